@@ -135,9 +135,9 @@ class Asker {
   }
   const Street* Find(const Street& street, int32_t number, const char16_t* zone) {
     String line = Format(u"%d %s", number, street.full_name);
-    // Every other code stands behind the street, as people write it into one field.
-    const bool is_in_line = kind_.zone == &Street::zip && random_() % 2 == 0;
-    if (is_in_line) line += u' ' + String(zone);
+    // Every other zone stands behind the street, as people write it into one field.
+    const bool is_in_line = random_() % 2 == 0;
+    if (is_in_line) line += (kind_.zone == &Street::zip ? u" " : u", ") + String(zone);
     const ComPtr<IPropertySet> answer =
         Geocode(locator_,
                 NewRequest({{u"Street", line.c_str()}, {u"Zone", is_in_line ? u"" : zone}}).Get());

@@ -64,15 +64,15 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
     // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
     needs_type = needs_type || (reading.needs_zone && !IsOnlyOfStreets(reading.parts[kStreetType]));
     std::erase_if(found, [&](const EngineMatch& match) {
-      return (reading.needs_zone &&
-              PlainZone(match.parts[kZone]) != PlainZone(reading.parts[kZone])) ||
+      return (reading.needs_zone && !match.is_in_zone) ||
              (needs_type && (HasOtherType(reading.parts, match.parts) ||
                              HasOtherType(reading.second, match.second)));
     });
     if (!found.empty() && (matches->empty() || found[0].score > matches->front().score)) {
       *matches = std::move(found);
     }
-    if (of_reading != LE_NO_MATCH) code = of_reading;
+    // In another town there is no such street at all.
+    if (of_reading != LE_NO_MATCH && !reading.needs_zone) code = of_reading;
   };
   for (const AddressReading& reading : readings) try_reading(reading, false);
   if (table_.HasField(kStreetType)) {

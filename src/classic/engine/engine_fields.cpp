@@ -128,10 +128,13 @@ std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String&
   const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const LineEnd end = ReadLineEnd(line, has_house);
   const String& known = zone.empty() && end.is_code ? end.zone : zone;
+  // The table may have towns for its zones, or codes.
+  const String place =
+      standardizes || !zone.empty() ? known : StandardizeText(end.town + u' ' + known);
   std::vector<ZonedStreet> ways;
   const auto add_without_town = [&](const String& street) {
-    if (street.empty() || (known.empty() && !standardizes)) return;
-    ways.push_back({street, known, true});
+    if (street.empty() || (place.empty() && !standardizes)) return;
+    ways.push_back({street, place, true});
   };
   add_without_town(end.before_town);
   if (standardizes && end.has_state) add_without_town(end.likely_street);

@@ -52,6 +52,7 @@ struct EngineMatch {
   std::optional<double> reference_id;
   AddressParts parts;
   AddressParts second;            // of an intersection
+  bool is_in_zone = false;        // surely in that of the request
   char16_t side = 0;              // L or R
   bool is_on_line = false;        // of a street, not a point or polygon
   std::optional<double> percent;  // along the line

@@ -107,7 +107,9 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
     sum += WeightOf(part) * similarity;
   }
   sum += SumSides(row, estimates, &weight, match);
-  return 100 * sum / weight * (1 + Nearness(row, estimates)) / 2;
+  const double nearness = Nearness(row, estimates);
+  if (match) match->is_in_zone = nearness == 1 && !zone_.empty() && IsKnownZone();
+  return 100 * sum / weight * (1 + nearness) / 2;
 }
 
 bool RowScorer::IsKnownZone() {

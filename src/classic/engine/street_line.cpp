@@ -355,8 +355,16 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   const size_t street = FindEndOfStreet(words);
   if (IsTown({words.begin() + street, words.end()})) {
     end.likely_street = join(street);
+    end.town = JoinWords({words.begin() + street, words.end()});
     end.has_state = IsState(words.back(), part_of(street, kStreetType));
   }
+  if (!end.before_town.empty()) {
+    end.town = StandardizeText(line.substr(end.before_town.size()));
+    if (!end.zone.empty()) end.town.resize(std::min(end.town.rfind(end.zone), end.town.size()));
+  }
+  // "LOT 5 SPRINGFIELD"
+  const size_t number = end.town.find_last_of(u"0123456789");
+  if (number != String::npos) end.town.erase(0, end.town.find(u' ', number));
   return end;
 }
 

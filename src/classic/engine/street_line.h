@@ -50,6 +50,7 @@ struct LineEnd {
   String zone;           // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
   bool is_code = false;  // whether the zone is surely a postal code
   String without_zone;   // "12 ELM ST SPRINGFIELD IL"
+  String town;           // "SPRINGFIELD IL"
   // "12 Elm St": what stands before the comma in front of the town, else empty.
   String before_town;
   // The same in a line without commas: up to the first type of street, else empty. With a state at its
