@@ -20,16 +20,6 @@ constexpr uint32_t kSums = 0x534D5553;  // "SUMS"
 
 }  // namespace
 
-bool Directory::BeginsAsOne(std::string_view start) {
-  constexpr size_t kCounts = 16;
-  if (start.size() < kCounts) return false;
-  ImageReader in(start);
-  in.ReadNumber<uint32_t>();
-  const auto segment_size = in.ReadNumber<int32_t>();
-  const auto item_count = in.ReadNumber<int32_t>();
-  return IsSegmentSize(segment_size) && item_count > 0 && item_count < 0x10000;
-}
-
 void Directory::Load(std::string_view image) {
   ImageReader in(image);
   reserved = in.ReadNumber<uint32_t>();

@@ -60,8 +60,6 @@ struct Directory {
   };
 
   explicit Directory(bool segmented) : segmented(segmented) {}
-  // Whether the first bytes of a file look like a directory. No text does, in whatever encoding.
-  static bool BeginsAsOne(std::string_view start);
   // Afterwards no segment belongs to two items, and all of an item are full; the last may be
   // shorter. They hold the item's length, so whoever reads may trust it.
   void Load(std::string_view image);

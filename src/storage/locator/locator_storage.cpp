@@ -1,7 +1,6 @@
 #include "storage/locator/locator_storage.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -356,13 +355,6 @@ HRESULT Replace(const Place& place, const FillStorage& fill) {
       });
     }
     return hr;
-  }
-  // A locator that was sent may have a link for its index, which leads to any file of the user.
-  std::error_code error;
-  if (std::filesystem::is_symlink(NativePath(place.name), error) &&
-      !IsFreeOrOurs(place.name, {u".lox"}, LE::Directory::BeginsAsOne)) {
-    const HRESULT hr = HResultFromSystemError(LastError());
-    return FailWith(hr, place.name + u" is a link to a file that is no index.");
   }
   return IndexReplacement::Replace(place.name, [&](const String& path) {
     return Write({{}, path, place.segment_size}, fill);

@@ -326,6 +326,29 @@ TEST(Files, FoldersAreListedByPattern) {
   EXPECT_THAT(list(u"none"), IsEmpty());
 }
 
+// One that came out of an archive may lead to any file of the user.
+TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
+  const struct {
+    const char *link, *target;
+    bool may_write;
+  } kCases[] = {
+      {"Town.lox", "far.LOX", true},          {"Town.lox", "Taxes.txt", false},
+      {"Town.loc.xml", "far.loc.xml", true},  {"Town.loc.xml", "Taxes.xml", false},
+      {"Town.loc.xml", "new.loc.xml", true},  {"Town.loc.xml", ".profile", false},
+      {"Locators.xml", "dotfiles.xml", true},
+  };
+  for (const auto& each : kCases) {
+    TempFolder folder;
+    const bool is_new = each.target[0] == '.' || each.target[0] == 'n';
+    if (!is_new) WriteText(folder / ToWide(each.target), "due");
+    std::filesystem::create_symlink(each.target, folder.Native() + "/" + each.link);
+    EXPECT_EQ(each.may_write, WriteWholeFile(folder / ToWide(each.link), "new")) << each.target;
+    const String target = folder / ToWide(each.target);
+    EXPECT_EQ(each.may_write || !is_new, FileExists(target)) << each.target;
+    if (FileExists(target)) EXPECT_EQ(each.may_write ? "new" : "due", ReadText(target));
+  }
+}
+
 TEST(Files, LinksAreMarkedInLists) {
   TempFolder folder;
   ASSERT_TRUE(CreateFolder(folder / u"real"));
