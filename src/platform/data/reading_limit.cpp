@@ -1,5 +1,8 @@
 #include "platform/data/reading_limit.h"
 
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+
 namespace Vrel {
 
 namespace {
@@ -21,6 +24,9 @@ bool ReadingLimit::Take(uint64_t Bounds::*what, uint64_t count) {
   uint64_t& left = limit_of_thread->left_.*what;
   const bool is_enough = left >= count;
   left = is_enough ? left - count : 0;
+  if (!is_enough) {
+    Guard([] { FailWith(E_ABORT, u"It has more rows, or longer texts, than may be read."); });
+  }
   return is_enough;
 }
 

@@ -156,11 +156,11 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
   constexpr uint64_t kMuch = 1 << 30;
   constexpr struct {
     ReadingLimit::Bounds bounds;
-    bool is_enough;
+    const char* reason;  // to refuse it
   } kCases[] = {
-      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 20}, true},
-      {{.steps = kMuch, .sorted_bytes = 1 << 20, .longest = 1 << 20}, false},
-      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 17}, false},
+      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 20}, ""},
+      {{.steps = kMuch, .sorted_bytes = 1 << 20, .longest = 1 << 20}, "than may be read"},
+      {{.steps = kMuch, .sorted_bytes = kMuch, .longest = 1 << 17}, "too big"},
   };
   const ComPtr<IWorkspace> workspace = Open();
   for (const auto& each : kCases) {
@@ -168,7 +168,8 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
     ASSERT_TRUE(table);
     {
       const ReadingLimit limit(each.bounds);
-      EXPECT_EQ(each.is_enough, ReadColumn(table.Get(), 1).size() == 30);
+      EXPECT_EQ(*each.reason == 0, ReadColumn(table.Get(), 1).size() == 30);
+      EXPECT_THAT(ReasonOfFailure(), HasSubstr(each.reason));
     }
     EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
   }
