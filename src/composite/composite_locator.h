@@ -335,6 +335,7 @@ class CompositeLocator
   HRESULT TryToRead();
   void Initialise();
   void ReadParticipants(Setup* setup);
+  void CountUses(const StringArray& names) const;
   HRESULT ReadParticipant(const String& name, const Setup& setup, std::shared_ptr<WL>* out);
   HRESULT ReadInputMapping(IFields* address_fields, WL* participant) const;
   void ReadAliases(const char16_t* key, Mappings WL::*table, WL* participant) const;

@@ -169,6 +169,12 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   StringArray names;
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skip_bad, false);
   Require(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names), u"CL.Locator");
+  std::erase_if(names, [&](const String& name) {
+    bool is_enabled = true;
+    GetPropertyBoolDefault(properties_.Get(), KeyOf(name, u"Enabled").c_str(), &is_enabled, true);
+    return !is_enabled;
+  });
+  CountUses(names);
 
   // Participants that are open already are taken over as they are.
   ParticipantList open = setup_.participants;
@@ -177,10 +183,7 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   }
   HRESULT hr = S_OK;
   for (const String& name : names) {
-    bool is_enabled = true;
-    GetPropertyBoolDefault(properties_.Get(), KeyOf(name, u"Enabled").c_str(), &is_enabled, true);
-    if (!is_enabled) continue;
-    if (reading.composites.size() > 1 && (++reading.below, reading.IsTooLarge())) {
+    if (reading.composites.size() > 1 && ++reading.below > kMostBelow) {
       hr = FailWith(E_FAIL, Format(u"The composite locators below \"%s\" have more than %d "
                                    u"participants.",
                                    reading.composites[0]->name_, kMostBelow));
@@ -203,6 +206,23 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   for (size_t i = 0; i < setup->participants.size(); ++i) setup->participants[i]->index = i;
 }
 
+// Before any of them is opened.
+void CompositeLocator::CountUses(const StringArray& names) const {
+  for (const String& name : names) {
+    String locator, workspace, place;
+    GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator, u'"');
+    ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace);
+    if (!GetFileIdentity(GetConnectionPath(workspace, default_path_), &place)) continue;
+    String key = place + u'/' + locator;
+    MakeUpper(&key);
+    reading.most_uses = std::max(reading.most_uses, ++reading.uses[key]);
+    if (reading.most_uses <= kMostUses) continue;
+    throw StatusError{FailWith(E_FAIL, Format(u"The composite locator \"%s\" asks the locator "
+                                              u"\"%s\" more than %d times.",
+                                              reading.composites[0]->name_, locator, kMostUses))};
+  }
+}
+
 HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup,
                                           std::shared_ptr<WL>* out) {
   // Drops earlier error information, but keeps the list of other participants' failures.
@@ -216,18 +236,6 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   if (Failed(hr)) return ReportError(hr, name, u"");
   hr = ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace_text);
   if (Failed(hr)) return ReportError(hr, name, locator_name);
-
-  String place, key = locator_name;
-  MakeUpper(&key);
-  if (GetFileIdentity(GetConnectionPath(workspace_text, default_path_), &place)) {
-    reading.most_uses = std::max(reading.most_uses, ++reading.uses[place + u'/' + key]);
-  }
-  if (reading.most_uses > kMostUses) {
-    return FailWith(E_FAIL,
-                    Format(u"The composite locator \"%s\" asks the locator \"%s\" more than "
-                           u"%d times.",
-                           reading.composites[0]->name_, locator_name, kMostUses));
-  }
 
   std::shared_ptr<WL> participant;
   hr = CreateParticipant(properties_.Get(), name, locator_name, workspace_text, &participant);
