@@ -8,6 +8,7 @@
 
 #include "interfaces/locators/distance_unit.h"
 #include "platform/core/text.h"
+#include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -29,7 +30,7 @@ void DistanceToMetersAndRadians(double value, DistanceUnit unit, double* meters,
 // What one unit of the coordinates is.
 struct MapUnit {
   ISpatialReference::Kind kind = ISpatialReference::kGeographic;  // never kUnknown
-  double size = 0.017453292519943295;                             // radians; projected: meters
+  double size = kDegree;                                          // radians; projected: meters
   bool IsGeographic() const { return kind == ISpatialReference::kGeographic; }
 };
 // No reference, or an unknown one, counts as degrees.
