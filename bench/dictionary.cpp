@@ -171,10 +171,9 @@ void SearchExactly(benchmark::State& state) {
       [&] {
         for (size_t i = 0; i < queries.size(); ++i) {
           const std::u16string_view query = queries[i];
-          CHndl<CGGSearchResultI> result;
-          dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &result);
           uint32_t id;
-          found += result->Next(&id);
+          found += dictionary->Search(query.data(), static_cast<uint32_t>(query.size()), strategy)
+                       ->Next(&id);
         }
       },
       [&] { marisa.FindAll(); }, 1);
@@ -269,9 +268,8 @@ uint32_t CountIds(CGGSearchResultI& ids) {
 
 void SearchWithOneError(benchmark::State& state) {
   WithOneError(state, [](CGGDictionaryI& dictionary, const String& query, const auto& strategy) {
-    CHndl<CGGSearchResultI> ids;
-    dictionary.Search(query.data(), static_cast<uint32_t>(query.size()), strategy, &ids);
-    return CountIds(*ids);
+    return CountIds(
+        *dictionary.Search(query.data(), static_cast<uint32_t>(query.size()), strategy));
   });
 }
 BENCHMARK(SearchWithOneError)->Iterations(15)->Unit(benchmark::kMillisecond);

@@ -35,7 +35,7 @@ template <class T, class... Options>
 CHndl<T> Load(const CHndl<CCompFileStream>& stream, Options... options) {
   stream->SwitchToRead();
   auto component = MakeEngineObject<T>();
-  if (!component->Load(MakeEngineObject<CCompressedStream>(stream), options...)) std::abort();
+  component->Load(MakeEngineObject<CCompressedStream>(stream), options...);
   return component;
 }
 

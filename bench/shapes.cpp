@@ -150,7 +150,8 @@ void ReadShapes(benchmark::State& state, std::vector<Line> (*make)()) {
   const auto stream = Store(lines);
   const auto shapes = MakeEngineObject<CGGShapeStorage>(),
              cold = MakeEngineObject<CGGShapeStorage>();
-  if (!shapes->Load(stream) || !cold->Load(stream)) return state.SkipWithError("not loaded");
+  shapes->Load(stream);
+  cold->Load(stream);
   shapes->SetMemoryLimit(1 << 30);
   Table table(lines);
 

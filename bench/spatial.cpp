@@ -43,7 +43,7 @@ template <class T>
 CHndl<T> Load(const CHndl<CCompFileStream>& stream) {
   stream->SwitchToRead();
   auto component = MakeEngineObject<T>();
-  if (!component->Load(MakeEngineObject<CCompressedStream>(stream))) std::abort();
+  component->Load(MakeEngineObject<CCompressedStream>(stream));
   return component;
 }
 

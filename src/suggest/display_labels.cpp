@@ -345,10 +345,9 @@ bool DisplayLabels::FillKey(uint32_t search_label, const SLabelItem& item,
     key.x = point.longitude;
     key.y = point.latitude;
   }
-  CellSummary cells;
-  if (index_.has_geohash_keys && nearest == kNoId &&
-      index_.proximity.CollectCellCandidates(search_label, &cells) && cells.any) {
-    key.location = MakeKeyArea(cells);
+  if (index_.has_geohash_keys && nearest == kNoId) {
+    const CellSummary cells = index_.proximity.CollectCellCandidates(search_label);
+    if (cells.any) key.location = MakeKeyArea(cells);
   }
   return true;
 }

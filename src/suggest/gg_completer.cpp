@@ -25,7 +25,6 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   words_ = {};
   index_ = {};
   timer_.SetLogger(log);
-  const CaughtFailures caught;
   const auto fail = [&](HRESULT code, const String& reason) {
     failure_ = reason;
     failure_code_ = code;
@@ -33,12 +32,13 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   };
   try {
     load();
-    if (caught.Any()) throw std::runtime_error("The index is damaged");  // in a part of it
     is_initialized_ = true;
+  } catch (const std::bad_alloc&) {
+    fail(E_OUTOFMEMORY, u"Out of memory.");
   } catch (const CException& error) {
-    fail(kIndexUnreadable, error.Message());
+    fail(kIndexUnreadable, u"The index is damaged. " + error.Message());
   } catch (const std::exception& error) {
-    fail(caught.Any() ? CodeOf(caught) : E_FAIL, ToWide(error.what()));
+    fail(E_FAIL, ToWide(error.what()));
   }
   if (log) log->LogValue("CGGCompleter::Init success", is_initialized_, kLogAboveNormal);
   return is_initialized_;
@@ -183,9 +183,8 @@ HRESULT CGGCompleter::FindRecords(const String& text, std::vector<uint32_t>* rec
     while (label > 0 && is_same(label - 1)) --label;
     std::vector<uint32_t> ids;
     do {
-      if (index_.records_of_labels->GetIds(label, &ids)) {
-        records->insert(records->end(), ids.begin(), ids.end());
-      }
+      index_.records_of_labels->GetIds(label, &ids);
+      records->insert(records->end(), ids.begin(), ids.end());
     } while (is_same(++label));
   });
 }

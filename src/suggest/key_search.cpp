@@ -160,13 +160,10 @@ void KeySearch::SearchCountry(const String& code) {
   constexpr float kScore = 0.95f;  // labels that begin with the typed name have 1 and come first
   const size_t enough = 20 * scope_.most;
   uint32_t key;
-  CHndl<CGGSearchResultI> ids;
-  if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key) ||
-      !GuardBool([&] { ids = index_.records_of_keys->GetIds(key); })) {
-    return;
-  }
+  if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key)) return;
   timer_.Start();
   std::vector<std::pair<uint32_t, uint32_t>> places;  // ranks and search labels
+  const CHndl<CGGSearchResultI> ids = index_.records_of_keys->GetIds(key);
   ids->Reset(nullptr);
   for (uint32_t id; ids->Next(&id);) {
     if (id < index_.ranks.GetCount() && HasWantedType(id))
@@ -328,8 +325,7 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
     if (found.size() > enough && !is_pair) break;
     if (!used_keys_.insert(key.id).second) continue;
 
-    CHndl<CGGSearchResultI> ids;
-    if (!GuardBool([&] { ids = index_.records_of_keys->GetIds(key.id); })) continue;
+    const CHndl<CGGSearchResultI> ids = index_.records_of_keys->GetIds(key.id);
     ids->Reset(nullptr);
     const size_t end = found.size() + most_of_key;
     for (uint32_t id; found.size() < end && ids->Next(&id);) {

@@ -44,11 +44,8 @@ bool SuggestionSearch::SetCountryFilter() {
   for (String& code : codes) generator.FindCountryByIso2(&code);
   if (codes.empty() || !filter.enabled) return true;
   for (const String& code : codes) {
-    CHndl<CGGSearchResultI> ids;
-    if (!filter.dictionary->Search(code.c_str(), static_cast<uint32_t>(code.size()),
-                                   filter.strategy, &ids)) {
-      continue;
-    }
+    const CHndl<CGGSearchResultI> ids = filter.dictionary->Search(
+        code.c_str(), static_cast<uint32_t>(code.size()), filter.strategy);
     ids->Reset(nullptr);
     for (uint32_t id; ids->Next(&id);) filter.accepted.push_back(id);
   }
@@ -179,7 +176,7 @@ SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen) {
     double distance;
     index.proximity.DistanceToRecord(ring[0], &distance);
     for (const uint32_t cell : ring) {
-      if (!index.records_of_cells->GetIds(cell, &ids)) continue;
+      index.records_of_cells->GetIds(cell, &ids);
       for (const uint32_t id : ids) {
         if (records.size() >= enough) break;
         if (seen.insert(id).second) {

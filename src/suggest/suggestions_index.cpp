@@ -31,34 +31,27 @@ constexpr uint32_t kReadWords = 2048;
 
 String ReadText(ComponentReader& in) { return in.ReadText(in.Read<uint32_t>()); }
 
-// Reads each entry of a file by `read`. Returns false and no entries when the file is missing or
-// damaged. A file of another version counts as empty.
+// Reads each entry of a file by `read`. A file that is missing or of another version has none.
 template <class Entry, class Read>
-bool ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
+void ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
                  std::vector<Entry>* entries, Read&& read) {
   entries->clear();
-  const bool is_read = GuardBool([&] {
-    CHndl<IStreamAdapter> stream;
-    if (!CreateIndexComponentStream(name, kReadWords, true, files.Get(), &stream)) return false;
-    ComponentReader in(stream);
-    if (in.Read<uint32_t>() != kComponentVersion) return true;
-    for (uint32_t count = in.Read<uint32_t>(); count > 0; --count) entries->push_back(read(in));
-    return true;
-  });
-  if (!is_read) entries->clear();
-  return is_read;
+  if (!files->Exists(name)) return;
+  CHndl<IStreamAdapter> stream;
+  CheckDone(CreateIndexComponentStream(name, kReadWords, true, files.Get(), &stream));
+  ComponentReader in(stream);
+  if (in.Read<uint32_t>() != kComponentVersion) return;
+  for (uint32_t count = in.Read<uint32_t>(); count > 0; --count) entries->push_back(read(in));
 }
 
 void ReadCollection(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
                     NamedCollection* collection, const StageTimer& log) {
   const CallTrace trace("CGGCompleter::_LoadCategoriesInfo", log.GetLogger());
-  collection->entries.clear();
-  const bool is_read = !files->Exists(name) ||
-                       ReadEntries(name, files, &collection->entries, [](ComponentReader& in) {
-                         String text = ReadText(in);
-                         return NamedCollection::Entry{std::move(text), in.Read<uint32_t>()};
-                       });
-  log.Log("isOK", is_read ? u"true" : u"false");
+  ReadEntries(name, files, &collection->entries, [](ComponentReader& in) {
+    String text = ReadText(in);
+    return NamedCollection::Entry{std::move(text), in.Read<uint32_t>()};
+  });
+  log.Log("isOK", u"true");
 }
 
 }  // namespace
@@ -96,14 +89,12 @@ void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
                             const CHndl<CSimpleFileFactoryI>& files, ISpatialReference* reference,
                             const DefaultRanks& defaults, const StageTimer& log) {
   if (!manager || !files) Fail("Datamanager load failed");
-  if (!manager->LoadDeferredComponents()) Fail("Datamanager load failed");
+  manager->LoadDeferredComponents();
   CHndl<CGGDictionaryI> cells;
   LoadDictionaries(*manager, &cells, log);
   LoadFilters(*manager, cells, reference, log);
 
-  if (manager->GetHashedDictionaryCount() == 1 && !manager->GetHashedDictionary(0, &search_keys)) {
-    Fail("Get HashDictionary failed");
-  }
+  if (manager->GetHashedDictionaryCount() == 1) manager->GetHashedDictionary(0, &search_keys);
   if (!search_keys) Fail("HashDictionary is null");
   LoadLabels(*manager, files, defaults, log);
   manager->GetL2RelationshipByName(SuggestionFiles::kTypesToLabels, &labels_of_types);
@@ -111,13 +102,11 @@ void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
 
   {
     const CallTrace trace("CGGCompleter::_LoadLocatorsInfo", log.GetLogger());
-    constexpr char16_t kName[] = u"LocsInfo.dat";
-    const bool is_read =
-        files->Exists(kName) && ReadEntries(kName, files, &locators, [](ComponentReader& in) {
-          String source = ReadText(in);
-          return std::pair(std::move(source), ReadText(in));
-        });
-    log.Log("isOK", is_read ? u"true" : u"false");
+    ReadEntries(u"LocsInfo.dat", files, &locators, [](ComponentReader& in) {
+      String source = ReadText(in);
+      return std::pair(std::move(source), ReadText(in));
+    });
+    log.Log("isOK", locators.empty() ? u"false" : u"true");
   }
   ReadCollection(u"Categories.labels", files, &categories, log);
   ReadCollection(u"Business.labels", files, &businesses, log);
@@ -144,9 +133,7 @@ void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDicti
   };
   for (uint32_t i = 0; i < manager.GetDictionaryCount(); ++i) {
     CHndl<CGGDictionaryI> dictionary;
-    if (!manager.GetDictionary(i, &dictionary)) {
-      Fail("Dictionary " + std::to_string(i) + " load failed");
-    }
+    manager.GetDictionary(i, &dictionary);
     const String name(ViewOf(dictionary->GetName()));
     log.Log("szCurDictName", name);
     const String base = FileSystemPath(name).GetBaseName();
@@ -188,15 +175,13 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
   }
 
   CHndl<CGGShapeStorageI> shapes;
-  if (manager.GetShapeStorageCount() == 1 && !manager.GetShapeStorage(0, &shapes)) {
-    Fail("Shape storage load failed");
-  }
+  if (manager.GetShapeStorageCount() == 1) manager.GetShapeStorage(0, &shapes);
   has_proximity = cells && cells_of_records && records_of_cells && strategy;
   if (has_proximity) {
     String cell;
     const uint32_t count = cells->GetWordCount();
     for (uint32_t id = 0; id < count; ++id) {
-      if (!cells->CopyWord(id, &cell)) Fail("ProximityFilter initialization failed");
+      cells->CopyWord(id, &cell);
       proximity.AddCell(cell);
     }
     proximity.Attach(std::move(cells_of_records), records_of_cells, std::move(shapes));
@@ -215,7 +200,7 @@ void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleF
   const CallTrace trace("CGGCompleter::_LoadAddressLabelsInfo", log.GetLogger());
   for (uint32_t i = 0; i < manager.GetLabelsCollectionCount(); ++i) {
     CHndl<CGGAddressLabelsCollectionI> collection;
-    if (!manager.GetLabelsCollection(i, &collection)) continue;
+    manager.GetLabelsCollection(i, &collection);
     const String name(ViewOf(collection->GetName()));
     log.Log("szCurLabelsCollectionName", name);
     if (CompareNoCase(CompressedName(name), SuggestionFiles::kLabels) == 0)
@@ -237,9 +222,7 @@ void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleF
 
   uint32_t first_rank = kNoId;
   std::vector<uint16_t> codes;
-  if (labels->GetLabelCount() > 0 && !labels->GetLabelSummary(0, &first_rank, &codes)) {
-    Fail("Display labels load failed");
-  }
+  labels->GetLabelSummary(0, &first_rank, &codes);
   if (first_rank != kNoId) {
     LoadRanks(files);
     ScaleRanks(defaults);
@@ -274,7 +257,7 @@ void SuggestionsIndex::LoadRanks(const CHndl<CSimpleFileFactoryI>& files) {
   std::vector<uint16_t> codes;
   for (uint32_t label = 0; label < count; ++label) {
     codes.clear();
-    if (!labels->GetLabelSummary(label, &values[label], &codes)) throw CNotSupportedException();
+    labels->GetLabelSummary(label, &values[label], &codes);
     types_of_records.Append(codes);
   }
   ranks = StreamArray<uint32_t>(std::move(values));

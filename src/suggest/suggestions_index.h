@@ -53,9 +53,8 @@ struct SuggestionsIndex {
   // Tells which characters count as alike when words are looked up. Set it before Load.
   CHndl<CGGSearchStrategyI> strategy;
 
-  // Throws std::runtime_error or CException when a part that every search needs is missing or
-  // damaged. An optional part stays empty then; CaughtFailures tells the damaged one. Without a
-  // reference the shapes are in degrees.
+  // Throws std::runtime_error when a part that every search needs is missing, and CException when any
+  // part is damaged. Without a reference the shapes are in degrees.
   void Load(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
             ISpatialReference* reference, const DefaultRanks& ranks, const StageTimer& log);
 

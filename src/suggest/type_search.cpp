@@ -81,9 +81,7 @@ std::vector<LabelHit> TypeSearch::GetLabelsInCells(uint16_t type,
                                                    const std::vector<uint32_t>& cells) const {
   std::vector<LabelHit> labels;
   std::set<uint32_t> ids;
-  if (cells.empty() || !index_.labels_of_types->GetMemberIdsOfGroups(type, cells, &ids)) {
-    return labels;
-  }
+  index_.labels_of_types->GetMemberIdsOfGroups(type, cells, &ids);
   String text;
   for (const uint32_t id : ids) {
     if (index_.labels->GetLabelText(id, &text)) labels.push_back({id, text});
@@ -189,7 +187,7 @@ bool TypeSearch::SearchWantedType(const PlaceType& type, const std::vector<uint3
     collector.normalize = [this](String* text) { generator_.NormalizeText(false, text); };
     collector.labels = index_.labels;
     collector.most_labels = static_cast<uint32_t>(scope_.most);
-    if (!index_.labels_of_types->CollectLabels(type.id, &collector, &labels)) labels.clear();
+    index_.labels_of_types->CollectLabels(type.id, &collector, &labels);
   }
   const String text = type.name + (words.empty() ? u"" : u" + " + JoinWords(words));
   AddRecords(labels, words, text, type);

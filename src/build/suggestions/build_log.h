@@ -4,12 +4,29 @@
 
 #include "build/suggestions/locator_info.h"
 #include "module/diag/logger.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
+#include "platform/system/errors.h"
 
 namespace Vrel {
 
 // Steps that go through all records log every so many of them.
 inline constexpr uint32_t kRecordsBetweenLines = 1'000'000;
+
+// Runs steps that read the index of a locator and write files. What stops them tells its reason.
+template <class Body>
+HRESULT RunSteps(Body&& body) {
+  return Guard([&] {
+    try {
+      body();
+    } catch (const std::bad_alloc&) {
+      throw;
+    } catch (const CException& error) {
+      throw StatusError{FailWith(E_FAIL, error.Message())};
+    }
+  });
+}
 
 class FolderLog {
  public:

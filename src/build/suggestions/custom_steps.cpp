@@ -184,7 +184,7 @@ void CustomStepsBuild::RunLocatorQueues() {
           [&] {
             for (const size_t i : queue.locators) {
               SetErrorInfo(nullptr);
-              results[i] = Guard([&] { ProcessLocator(&locators_[i]); });
+              results[i] = RunSteps([&] { ProcessLocator(&locators_[i]); });
               if (Failed(results[i])) {
                 reasons[i] = TakeErrorText();
                 return results[i];

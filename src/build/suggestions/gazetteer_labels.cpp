@@ -45,15 +45,10 @@ class RecordTexts {
     if (field != kNoField && FindStoredField(*values_, field) != kNoField) return field;
     throw StatusError{FailWith(E_FAIL, u"The gazetteer has no field " + String(name) + u".")};
   }
-  bool Read(uint32_t record, uint32_t field, String* text) const {
-    if (!rows_->GetFieldValue(record, field, text)) return false;
-    if (trim_spaces_) *text = String(Trim(*text));
-    return true;
-  }
   String Get(uint32_t record, uint32_t field) const {
     String text;
-    if (Read(record, field, &text)) return text;
-    throw StatusError{FailWith(E_FAIL, Format(u"Record %u cannot be read.", record))};
+    rows_->GetFieldValue(record, field, &text);
+    return trim_spaces_ ? String(Trim(text)) : text;
   }
 
  private:
@@ -106,27 +101,18 @@ void StorePlaceNumbers(const RecordTexts& records, const String& path, const Bui
   StringArray texts;
   for (uint32_t record = 0; record < numbers.size(); ++record) {
     uint32_t key = 0;
-    bool is_read = true;
-    const char* kind = "UINT32";
     if (type == CGGReverseRelationshipI::kKeyId) {
-      is_read = values.GetUInt32(record, column, &key);
+      values.GetUInt32(record, column, &key);
       numbers[record] = key;
     } else if (type == CGGReverseRelationshipI::kUInt64) {
-      is_read = values.GetUInt64(record, column, &numbers[record]);
-      kind = "UINT64";
+      values.GetUInt64(record, column, &numbers[record]);
     } else if (type == CGGReverseRelationshipI::kText) {
-      String text;
-      is_read = records.Read(record, field, &text);
+      String text = records.Get(record, field);
       texts.push_back(text.empty() ? Format(u"_X%u", record) : std::move(text));
-      kind = "string";
     } else {
       LogLine(log, kLogNormal, u"Failed to get ID values due to unknown ID field type %u record",
               record);
       return;
-    }
-    if (!is_read) {
-      LogLine(log, kLogNormal, u"Failed to get %s ID value for %u record", kind, record);
-      throw StatusError{FailWith(E_FAIL, Format(u"The ID of record %u cannot be read.", record))};
     }
   }
   if (!texts.empty()) numbers = NumberTexts(texts);

@@ -214,9 +214,7 @@ void LocatorSteps::DumpGeohashes() {
   std::set<String> cells;
   SShapeData shape;
   for (uint32_t i = 0; i < shape_count; ++i) {
-    if (!shapes->GetShapeData(i, &shape)) {
-      throw StatusError{FailWith(E_FAIL, Format(u"Shape %u of the locator cannot be read.", i))};
-    }
+    shapes->GetShapeData(i, &shape);
     cells.clear();
     auto point = shape.points.begin();
     for (const uint32_t count : shape.parts) {

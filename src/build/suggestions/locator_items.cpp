@@ -60,23 +60,21 @@ void LocatorSteps::ReadRanks(CGGDataManager& index) {
     uint64_t number = 0;
     const char16_t* word = nullptr;
     String text;
-    bool is_read = false;
     if (texts) {
-      is_read = values->GetUInt32(record, column, &key);
+      values->GetUInt32(record, column, &key);
       // A record without a value has no word either.
-      if (is_read && texts->GetWord(key, &word)) has_numbers |= ParseRank(word, &ranks_[record]);
+      if (texts->GetWord(key, &word)) has_numbers |= ParseRank(word, &ranks_[record]);
     } else if (type == CGGReverseRelationshipI::kKeyId) {
-      is_read = values->GetUInt32(record, column, &ranks_[record]);
+      values->GetUInt32(record, column, &ranks_[record]);
       has_numbers = true;
     } else if (type == CGGReverseRelationshipI::kUInt64) {
-      is_read = values->GetUInt64(record, column, &number);
+      values->GetUInt64(record, column, &number);
       ranks_[record] = static_cast<uint32_t>(std::min<uint64_t>(number, kWorstRank));
       has_numbers = true;
     } else {
-      is_read = values->GetValueText(record, column, &text);
+      values->GetValueText(record, column, &text);
       has_numbers |= ParseRank(text, &ranks_[record]);
     }
-    if (!is_read) throw StatusError{FailWith(E_FAIL, u"The ranks of the locator cannot be read.")};
   }
   if (!has_numbers) ranks_.clear();
 }

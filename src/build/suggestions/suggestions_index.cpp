@@ -160,7 +160,7 @@ HRESULT IndexBuilder::BuildSuggestionsIndex(ILocator* locator, const char16_t* f
   if (!locator || !folder) return E_INVALIDARG;
   return Guard([&] {
     SuggestionsBuild build(folder, progress);
-    const HRESULT hr = Guard([&] { build.Run(locator); });
+    const HRESULT hr = RunSteps([&] { build.Run(locator); });
     // A step that the user stopped may have failed over it.
     if (Failed(hr)) throw StatusError{build.IsCancelled() ? E_ABORT : hr};
   });

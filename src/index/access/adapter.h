@@ -33,19 +33,17 @@ class Adapter : public ComObject<Interfaces...> {
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
 
-// Why an index could not be read to the end; S_OK when it could.
-inline HRESULT CodeOf(const CaughtFailures& caught) {
-  return !caught.Any() ? S_OK : caught.WereOfMemory() ? E_OUTOFMEMORY : kIndexUnreadable;
-}
-
-// Runs the body of a member that reads the index; it returns a status code or nothing. When a read
-// fails meanwhile, that failure is the answer, whatever the body returned.
+// Guard for the body of a member that reads the index: what cannot be read is kIndexUnreadable.
 template <class Body>
 HRESULT ReadIndex(Body&& body) {
   return Guard([&] {
-    const CaughtFailures caught;
-    const HRESULT hr = StatusOf([&] { return NoteFailures(body); });
-    return caught.Any() ? CodeOf(caught) : hr;
+    try {
+      return body();
+    } catch (const std::bad_alloc&) {
+      throw;
+    } catch (const CException&) {
+      throw StatusError{kIndexUnreadable};
+    }
   });
 }
 

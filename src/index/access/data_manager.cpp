@@ -85,10 +85,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   // ---- Searches and records ----
 
   HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) override {
-    return ReadIndex(out, [&] {
-      CHndl<CGGSearchI> search;
-      return index_->CreateSearch(budget, &search) ? Wrap(search, out) : E_FAIL;
-    });
+    return ReadIndex(out, [&] { return Wrap(index_->CreateSearch(budget), out); });
   }
   HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) override {
     return ReadIndex(out, [&] {
@@ -116,7 +113,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   // ---- Components ----
 
   HRESULT CheckDictionaries() override {
-    return ReadIndex([&] { return Answer(index_->CheckDictionaries()); });
+    return ReadIndex([&] { index_->CheckDictionaries(); });
   }
   HRESULT GetDictionaryCount(uint32_t* out) override {
     return HandOut(index_->GetDictionaryCount(), out);
@@ -128,9 +125,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
                                    IDictionary** out) override {
     return ReadIndex(out, [&] {
       if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
-      CHndl<CGGDictionaryI> dictionary;
-      if (!index_->CreateExtendedDictionary(index, words, count, &dictionary)) return E_FAIL;
-      return Wrap(dictionary, out);
+      return Wrap(index_->CreateExtendedDictionary(index, words, count), out);
     });
   }
   HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
@@ -146,11 +141,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     if (!out) return E_POINTER;
     *out = VARIANT_FALSE;
     if (!geometry) return E_INVALIDARG;
-    return ReadIndex([&] {
-      uint32_t covers = 0;
-      if (!index_->TestGeometryCoverage(geometry, &covers)) return E_FAIL;
-      return HandOut(covers != 0, out);
-    });
+    return ReadIndex([&] { return HandOut(index_->TestGeometryCoverage(geometry), out); });
   }
 
   HRESULT GetRelationshipCount(uint32_t* out) override {
@@ -191,7 +182,8 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   }
   HRESULT SetMemoryBudget(int32_t kilobytes) override {
     if (kilobytes < 0) return E_FAIL;
-    return Answer(index_->SetMemoryBudget(uint64_t{1024} * static_cast<uint32_t>(kilobytes)));
+    index_->SetMemoryBudget(uint64_t{1024} * static_cast<uint32_t>(kilobytes));
+    return S_OK;
   }
   HRESULT EnableLocking(bool enable) override {
     index_->EnableLocking(enable);
@@ -242,9 +234,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   }
   // Only a search makes rows, so one is taken from the index.
   HRESULT HandOutRows(const CHndl<CGGSearchResultI>& records, ISearchResult** out) {
-    CHndl<CGGSearchI> search;
-    if (!index_->CreateSearch(nullptr, &search)) return E_FAIL;
-    return WrapRecords(search, records, nullptr, out);
+    return WrapRecords(index_->CreateSearch(nullptr), records, nullptr, out);
   }
 
   const CHndl<CSimpleFileFactoryI> files_;
@@ -348,8 +338,7 @@ HRESULT CreateMemoryDictionary(const char16_t* const* words, uint32_t count, uin
       positions[keys.size()] = word.position;
       keys.push_back(std::move(word.text));
     }
-    CHndl<CGGDictionaryI> dictionary;
-    return BuildMemoryTreeDictionary(keys, &dictionary) ? Wrap(dictionary, out) : E_FAIL;
+    return Wrap(BuildMemoryTreeDictionary(keys), out);
   });
 }
 

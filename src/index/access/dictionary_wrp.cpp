@@ -106,11 +106,7 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
                IFindResult** out) override {
     return ReadIndex(out, [&] {
       if (!text || !strategy) return E_INVALIDARG;
-      CHndl<CGGSearchResultI> keys;
-      if (!object_->Search(text, length, ForEngine(strategy), &keys)) {
-        return E_FAIL;
-      }
-      return HandOutNew<FindResultWrp>(out, keys);
+      return HandOutNew<FindResultWrp>(out, object_->Search(text, length, ForEngine(strategy)));
     });
   }
 
@@ -177,9 +173,7 @@ class HashDictionaryWrp final : public Adapter<CGGHashedDictionaryI, IHashDictio
     return position ? Answer(object_->FindIndexOfHash(hash, position)) : E_POINTER;
   }
   HRESULT GetHashCalculator(IHashCalculator** out) override {
-    CHndl<CGGHashCalculatorI> calculator;
-    if (!object_->GetHashCalculator(&calculator)) return E_FAIL;
-    return HandOutNew<HashCalculatorWrp>(out, calculator);
+    return HandOutNew<HashCalculatorWrp>(out, object_->GetHashCalculator());
   }
 };
 

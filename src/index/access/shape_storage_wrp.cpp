@@ -15,8 +15,8 @@ namespace {
 class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
  public:
   // Shapes have no reference when none can be made from the text.
-  ShapeStorage(CHndl<CGGShapeStorageI> shapes, const SCoordref& coordref)
-      : Adapter(std::move(shapes)), coordref_(MakeObject<CoordrefWrp>(coordref)) {
+  explicit ShapeStorage(CHndl<CGGShapeStorageI> shapes)
+      : Adapter(std::move(shapes)), coordref_(MakeObject<CoordrefWrp>(object_->GetCoordref())) {
     CopySpatialReference(coordref_.Get(), reference_.Out());
   }
 
@@ -24,7 +24,7 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
     return ReadIndex(out, [&] {
       if (key < 0) return E_INVALIDARG;
       ComPtr<IPrimitiveShape> shape;
-      if (object_->GetShape(static_cast<uint32_t>(key), shape.Out()) != 1) return E_FAIL;
+      if (!object_->GetShape(static_cast<uint32_t>(key), shape.Out())) return E_FAIL;
       return ShapeConversion::ToFrameworkGeometry(shape.Get(), reference_.Get(), out);
     });
   }
@@ -60,11 +60,7 @@ class DataFieldsInfo final : public Adapter<CDataFieldsInfoI, IDataFieldsInfo> {
 }  // namespace
 
 HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const SCoordref* coordref = nullptr;
-  if (!shapes->GetCoordref(&coordref)) return E_FAIL;
-  return HandOutNew<ShapeStorage>(out, shapes, *coordref);
+  return HandOutNew<ShapeStorage>(out, shapes);
 }
 HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out) {
   return HandOutNew<DataFieldsInfo>(out, fields);

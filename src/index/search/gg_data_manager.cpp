@@ -22,6 +22,7 @@
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
+#include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 
@@ -192,12 +193,11 @@ void CGGDataManager::Unload() {
   components_ = Components();
 }
 
-bool CGGDataManager::LoadDeferredComponents() {
-  return GuardBool(lock_, [&] {
-    for (StringArray& left = components_.deferred; !left.empty(); left.erase(left.begin())) {
-      LoadFile(left.front(), true);
-    }
-  });
+void CGGDataManager::LoadDeferredComponents() {
+  HmAutoLock guard(lock_);
+  for (StringArray& left = components_.deferred; !left.empty(); left.erase(left.begin())) {
+    LoadFile(left.front(), true);
+  }
 }
 
 // ---- Reading files -----------------------------------------------------------------------------
@@ -246,20 +246,19 @@ template <class T>
 CHndl<T> CGGDataManager::Read(const File& file) {
   auto component = MakeEngineObject<T>();
   if constexpr (std::is_same_v<T, CGGL2Dictionary>) {
-    CheckDone(
-        component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads));
+    component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads);
   } else if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
     const LabelStreams streams = OpenLabels(file);
-    CheckDone(component->Load(streams.labels, streams.texts, streams.pairs));
+    component->Load(streams.labels, streams.texts, streams.pairs);
   } else {
-    CheckDone(component->Load(Open(file)));
+    component->Load(Open(file));
   }
   Enroll(file, component);
   return component;
 }
 
 void CGGDataManager::Enroll(const File& file, const CHndl<CGGMemoryConsumerI>& component) {
-  CheckDone(component->SetName(file.name.c_str()));
+  component->SetName(file.name.c_str());
   memory_.RegisterConsumer(component);
 }
 
@@ -354,7 +353,7 @@ void CGGDataManager::AttachWords() {
     CheckDone(CopyComponent(components_.word_relationships,
                             Find(components_.word_relationships, leads_there), &links));
     if (kind == kStandardizedKeysExt) {
-      CheckDone(keys->SetStdDictionary(words.component, links));
+      keys->SetStdDictionary(words.component, links);
     } else {
       const StringArray& separators = options_.separators;
       const bool is_given = field < separators.size() && !separators[field].empty();
@@ -368,8 +367,7 @@ void CGGDataManager::AttachWords() {
 void CGGDataManager::LoadSpatialIndexes() {
   const std::u16string_view path = ViewOf(files_->GetPath());
   if (!path.ends_with(u".lox") || components_.shape_storages.empty()) return;
-  const SCoordref* coordref;
-  CheckDone(components_.shape_storages[0].component->GetCoordref(&coordref));
+  const SCoordref& coordref = components_.shape_storages[0].component->GetCoordref();
   uint32_t count = 1;
   for (const auto& item : components_.dictionaries) {
     // Dictionaries that belong to no field have numbers beyond all.
@@ -382,7 +380,7 @@ void CGGDataManager::LoadSpatialIndexes() {
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
     const auto index = MakeCounted<SpatIndex>();
-    CheckDone(Succeeded(index->Open(files_, field, *coordref)));
+    CheckDone(Succeeded(index->Open(files_, field, coordref)));
     indexes[field] = index;
     has_any = true;
   }
@@ -394,7 +392,7 @@ void CGGDataManager::AttachFrequencies() {
     for (const FieldNumbers& table : tables) {
       const uint32_t i = FindField(components_.dictionaries, table.field);
       if (i == components_.dictionaries.size()) continue;
-      CheckDone(((*components_.dictionaries[i].component).*set)(table.numbers));
+      ((*components_.dictionaries[i].component).*set)(table.numbers);
     }
     tables.clear();
   };
@@ -413,16 +411,14 @@ bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-bool CGGDataManager::CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) {
-  return GuardBool([&] {
-    std::unique_ptr<CGGSearch> search = TakeIdleSearch();
-    if (!search) {
-      HmAutoLock guard(lock_);
-      search = std::make_unique<CGGSearch>(*this, opening_);
-    }
-    search->Reset();
-    *out = search.release()->HandOut(CHndl<CGGDataManagerI>(this), budget);
-  });
+CHndl<CGGSearchI> CGGDataManager::CreateSearch(SearchBudget* budget) {
+  std::unique_ptr<CGGSearch> search = TakeIdleSearch();
+  if (!search) {
+    HmAutoLock guard(lock_);
+    search = std::make_unique<CGGSearch>(*this, opening_);
+  }
+  search->Reset();
+  return search.release()->HandOut(CHndl<CGGDataManagerI>(this), budget);
 }
 
 std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
@@ -435,7 +431,8 @@ std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
 
 void CGGDataManager::ReturnSearch(CGGSearch* search) {
   std::unique_ptr<CGGSearch> returned(search);  // deleted without the lock, unless it is kept
-  GuardBool(search_lock_, [&] {
+  GuardBool([&] {
+    HmAutoLock guard(search_lock_);
     if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
   });
 }
@@ -456,28 +453,28 @@ bool CGGDataManager::Get(const List<T>& list, uint32_t index, CHndl<T>* out) {
 
 template <class T, class Interface>
 bool CGGDataManager::GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out) {
-  return GuardBool(lock_, [&] {
-    if (index >= list.size()) return false;
-    *out = Read<T>(list[index].file);
-    return true;
-  });
+  HmAutoLock guard(lock_);
+  if (index >= list.size()) return false;
+  *out = Read<T>(list[index].file);
+  return true;
 }
 
 // ---- Dictionaries ----
 
-bool CGGDataManager::CheckDictionaries() {
-  return GuardBool(lock_, [&] {
-    for (const auto* list : {&components_.dictionaries, &components_.word_dictionaries}) {
-      for (const auto& item : *list) CheckDone(item.component->IsLoaded());
-    }
-  });
+void CGGDataManager::CheckDictionaries() {
+  HmAutoLock guard(lock_);
+  for (const auto* list : {&components_.dictionaries, &components_.word_dictionaries}) {
+    for (const auto& item : *list) item.component->CheckTree();
+  }
 }
 
 uint32_t CGGDataManager::GetDictionaryCount() { return Count(components_.dictionaries); }
 
 bool CGGDataManager::GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out) {
   CHndl<CGGDictionaryI> dictionary;
-  return Get(components_.dictionaries, index, &dictionary) && dictionary->Clone(out);
+  if (!Get(components_.dictionaries, index, &dictionary)) return false;
+  *out = dictionary->Clone();
+  return true;
 }
 
 bool CGGDataManager::GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out) {
@@ -490,22 +487,19 @@ bool CGGDataManager::GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>*
   return GetDictionary(FindField(components_.dictionaries, field), out);
 }
 
-bool CGGDataManager::CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
-                                              uint32_t count, CHndl<CGGDictionaryI>* out) {
-  return GuardBool([&] {
-    CHndl<CGGDictionaryI> dictionary;
-    if (!GetDictionary(index, &dictionary)) return false;
-    StringArray all;
-    for (uint32_t i = 0; i < count; ++i) all.emplace_back(ViewOf(words[i]));
-    for (uint32_t id = 0; id < dictionary->GetWordCount(); ++id) {
-      const char16_t* word;
-      CheckDone(dictionary->GetWord(id, &word));
-      all.push_back(word);
-    }
-    std::sort(all.begin(), all.end());
-    all.erase(std::unique(all.begin(), all.end()), all.end());
-    return BuildMemoryTreeDictionary(all, out);
-  });
+CHndl<CGGDictionaryI> CGGDataManager::CreateExtendedDictionary(uint32_t index,
+                                                               const char16_t* const* words,
+                                                               uint32_t count) {
+  CHndl<CGGDictionaryI> dictionary;
+  if (!GetDictionary(index, &dictionary)) return {};
+  StringArray all;
+  for (uint32_t i = 0; i < count; ++i) all.emplace_back(ViewOf(words[i]));
+  for (uint32_t id = 0; id < dictionary->GetWordCount(); ++id) {
+    dictionary->CopyWord(id, &all.emplace_back());
+  }
+  std::sort(all.begin(), all.end());
+  all.erase(std::unique(all.begin(), all.end()), all.end());
+  return BuildMemoryTreeDictionary(all);
 }
 
 uint32_t CGGDataManager::GetHashedDictionaryCount() {
@@ -546,8 +540,8 @@ bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* ou
     *out = std::move(relationship);
     return true;
   }
-  if (relationship->Clone(out)) return (*out)->SetName(relationship->GetName());
-  return GetOwn<CGGRelationship>(components_.relationships, index, out);
+  *out = relationship->Clone();
+  return *out || GetOwn<CGGRelationship>(components_.relationships, index, out);
 }
 
 bool CGGDataManager::GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) {
@@ -580,7 +574,9 @@ uint32_t CGGDataManager::GetL2RelationshipCount() { return Count(components_.l2_
 
 bool CGGDataManager::GetL2Relationship(uint32_t index, CHndl<CGGL2RelationshipI>* out) {
   CHndl<CGGL2Relationship> relationship;
-  return Get(components_.l2_relationships, index, &relationship) && relationship->Create(out);
+  if (!Get(components_.l2_relationships, index, &relationship)) return false;
+  *out = relationship->Create();
+  return true;
 }
 
 bool CGGDataManager::GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2RelationshipI>* out) {
@@ -593,11 +589,11 @@ uint32_t CGGDataManager::GetFlatRelationshipCount() {
 }
 
 bool CGGDataManager::GetFlatRelationship(uint32_t index, CHndl<CFlatRelationshipI>* out) {
-  return GuardBool(lock_, [&] {
-    if (index >= components_.flat_relationships.size()) return false;
-    const auto& [relationship, file] = components_.flat_relationships[index];
-    return relationship->Create(Open(file), out);
-  });
+  HmAutoLock guard(lock_);
+  if (index >= components_.flat_relationships.size()) return false;
+  const auto& [relationship, file] = components_.flat_relationships[index];
+  *out = relationship->Create(Open(file));
+  return true;
 }
 
 bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
@@ -609,12 +605,12 @@ bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
 uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
 
 bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) {
-  return GuardBool(lock_, [&] {
-    if (index >= components_.label_collections.size()) return false;
-    const auto& [labels, file] = components_.label_collections[index];
-    const LabelStreams streams = OpenLabels(file);
-    return labels->Create(streams.labels, streams.texts, streams.pairs, out);
-  });
+  HmAutoLock guard(lock_);
+  if (index >= components_.label_collections.size()) return false;
+  const auto& [labels, file] = components_.label_collections[index];
+  const LabelStreams streams = OpenLabels(file);
+  *out = labels->Create(streams.labels, streams.texts, streams.pairs);
+  return true;
 }
 
 // ---- Records and shapes ----
@@ -651,16 +647,15 @@ uint32_t CGGDataManager::GetRecordCount() {
 bool CGGDataManager::GetExtent(ShapeExtent* out) {
   HmAutoLock guard(lock_);
   const auto& shapes = components_.shape_storages;
-  if (!shapes.empty()) return shapes[0].component->GetExtent(out);
-  if (!components_.extent) return false;
-  *out = *components_.extent;
+  if (shapes.empty() && !components_.extent) return false;
+  *out = shapes.empty() ? *components_.extent : shapes[0].component->GetExtent();
   return true;
 }
 
-bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry, uint32_t* out) {
-  *out = 0;
+bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry) {
   CHndl<CGGShapeStorageI> shapes;
-  return Get(components_.shape_storages, 0, &shapes) && shapes->TestGeometry(geometry, out);
+  if (!Get(components_.shape_storages, 0, &shapes)) throw StatusError{E_FAIL};
+  return shapes->TestGeometry(geometry);
 }
 
 // ---- Records near a point ----------------------------------------------------------------------
@@ -704,33 +699,30 @@ CHndl<CGGSearchResultI> CGGDataManager::SearchProximityIndex(uint32_t field, uin
 }
 
 // An index that is built from these descriptions has cells of the same size.
-bool CGGDataManager::GetSpatialIndexDescriptions(IUnknownEnum** out) {
-  if (!out) return false;
-  return GuardBool(lock_, [&] {
-    auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
-    for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
-      const CRefHandle<SpatIndexI>& index = components_.spatial_indexes[field];
-      if (!index) continue;
-      const char16_t* name = nullptr;
-      CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
-      double width, height;
-      index->GetCellSize(&width, &height);
-      list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / width),
-                                                 std::llround(180 / height)));
-    }
-    *out = list.Detach();
-  });
+ComPtr<IUnknownEnum> CGGDataManager::GetSpatialIndexDescriptions() {
+  HmAutoLock guard(lock_);
+  auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
+  for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
+    const CRefHandle<SpatIndexI>& index = components_.spatial_indexes[field];
+    if (!index) continue;
+    const char16_t* name = nullptr;
+    CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
+    double width, height;
+    index->GetCellSize(&width, &height);
+    list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / width),
+                                               std::llround(180 / height)));
+  }
+  return list;
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
 
-bool CGGDataManager::GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) {
+void CGGDataManager::GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) {
   HmAutoLock guard(lock_);
   const MemoryManager::Usage usage = memory_.GetUsage();
   *limit = usage.limit;
   *used = usage.used;
   *wanted = usage.wanted;
-  return true;
 }
 
 uint64_t CGGDataManager::GetMemoryBudget() {
@@ -738,11 +730,10 @@ uint64_t CGGDataManager::GetMemoryBudget() {
   return memory_budget_;
 }
 
-bool CGGDataManager::SetMemoryBudget(uint64_t bytes) {
+void CGGDataManager::SetMemoryBudget(uint64_t bytes) {
   HmAutoLock guard(lock_);
   memory_.SetBudget(bytes);
   memory_budget_ = bytes;
-  return true;
 }
 
 }  // namespace Vrel

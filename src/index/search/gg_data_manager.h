@@ -60,16 +60,16 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   // index is built.
   bool GetHelpingCache(uint32_t field, CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>* out);
 
-  bool CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) override;
+  CHndl<CGGSearchI> CreateSearch(SearchBudget* budget) override;
   void ReturnSearch(CGGSearch* search) override;
 
-  bool CheckDictionaries() override;
+  void CheckDictionaries() override;
   uint32_t GetDictionaryCount() override;
   bool GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out) override;
   bool GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out) override;
   bool GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out) override;
-  bool CreateExtendedDictionary(uint32_t index, const char16_t* const* words, uint32_t count,
-                                CHndl<CGGDictionaryI>* out) override;
+  CHndl<CGGDictionaryI> CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
+                                                 uint32_t count) override;
 
   uint32_t GetHashedDictionaryCount() override;
   bool GetHashedDictionaryByName(const char16_t* name, CHndl<CGGHashedDictionaryI>* out) override;
@@ -106,7 +106,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   bool GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) override;
   uint32_t GetRecordCount() override;
   bool GetExtent(ShapeExtent* out) override;
-  bool TestGeometryCoverage(IGeometry* geometry, uint32_t* out) override;
+  bool TestGeometryCoverage(IGeometry* geometry) override;
 
   bool HasProximityIndex(uint32_t field) override;
   CHndl<CGGSearchResultI> ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
@@ -115,14 +115,14 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
                                                double y) override;
   uint64_t GetProximityIndexCount() override;
   bool GetProximityIndex(uint32_t field, SpatIndexI** out) override;
-  bool GetSpatialIndexDescriptions(IUnknownEnum** out) override;
+  ComPtr<IUnknownEnum> GetSpatialIndexDescriptions() override;
 
-  bool GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) override;
+  void GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) override;
   uint64_t GetMemoryBudget() override;
-  bool SetMemoryBudget(uint64_t bytes) override;
-  bool EnableLocking(bool) override { return true; }
+  void SetMemoryBudget(uint64_t bytes) override;
+  void EnableLocking(bool) override {}
 
-  bool LoadDeferredComponents() override;
+  void LoadDeferredComponents() override;
 
  private:
   using Numbers = CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>;

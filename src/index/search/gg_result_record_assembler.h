@@ -1,14 +1,14 @@
 // Turns the record ids that a search found into rows: the texts of the stored fields and the shape.
 //
 //   auto rows = MakeEngineObject<CGGResultRecordAssembler>();
-//   if (!rows->Init(*index)) return false;                // once, for any number of results
+//   if (!rows->Init(*index)) …                            // once, for any number of results
 //   rows->SetResult(ids, nullptr);
 //   for (CHndl<CGGDatabaseRecordI> row; rows->NextRecord(&row);) {
 //     const char16_t* city = nullptr;
 //     if (!row->GetFieldValue(3, &city)) …
 //   }
 //
-// Threads may read rows of one result at the same time, each row by one of them. Rows keep what
+// Members throw what they cannot read. Threads may read rows of one result at the same time, each row by one of them. Rows keep what
 // they need of the index, also after the search.
 #ifndef INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
 #define INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
@@ -25,7 +25,7 @@ namespace Vrel {
 
 class CGGResultRecordAssembler final : public EngineObject<> {
  public:
-  // False without stored values, and when a component cannot be read. An index may lack shapes.
+  // False without stored values. An index may lack shapes.
   bool Init(CGGDataManagerI& index);
 
   // The result whose rows come next, from its first record on. With an area, records are left out
@@ -36,7 +36,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   void Prefetch(uint32_t record) const {
     if (shape_column_ != kNoId) values_->Prefetch(record, shape_column_);
   }
-  // False at the end. These three throw when a record cannot be read.
+  // False at the end.
   bool NextRecord(CHndl<CGGDatabaseRecordI>* out);
 
   // Many at once, as IRecordBatch has them.
@@ -48,7 +48,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   const CHndl<CGGShapeStorageI>& GetShapeStorage() const { return shapes_; }  // may be empty
   // "" for a field of the index that is not stored; false beyond its last one.
   bool GetFieldValue(uint32_t record, uint32_t field, String* out);
-  // The key in the field's dictionary; kNotNumbered without one, and when it cannot be read.
+  // The key in the field's dictionary; kNotNumbered without one.
   uint32_t GetFieldKey(uint32_t record, uint32_t field);
 
  private:
@@ -58,7 +58,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
     CHndl<CGGDictionaryI> dictionary;
   };
 
-  // The next record that may lie in the area. Throws when it cannot be read.
+  // The next record that may lie in the area.
   bool NextId(uint32_t* id, uint32_t* shape_id);
   const Column* FindColumn(uint32_t field) const;  // null for a field that is not stored
 

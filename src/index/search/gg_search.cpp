@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "index/structures/component.h"
+#include "platform/com/com_object.h"
 #include "platform/other/timing_service.h"
 
 namespace Vrel {
@@ -55,7 +56,7 @@ bool CGGSearchResult::Next(uint32_t* id) {
 
 CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
     : opening_(opening), rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
-  if (!rows_->Init(index)) throw CRefusedException();  // it has no stored values
+  if (!rows_->Init(index)) throw StatusError{E_FAIL};  // it has no stored values
   for (uint32_t i = 0; i < index.GetRelationshipCount(); ++i) {
     Path path;
     if (!index.GetRelationship(i, &path.records)) throw CNotSupportedException();
@@ -267,11 +268,11 @@ bool CGGSearch::IsStopped() {
 
 CHndl<CGGSearchResultI> CGGSearch::FindNear(const double* point, double radius) {
   const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
-  if (!shapes) throw CRefusedException();
+  if (!shapes) throw StatusError{E_FAIL};
   const std::vector<uint32_t> keys = shapes->FindShapesNear(point[0], point[1], radius);
   const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};
   const auto path = std::ranges::find(paths_, fields, &Path::fields);
-  if (path == paths_.end()) throw CRefusedException();
+  if (path == paths_.end()) throw StatusError{E_FAIL};
   // Each record has one shape. A damaged run could claim billions of them; an index that stores no
   // values does not tell how many there are.
   const uint32_t known = index_->GetRecordCount();

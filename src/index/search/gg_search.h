@@ -1,7 +1,6 @@
 // Finds the records that carry matching keys in several fields.
 //
-//   CHndl<CGGSearchI> search;
-//   if (!index->CreateSearch(nullptr, &search)) return false;
+//   const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
 //   search->AddCondition(streets, 3);              // keys of the dictionary of field 3
 //   search->AddCondition(cities, 5);
 //   search->SetWeights(weights, 2);
@@ -47,7 +46,7 @@ struct CGGSearchI {
   // The current batch: the same object until Reset.
   virtual CHndl<CGGSearchResultI> GetResult() = 0;
   virtual void ClearResult() = 0;
-  // All records near a point, whatever the conditions are. Throws CRefusedException when the index
+  // All records near a point, whatever the conditions are. Throws StatusError when the index
   // has no shapes, or the point no place.
   virtual CHndl<CGGSearchResultI> FindNear(const double* point, double radius) = 0;
   // Of this search only: it turns one result at a time into rows.

@@ -3,20 +3,19 @@
 //
 //   class CGGRelationship final : public Component<CGGRelationshipI> {
 //    public:
-//     bool Load(const CHndl<IStreamAdapter>& stream) {
-//       return GuardBool([&] {
-//         ComponentReader in(stream);
-//         in.Read<uint32_t>();                                    // version
-//         fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
-//         values_ = this->OpenValues<uint32_t>(stream, in.Tell());
-//       });
+//     void Load(const CHndl<IStreamAdapter>& stream) {
+//       ComponentReader in(stream);
+//       in.Read<uint32_t>();                                    // version
+//       fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
+//       values_ = this->OpenValues<uint32_t>(stream, in.Tell());
 //     }
 //     uint32_t GetIdCount(uint32_t key) override { return values_->GetAt(values_->GetAt(1 + key)); }
 //     …
 //     CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values_;
 //   };
 //
-// One class so reads a component whether it is compressed or mapped. Its figures are the sum of the
+// One class so reads a component whether it is compressed or mapped. Members throw CException for
+// what they cannot read, so that a failure is never taken for "there is none". The figures are the sum of the
 // fixed part and of the caches of the storages that it opened; without any it is not trimmable.
 #ifndef INDEX_STRUCTURES_COMPONENT_H_
 #define INDEX_STRUCTURES_COMPONENT_H_
@@ -40,15 +39,6 @@
 #include "storage/streams/component_stream.h"
 
 namespace Vrel {
-
-// GuardBool with a lock held.
-template <class Body>
-bool GuardBool(HmCriticalSection& lock, Body&& body) {
-  return GuardBool([&] {
-    HmAutoLock guard(lock);
-    return body();
-  });
-}
 
 // ---- Reading a component's file ----------------------------------------------------------------
 
@@ -131,9 +121,7 @@ class Component : public EngineObject<Interfaces...> {
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) override {
     caches_.AttachMemoryManager(consumer, manager);
   }
-  bool SetName(const char16_t* name) override {
-    return GuardBool([&] { name_ = name ? name : u""; });
-  }
+  void SetName(const char16_t* name) override { name_ = ViewOf(name); }
   const char16_t* GetName() override { return name_.c_str(); }
 
  protected:

@@ -48,22 +48,6 @@ bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* he
   return true;
 }
 
-constinit thread_local CaughtFailures::OfThread CaughtFailures::of_thread_;
-
-void CaughtFailures::Note() noexcept {
-  try {
-    throw;
-  } catch (const CRefusedException&) {
-  } catch (const std::bad_alloc&) {
-    ++of_thread_.count;
-    of_thread_.last_of_memory = true;
-  } catch (const CException&) {
-    ++of_thread_.count;
-    of_thread_.last_of_memory = false;
-  } catch (...) {
-  }
-}
-
 int32_t CauseFromSystemError(uint32_t error) {
   switch (error) {
     case 0:

@@ -70,13 +70,6 @@ class CNotSupportedException : public CException {
   const char* ClassName() const override { return "CNotSupportedException"; }
 };
 
-// The data is sound, but cannot serve the caller: there are no values, or his place has no
-// coordinates. An answer, not a failure to read.
-class CRefusedException final : public CNotSupportedException {
- public:
-  const char* ClassName() const override { return "CRefusedException"; }
-};
-
 // Corrupt trees and headers, a read past the end of a bit stream.
 class CArchiveException : public CException {
  public:
@@ -116,48 +109,12 @@ inline void CheckDone(bool done) {
   if (!done) throw CNotSupportedException();
 }
 
-// Where an index answers false both for nothing and for what it cannot read, as dictionaries do, a
-// caller that has to know which asks whether an exception was caught meanwhile:
-//
-//   const CaughtFailures caught;
-//   const bool found = dictionary->Match(…);           // GuardBool inside
-//   if (caught.Any()) …                                // whatever was found: there may be more
-class CaughtFailures {
- public:
-  // On this thread, since the object was made. A CRefusedException does not count.
-  bool Any() const { return of_thread_.count != before_; }
-  bool WereOfMemory() const { return Any() && of_thread_.last_of_memory; }  // the last one
-
-  static void Note() noexcept;  // the exception that is being handled
-
- private:
-  struct OfThread {
-    uint64_t count = 0;
-    bool last_of_memory = false;
-  };
-  // Every call to an index looks at it: this model makes that two loads.
-  [[gnu::tls_model("initial-exec")]] static constinit thread_local OfThread of_thread_;
-
-  const uint64_t before_ = of_thread_.count;
-};
-
-// The body's result. An exception that leaves it counts as caught.
-template <class Body>
-decltype(auto) NoteFailures(Body&& body) {
-  try {
-    return body();
-  } catch (...) {
-    CaughtFailures::Note();
-    throw;
-  }
-}
-
 // The body's result, or `failure` after an exception of the engine or a plain std::bad_alloc. All
 // others pass to the component method, whose Guard takes everything.
 template <class Result, class Body>
 Result GuardOr(Result failure, Body&& body) {
   try {
-    return NoteFailures(body);
+    return body();
   } catch (const CException&) {
     return failure;
   } catch (const std::bad_alloc&) {

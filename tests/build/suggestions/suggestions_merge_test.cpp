@@ -109,7 +109,7 @@ TEST(SuggestionsMerge, JoinsTheLabelsOfAllLocators) {
     CHndl<CFlatRelationshipI> relationship;
     std::vector<uint32_t> ids;
     EXPECT_TRUE(index->GetFlatRelationshipByName(name, &relationship));
-    if (relationship) EXPECT_TRUE(relationship->GetIds(key, &ids));
+    if (relationship) relationship->GetIds(key, &ids);
     return ids;
   };
   EXPECT_THAT(ids_of(SuggestionFiles::kSpatialToAddresses, 1), ElementsAre(0, 1));

@@ -202,9 +202,9 @@ TEST(IndexRelationship, SaysWhichKeysHaveRecords) {
   // Records 5 and 6 from byte 40 on, none, and a list that ends before it begins.
   const uint64_t starts[] = {40, 48, 48, 44};
   auto records = MakeEngineObject<CGGRelationship>();
-  ASSERT_TRUE(records->Load(
-      MappedComponent(NumberBytes(0, 3) + NumberBytes(starts[0], starts[1], starts[2], starts[3]) +
-                      NumberBytes(5, 6))));
+  records->Load(MappedComponent(NumberBytes(0, 3) +
+                                NumberBytes(starts[0], starts[1], starts[2], starts[3]) +
+                                NumberBytes(5, 6)));
   ComPtr<IIndexRelationship> relationship;
   ASSERT_EQ(Wrap(CHndl<CGGRelationshipI>(records), relationship.Out()), S_OK);
   ComPtr<IFindResult> found;
@@ -227,7 +227,7 @@ TEST(HashDictionary, IsNotHandedOutDamaged) {
       CompressedComponent([&](CCompFileStream& out) { StoreValues<uint64_t>(hashes, out, 100); }));
   for (const HRESULT hr : {S_OK, kIndexUnreadable}) {
     auto texts = MakeEngineObject<CGGHashedDictionary>();
-    ASSERT_TRUE(texts->Load(CompressedComponent(bytes)));
+    texts->Load(CompressedComponent(bytes));
     ComPtr<IHashDictionary> out;
     EXPECT_EQ(Wrap(CHndl<CGGHashedDictionaryI>(texts), out.Out()), hr);
     std::fill_n(bytes.begin() + bytes.size() / 2, 600, '\xFF');  // more than a block takes

@@ -49,7 +49,7 @@ class Search : public testing::Test {
   }
   static void TearDownTestSuite() { delete std::exchange(town_, nullptr); }
 
-  Search() { EXPECT_TRUE(index_->CreateSearch(nullptr, &search_)); }
+  Search() : search_(index_->CreateSearch(nullptr)) {}
 
   // Keys of a field with their scores.
   CHndl<CGGSearchResultI> Keys(uint32_t field,
@@ -231,7 +231,7 @@ TEST_F(Search, StopsWhenTheTimeIsUp) {
   budget.limit = 5;
   budget.period = 2;
   budget.timer = clock.Get();
-  ASSERT_TRUE(index_->CreateSearch(&budget, &search_));
+  search_ = index_->CreateSearch(&budget);
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}, {u"City 2", 0}, {u"City 3", 0}, {u"City 4", 1}}));
   ASSERT_TRUE(search_->Prepare() && search_->FindNext() && search_->FindNext());
   EXPECT_EQ(clock->asked, 1);
@@ -263,8 +263,7 @@ TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
   std::swap(town.storage->files["0_1.rel"], town.storage->files["1_0.rel"]);
   const CHndl<CGGDataManager> index = town.Open();
   for (uint32_t i = 0; i < 15; ++i) {
-    CHndl<CGGSearchI> search;
-    ASSERT_TRUE(index->CreateSearch(nullptr, &search));
+    const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
     for (const uint32_t field : {0, 1}) {
       const auto keys = MakeEngineObject<CGGSDSearchResultM>();
       keys->Add({.id = i % (field == 0 ? 5 : 3)});
@@ -304,8 +303,7 @@ TEST(SearchOverDamage, TakesNoMoreRecordsThanThereAre) {
   StoreValues<uint32_t>(Ids{2, 3, 7, 3, 0xFFFFFFFF, 0, 1000, 1, 1}, stream, 512);
   stream.Close();
   const CHndl<CGGDataManager> index = town.Open();
-  CHndl<CGGSearchI> search;
-  ASSERT_TRUE(index->CreateSearch(nullptr, &search));
+  const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
   const double point[] = {1, 1};
   EXPECT_THROW(search->FindNear(point, 3), CArchiveException);
 }
@@ -347,8 +345,7 @@ TEST_F(Search, BeginsAtALocation) {
 
 TEST_F(Search, IsUsedAgainByOthers) {
   CGGSearchI* const first = search_.Get();
-  CHndl<CGGSearchI> second;
-  ASSERT_TRUE(index_->CreateSearch(nullptr, &second));
+  CHndl<CGGSearchI> second = index_->CreateSearch(nullptr);
   EXPECT_NE(second.Get(), first);
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare() && search_->FindNext());
   const Ids found = GetBatch();
@@ -357,7 +354,8 @@ TEST_F(Search, IsUsedAgainByOthers) {
   CGGSearchI* const other = second.Get();
   search_.Reset();
   second.Reset();
-  ASSERT_TRUE(index_->CreateSearch(nullptr, &search_) && index_->CreateSearch(nullptr, &second));
+  search_ = index_->CreateSearch(nullptr);
+  second = index_->CreateSearch(nullptr);
   EXPECT_EQ(search_.Get(), first);
   EXPECT_EQ(second.Get(), other);
   EXPECT_FALSE(search_->HasConditions());
@@ -369,12 +367,11 @@ TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare());
   ASSERT_TRUE(index_->Reload());
   EXPECT_THAT(FindAll(), ElementsAre(Having({{kCity, u"City 1"}})));
-  CHndl<CGGSearchI> later;
-  ASSERT_TRUE(index_->CreateSearch(nullptr, &later));
+  CHndl<CGGSearchI> later = index_->CreateSearch(nullptr);
   CGGSearchI* const kept = later.Get();
   search_.Reset();
   later.Reset();
-  ASSERT_TRUE(index_->CreateSearch(nullptr, &search_));
+  search_ = index_->CreateSearch(nullptr);
   EXPECT_EQ(search_.Get(), kept);
   EXPECT_NE(search_.Get(), earlier);
 }

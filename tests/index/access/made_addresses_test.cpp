@@ -21,7 +21,7 @@ TEST(WholeIndexThreads, AnswersAsAScanOfItsRecords) {
       ASSERT_TRUE(index->LoadIndexDirectory(
           output.files, {}, {.managed_dictionaries = managed, .copy_per_caller = copies}));
       EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
-      ASSERT_TRUE(index->SetMemoryBudget(1));
+      index->SetMemoryBudget(1);
       EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
     }
   }

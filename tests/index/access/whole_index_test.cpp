@@ -110,13 +110,11 @@ struct WholeIndex : testing::Test {
         {"values of records", [&] { return builder->BuildReverseRelationship(kFields); }},
         {"spatial index", [&] { return builder->BuildSpatialIndex(spatial_indexes); }}};
     SetLastError(0);
-    const CaughtFailures caught;
     testing::AssertionResult result = testing::AssertionSuccess();
     for (const auto& [name, step] : steps) {
       if (step()) continue;
       result = testing::AssertionFailure()
-               << "Step \"" << name << "\" failed with error " << LastError()
-               << (caught.WereOfMemory() ? ", out of memory" : "") << "; the disk has "
+               << "Step \"" << name << "\" failed with error " << LastError() << "; the disk has "
                << std::filesystem::space(folder.Native()).available << " bytes left.";
       break;
     }

@@ -196,10 +196,11 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
       if (!Open()) return;
       ++opened;
       CHndl<CGGDictionaryI> keys;
-      if (index_->GetDictionary(0, &keys)) {
-        Words(*keys);
+      GuardBool([&] {
+        if (!index_->GetDictionary(0, &keys)) return;
         keys->GetWordFrequency(1);
-      }
+        Words(*keys);
+      });
       CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
       if (index_->GetHelpingCache(2, &cache))
         GuardBool([&] { cache->GetAt(cache->GetCount() - 1); });
@@ -238,12 +239,11 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   EXPECT_EQ(index_->GetRelationshipCount(), 1);
   EXPECT_EQ(index_->GetFlatRelationshipCount(), 0);
 
-  EXPECT_FALSE(index_->LoadDeferredComponents());  // without the texts of the labels
+  EXPECT_THROW(index_->LoadDeferredComponents(), CException);  // without the texts of the labels
   storage_->files["Labels.csa"] = texts;
-  EXPECT_FALSE(index_->LoadDeferredComponents());
+  EXPECT_THROW(index_->LoadDeferredComponents(), CException);
   storage_->files["WordToLabels.flrel"] = kLists;
-  EXPECT_TRUE(index_->LoadDeferredComponents());
-  EXPECT_TRUE(index_->LoadDeferredComponents());
+  for (int i = 0; i < 2; ++i) index_->LoadDeferredComponents();
   EXPECT_EQ(index_->GetRelationshipCount(), 2);
   EXPECT_EQ(index_->GetFlatRelationshipCount(), 2);
   EXPECT_EQ(index_->GetLabelsCollectionCount(), 1);
@@ -255,7 +255,7 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &second));
   EXPECT_FALSE(first == second);
   Numbers ids;
-  ASSERT_TRUE(first->GetIds(0, &ids));
+  first->GetIds(0, &ids);
   EXPECT_THAT(ids, ElementsAre(7));
 }
 
@@ -273,7 +273,7 @@ TEST_F(DataManager, JoinsWhatBelongsToAField) {
     IndexOptions options;
     options.managed_dictionaries = managed;
     ASSERT_TRUE(Open(options));
-    EXPECT_TRUE(index_->CheckDictionaries());
+    index_->CheckDictionaries();
     CHndl<CGGDictionaryI> keys, words, forms;
     CHndl<CGGRelationshipI> links;
     ASSERT_TRUE(index_->GetDictionaryByField(2, &keys));
@@ -326,10 +326,9 @@ TEST_F(DataManager, ExtendsADictionaryInMemory) {
   storage_->files["2.ggd"] = Dictionary(2, {u"Bern", u"Zug"});
   ASSERT_TRUE(Open());
   const char16_t* more[] = {u"Chur", u"Zug", u"Aarau", u"Chur"};
-  CHndl<CGGDictionaryI> towns;
-  ASSERT_TRUE(index_->CreateExtendedDictionary(0, more, 4, &towns));
+  const CHndl<CGGDictionaryI> towns = index_->CreateExtendedDictionary(0, more, 4);
   EXPECT_THAT(Words(*towns), ElementsAre(u"Aarau", u"Bern", u"Chur", u"Zug"));
-  EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4, &towns));
+  EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4));
 }
 
 TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
@@ -415,8 +414,7 @@ TEST_F(DataManager, FindsRecordsNearAPoint) {
   }
 
   // As many cells on the globe, however small the grid is.
-  ComPtr<IUnknownEnum> list;
-  ASSERT_TRUE(index_->GetSpatialIndexDescriptions(list.Out()));
+  const ComPtr<IUnknownEnum> list = index_->GetSpatialIndexDescriptions();
   std::vector<std::tuple<int, String, int, int>> descriptions;
   for (ComPtr<IUnknown> item; list->Next(item.Out()) == S_OK;) {
     int32_t field;
@@ -437,8 +435,8 @@ TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
   EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
   const auto limit = [&](uint64_t budget) {
     uint64_t bytes = 0, used, wanted;
-    EXPECT_TRUE(index_->SetMemoryBudget(budget));
-    EXPECT_TRUE(index_->GetMemoryUsage(&bytes, &used, &wanted));
+    index_->SetMemoryBudget(budget);
+    index_->GetMemoryUsage(&bytes, &used, &wanted);
     return bytes;
   };
   EXPECT_GT(limit(uint64_t{4} << 30), limit(0));

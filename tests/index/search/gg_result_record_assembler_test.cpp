@@ -214,7 +214,7 @@ TEST_F(ResultRecords, NeedStoredValuesButNoShapes) {
   ComPtr<IPrimitiveShape> shape;
   EXPECT_FALSE(row->GetShape(shape.Out()));
   ASSERT_TRUE(rows_->NextRecord(&row));
-  EXPECT_EQ(Field(*row, 2), u"?");  // no such record
+  EXPECT_THROW(Field(*row, 2), CException);  // no such record
   storage_->files.erase("2_4_7.rev");
   EXPECT_FALSE(Open());
 }

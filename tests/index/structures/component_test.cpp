@@ -16,13 +16,11 @@ using testing::ElementsAre;
 
 class Numbers final : public Component<CGGMemoryConsumerI> {
  public:
-  bool Load(const CHndl<IStreamAdapter>& stream) {
-    return GuardBool([&] {
-      fixed_memory_ = 500;
-      ComponentReader in(stream);
-      heads = in.ReadList<uint32_t>(in.Read<uint32_t>());
-      values = OpenValues<uint32_t>(stream, in.Tell(), 10);
-    });
+  void Load(const CHndl<IStreamAdapter>& stream) {
+    fixed_memory_ = 500;
+    ComponentReader in(stream);
+    heads = in.ReadList<uint32_t>(in.Read<uint32_t>());
+    values = OpenValues<uint32_t>(stream, in.Tell(), 10);
   }
   std::vector<uint32_t> heads;
   CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> values;
@@ -50,7 +48,7 @@ TEST(Component, ReadsBothFormsAndAnswersForItsCaches) {
   });
   for (const auto& stream : {compressed, MappedComponent(bytes)}) {
     auto numbers = MakeEngineObject<Numbers>();
-    ASSERT_TRUE(numbers->Load(stream));
+    numbers->Load(stream);
     EXPECT_THAT(numbers->heads, ElementsAre(8, 9));
     ASSERT_EQ(numbers->values->GetCount(), values.size());
 
@@ -140,7 +138,7 @@ TEST(Component, GivesColumnsWhatOthersDoNotUse) {
 TEST(Component, TellsItsName) {
   auto numbers = MakeEngineObject<Numbers>();
   EXPECT_EQ(String(numbers->GetName()), u"");
-  EXPECT_TRUE(numbers->SetName(u"3.rel"));
+  numbers->SetName(u"3.rel");
   EXPECT_EQ(String(numbers->GetName()), u"3.rel");
 }
 
@@ -164,16 +162,8 @@ TEST(ComponentReader, ReadsValuesAndRefusesWhatTheFileCannotHold) {
     }
     EXPECT_EQ(in.ReadList<uint16_t>(2).size(), 2);
     EXPECT_THROW(in.Seek(bytes.size() + 1), CException);
-    EXPECT_FALSE(MakeEngineObject<Numbers>()->Load(stream));
+    EXPECT_THROW(MakeEngineObject<Numbers>()->Load(stream), CException);
   }
-}
-
-TEST(GuardBool, AnswersFalseAfterAFailure) {
-  HmCriticalSection lock;
-  EXPECT_TRUE(GuardBool([] {}));
-  EXPECT_FALSE(GuardBool([] { return false; }));
-  EXPECT_FALSE(GuardBool(lock, [] { throw CNotSupportedException(); }));
-  EXPECT_FALSE(GuardBool(lock, [] { throw std::bad_alloc(); }));
 }
 
 }  // namespace

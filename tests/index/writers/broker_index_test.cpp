@@ -176,8 +176,7 @@ TEST_F(BrokerIndex, HoldsTheWordsOfAllFields) {
 
 TEST_F(BrokerIndex, CountsAsTheSettingsWantIt) {
   const auto settings = MakeEngineObject<Settings>();
-  ASSERT_TRUE(
-      BuildMemoryTreeDictionary(StringArray{u"Main", u"St"}, &settings->excluded.emplace_back()));
+  settings->excluded.push_back(BuildMemoryTreeDictionary(StringArray{u"Main", u"St"}));
   ASSERT_TRUE(PrepareBrokerOutput(*index_, output_));
   WordsTally tally(output_.folder);
   ASSERT_TRUE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));

@@ -32,8 +32,8 @@ struct Output : BuildOutput {
   CHndl<T> Load(const String& name, Options... options) const {
     CHndl<IStreamAdapter> stream;
     auto component = MakeEngineObject<T>();
-    EXPECT_TRUE(CreateIndexComponentStream(name, 4096, true, files.Get(), &stream) &&
-                component->Load(stream, options...));
+    EXPECT_TRUE(CreateIndexComponentStream(name, 4096, true, files.Get(), &stream));
+    component->Load(stream, options...);
     return component;
   }
 

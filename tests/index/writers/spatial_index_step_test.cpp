@@ -69,8 +69,7 @@ TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
   EXPECT_FALSE(trees.index->HasProximityIndex(2));
 
   // An extract gets cells of the same size.
-  ComPtr<IUnknownEnum> descriptions;
-  ASSERT_TRUE(trees.index->GetSpatialIndexDescriptions(descriptions.Out()));
+  const ComPtr<IUnknownEnum> descriptions = trees.index->GetSpatialIndexDescriptions();
   ComPtr<IUnknown> item;
   ASSERT_EQ(descriptions->Next(item.Out()), S_OK);
   int32_t field;

@@ -85,7 +85,7 @@ TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
   CHndl<CFlatRelationshipI> near;
   Numbers near_ids;
   ASSERT_TRUE(index->GetFlatRelationshipByName(u"Near.flrel", &near));
-  ASSERT_TRUE(near->GetIds(1, &near_ids));
+  near->GetIds(1, &near_ids);
   EXPECT_THAT(near_ids, ElementsAre(3, 8));
 }
 

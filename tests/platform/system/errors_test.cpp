@@ -17,6 +17,9 @@ TEST(GuardOr, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
   EXPECT_EQ(-1, run([]() -> int { throw CMemoryException(); }));
   EXPECT_EQ(-1, run([]() -> int { throw std::bad_alloc(); }));
   EXPECT_THROW(run([]() -> int { throw std::out_of_range("key"); }), std::out_of_range);
+  EXPECT_TRUE(GuardBool([] {}));
+  EXPECT_FALSE(GuardBool([] { return false; }));
+  EXPECT_FALSE(GuardBool([] { throw CNotSupportedException(); }));
 }
 
 TEST(CException, GivesItsTextCutToTheBuffer) {

@@ -30,7 +30,7 @@ class Component : public EngineObject<CGGMemoryConsumerI> {
     index = consumer;
     manager = new_manager;
   }
-  bool SetName(const char16_t*) override { return true; }
+  void SetName(const char16_t*) override {}
   const char16_t* GetName() override { return u""; }
 
   void Use(uint32_t hits, uint32_t misses) {

@@ -32,7 +32,8 @@ CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& f
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
   EXPECT_TRUE(files->Init(storage, false));
-  EXPECT_TRUE(index->LoadIndexDirectory(files, folder) && index->LoadDeferredComponents());
+  EXPECT_TRUE(index->LoadIndexDirectory(files, folder));
+  index->LoadDeferredComponents();
   return index;
 }
 

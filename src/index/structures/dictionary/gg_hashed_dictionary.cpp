@@ -6,26 +6,24 @@
 
 namespace Vrel {
 
-bool CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
-  return GuardBool([&] {
-    ComponentReader in(stream);
-    const auto hashes = std::make_shared<Hashes>();
-    if (stream->IsMapped()) {
-      hashes->count = in.Read<uint64_t>();
-      hashes->values.Attach(stream, hashes->count, in.Tell());
-      hashes->is_decoded = true;
-    } else {
-      hashes->blocks = std::make_unique<ValueBlocks<uint64_t>>(GetBitStream(stream), in.Tell());
-      if (hashes->blocks->GetCount() == 0) throw CArchiveException();
-      ValueBlock<uint64_t> first;
-      hashes->blocks->Decode(0, first);
-      hashes->count = ValueBlock<uint64_t>::View(first.GetData(), first.GetDataShift())[0];
-      if (hashes->count >= hashes->blocks->GetCount()) throw CArchiveException();
-    }
-    if (hashes->count > 0xFFFFFFFF) throw CNotSupportedException();  // positions have 32 bits
-    fixed_memory_ = hashes->count * sizeof(uint64_t);
-    hashes_ = hashes;
-  });
+void CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
+  ComponentReader in(stream);
+  const auto hashes = std::make_shared<Hashes>();
+  if (stream->IsMapped()) {
+    hashes->count = in.Read<uint64_t>();
+    hashes->values.Attach(stream, hashes->count, in.Tell());
+    hashes->is_decoded = true;
+  } else {
+    hashes->blocks = std::make_unique<ValueBlocks<uint64_t>>(GetBitStream(stream), in.Tell());
+    if (hashes->blocks->GetCount() == 0) throw CArchiveException();
+    ValueBlock<uint64_t> first;
+    hashes->blocks->Decode(0, first);
+    hashes->count = ValueBlock<uint64_t>::View(first.GetData(), first.GetDataShift())[0];
+    if (hashes->count >= hashes->blocks->GetCount()) throw CArchiveException();
+  }
+  if (hashes->count > 0xFFFFFFFF) throw CNotSupportedException();  // positions have 32 bits
+  fixed_memory_ = hashes->count * sizeof(uint64_t);
+  hashes_ = hashes;
 }
 
 const StreamArray<uint64_t>& CGGHashedDictionary::Hashes::Get() {
@@ -53,7 +51,8 @@ bool CGGHashedDictionary::ContainsHash(uint64_t hash) {
 
 bool CGGHashedDictionary::GetHash(uint32_t position, uint64_t* out) {
   if (position >= GetCount() || !out) return false;
-  return GuardBool([&] { *out = hashes_->Get()[position]; });
+  *out = hashes_->Get()[position];
+  return true;
 }
 
 bool CGGHashedDictionary::FindIndex(const char16_t* text, uint64_t length, uint32_t* position) {
@@ -61,37 +60,32 @@ bool CGGHashedDictionary::FindIndex(const char16_t* text, uint64_t length, uint3
 }
 
 bool CGGHashedDictionary::FindIndexOfHash(uint64_t hash, uint32_t* position) {
-  return GuardBool([&] {
-    const StreamArray<uint64_t>& hashes = hashes_->Get();
-    uint64_t first = 0;
-    for (uint64_t count = hashes.GetCount(); count > 0;) {
-      const uint64_t half = count / 2;
-      if (hashes[first + half] < hash) {
-        first += half + 1;
-        count -= half + 1;
-      } else {
-        count = half;
-      }
+  const StreamArray<uint64_t>& hashes = hashes_->Get();
+  uint64_t first = 0;
+  for (uint64_t count = hashes.GetCount(); count > 0;) {
+    const uint64_t half = count / 2;
+    if (hashes[first + half] < hash) {
+      first += half + 1;
+      count -= half + 1;
+    } else {
+      count = half;
     }
-    if (first == hashes.GetCount() || hashes[first] != hash) return false;
-    *position = static_cast<uint32_t>(first);
-    return true;
-  });
+  }
+  if (first == hashes.GetCount() || hashes[first] != hash) return false;
+  *position = static_cast<uint32_t>(first);
+  return true;
 }
 
-bool CGGHashedDictionary::Clone(CHndl<CGGHashedDictionaryI>* out) {
-  return GuardBool([&] {
-    auto clone = MakeEngineObject<CGGHashedDictionary>();
-    clone->fixed_memory_ = fixed_memory_.load();
-    clone->hashes_ = hashes_;
-    if (!clone->SetName(GetName())) return false;
-    *out = clone;
-    return true;
-  });
+CHndl<CGGHashedDictionaryI> CGGHashedDictionary::Clone() {
+  auto clone = MakeEngineObject<CGGHashedDictionary>();
+  clone->fixed_memory_ = fixed_memory_.load();
+  clone->hashes_ = hashes_;
+  clone->SetName(GetName());
+  return clone;
 }
 
-bool CGGHashedDictionary::GetHashCalculator(CHndl<CGGHashCalculatorI>* out) {
-  return GuardBool([&] { *out = MakeEngineObject<CGGStdHashCalculator>(); });
+CHndl<CGGHashCalculatorI> CGGHashedDictionary::GetHashCalculator() {
+  return MakeEngineObject<CGGStdHashCalculator>();
 }
 
 }  // namespace Vrel

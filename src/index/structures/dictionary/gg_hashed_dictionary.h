@@ -2,7 +2,7 @@
 // Texts that share a hash are one text to it.
 //
 //   auto keys = MakeEngineObject<CGGHashedDictionary>();
-//   if (!keys->Load(stream)) …
+//   keys->Load(stream);
 //   uint32_t position;
 //   if (keys->FindIndex(text.data(), text.size(), &position)) …
 //
@@ -28,16 +28,16 @@ namespace Vrel {
 
 class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
  public:
-  // From the stream's position on.
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  // From the stream's position on. Throws what it cannot read.
+  void Load(const CHndl<IStreamAdapter>& stream);
 
   bool Contains(const char16_t* text, uint64_t length) override;
   bool ContainsHash(uint64_t hash) override;
   bool GetHash(uint32_t position, uint64_t* out) override;
   bool FindIndex(const char16_t* text, uint64_t length, uint32_t* position) override;
   bool FindIndexOfHash(uint64_t hash, uint32_t* position) override;  // the first of equal ones
-  bool Clone(CHndl<CGGHashedDictionaryI>* out) override;
-  bool GetHashCalculator(CHndl<CGGHashCalculatorI>* out) override;
+  CHndl<CGGHashedDictionaryI> Clone() override;
+  CHndl<CGGHashCalculatorI> GetHashCalculator() override;
   uint64_t GetCount() override { return hashes_->count; }
 
  private:

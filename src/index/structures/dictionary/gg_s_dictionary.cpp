@@ -51,11 +51,8 @@ CHndl<CGGTree> BuildMemoryTree(std::span<const String> words) {
   return MakeEngineObject<CGGTree>(std::move(array));
 }
 
-bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out) {
-  return GuardBool([&] {
-    *out =
-        MakeEngineObject<CGGSDictionary<CGGTree>>(BuildMemoryTree(words), 0, u"", kManagedMemory);
-  });
+CHndl<CGGDictionaryI> BuildMemoryTreeDictionary(std::span<const String> words) {
+  return MakeEngineObject<CGGSDictionary<CGGTree>>(BuildMemoryTree(words), 0, u"", kManagedMemory);
 }
 
 // ---- The object --------------------------------------------------------------------------------
@@ -81,27 +78,17 @@ void CGGSDictionary<Tree>::AddWordMemory(uint64_t bytes) {
 }
 
 template <class Tree>
-bool CGGSDictionary<Tree>::IsLoaded() {
-  return GuardBool([&] { tree_->GetRoot(); });
-}
-
-template <class Tree>
-bool CGGSDictionary<Tree>::Clone(CHndl<CGGDictionaryI>* out) {
-  return GuardBool(lock_, [&] {
-    auto copy = MakeEngineObject<CGGSDictionary>(tree_, field_, option_, memory_,
-                                                 source_ ? source_ : CHndl<CGGSDictionary>(this));
-    const auto clone = [](const Linked& linked, Linked& to) {
-      to.links = linked.links;
-      return !linked.words || linked.words->Clone(&to.words);
-    };
-    if (!clone(words_, copy->words_) || !clone(forms_, copy->forms_)) return false;
-    copy->separators_ = separators_;
-    copy->word_frequencies_ = word_frequencies_;
-    copy->char_frequencies_ = char_frequencies_;
-    copy->empty_word_matches_all_ = empty_word_matches_all_;
-    *out = std::move(copy);
-    return true;
-  });
+CHndl<CGGDictionaryI> CGGSDictionary<Tree>::Clone() {
+  HmAutoLock guard(lock_);
+  auto copy = MakeEngineObject<CGGSDictionary>(tree_, field_, option_, memory_,
+                                               source_ ? source_ : CHndl<CGGSDictionary>(this));
+  copy->words_ = words_.Clone();
+  copy->forms_ = forms_.Clone();
+  copy->separators_ = separators_;
+  copy->word_frequencies_ = word_frequencies_;
+  copy->char_frequencies_ = char_frequencies_;
+  copy->empty_word_matches_all_ = empty_word_matches_all_;
+  return copy;
 }
 
 // ---- Links and tables --------------------------------------------------------------------------
@@ -116,12 +103,11 @@ template <class Tree>
 bool CGGSDictionary<Tree>::SetWordsDictionary(const CHndl<CGGDictionaryI>& words,
                                               const char16_t* separators,
                                               const CHndl<CGGRelationshipI>& links) {
-  return GuardBool(lock_, [&] {
-    words_ = {words, links};
-    separators_ = ViewOf(separators);
-    matches_.Clear();
-    return !separators_.empty();
-  });
+  HmAutoLock guard(lock_);
+  words_ = {words, links};
+  separators_ = ViewOf(separators);
+  matches_.Clear();
+  return !separators_.empty();
 }
 
 template <class Tree>
@@ -131,44 +117,41 @@ bool CGGSDictionary<Tree>::GetStdDictionary(CHndl<CGGDictionaryI>* forms,
 }
 
 template <class Tree>
-bool CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
+void CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
                                             const CHndl<CGGRelationshipI>& links) {
-  return GuardBool(lock_, [&] {
-    forms_ = {forms, links};
-    matches_.Clear();
-  });
+  HmAutoLock guard(lock_);
+  forms_ = {forms, links};
+  matches_.Clear();
 }
 
 template <class Tree>
 uint32_t CGGSDictionary<Tree>::GetFrequency(const Frequencies& table, uint32_t index) {
-  return GuardOr(0u, [&] { return table && index < table->GetCount() ? table->GetAt(index) : 0; });
+  return table && index < table->GetCount() ? table->GetAt(index) : 0;
 }
 
 // ---- Searching ---------------------------------------------------------------------------------
 
 template <class Tree>
-bool CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
-                                  const CHndl<CGGSearchStrategyI>& strategy,
-                                  CHndl<CGGSearchResultI>* out) {
-  return GuardBool(lock_, [&] {
-    if (!strategy && !find_embedded_) throw CNotSupportedException();
-    std::vector<CGGSDSearchResult::Range> found;
-    CGGSearchStrategyI& chosen = find_embedded_ ? *alias_strategy_ : *strategy;
-    const Node root = tree_->GetRoot();
-    if (!find_embedded_ && AcceptsOnly(text, length, chosen)) {
-      if (uint32_t id; FindWord(root, {text, length}, &id)) found.push_back({id, id});
-    } else {
-      frontier_.Start(root);
-      for (uint32_t i = 0; i < length; ++i) {
-        frontier_.Advance(text, length, i, chosen, chosen);
-        if (!find_embedded_) continue;
-        CollectWords(0, &found);
-        frontier_.Add({root});  // the next word may begin here
-      }
-      if (!find_embedded_) CollectWords(chosen.GetAllowedErrors(length), &found);
+CHndl<CGGSearchResultI> CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
+                                                     const CHndl<CGGSearchStrategyI>& strategy) {
+  HmAutoLock guard(lock_);
+  if (!strategy && !find_embedded_) throw CNotSupportedException();
+  std::vector<CGGSDSearchResult::Range> found;
+  CGGSearchStrategyI& chosen = find_embedded_ ? *alias_strategy_ : *strategy;
+  const Node root = tree_->GetRoot();
+  if (!find_embedded_ && AcceptsOnly(text, length, chosen)) {
+    if (uint32_t id; FindWord(root, {text, length}, &id)) found.push_back({id, id});
+  } else {
+    frontier_.Start(root);
+    for (uint32_t i = 0; i < length; ++i) {
+      frontier_.Advance(text, length, i, chosen, chosen);
+      if (!find_embedded_) continue;
+      CollectWords(0, &found);
+      frontier_.Add({root});  // the next word may begin here
     }
-    *out = MakeEngineObject<CGGSDSearchResult>(std::move(found));
-  });
+    if (!find_embedded_) CollectWords(chosen.GetAllowedErrors(length), &found);
+  }
+  return MakeEngineObject<CGGSDSearchResult>(std::move(found));
 }
 
 // Tells whether the strategy accepts nothing but the text itself. An index build looks up its keys
@@ -203,13 +186,17 @@ void CGGSDictionary<Tree>::CollectWords(uint32_t most_errors,
 template <class Tree>
 bool CGGSDictionary<Tree>::GetWord(uint32_t id, const char16_t** out) {
   if (id >= GetWordCount()) return false;
-  return GuardBool(lock_, [&] { *out = KnowWord(id).c_str(); });
+  HmAutoLock guard(lock_);
+  *out = KnowWord(id).c_str();
+  return true;
 }
 
 template <class Tree>
 bool CGGSDictionary<Tree>::CopyWord(uint32_t id, String* out) {
   if (id >= GetWordCount()) return false;
-  return GuardBool(lock_, [&] { out->assign(KnowWord(id)); });
+  HmAutoLock guard(lock_);
+  out->assign(KnowWord(id));
+  return true;
 }
 
 template <class Tree>
@@ -277,37 +264,34 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
                                  const uint8_t* exact_positions, bool own_words_only,
                                  const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
                                  CHndl<CGGMatchResultI>* out) {
-  return GuardBool(lock_, [&] {
-    if (!strategy || (!text && length > 0)) throw CNotSupportedException();
-    const bool is_linked = !own_words_only && (words_.words || forms_.words);
-    if (length > 0 && !is_linked && !prefix_mode && !try_integers_ && !only_integers_ &&
-        strategy->AcceptsSameLettersOnly()) {
-      const CHndl<CGGSDSameWords> same = MatchLetters({text, length});
-      if (same->IsEmpty()) return false;
-      *out = same;
-      return true;
-    }
-    CGGSMatchQuestion question{
-        {text, length}, exact_positions, own_words_only, strategy, prefix_mode};
-    CHndl<CGGSDMatchResult> result = matches_.Find(question);
-    if (!result) {
-      const CaughtFailures caught;
-      if (words_.words && words_.links && !own_words_only) {
-        question.prefix_mode = false;
-        result = intersection_.Match(question,
-                                     {*words_.words, *words_.links, separators_, GetWordCount()},
-                                     alias_strategy_, MatchWord(question));
-        question.prefix_mode = prefix_mode;
-      } else {
-        result = MatchWord(question);
-      }
-      if (result->IsEmpty()) return false;
-      // A linked dictionary that could not be read added nothing.
-      if (!caught.Any()) matches_.Keep(question, result);
-    }
-    *out = result->Copy();
+  HmAutoLock guard(lock_);
+  if (!strategy || (!text && length > 0)) throw CNotSupportedException();
+  const bool is_linked = !own_words_only && (words_.words || forms_.words);
+  if (length > 0 && !is_linked && !prefix_mode && !try_integers_ && !only_integers_ &&
+      strategy->AcceptsSameLettersOnly()) {
+    const CHndl<CGGSDSameWords> same = MatchLetters({text, length});
+    if (same->IsEmpty()) return false;
+    *out = same;
     return true;
-  });
+  }
+  CGGSMatchQuestion question{
+      {text, length}, exact_positions, own_words_only, strategy, prefix_mode};
+  CHndl<CGGSDMatchResult> result = matches_.Find(question);
+  if (!result) {
+    if (words_.words && words_.links && !own_words_only) {
+      question.prefix_mode = false;
+      result =
+          intersection_.Match(question, {*words_.words, *words_.links, separators_, GetWordCount()},
+                              alias_strategy_, MatchWord(question));
+      question.prefix_mode = prefix_mode;
+    } else {
+      result = MatchWord(question);
+    }
+    if (result->IsEmpty()) return false;
+    matches_.Keep(question, result);
+  }
+  *out = result->Copy();
+  return true;
 }
 
 // ---- Completing --------------------------------------------------------------------------------
@@ -363,16 +347,15 @@ bool CGGSDictionary<Tree>::Complete(const char16_t* text, bool last_word_complet
                                     const CHndl<CGGSearchStrategyI>& strategy,
                                     std::vector<CGGSDHit>* hits, Collect&& collect) {
   hits->clear();
-  return GuardBool(lock_, [&] {
-    if (!strategy) throw CNotSupportedException();
-    const Node root = tree_->GetRoot();
-    if (ViewOf(text).empty() && root.HasOneWord() && root.EndsWord()) {  // the empty word alone
-      if (empty_word_matches_all_) hits->push_back({.id = 0, .exact = true, .score = 1.0});
-    } else {
-      *hits = collect(FindCompletions(ViewOf(text), last_word_complete, *strategy));
-    }
-    return !hits->empty();
-  });
+  HmAutoLock guard(lock_);
+  if (!strategy) throw CNotSupportedException();
+  const Node root = tree_->GetRoot();
+  if (ViewOf(text).empty() && root.HasOneWord() && root.EndsWord()) {  // the empty word alone
+    if (empty_word_matches_all_) hits->push_back({.id = 0, .exact = true, .score = 1.0});
+  } else {
+    *hits = collect(FindCompletions(ViewOf(text), last_word_complete, *strategy));
+  }
+  return !hits->empty();
 }
 
 template <class Tree>

@@ -2,8 +2,8 @@
 // back from ids to words.
 //
 //   CHndl<CGGDictionaryI> towns = OpenUnmanagedTreeDictionary(stream, field, u"");
-//   CHndl<CGGDictionaryI> own;                     // for another thread: shares the tree
-//   if (towns->Clone(&own) && own->Search(text, length, strategy, &ids)) …
+//   const CHndl<CGGDictionaryI> own = towns->Clone();   // for another thread: shares the tree
+//   for (const auto ids = own->Search(text, length, strategy); ids->Next(&id);) …
 //
 // There are two of them, by the tree: CGGTree where memory is short and in mapped files, CGGTree_
 // for speed. All that they do is written once.
@@ -50,10 +50,10 @@ CHndl<CGGDictionaryI> OpenUnmanagedTreeDictionary(const CHndl<IStreamAdapter>& s
 CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>& stream,
                                                      uint32_t field, std::u16string_view option);
 
-// A dictionary of its own for words that no component holds: the i-th word gets id i. False when
-// they do not ascend by their units, each once, or when there are none.
-bool BuildMemoryTreeDictionary(std::span<const String> words, CHndl<CGGDictionaryI>* out);
-// Its tree alone, for a walk of one's own. Throws CException where the dictionary gives false.
+// A dictionary of its own for words that no component holds: the i-th word gets id i. Throws
+// CException when they do not ascend by their units, each once, or when there are none.
+CHndl<CGGDictionaryI> BuildMemoryTreeDictionary(std::span<const String> words);
+// Its tree alone, for a walk of one's own.
 CHndl<CGGTree> BuildMemoryTree(std::span<const String> words);
 
 // ---- The dictionary ----------------------------------------------------------------------------
@@ -79,15 +79,15 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) override {
     tree_->AttachMemoryManager(consumer, manager);
   }
-  bool SetName(const char16_t* name) override { return tree_->SetName(name); }
+  void SetName(const char16_t* name) override { tree_->SetName(name); }
   const char16_t* GetName() override { return tree_->GetName(); }
 
-  bool Clone(CHndl<CGGDictionaryI>* out) override;
-  bool IsLoaded() override;
+  CHndl<CGGDictionaryI> Clone() override;
+  void CheckTree() override { tree_->GetRoot(); }
   void ClearMatchCache() override;
 
-  bool Search(const char16_t* text, uint32_t length, const CHndl<CGGSearchStrategyI>& strategy,
-              CHndl<CGGSearchResultI>* out) override;
+  CHndl<CGGSearchResultI> Search(const char16_t* text, uint32_t length,
+                                 const CHndl<CGGSearchStrategyI>& strategy) override;
   bool Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
              bool own_words_only, const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
              CHndl<CGGMatchResultI>* out) override;
@@ -102,23 +102,18 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   bool SetWordsDictionary(const CHndl<CGGDictionaryI>& words, const char16_t* separators,
                           const CHndl<CGGRelationshipI>& links) override;
   bool GetStdDictionary(CHndl<CGGDictionaryI>* forms, CHndl<CGGRelationshipI>* links) override;
-  bool SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
+  void SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
                         const CHndl<CGGRelationshipI>& links) override;
-  bool SetEmptyWordMatchesAll(bool matches) override {
-    empty_word_matches_all_ = matches;
-    return true;
-  }
+  void SetEmptyWordMatchesAll(bool matches) override { empty_word_matches_all_ = matches; }
   uint32_t GetWordFrequency(uint32_t id) override { return GetFrequency(word_frequencies_, id); }
-  bool SetWordFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
+  void SetWordFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
     word_frequencies_ = table;
-    return true;
   }
   uint32_t GetCharFrequency(uint32_t unit) override {
     return GetFrequency(char_frequencies_, unit & 0xFFFF);
   }
-  bool SetCharFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
+  void SetCharFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) override {
     char_frequencies_ = table;
-    return true;
   }
 
   bool SearchNear(const char16_t* text, bool last_word_complete,
@@ -144,6 +139,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
       *links_out = links;
       return true;
     }
+    Linked Clone() const { return {words ? words->Clone() : nullptr, links}; }
     CHndl<CGGDictionaryI> words;
     CHndl<CGGRelationshipI> links;
   };

@@ -12,7 +12,6 @@
 #include <string_view>
 
 #include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
-#include "platform/system/errors.h"
 
 namespace Vrel {
 
@@ -35,12 +34,7 @@ class CGGStdHashCalculator final : public EngineObject<CGGHashCalculatorI> {
   uint64_t HashBytes(const char* bytes, uint64_t count) override {
     return HashText(std::string_view(bytes, count));
   }
-  bool Clone(CHndl<CGGHashCalculatorI>* out) override {
-    return GuardBool([&] {
-      *out = MakeEngineObject<CGGStdHashCalculator>();
-      return true;
-    });
-  }
+  CHndl<CGGHashCalculatorI> Clone() override { return MakeEngineObject<CGGStdHashCalculator>(); }
 };
 
 }  // namespace Vrel

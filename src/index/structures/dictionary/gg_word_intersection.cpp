@@ -91,10 +91,8 @@ bool CGGWordIntersection::MatchWords(const CGGSMatchQuestion& question, const Wo
 
 bool CGGWordIntersection::MarkTexts(std::u16string_view word, const Words& words,
                                     const CHndl<CGGSearchStrategyI>& strategy, bool take_common) {
-  CHndl<CGGSearchResultI> found;
-  if (!words.dictionary.Search(word.data(), static_cast<uint32_t>(word.size()), strategy, &found)) {
-    throw CNotSupportedException();
-  }
+  const CHndl<CGGSearchResultI> found =
+      words.dictionary.Search(word.data(), static_cast<uint32_t>(word.size()), strategy);
   if (!take_common) {
     found->Reset(nullptr);
     for (uint32_t id; found->Next(&id);) {

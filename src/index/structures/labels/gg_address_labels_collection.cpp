@@ -53,82 +53,74 @@ class Walk {
 
 }  // namespace
 
-bool CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
+void CGGAddressLabelsCollection::Load(const CHndl<IStreamAdapter>& labels,
                                       const CHndl<IStreamAdapter>& texts,
                                       const CHndl<IStreamAdapter>& pairs) {
   constexpr uint32_t kWithoutFields = 0x00010000, kSecondForm = 0x00010002;
   constexpr uint32_t kUsualFields =
       kRank | kPairs | kTag | kLabelCode | kHouseNumber | kPostalCode | kExtra;
   constexpr uint64_t kItemSize = 72, kPairSize = 8, kFixedSize = 24;  // as reported, in bytes
-  return GuardBool([&] {
-    if (pairs) {
-      ComponentReader in(pairs);
-      in.Read<uint32_t>();
-      const uint32_t count = in.Read<uint32_t>();
-      pair_entries_.Attach(pairs, count, in.Tell());
-      pairs_ = pairs;
-    }
-    ComponentReader in(labels);
-    const uint32_t version = in.Read<uint32_t>();
-    if (version < kWithoutFields) return false;
-    has_second_form_ = version == kSecondForm;
-    fields_ = version == kWithoutFields ? kUsualFields : in.Read<uint32_t>();
+  if (pairs) {
+    ComponentReader in(pairs);
+    in.Read<uint32_t>();
     const uint32_t count = in.Read<uint32_t>();
-    in.CheckRoom(count, sizeof(uint32_t));
-    std::vector<uint32_t> places(count);
-    uint64_t largest = 0;
-    Walk walk(in);
-    // As ReadLabel and ReadItem read them. Bytes between the lists of an item:
-    const uint32_t numbers = 4 * (Has(kRank) + Has(kType)) +
-                             2 * (Has(kHouseNumber) + Has(kPostalCode) + Has(kExtra)) +
-                             (has_second_form_ ? 0 : 2 * Has(kLabelCode) + 4 * Has(kTag));
-    for (uint32_t& place : places) {
-      if (walk.Tell() > std::numeric_limits<uint32_t>::max()) return false;
-      place = static_cast<uint32_t>(walk.Tell());
-      if (has_second_form_ && Has(kLabelCode)) walk.Skip(sizeof(uint16_t));
-      const uint32_t items = walk.ReadUInt32();
-      uint64_t size = items * kItemSize;
-      for (uint32_t i = 0; i < items; ++i) {
-        walk.Skip(sizeof(uint32_t));
-        if (has_second_form_ && Has(kIds)) walk.Skip(uint64_t{4} * walk.ReadUInt32());
-        walk.Skip(numbers);
-        const uint64_t pairs = Has(kPairs) ? walk.ReadUInt32() : 0;
-        walk.Skip((has_second_form_ ? 8 : 4) * pairs);
-        size += pairs * kPairSize;
-      }
-      largest = std::max(largest, size);
+    pair_entries_.Attach(pairs, count, in.Tell());
+    pairs_ = pairs;
+  }
+  ComponentReader in(labels);
+  const uint32_t version = in.Read<uint32_t>();
+  if (version < kWithoutFields) throw CArchiveException();
+  has_second_form_ = version == kSecondForm;
+  fields_ = version == kWithoutFields ? kUsualFields : in.Read<uint32_t>();
+  const uint32_t count = in.Read<uint32_t>();
+  in.CheckRoom(count, sizeof(uint32_t));
+  std::vector<uint32_t> places(count);
+  uint64_t largest = 0;
+  Walk walk(in);
+  // As ReadLabel and ReadItem read them. Bytes between the lists of an item:
+  const uint32_t numbers = 4 * (Has(kRank) + Has(kType)) +
+                           2 * (Has(kHouseNumber) + Has(kPostalCode) + Has(kExtra)) +
+                           (has_second_form_ ? 0 : 2 * Has(kLabelCode) + 4 * Has(kTag));
+  for (uint32_t& place : places) {
+    if (walk.Tell() > std::numeric_limits<uint32_t>::max()) throw CArchiveException();
+    place = static_cast<uint32_t>(walk.Tell());
+    if (has_second_form_ && Has(kLabelCode)) walk.Skip(sizeof(uint16_t));
+    const uint32_t items = walk.ReadUInt32();
+    uint64_t size = items * kItemSize;
+    for (uint32_t i = 0; i < items; ++i) {
+      walk.Skip(sizeof(uint32_t));
+      if (has_second_form_ && Has(kIds)) walk.Skip(uint64_t{4} * walk.ReadUInt32());
+      walk.Skip(numbers);
+      const uint64_t pairs = Has(kPairs) ? walk.ReadUInt32() : 0;
+      walk.Skip((has_second_form_ ? 8 : 4) * pairs);
+      size += pairs * kPairSize;
     }
-    places_ = StreamArray<uint32_t>(std::move(places));
-    labels_ = labels;
-    fixed_memory_ = largest + places_.GetCount() * sizeof(uint32_t) + kFixedSize +
-                    pair_entries_.GetCount() * sizeof(uint64_t);
-    texts_.Load(texts);
-    return true;
-  });
+    largest = std::max(largest, size);
+  }
+  places_ = StreamArray<uint32_t>(std::move(places));
+  labels_ = labels;
+  fixed_memory_ = largest + places_.GetCount() * sizeof(uint32_t) + kFixedSize +
+                  pair_entries_.GetCount() * sizeof(uint64_t);
+  texts_.Load(texts);
 }
 
-bool CGGAddressLabelsCollection::Create(const CHndl<IStreamAdapter>& labels,
-                                        const CHndl<IStreamAdapter>& texts,
-                                        const CHndl<IStreamAdapter>& pairs,
-                                        CHndl<CGGAddressLabelsCollectionI>* out) {
-  if (!labels || !texts) return false;
-  return GuardBool([&] {
-    auto own = MakeEngineObject<CGGAddressLabelsCollection>();
-    own->fixed_memory_ = fixed_memory_.load();
-    own->labels_ = labels;
-    own->has_second_form_ = has_second_form_;
-    own->fields_ = fields_;
-    own->places_ = places_;
-    own->texts_ = texts_;
-    own->texts_.SetStream(texts);
-    if (pairs) {
-      own->pairs_ = pairs;
-      own->pair_entries_ = pair_entries_;
-    }
-    if (!own->SetName(GetName())) return false;
-    *out = own;
-    return true;
-  });
+CHndl<CGGAddressLabelsCollectionI> CGGAddressLabelsCollection::Create(
+    const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
+    const CHndl<IStreamAdapter>& pairs) {
+  auto own = MakeEngineObject<CGGAddressLabelsCollection>();
+  own->fixed_memory_ = fixed_memory_.load();
+  own->labels_ = labels;
+  own->has_second_form_ = has_second_form_;
+  own->fields_ = fields_;
+  own->places_ = places_;
+  own->texts_ = texts_;
+  own->texts_.SetStream(texts);
+  if (pairs) {
+    own->pairs_ = pairs;
+    own->pair_entries_ = pair_entries_;
+  }
+  own->SetName(GetName());
+  return own;
 }
 
 void CGGAddressLabelsCollection::ReadLabel(ComponentReader& in, std::vector<SLabelItem>* items) {
@@ -176,53 +168,45 @@ void CGGAddressLabelsCollection::ReadItem(ComponentReader& in, SLabelItem* item)
 }
 
 bool CGGAddressLabelsCollection::GetItems(uint32_t label, std::vector<SLabelItem>* items) {
-  const bool is_read = GuardBool([&] {
-    ComponentReader in(labels_);
-    in.Seek(places_[label]);
-    ReadLabel(in, items);
-    std::sort(items->begin(), items->end(), [](const SLabelItem& a, const SLabelItem& b) {
-      return std::tie(a.rank, a.text_index) < std::tie(b.rank, b.text_index);
-    });
+  if (label >= GetLabelCount()) return false;
+  ComponentReader in(labels_);
+  in.Seek(places_[label]);
+  ReadLabel(in, items);
+  std::sort(items->begin(), items->end(), [](const SLabelItem& a, const SLabelItem& b) {
+    return std::tie(a.rank, a.text_index) < std::tie(b.rank, b.text_index);
   });
-  if (!is_read) items->clear();
-  return is_read;
+  return true;
 }
 
 bool CGGAddressLabelsCollection::GetLabelSummary(uint32_t label, uint32_t* best_rank,
                                                  std::vector<uint16_t>* types) {
   *best_rank = 0xFFFFFFFF;
-  return GuardBool([&] {
-    ComponentReader in(labels_);
-    in.Seek(places_[label]);
-    ReadLabel(in, &items_);
-    for (const SLabelItem& item : items_) {
-      *best_rank = std::min(*best_rank, item.rank);
-      types->push_back(item.type_code);
-    }
-    std::sort(types->begin(), types->end());
-    types->erase(std::unique(types->begin(), types->end()), types->end());
-  });
+  if (label >= GetLabelCount()) return false;
+  ComponentReader in(labels_);
+  in.Seek(places_[label]);
+  ReadLabel(in, &items_);
+  for (const SLabelItem& item : items_) {
+    *best_rank = std::min(*best_rank, item.rank);
+    types->push_back(item.type_code);
+  }
+  std::sort(types->begin(), types->end());
+  types->erase(std::unique(types->begin(), types->end()), types->end());
+  return true;
 }
 
 bool CGGAddressLabelsCollection::GetPairs(uint32_t key, std::vector<uint64_t>* pairs) {
   constexpr uint64_t kOnlyPair = 0x80000000;
   pairs->clear();
-  return GuardBool([&] {
-    const uint64_t entry = pair_entries_[key];
-    if (entry & kOnlyPair) {
-      pairs->push_back(entry & ~kOnlyPair);
-    } else {
-      ComponentReader in(pairs_);
-      in.Seek(static_cast<uint32_t>(entry));
-      in.ReadList(entry >> 32, pairs);
-    }
-  });
-}
-
-bool CGGAddressLabelsCollection::GetLabelText(uint32_t text, String* out) {
-  const bool is_read = GuardBool([&] { return texts_.GetText(text, out); });
-  if (!is_read) out->clear();
-  return is_read;
+  if (key >= pair_entries_.GetCount()) return false;
+  const uint64_t entry = pair_entries_[key];
+  if (entry & kOnlyPair) {
+    pairs->push_back(entry & ~kOnlyPair);
+  } else {
+    ComponentReader in(pairs_);
+    in.Seek(static_cast<uint32_t>(entry));
+    in.ReadList(entry >> 32, pairs);
+  }
+  return true;
 }
 
 }  // namespace Vrel

@@ -1,10 +1,9 @@
 // The display labels of a suggestions index. Only where they begin is in memory; items and texts
 // are read when they are asked for.
 //
-//   CHndl<CGGAddressLabelsCollectionI> own;                   // one for each caller
-//   if (!loaded->Create(new_labels, new_texts, new_pairs, &own)) …
+//   const auto own = loaded->Create(new_labels, new_texts, new_pairs);   // one for each caller
 //   std::vector<SLabelItem> items;
-//   if (!own->GetItems(label, &items)) …                       // no such label, or damaged
+//   if (!own->GetItems(label, &items)) …                                 // no such label
 //
 // Components, mapped or not. Texts (.csa): label_text_store.h. Pairs (.pairel), optional:
 //
@@ -47,18 +46,19 @@ namespace Vrel {
 class CGGAddressLabelsCollection final : public Component<CGGAddressLabelsCollectionI> {
  public:
   // From the start of the components; `pairs` may be empty.
-  bool Load(const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
+  void Load(const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
             const CHndl<IStreamAdapter>& pairs);
   // One that shares what is in memory and reads through streams newly opened on the same
   // components.
-  bool Create(const CHndl<IStreamAdapter>& labels, const CHndl<IStreamAdapter>& texts,
-              const CHndl<IStreamAdapter>& pairs, CHndl<CGGAddressLabelsCollectionI>* out);
+  CHndl<CGGAddressLabelsCollectionI> Create(const CHndl<IStreamAdapter>& labels,
+                                            const CHndl<IStreamAdapter>& texts,
+                                            const CHndl<IStreamAdapter>& pairs);
 
   bool GetItems(uint32_t label, std::vector<SLabelItem>* items) override;
   bool GetLabelSummary(uint32_t label, uint32_t* best_rank, std::vector<uint16_t>* types) override;
   bool GetPairs(uint32_t key, std::vector<uint64_t>* pairs) override;
   uint32_t GetTextCount() override { return texts_.GetCount(); }
-  bool GetLabelText(uint32_t text, String* out) override;
+  bool GetLabelText(uint32_t text, String* out) override { return texts_.GetText(text, out); }
   bool SupportsHouseNumbers() override { return Has(kHouseNumber); }
   bool SupportsPostalCodes() override { return Has(kPostalCode); }
   bool SupportsGeohashKeys() override { return Has(kGeohashKeys); }

@@ -42,7 +42,8 @@ std::u16string_view ProximityFilter::GetCell(uint32_t id) const {
 }
 
 const std::vector<uint32_t>& ProximityFilter::GetCellsOf(uint32_t word) {
-  if (!cells_of_words_ || !cells_of_words_->GetIds(word, &ids_)) ids_.clear();
+  ids_.clear();
+  if (cells_of_words_) cells_of_words_->GetIds(word, &ids_);
   return ids_;
 }
 
@@ -86,7 +87,8 @@ bool ProximityFilter::CollectNearbyIds(uint32_t first, uint32_t last,
     for (uint32_t id : rings_[stage]) {
       const std::u16string_view cell = GetCell(id);
       if (has_extent_ && !IsInExtent(cell)) continue;
-      if (!words_of_cells_ || !words_of_cells_->GetIds(id, &ids_)) continue;
+      if (!words_of_cells_) continue;
+      words_of_cells_->GetIds(id, &ids_);
       const auto begin = std::lower_bound(ids_.begin(), ids_.end(), first);
       const auto end = std::upper_bound(begin, ids_.end(), last);
       if (begin == end) continue;
@@ -164,9 +166,8 @@ bool ProximityFilter::FindNearest(const std::vector<std::pair<uint32_t, uint32_t
   return true;
 }
 
-bool ProximityFilter::CollectCellCandidates(uint32_t word, CellSummary* out) {
+CellSummary ProximityFilter::CollectCellCandidates(uint32_t word) {
   constexpr size_t kMostCells = 5;
-  if (word == kNoId || !cells_of_words_ || !cells_of_words_->GetIds(word, &ids_)) return false;
   CellSummary summary;
   const auto widen = [&bounds = summary.bounds](std::u16string_view cell) {
     GeoBox box;
@@ -174,7 +175,7 @@ bool ProximityFilter::CollectCellCandidates(uint32_t word, CellSummary* out) {
     bounds = {std::min(bounds.x_min, box.min_longitude), std::min(bounds.y_min, box.min_latitude),
               std::max(bounds.x_max, box.max_longitude), std::max(bounds.y_max, box.max_latitude)};
   };
-  for (uint32_t id : ids_) {
+  for (uint32_t id : GetCellsOf(word)) {
     const std::u16string_view cell = GetCell(id);
     if (cell.empty()) continue;
     summary.any = true;
@@ -190,8 +191,7 @@ bool ProximityFilter::CollectCellCandidates(uint32_t word, CellSummary* out) {
       widen(cell);
     }
   }
-  *out = std::move(summary);
-  return true;
+  return summary;
 }
 
 }  // namespace Vrel

@@ -93,7 +93,7 @@ struct ProximityFilter {
   // location the first one. False without shapes.
   bool FindNearest(const std::vector<std::pair<uint32_t, uint32_t>>& records, uint32_t* id,
                    NearestPoint* point, double* distance);
-  bool CollectCellCandidates(uint32_t word, CellSummary* out);
+  CellSummary CollectCellCandidates(uint32_t word);
 
  private:
   static constexpr size_t kCellLength = 5;

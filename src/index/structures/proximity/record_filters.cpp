@@ -20,7 +20,8 @@ bool CategoryFilter::Accepts(uint32_t word) const {
 }
 
 bool RecordIdFilter::Accepts(uint32_t word) {
-  if (!IsActive() || !ids_of_words || !ids_of_words->GetIds(word, &ids_)) return false;
+  if (!IsActive() || !ids_of_words) return false;
+  ids_of_words->GetIds(word, &ids_);
   // Both ascend.
   auto wanted = accepted.begin();
   for (uint32_t id : ids_) {

@@ -1,10 +1,9 @@
 // From keys to ids in a suggestions index. Only the table of the keys is in memory; their lists are
 // read when they are asked for.
 //
-//   CHndl<CFlatRelationshipI> own;                      // one for each caller
-//   if (!loaded->Create(new_stream, &own)) …
+//   const CHndl<CFlatRelationshipI> own = loaded->Create(new_stream);    // one for each caller
 //   std::vector<uint32_t> ids;
-//   if (!own->GetIds(key, &ids)) …                      // no such key, or damaged
+//   own->GetIds(key, &ids);
 //
 // Components (.flrel), mapped or not:
 //
@@ -27,12 +26,12 @@ namespace Vrel {
 class CFlatRelationship final : public Component<CFlatRelationshipI> {
  public:
   // From the start of the component.
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  void Load(const CHndl<IStreamAdapter>& stream);
   // One that shares the table and reads its lists through `stream`, newly opened on the same
   // component. It is for one thread at a time.
-  bool Create(const CHndl<IStreamAdapter>& stream, CHndl<CFlatRelationshipI>* out);
+  CHndl<CFlatRelationshipI> Create(const CHndl<IStreamAdapter>& stream);
 
-  bool GetIds(uint32_t key, std::vector<uint32_t>* ids) override;
+  void GetIds(uint32_t key, std::vector<uint32_t>* ids) override;
   uint32_t GetKeyCount() override { return static_cast<uint32_t>(entries_.GetCount()); }
 
  private:

@@ -40,22 +40,20 @@ size_t MissingKeys::FindPlace(const uint32_t* key) const {
 
 // ---- CGGL2Dictionary ---------------------------------------------------------------------------
 
-bool CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads) {
-  return GuardBool([&] {
-    ComponentReader in(stream);
-    in.Read<uint32_t>();
-    header_word_ = in.Read<uint32_t>();
-    fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
-    array_.emplace(OpenValues<uint32_t>(stream, in.Tell()));
-    // Callers give keys of as many components as there are fields.
-    if (array_->GetDimensionCount() != fields_.size()) throw CArchiveException();
-    if (use_cache) {
-      missing_ = std::make_unique<MissingKeys>(*array_);
-      fixed_memory_ = missing_->GetMemory();
-    }
-    threads = std::min({threads, ProcessorCount(), kMostThreads});
-    if (stream->IsMapped() && threads > 1) pool_ = std::make_unique<CGGMDArraySearchPool>(threads);
-  });
+void CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads) {
+  ComponentReader in(stream);
+  in.Read<uint32_t>();
+  header_word_ = in.Read<uint32_t>();
+  fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
+  array_.emplace(OpenValues<uint32_t>(stream, in.Tell()));
+  // Callers give keys of as many components as there are fields.
+  if (array_->GetDimensionCount() != fields_.size()) throw CArchiveException();
+  if (use_cache) {
+    missing_ = std::make_unique<MissingKeys>(*array_);
+    fixed_memory_ = missing_->GetMemory();
+  }
+  threads = std::min({threads, ProcessorCount(), kMostThreads});
+  if (stream->IsMapped() && threads > 1) pool_ = std::make_unique<CGGMDArraySearchPool>(threads);
 }
 
 bool CGGL2Dictionary::Lookup(const uint32_t* key, uint32_t, uint32_t* id) {

@@ -1,7 +1,7 @@
 // Ids for the compound keys of an index over several fields, each a key id of every field.
 //
 //   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
-//   if (!dictionary->Load(stream, use_cache, threads)) …
+//   dictionary->Load(stream, use_cache, threads);
 //   const uint32_t any_city[] = {street, kNoId};
 //   std::vector<uint32_t> ids;
 //   if (dictionary->Find(any_city, 2, &ids)) …
@@ -50,7 +50,7 @@ class CGGL2Dictionary final : public Component<CGGL2DictionaryI> {
  public:
   // From the start of the component. `use_cache` remembers keys that were not found. Up to
   // `threads` search together in a mapped component.
-  bool Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads);
+  void Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads);
 
   // In the order of the keys. The number of components is the dictionary's, whatever is given.
   bool Find(const uint32_t* key, uint32_t components, std::vector<uint32_t>* ids) override;

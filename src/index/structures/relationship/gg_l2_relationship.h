@@ -1,10 +1,9 @@
 // From keys to groups of ids in a suggestions index: say, from a category to the cells of the map
 // where it occurs, and there to the labels.
 //
-//   CHndl<CGGL2RelationshipI> own;                      // one for each caller
-//   if (!loaded->Create(&own)) …
+//   const CHndl<CGGL2RelationshipI> own = loaded->Create();    // one for each caller
 //   std::vector<L2Group> groups;
-//   if (!own->GetGroupsIn(key, cells, &groups)) …       // no such key, or damaged
+//   own->GetGroupsIn(key, cells, &groups);
 //
 // Components (.l2rel), mapped or not; offsets are bytes from the start:
 //
@@ -35,16 +34,16 @@ class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
   CGGL2Relationship() { fixed_memory_ = 1; }  // always reports 1 byte, whatever it takes
 
   // From the start of the component.
-  bool Load(const CHndl<IStreamAdapter>& stream);
-  bool Create(CHndl<CGGL2RelationshipI>* out);  // one that shares everything
+  void Load(const CHndl<IStreamAdapter>& stream);
+  CHndl<CGGL2RelationshipI> Create();  // one that shares everything
 
-  bool GetGroups(uint32_t key, std::vector<L2Group>* groups) override;
-  bool CollectRanked(uint32_t key, RankedIdCollector* collector) override;
-  bool CollectLabels(uint32_t key, LabelCollector* collector,
+  void GetGroups(uint32_t key, std::vector<L2Group>* groups) override;
+  void CollectRanked(uint32_t key, RankedIdCollector* collector) override;
+  void CollectLabels(uint32_t key, LabelCollector* collector,
                      std::vector<LabelHit>* labels) override;
-  bool GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
+  void GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
                             std::set<uint32_t>* ids) override;
-  bool GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
+  void GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
                    std::vector<L2Group>* groups) override;
   uint64_t GetKeyCount() override { return entries_.GetCount(); }
 

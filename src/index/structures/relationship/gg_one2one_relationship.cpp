@@ -4,24 +4,22 @@
 
 namespace Vrel {
 
-bool CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return GuardBool([&] {
-    ComponentReader in(stream);
-    if (stream->IsMapped()) {
-      const uint32_t count = in.Read<uint32_t>();
-      in.CheckRoom(count, sizeof(uint32_t));
-      fixed_memory_ = kFixedMappedMemory;
-      ids_start_ = in.Tell();
-      mapped_ = stream;
-      key_count_ = count;
-    } else {
-      entries_ = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
-      const uint32_t count = entries_->GetAt(0);
-      if (count >= entries_->GetCount()) throw CArchiveException();
-      fixed_memory_ = kFixedMemory + entries_->GetCount() * sizeof(uint32_t);
-      key_count_ = count;
-    }
-  });
+void CGGOne2OneRelationship::Load(const CHndl<IStreamAdapter>& stream) {
+  ComponentReader in(stream);
+  if (stream->IsMapped()) {
+    const uint32_t count = in.Read<uint32_t>();
+    in.CheckRoom(count, sizeof(uint32_t));
+    fixed_memory_ = kFixedMappedMemory;
+    ids_start_ = in.Tell();
+    mapped_ = stream;
+    key_count_ = count;
+  } else {
+    entries_ = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
+    const uint32_t count = entries_->GetAt(0);
+    if (count >= entries_->GetCount()) throw CArchiveException();
+    fixed_memory_ = kFixedMemory + entries_->GetCount() * sizeof(uint32_t);
+    key_count_ = count;
+  }
 }
 
 CHndl<CGGSearchResultI> CGGOne2OneRelationship::GetIds(uint32_t key) {
@@ -35,16 +33,15 @@ uint32_t CGGOne2OneRelationship::GetIdCount(uint32_t key) {
   return 1;
 }
 
-bool CGGOne2OneRelationship::Clone(CHndl<CGGRelationshipI>* out) {
-  return GuardBool([&] {
-    auto clone = MakeEngineObject<CGGOne2OneRelationship>();
-    clone->fixed_memory_ = fixed_memory_.load();
-    clone->key_count_ = key_count_;
-    clone->entries_ = entries_;
-    clone->mapped_ = mapped_;
-    clone->ids_start_ = ids_start_;
-    *out = clone;
-  });
+CHndl<CGGRelationshipI> CGGOne2OneRelationship::Clone() {
+  auto clone = MakeEngineObject<CGGOne2OneRelationship>();
+  clone->fixed_memory_ = fixed_memory_.load();
+  clone->key_count_ = key_count_;
+  clone->entries_ = entries_;
+  clone->mapped_ = mapped_;
+  clone->ids_start_ = ids_start_;
+  clone->SetName(GetName());
+  return clone;
 }
 
 }  // namespace Vrel

@@ -24,14 +24,14 @@ namespace Vrel {
 class CGGOne2OneRelationship final : public Component<CGGRelationshipI> {
  public:
   // From the stream's position on.
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  void Load(const CHndl<IStreamAdapter>& stream);
 
   CHndl<CGGSearchResultI> GetIds(uint32_t key) override;
   uint32_t GetIdCount(uint32_t key) override;
   uint32_t GetKeyCount() override { return key_count_; }
   uint32_t GetFieldCount() override { return 0; }
   uint32_t GetField(uint32_t) override { return kNoId; }
-  bool Clone(CHndl<CGGRelationshipI>* out) override;  // without the name
+  CHndl<CGGRelationshipI> Clone() override;
 
  private:
   // Bytes that are reported beside the entries in memory.

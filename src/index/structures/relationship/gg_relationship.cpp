@@ -33,22 +33,20 @@ uint64_t ListStarts::operator[](uint32_t key) const {
 
 // ---- CGGRelationship ---------------------------------------------------------------------------
 
-bool CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
-  return GuardBool([&] {
-    ComponentReader in(stream);
-    const bool is_mapped = stream->IsMapped();
-    if (!is_mapped) in.Read<uint32_t>();
-    fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
-    if (is_mapped) {
-      key_count_ = in.Read<uint32_t>();
-      offsets_.Attach(stream, uint64_t{key_count_} + 1, in.Tell());
-      mapped_ = stream;
-    } else {
-      values_ = OpenValues<uint32_t>(stream, in.Tell());
-      starts_ = ListStarts(values_);
-      key_count_ = starts_.GetKeyCount();
-    }
-  });
+void CGGRelationship::Load(const CHndl<IStreamAdapter>& stream) {
+  ComponentReader in(stream);
+  const bool is_mapped = stream->IsMapped();
+  if (!is_mapped) in.Read<uint32_t>();
+  fields_ = in.ReadList<uint32_t>(in.Read<uint32_t>());
+  if (is_mapped) {
+    key_count_ = in.Read<uint32_t>();
+    offsets_.Attach(stream, uint64_t{key_count_} + 1, in.Tell());
+    mapped_ = stream;
+  } else {
+    values_ = OpenValues<uint32_t>(stream, in.Tell());
+    starts_ = ListStarts(values_);
+    key_count_ = starts_.GetKeyCount();
+  }
 }
 
 CHndl<CGGSearchResultI> CGGRelationship::GetIds(uint32_t key) {

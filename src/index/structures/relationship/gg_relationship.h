@@ -2,7 +2,7 @@
 // from words to the keys that hold them.
 //
 //   auto relationship = MakeEngineObject<CGGRelationship>();
-//   if (!relationship->Load(stream)) …
+//   relationship->Load(stream);
 //   const CHndl<CGGSearchResultI> ids = relationship->GetIds(key);
 //   for (uint32_t id; ids->Next(&id);) …
 //
@@ -54,7 +54,7 @@ class ListStarts {
 class CGGRelationship final : public Component<CGGRelationshipI> {
  public:
   // From the start of the component.
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  void Load(const CHndl<IStreamAdapter>& stream);
 
   CHndl<CGGSearchResultI> GetIds(uint32_t key) override;
   uint32_t GetIdCount(uint32_t key) override { return FindList(key).count; }
@@ -63,7 +63,7 @@ class CGGRelationship final : public Component<CGGRelationshipI> {
   uint32_t GetField(uint32_t position) override {
     return position < fields_.size() ? fields_[position] : kNoId;
   }
-  bool Clone(CHndl<CGGRelationshipI>*) override { return false; }
+  CHndl<CGGRelationshipI> Clone() override { return {}; }
 
  private:
   struct List {

@@ -1,9 +1,9 @@
 // The values that an index keeps of each record, to show those that a search found.
 //
 //   auto values = MakeEngineObject<CGGReverseRelationship>();
-//   if (!values->Load(stream)) …
+//   values->Load(stream);
 //   uint32_t key;
-//   if (!values->GetUInt32(record, field, &key)) …     // no such record, another type, or damaged
+//   if (!values->GetUInt32(record, field, &key)) …     // the field is of another type
 //
 // Compressed components (.rev):
 //
@@ -44,7 +44,7 @@ namespace Vrel {
 
 class CGGReverseRelationship final : public Component<CGGReverseRelationshipI> {
  public:
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  void Load(const CHndl<IStreamAdapter>& stream);
 
   bool GetValueText(uint32_t record, uint32_t field, String* out) override;
   bool GetUInt64(uint32_t record, uint32_t field, uint64_t* out) override;

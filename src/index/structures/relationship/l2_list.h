@@ -23,12 +23,13 @@ namespace Vrel {
 
 class L2List {
  public:
+  L2List() = default;  // without groups
   // `words` begin with the list and go on to the end of all lists. Members throw CException when
   // they do not hold a sound one.
   L2List(PackedValues<uint32_t> words, bool has_common_member);
 
   bool HasCommonMember() const { return has_common_member_; }
-  uint32_t GetCount() const { return count_; }  // of groups, at least 1
+  uint32_t GetCount() const { return count_; }  // of groups
   uint32_t GetGroup(uint32_t index) const { return words_[index + has_common_member_] & ~kMark; }
   void AppendMembers(uint32_t index, std::vector<uint32_t>* ids);
 
@@ -39,11 +40,11 @@ class L2List {
   uint64_t FindEnd(uint64_t first) const;  // behind the sequence
 
   PackedValues<uint32_t> words_;
-  bool has_common_member_;
-  uint32_t count_;
+  bool has_common_member_ = false;
+  uint32_t count_ = 0;
   // Members that may still be read. Groups may share theirs, but a damaged list in which many share
   // very many must not fill the memory.
-  uint64_t members_left_;
+  uint64_t members_left_ = 0;
 };
 
 }  // namespace Vrel

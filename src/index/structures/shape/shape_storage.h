@@ -1,7 +1,7 @@
 // The shapes of an index, compressed (".shs") or in a mapped container (".ushs").
 //
 //   auto shapes = MakeEngineObject<CGGShapeStorage>();
-//   if (!shapes->Load(stream) || !shapes->SetName(u"7.shs")) return false;
+//   shapes->Load(stream);
 //
 // Where shapes lie is found out from coarse to fine: a grid gives the blocks near a place, the
 // blocks' boxes leave out most of them, and the shapes of the rest are looked at one by one.
@@ -23,23 +23,23 @@ namespace Vrel {
 class CGGShapeStorage final : public Component<CGGShapeStorageI> {
  public:
   // From the component's start; once, before anything else.
-  bool Load(const CHndl<IStreamAdapter>& stream);
+  void Load(const CHndl<IStreamAdapter>& stream);
 
   uint32_t GetBlockShapeCount(uint32_t block) override;
   bool GetShapeData(uint32_t id, SShapeData* out) override;
-  int32_t GetShape(uint32_t id, IPrimitiveShape** out) override;
+  bool GetShape(uint32_t id, IPrimitiveShape** out) override;
   bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) override;
   bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
 
   // Shapes whose boxes meet the square with this half-side (for degrees, a square on the ground).
   std::vector<uint32_t> FindShapesNear(double x, double y, double distance) override;
   bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) override;
-  bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) override;
-  bool TestGeometry(IGeometry* geometry, uint32_t* out) override;
+  std::vector<uint32_t> GetBlocksInExtent(const XYExtent& extent) override;
+  bool TestGeometry(IGeometry* geometry) override;
 
   uint32_t GetShapeCount() override { return header_.shape_count; }
-  bool GetCoordref(const SCoordref** out) override;
-  bool GetExtent(ShapeExtent* out) override;
+  const SCoordref& GetCoordref() override { return header_.coordref; }
+  ShapeExtent GetExtent() override;
   uint32_t GetShapeFieldNumber() override { return header_.field_number; }
   uint32_t GetMaxPointCount() override { return header_.max_points; }
   const ShapeAxes& GetAxes() override { return header_.axes; }
@@ -50,16 +50,15 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   // Boxes count steps from the smallest x and y, as the file does.
 
   ShapeBox GetBlockBox(uint32_t block) const;
-  // Gives a second box when the extent crosses the date line. Throws for a not-a-number.
-  std::array<ShapeBox, 2> ToSteps(const XYExtent& extent) const;
+  // Gives a second box when the extent crosses the date line, and none for a not-a-number.
+  std::array<ShapeBox, 2> ToSteps(const XYExtent& extent);
   std::vector<uint32_t> FindBlocks(const ShapeBox& box) const;
-  double WidenToEast(double distance, double y) const;
+  double WidenToEast(double distance, double y);
   void AddShapesNear(double x, double y, double x_distance, double y_distance,
                      std::vector<uint32_t>* ids) const;
-  ShapeExtent GetExtent() const;
-  bool IsGeographic() const;
+  bool IsGeographic();
   // What to add to x to find the rest of a range that reaches over the date line; else 0.
-  double GetTurn(double x_min, double x_max) const;
+  double GetTurn(double x_min, double x_max);
 
   SShapeHeader header_;
   ComPtr<ICoordref> coordref_;  // of the shapes that are handed out
@@ -69,8 +68,8 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   ShapeGrid grid_;
   CHndl<CGGShapeReaderI> reader_;
   uint32_t beyond_ = 0;  // how many steps a box reaches beyond the largest coordinate
-  mutable std::once_flag asked_;
-  mutable bool geographic_ = false;  // set by the first IsGeographic
+  std::once_flag asked_;
+  bool geographic_ = false;  // set by the first IsGeographic
 };
 
 }  // namespace Vrel

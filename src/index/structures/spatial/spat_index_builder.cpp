@@ -45,10 +45,8 @@ void SpatIndexBuilder::ShowMessage(uint32_t number, const String& name) const {
 // us.
 HRESULT SpatIndexBuilder::ReadShapeInfo() {
   return Run([&] {
-    const SCoordref* coordref;
-    if (!shapes_->GetCoordref(&coordref)) throw StatusError{E_FAIL};
     SpatialProjection projection;
-    Check(projection.Init(*coordref));
+    Check(projection.Init(shapes_->GetCoordref()));
     ShowMessage(1188);
 
     const uint32_t count = records_->GetRecordCount(), quarter = count / 4;

@@ -4,7 +4,7 @@
 #include <span>
 #include <utility>
 
-#include "platform/system/errors.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
 
@@ -51,7 +51,7 @@ void SpatIndexCursor::Reset(const XYExtent* extent) {
   if (extent) {
     XYExtent projected = *extent;
     const SpatIndex& index = *conditions_[0].index;
-    if (!index.GetProjection().Project(&projected)) throw CRefusedException();
+    if (!index.GetProjection().Project(&projected)) throw StatusError{E_FAIL};
     ranges = index.GetGrid().FindCells(projected);
   }
   cells_.Start(column_, row_, std::move(ranges));

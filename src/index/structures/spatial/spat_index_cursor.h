@@ -32,7 +32,7 @@ class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
   // At least one condition; the point in degrees of WGS 1984.
   SpatIndexCursor(std::vector<SpatialCondition> conditions, double x, double y);
 
-  // Throws CRefusedException for an extent that cannot be projected.
+  // Throws StatusError for an extent that cannot be projected.
   void Reset(const XYExtent* extent) override;
   bool NextItem(CGGSDHit*) override { return false; }
   bool Next(uint32_t* id) override;

@@ -39,8 +39,8 @@ bool StoreShapeBoundary(CGGDataManagerI& index, const BrokerOutput& output) {
   output.Log(": Store shape boundary ... ");
   const bool is_stored = GuardBool([&] {
     CHndl<CGGShapeStorageI> shapes;
-    ShapeExtent extent;
-    if (!index.GetShapeStorage(0, &shapes) || !shapes->GetExtent(&extent)) return false;
+    CheckDone(index.GetShapeStorage(0, &shapes));
+    const ShapeExtent extent = shapes->GetExtent();
     const uint32_t field = shapes->GetShapeFieldNumber();
     const auto stream =
         CreateFolderComponent(output.folder, ComponentName(field, kBoundsExt), {field});
@@ -49,7 +49,6 @@ bool StoreShapeBoundary(CGGDataManagerI& index, const BrokerOutput& output) {
       stream->WriteBits(&value, 64);
     }
     stream->Close();
-    return true;
   });
   if (!is_stored) output.Log(": Can't save shapes boundary");
   return is_stored;

@@ -34,13 +34,11 @@ std::u16string_view ReadText(CGGDictionaryI& keys, uint32_t key) {
 
 // kNoId when there is none.
 uint32_t FindKey(CGGDictionaryI& keys, std::u16string_view text) {
-  CHndl<CGGSearchResultI> found;
+  const CHndl<CGGSearchResultI> found = keys.Search(text.data(), static_cast<uint32_t>(text.size()),
+                                                    MakeEngineObject<CGGExactStrategy>());
   uint32_t key = kNoId;
-  if (keys.Search(text.data(), static_cast<uint32_t>(text.size()),
-                  MakeEngineObject<CGGExactStrategy>(), &found)) {
-    found->Reset(nullptr);
-    found->Next(&key);
-  }
+  found->Reset(nullptr);
+  found->Next(&key);
   return key;
 }
 

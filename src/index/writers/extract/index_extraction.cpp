@@ -86,9 +86,7 @@ bool IndexExtraction::Run(IGeometry* selection) {
     if (index.dictionary) CopyL2Dictionary(index);
   }
   CopyValues();
-  ComPtr<IUnknownEnum> spatial_indexes;
-  CheckDone(source_.GetSpatialIndexDescriptions(spatial_indexes.Out()));
-  BuildSpatialIndex(build_, spatial_indexes);
+  BuildSpatialIndex(build_, source_.GetSpatialIndexDescriptions());
   return true;
 }
 

@@ -59,8 +59,7 @@ class Selection {
 // in one block with some near it.
 Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
                          const Selection& selection, CGGShapeSaver& saver) {
-  std::vector<uint32_t> is_near;
-  CheckDone(shapes.GetBlocksInExtent(selection.GetBox(), &is_near));
+  const std::vector<uint32_t> is_near = shapes.GetBlocksInExtent(selection.GetBox());
   Renumbering selected(shapes.GetShapeCount());
   CProgressStepper progress(build.tracker, 400, shapes.GetShapeCount());
   SShapeData shape;
@@ -69,7 +68,7 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
     const uint32_t end = id + shapes.GetBlockShapeCount(block);
     if (!is_near[block]) id = end;
     for (; id < end; ++id) {
-      CheckDone(shapes.GetShapeData(id, &shape));
+      shapes.GetShapeData(id, &shape);
       if (selection.Touches(shape)) {
         selected.Keep(id);
         CheckDone(saver.AddShape(shape));
@@ -131,14 +130,13 @@ void StoreRecordsOfShapes(const BuildContext& build, uint32_t shape_field, uint3
 
 bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
                    IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes) {
-  const SCoordref* coordref;
-  CheckDone(from.GetCoordref(&coordref));
   const uint32_t field = from.GetShapeFieldNumber();
   const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},
                                        {build.ScratchPath(ComponentName(field, kHelpingCacheExt))}};
   const auto saver = MakeEngineObject<CGGShapeSaver>();
-  CheckDone(saver->Init(from.GetAxes(), *coordref, CreateShapeFiles(build, field)));
-  const Renumbering selected = SelectShapes(build, from, Selection(selection, *coordref), *saver);
+  CheckDone(saver->Init(from.GetAxes(), from.GetCoordref(), CreateShapeFiles(build, field)));
+  const Renumbering selected =
+      SelectShapes(build, from, Selection(selection, from.GetCoordref()), *saver);
   if (selected.GetCount() == 0) return false;
   CheckDone(saver->Store(build.tracker, 300) && saver->Close());
 

@@ -3,8 +3,8 @@
 //   CHndl<CGGDictionaryI> streets;
 //   if (!index->GetDictionaryByField(3, &streets)) return false;     // no such dictionary
 //
-// Getters answer true and fill the handle, or false and leave it alone: there is none, or it cannot
-// be read. Names are bare file names of components, in any letter case. Any thread may call; "own
+// Getters answer true and fill the handle, or false and leave it alone: there is none. They throw what
+// they cannot read. Names are bare file names of components, in any letter case. Any thread may call; "own
 // copy" marks what each caller gets for himself, everything else is shared and locks itself.
 #ifndef INTERFACES_INDEX_SEARCH_GG_DATA_MANAGER_H_
 #define INTERFACES_INDEX_SEARCH_GG_DATA_MANAGER_H_
@@ -25,6 +25,7 @@
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "interfaces/index/structures/spatial/spat_index.h"
 #include "interfaces/module/core/counting.h"
+#include "platform/com/com.h"
 
 namespace Vrel {
 
@@ -46,18 +47,19 @@ struct SearchBudget {
 
 struct CGGDataManagerI {
   // A null budget sets no limit. Searches are pooled: the last release of one calls ReturnSearch.
-  virtual bool CreateSearch(SearchBudget* budget, CHndl<CGGSearchI>* out) = 0;
+  virtual CHndl<CGGSearchI> CreateSearch(SearchBudget* budget) = 0;
   virtual void ReturnSearch(CGGSearch* search) = 0;
 
   // Dictionaries of the fields: own copies.
-  virtual bool CheckDictionaries() = 0;  // every dictionary has its word tree
+  virtual void CheckDictionaries() = 0;  // throws unless every dictionary has its word tree
   virtual uint32_t GetDictionaryCount() = 0;
   virtual bool GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out) = 0;
   virtual bool GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out) = 0;
   virtual bool GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out) = 0;
   // A new one in memory: the words of dictionary `index` and the given ones.
-  virtual bool CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
-                                        uint32_t count, CHndl<CGGDictionaryI>* out) = 0;
+  virtual CHndl<CGGDictionaryI> CreateExtendedDictionary(uint32_t index,
+                                                         const char16_t* const* words,
+                                                         uint32_t count) = 0;
 
   virtual uint32_t GetHashedDictionaryCount() = 0;
   virtual bool GetHashedDictionaryByName(const char16_t* name,
@@ -102,13 +104,13 @@ struct CGGDataManagerI {
   virtual bool GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) = 0;
   virtual uint32_t GetRecordCount() = 0;
   virtual bool GetExtent(ShapeExtent* out) = 0;
-  // Does the geometry cover all stored shapes? 1 or 0.
-  virtual bool TestGeometryCoverage(IGeometry* geometry, uint32_t* out) = 0;
+  // Does the geometry cover all stored shapes? Fails when there are none.
+  virtual bool TestGeometryCoverage(IGeometry* geometry) = 0;
 
   // Records near a point, which comes in the coordinates of the shapes.
   virtual bool HasProximityIndex(uint32_t field) = 0;
   // The records that meet every condition. These two give nothing when a field has no proximity
-  // index or the point no place on the globe, and throw what they cannot read.
+  // index or the point no place on the globe.
   virtual CHndl<CGGSearchResultI> ProximitySearch(const std::vector<SearchCondition>& conditions,
                                                   double x, double y) = 0;
   virtual CHndl<CGGSearchResultI> SearchProximityIndex(uint32_t field, uint32_t key, double x,
@@ -117,16 +119,16 @@ struct CGGDataManagerI {
   // No reference added; true and null for a field below the count that has none.
   virtual bool GetProximityIndex(uint32_t field, SpatIndexI** out) = 0;
   // A list of ISpatialIndexDesc.
-  virtual bool GetSpatialIndexDescriptions(IUnknownEnum** out) = 0;
+  virtual ComPtr<IUnknownEnum> GetSpatialIndexDescriptions() = 0;
 
   // Bytes of all components together, see CGGMemoryConsumerI.
-  virtual bool GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) = 0;
+  virtual void GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) = 0;
   virtual uint64_t GetMemoryBudget() = 0;
-  virtual bool SetMemoryBudget(uint64_t bytes) = 0;
-  virtual bool EnableLocking(bool enable) = 0;  // no effect: locks are always taken
+  virtual void SetMemoryBudget(uint64_t bytes) = 0;
+  virtual void EnableLocking(bool enable) = 0;  // no effect: locks are always taken
 
   // Components with names of their own stay unread until this call.
-  virtual bool LoadDeferredComponents() = 0;
+  virtual void LoadDeferredComponents() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:

@@ -40,7 +40,7 @@ struct CGGMemoryConsumerI {
   virtual void SetMemoryLimit(uint64_t bytes) = 0;
   // Index 0 with null detaches.
   virtual void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) = 0;
-  virtual bool SetName(const char16_t* name) = 0;  // bare file name of the component
+  virtual void SetName(const char16_t* name) = 0;  // bare file name of the component
   virtual const char16_t* GetName() = 0;           // "" when none
 
  protected:

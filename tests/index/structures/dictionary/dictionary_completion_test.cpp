@@ -95,7 +95,7 @@ TEST(DictionaryCompletion, GoesOnWithLettersOrWords) {
     EXPECT_DOUBLE_EQ(hits[0].score, 1 - 2.0 / 6);
     EXPECT_EQ(hits[0].rank, kNoId);
     EXPECT_EQ(hits[0].distance, kNoDistance);
-    EXPECT_THAT(Complete(*dictionary, {u"main", false, {.fails_at = 2}}), IsEmpty());
+    EXPECT_THROW(Complete(*dictionary, {u"main", false, {.fails_at = 2}}), CException);
   }
 }
 

@@ -106,10 +106,8 @@ inline std::vector<uint32_t> Ids(CGGSearchResultI& result) {
 
 inline std::vector<uint32_t> Found(CGGDictionaryI& dictionary, const String& text,
                                    const TestRules& rules = {}) {
-  CHndl<CGGSearchResultI> result;
-  EXPECT_TRUE(dictionary.Search(text.c_str(), static_cast<uint32_t>(text.size()),
-                                MakeEngineObject<TestStrategy>(rules), &result));
-  return result ? Ids(*result) : std::vector<uint32_t>();
+  return Ids(*dictionary.Search(text.c_str(), static_cast<uint32_t>(text.size()),
+                                MakeEngineObject<TestStrategy>(rules)));
 }
 
 inline String WordOf(CGGDictionaryI& dictionary, uint32_t id) {

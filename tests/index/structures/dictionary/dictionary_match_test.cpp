@@ -203,8 +203,8 @@ TEST(DictionaryMatch, FailsWithItsStrategy) {
   for (const auto& dictionary : OpenDictionaries({u"ab", u"abcd"})) {
     const auto failing = MakeEngineObject<TestStrategy>(TestRules{.fails_at = 2});
     CHndl<CGGMatchResultI> matches;
-    EXPECT_FALSE(Match(*dictionary, u"abcd", failing, {}, &matches));
-    EXPECT_FALSE(Match(*dictionary, u"abcd", nullptr, {}, &matches));
+    EXPECT_THROW(Match(*dictionary, u"abcd", failing, {}, &matches), CException);
+    EXPECT_THROW(Match(*dictionary, u"abcd", nullptr, {}, &matches), CException);
     EXPECT_FALSE(matches);
     EXPECT_EQ(Matches(*dictionary, u"abcd"), "4:abcd 2:ab");
 
@@ -274,7 +274,7 @@ TEST(DictionaryMatch, RemembersAnswersToTheSameQuestion) {
 
 CHndl<CGGRelationshipI> Links(const std::vector<std::vector<uint32_t>>& ids) {
   auto links = MakeEngineObject<CGGRelationship>();
-  EXPECT_TRUE(links->Load(MappedRelationship(ids)));
+  links->Load(MappedRelationship(ids));
   return links;
 }
 
@@ -283,7 +283,7 @@ TEST(DictionaryMatch, FindsWordsByTheirStandardizedForms) {
   for (const auto& dictionary : OpenDictionaries({u"SAINT", u"ST", u"STREET", u"TS"})) {
     EXPECT_EQ(Matches(*dictionary, u"ST", rules), "2:ST");
     const auto forms = OpenDictionaries({u"ST", u"STR", u"TT"})[0];
-    ASSERT_TRUE(dictionary->SetStdDictionary(forms, Links({{0, 2}, {}, {3}})));
+    dictionary->SetStdDictionary(forms, Links({{0, 2}, {}, {3}}));
     EXPECT_EQ(Matches(*dictionary, u"ST", rules), "2:SAINT,STREET,ST,TS~0.667");
     EXPECT_EQ(Matches(*dictionary, u"ST", rules, {.own_words_only = true}), "2:ST");
     EXPECT_EQ(Matches(*dictionary, u"STR"), "2:SAINT,STREET,ST");
@@ -293,11 +293,11 @@ TEST(DictionaryMatch, FindsWordsByTheirStandardizedForms) {
 TEST(DictionaryMatch, FailsWithDamagedLinks) {
   const auto words = OpenDictionaries({u"Oak"})[0];
   for (const auto& dictionary : OpenDictionaries({u"Oak", u"Oak St"})) {
-    ASSERT_TRUE(dictionary->SetStdDictionary(words, Links({})));  // without a list for the word
-    EXPECT_EQ(Matches(*dictionary, u"Oak"), "");
-    ASSERT_TRUE(dictionary->SetStdDictionary(nullptr, nullptr));
+    dictionary->SetStdDictionary(words, Links({}));  // without a list for the word
+    EXPECT_THROW(Matches(*dictionary, u"Oak"), CException);
+    dictionary->SetStdDictionary(nullptr, nullptr);
     ASSERT_TRUE(dictionary->SetWordsDictionary(words, u" ", Links({{0, 2}})));  // no such text
-    EXPECT_EQ(Matches(*dictionary, u"Oak"), "");
+    EXPECT_THROW(Matches(*dictionary, u"Oak"), CException);
     ASSERT_TRUE(dictionary->SetWordsDictionary(words, u" ", Links({{0, 1}})));
     EXPECT_EQ(Matches(*dictionary, u"Oak"), "3:Oak,Oak St~0");
   }

@@ -94,10 +94,8 @@ TEST(DictionarySearch, FindsWordsInsideTheInput) {
 TEST(DictionarySearch, FailsWithItsStrategyAndGoesOn) {
   for (const auto& dictionary : OpenDictionaries({u"main", u"mole"})) {
     const auto failing = MakeEngineObject<TestStrategy>(TestRules{.fails_at = 2});
-    CHndl<CGGSearchResultI> result;
-    EXPECT_FALSE(dictionary->Search(u"main", 4, failing, &result));
-    EXPECT_FALSE(dictionary->Search(u"main", 4, nullptr, &result));
-    EXPECT_FALSE(result);
+    EXPECT_THROW(dictionary->Search(u"main", 4, failing), CException);
+    EXPECT_THROW(dictionary->Search(u"main", 4, nullptr), CException);
     EXPECT_THAT(Found(*dictionary, u"mole"), ElementsAre(1));
   }
 }
@@ -107,15 +105,15 @@ TEST(DictionarySearch, FailsWithItsStrategyAndGoesOn) {
 TEST(Dictionary, ClonesShareTheTreeAndLinkClones) {
   const auto frequencies = MakeEngineObject<CFastStorage<uint32_t>>(std::vector<uint32_t>{5, 6});
   for (const auto& dictionary : OpenDictionaries({u"Main St", u"Oak St"})) {
-    CHndl<CGGDictionaryI> clone, words, of_clone;
+    CHndl<CGGDictionaryI> words, of_clone;
     CHndl<CGGRelationshipI> links;
     EXPECT_FALSE(dictionary->GetWordsDictionary(&words, &links));
     const auto single = OpenDictionaries({u"Main", u"Oak", u"St"})[0];
     EXPECT_TRUE(dictionary->SetWordsDictionary(single, u" ", nullptr));
-    EXPECT_TRUE(dictionary->SetWordFrequencies(frequencies));
+    dictionary->SetWordFrequencies(frequencies);
     dictionary->SetName(u"3.ggd");
 
-    ASSERT_TRUE(dictionary->Clone(&clone));
+    CHndl<CGGDictionaryI> clone = dictionary->Clone();
     EXPECT_EQ(String(clone->GetName()), u"3.ggd");
     EXPECT_EQ(clone->GetFieldIndex(), 7);
     EXPECT_EQ(clone->GetWordFrequency(1), 6);
@@ -129,7 +127,7 @@ TEST(Dictionary, ClonesShareTheTreeAndLinkClones) {
     EXPECT_FALSE(clone->GetStdDictionary(&words, &links));
 
     // What a clone keeps counts as the source's memory for as long as there is the clone.
-    ASSERT_TRUE(dictionary->IsLoaded());
+    dictionary->CheckTree();
     const uint64_t before = dictionary->GetMemoryUsed();
     EXPECT_EQ(WordOf(*clone, 1), u"Oak St");
     EXPECT_GT(dictionary->GetMemoryUsed(), before);
@@ -154,14 +152,12 @@ TEST(Dictionary, KeepsManyWords) {
 }
 
 TEST(Dictionary, IsMadeFromWordsInMemory) {
-  CHndl<CGGDictionaryI> dictionary;
   for (const std::vector<String>& words :
        {std::vector<String>{}, {u"b", u"a"}, {u"a", u"a"}, {u"apple", u"Zebra"}}) {
-    EXPECT_FALSE(BuildMemoryTreeDictionary(words, &dictionary));
-    EXPECT_FALSE(dictionary);
+    EXPECT_THROW(BuildMemoryTreeDictionary(words), CException);
   }
   const std::vector<String> words{u"St", u"Street", u"strasse"};
-  ASSERT_TRUE(BuildMemoryTreeDictionary(words, &dictionary));
+  const CHndl<CGGDictionaryI> dictionary = BuildMemoryTreeDictionary(words);
   EXPECT_EQ(dictionary->GetWordCount(), 3);
   EXPECT_THAT(Found(*dictionary, u"Street"), ElementsAre(1));
   EXPECT_EQ(WordOf(*dictionary, 2), u"strasse");
@@ -176,8 +172,7 @@ TEST(DictionaryThreads, SearchClonesAndOneDictionary) {
     std::vector<std::thread> threads;
     for (uint32_t seed = 0; seed < 8; ++seed) {
       threads.emplace_back([&, seed] {
-        CHndl<CGGDictionaryI> own = dictionary;
-        if (seed % 2 == 0) wrong += !dictionary->Clone(&own);
+        const CHndl<CGGDictionaryI> own = seed % 2 == 0 ? dictionary->Clone() : dictionary;
         std::mt19937 random(seed);
         for (int i = 0; i < 200; ++i) {
           const uint32_t id = random() % words.size();

@@ -12,8 +12,7 @@ namespace {
 using Hashes = std::vector<uint64_t>;
 
 TEST(StdHashCalculator, GivesTheHashesThatIndexesHold) {
-  CHndl<CGGHashCalculatorI> calculator;
-  ASSERT_TRUE(MakeEngineObject<CGGStdHashCalculator>()->Clone(&calculator));
+  const CHndl<CGGHashCalculatorI> calculator = MakeEngineObject<CGGStdHashCalculator>()->Clone();
   EXPECT_EQ(calculator->HashWide(u"", 0), 0x811C9DC5);
   EXPECT_EQ(calculator->HashWide(u"abc", 3), 0xFB2E14EE439C2F4B);
   EXPECT_EQ(calculator->HashBytes("abc", 3), 0xFB2E14EE439C2F4B);
@@ -46,9 +45,9 @@ TEST(HashedDictionary, FindsHashesInBothForms) {
     CHndl<CGGHashedDictionaryI> keys;
     {
       auto loaded = MakeEngineObject<CGGHashedDictionary>();
-      ASSERT_TRUE(loaded->Load(stream));
+      loaded->Load(stream);
       loaded->SetName(u"searchkeys.hggd");
-      ASSERT_TRUE(loaded->Clone(&keys));
+      keys = loaded->Clone();
     }
     EXPECT_EQ(String(keys->GetName()), u"searchkeys.hggd");
     EXPECT_EQ(keys->GetCount(), 5);
@@ -77,17 +76,17 @@ TEST(HashedDictionary, FindsHashesInBothForms) {
 TEST(HashedDictionary, MayBeEmptyButNotCutShort) {
   for (const auto& stream : {Compressed({}), Mapped({})}) {
     auto keys = MakeEngineObject<CGGHashedDictionary>();
-    ASSERT_TRUE(keys->Load(stream));
+    keys->Load(stream);
     EXPECT_EQ(keys->GetCount(), 0);
     EXPECT_FALSE(keys->Contains(u"", 0));
   }
   const auto more_than_there_are = CompressedComponent([](CCompFileStream& out) {
     StoreValues<uint64_t>(Hashes{3, 1, 2}, out, 3);
   });
-  EXPECT_FALSE(MakeEngineObject<CGGHashedDictionary>()->Load(more_than_there_are));
+  EXPECT_THROW(MakeEngineObject<CGGHashedDictionary>()->Load(more_than_there_are), CException);
   for (uint64_t count : {uint64_t{3}, uint64_t{1} << 61}) {
     const auto stream = MappedComponent(NumberBytes(count, uint64_t{1}, uint64_t{2}));
-    EXPECT_FALSE(MakeEngineObject<CGGHashedDictionary>()->Load(stream));
+    EXPECT_THROW(MakeEngineObject<CGGHashedDictionary>()->Load(stream), CException);
   }
 }
 

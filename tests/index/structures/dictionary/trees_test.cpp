@@ -48,7 +48,7 @@ TEST(Trees, AllReadersAgree) {
                                            RandomWords(60, 2, 6),
                                            RandomWords(10000, 12, 9)}) {
     for (const auto& dictionary : OpenDictionaries(words)) {
-      ASSERT_TRUE(dictionary->IsLoaded());
+      dictionary->CheckTree();
       ASSERT_EQ(dictionary->GetWordCount(), words.size());
       EXPECT_EQ(dictionary->GetFieldIndex(), 7);
       const std::set<String> known(words.begin(), words.end());
@@ -93,13 +93,11 @@ int ReadAll(const Array& array) {
       int words = 0;
       for (uint32_t id = 0; id < count; ++id) {
         const char16_t* word;
-        words += dictionary->GetWord(id, &word);
+        words += GuardBool([&] { return dictionary->GetWord(id, &word); });
       }
-      CHndl<CGGSearchResultI> result;
       dictionary->Search(u"abba", 4,
                          MakeEngineObject<TestStrategy>(TestRules{
-                             .letters = u"abc", .errors = 2, .may_drop = true, .one_more = true}),
-                         &result);
+                             .letters = u"abc", .errors = 2, .may_drop = true, .one_more = true}));
       return words;
     });
   };

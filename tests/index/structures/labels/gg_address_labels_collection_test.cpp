@@ -124,15 +124,13 @@ TEST(AddressLabelsCollection, ReadsLabelsInBothForms) {
   for (bool is_mapped : {false, true}) {
     const auto open = [&](const std::string& bytes) { return Open(bytes, is_mapped); };
     const std::string labels = Labels(0x00010002);
-    CHndl<CGGAddressLabelsCollectionI> first, second;
-    {
-      auto loaded = MakeEngineObject<CGGAddressLabelsCollection>();
-      ASSERT_TRUE(loaded->Load(open(labels), open(SmallTexts()), open(Pairs())));
-      loaded->SetName(u"Labels.lfo");
-      EXPECT_EQ(loaded->GetMemoryUsed(), 2 * 72 + 3 * 8 + 2 * 4 + 24 + 2 * 8);
-      ASSERT_TRUE(loaded->Create(open(labels), open(SmallTexts()), open(Pairs()), &first));
-      ASSERT_TRUE(loaded->Create(open(labels), open(SmallTexts()), nullptr, &second));
-    }
+    auto loaded = MakeEngineObject<CGGAddressLabelsCollection>();
+    loaded->Load(open(labels), open(SmallTexts()), open(Pairs()));
+    loaded->SetName(u"Labels.lfo");
+    EXPECT_EQ(loaded->GetMemoryUsed(), 2 * 72 + 3 * 8 + 2 * 4 + 24 + 2 * 8);
+    const auto first = loaded->Create(open(labels), open(SmallTexts()), open(Pairs()));
+    const auto second = loaded->Create(open(labels), open(SmallTexts()), nullptr);
+    loaded.Reset();
     EXPECT_EQ(String(first->GetName()), u"Labels.lfo");
     EXPECT_EQ(first->GetLabelCount(), 2);
     EXPECT_TRUE(first->SupportsHouseNumbers());
@@ -180,13 +178,12 @@ TEST(AddressLabelsCollection, ReadsLabelsInBothForms) {
 TEST(AddressLabelsCollection, ReadsOlderVersions) {
   const auto load = [](const std::string& bytes) {
     auto labels = MakeEngineObject<CGGAddressLabelsCollection>();
-    const bool is_loaded = labels->Load(MappedComponent(bytes), MappedComponent(SmallTexts()), {});
-    return is_loaded ? labels : nullptr;
+    labels->Load(MappedComponent(bytes), MappedComponent(SmallTexts()), {});
+    return labels;
   };
   std::vector<SLabelItem> items;
   for (uint32_t version : {0x00010001, 0x00010003}) {
     auto labels = load(Labels(version));
-    ASSERT_TRUE(labels);
     ASSERT_TRUE(labels->GetItems(0, &items));
     EXPECT_THAT(items, ElementsAre(FieldsAre(30, 4, IsEmpty(), IsEmpty(), 5, 6, 1, 2, 3),
                                    FieldsAre(30, 4, ElementsAre(Pair(50, 12), Pair(50, 13)),
@@ -196,18 +193,16 @@ TEST(AddressLabelsCollection, ReadsOlderVersions) {
   const uint16_t house = 1, postal = 2, extra = 3, code = 4;
   auto labels = load(NumberBytes(0x00010000, 1, 1, 7, 30) +
                      NumberBytes(house, postal, extra, code) + NumberBytes(50, 1, 12));
-  ASSERT_TRUE(labels);
   EXPECT_FALSE(labels->SupportsGeohashKeys());
   ASSERT_TRUE(labels->GetItems(0, &items));
   EXPECT_THAT(items, ElementsAre(FieldsAre(30, 4, ElementsAre(Pair(50, 12)), IsEmpty(), 0xFFFF, 7,
                                            1, 2, 3)));
   // Pairs without a tag, and nothing else.
   labels = load(NumberBytes(0x00010001, 1 << 2, 1, 1, 7, 1, 12));
-  ASSERT_TRUE(labels);
   ASSERT_TRUE(labels->GetItems(0, &items));
   EXPECT_THAT(items, ElementsAre(FieldsAre(0xFFFFFFFF, 0, ElementsAre(Pair(0xFFFFFFFF, 12)),
                                            IsEmpty(), 0xFFFF, 7, 0xFFFF, 0xFFFF, 0xFFFF)));
-  EXPECT_FALSE(load(NumberBytes(0x0000FFFF, 0, 0)));
+  EXPECT_THROW(load(NumberBytes(0x0000FFFF, 0, 0)), CException);
 }
 
 TEST(AddressLabelsCollection, AnswersOrFailsCleanlyWhenDamaged) {
@@ -218,14 +213,14 @@ TEST(AddressLabelsCollection, AnswersOrFailsCleanlyWhenDamaged) {
         CHndl<IStreamAdapter> streams[3];
         for (int i = 0; i < 3; ++i) streams[i] = Open(i == which ? damaged : sound[i], is_mapped);
         auto labels = MakeEngineObject<CGGAddressLabelsCollection>();
-        if (!labels->Load(streams[0], streams[1], streams[2])) continue;
+        if (!GuardBool([&] { labels->Load(streams[0], streams[1], streams[2]); })) continue;
         std::vector<SLabelItem> items;
         std::vector<uint64_t> pairs;
         String text;
         for (uint32_t i = 0; i < 4; ++i) {
-          labels->GetItems(i, &items);
-          labels->GetPairs(i, &pairs);
-          labels->GetLabelText(i, &text);
+          GuardBool([&] { return labels->GetItems(i, &items); });
+          GuardBool([&] { return labels->GetPairs(i, &pairs); });
+          GuardBool([&] { return labels->GetLabelText(i, &text); });
         }
       }
     });

@@ -323,12 +323,11 @@ TEST(ProximityFilter, NamesAFewCellsOrTheirBounds) {
     six.push_back(At(i, i));
   }
   Town town({five, six, {}});
-  CellSummary summary;
-  ASSERT_TRUE(town.filter.CollectCellCandidates(0, &summary));
+  CellSummary summary = town.filter.CollectCellCandidates(0);
   EXPECT_TRUE(summary.any);
   EXPECT_FALSE(summary.bounded);
   EXPECT_EQ(summary.cells.size(), 5);
-  ASSERT_TRUE(town.filter.CollectCellCandidates(1, &summary));
+  summary = town.filter.CollectCellCandidates(1);
   EXPECT_TRUE(summary.any);
   EXPECT_TRUE(summary.bounded);
   EXPECT_THAT(summary.cells, IsEmpty());
@@ -338,10 +337,9 @@ TEST(ProximityFilter, NamesAFewCellsOrTheirBounds) {
   ASSERT_TRUE(GeohashEncode(six[5], 5, &cell) && GeohashDecode(cell, &last));
   EXPECT_THAT(summary.bounds, FieldsAre(first.min_longitude, first.min_latitude, last.max_longitude,
                                         last.max_latitude));
-  ASSERT_TRUE(town.filter.CollectCellCandidates(2, &summary));
-  EXPECT_FALSE(summary.any);
-  EXPECT_FALSE(town.filter.CollectCellCandidates(3, &summary));
-  EXPECT_FALSE(town.filter.CollectCellCandidates(kNoId, &summary));
+  for (uint32_t word : {2u, 3u, kNoId}) {
+    EXPECT_FALSE(town.filter.CollectCellCandidates(word).any) << word;
+  }
 }
 
 TEST(RecordIdFilter, AcceptsWordsWithAWantedId) {

@@ -30,8 +30,7 @@ inline CHndl<CFlatRelationshipI> FlatRelationship(const std::vector<std::vector<
   }
   auto relationship = MakeEngineObject<CFlatRelationship>();
   const auto count = static_cast<uint32_t>(lists.size());
-  EXPECT_TRUE(
-      relationship->Load(MappedComponent(NumberBytes(0x00010000, count) + entries + bytes)));
+  relationship->Load(MappedComponent(NumberBytes(0x00010000, count) + entries + bytes));
   return relationship;
 }
 

@@ -43,7 +43,7 @@ CHndl<CGGL2Relationship> Relationship(const std::vector<Ids>& groups, bool has_c
                       NumberBytes(has_common_member ? kMark : 0);
   for (uint32_t word : words) bytes += NumberBytes(word);
   auto relationship = MakeEngineObject<CGGL2Relationship>();
-  EXPECT_TRUE(relationship->Load(MappedComponent(bytes)));
+  relationship->Load(MappedComponent(bytes));
   return relationship;
 }
 
@@ -71,19 +71,20 @@ TEST(RankedIdCollector, KeepsTheBestRanked) {
   RankedIdCollector collector;
   collector.ranks = &ranks;
   collector.ranked_count = 2;
-  ASSERT_TRUE(Relationship({{0}, {1}, {6}}, false)->CollectRanked(0, &collector));
+  Relationship({{0}, {1}, {6}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(0, 1));
   EXPECT_EQ(collector.max_rank, 3);
-  ASSERT_TRUE(Relationship({{4, 5}}, false)->CollectRanked(0, &collector));
+  Relationship({{4, 5}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 5));
   EXPECT_EQ(collector.max_rank, 1);
-  ASSERT_TRUE(Relationship({{2}, {3}}, true)->CollectRanked(0, &collector));
+  Relationship({{2}, {3}}, true)->CollectRanked(0, &collector);
   EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 5, 2));  // two are enough, but two are equal
-  ASSERT_TRUE(Relationship({{3}, {4}}, false)->CollectRanked(0, &collector));
+  Relationship({{3}, {4}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(2, 3));
   EXPECT_EQ(collector.max_rank, 0);
-  EXPECT_FALSE(Relationship({{7}}, false)->CollectRanked(0, &collector));
-  EXPECT_FALSE(Relationship({{1}}, false)->CollectRanked(1, &collector));
+  EXPECT_THROW(Relationship({{7}}, false)->CollectRanked(0, &collector), CException);
+  Relationship({{1}}, false)->CollectRanked(1, &collector);  // no such key
+  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(2, 3));
 }
 
 TEST(RankedIdCollector, KeepsTheNearest) {
@@ -102,12 +103,11 @@ TEST(RankedIdCollector, KeepsTheNearest) {
     return ids;
   };
   collector.nearest_count = 3;
-  ASSERT_TRUE(Relationship({{10}, {11}}, false)->CollectRanked(0, &collector));
+  Relationship({{10}, {11}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(nearest(), ElementsAre(11, 10));
-  ASSERT_TRUE(
-      Relationship({{20}, {21}, {22, 23}, {24}, {25}, {26}}, false)->CollectRanked(0, &collector));
+  Relationship({{20}, {21}, {22, 23}, {24}, {25}, {26}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(nearest(), ElementsAre(25, 24, 22, 23));
-  ASSERT_TRUE(Relationship({{30}, {30}, {30}, {30}}, true)->CollectRanked(0, &collector));
+  Relationship({{30}, {30}, {30}, {30}}, true)->CollectRanked(0, &collector);
   EXPECT_THAT(nearest(), ElementsAre(25, 24, 30));
   EXPECT_THAT(collector.ranked, IsEmpty());
 }
@@ -115,7 +115,7 @@ TEST(RankedIdCollector, KeepsTheNearest) {
 TEST(RankedIdCollector, ListsTheFirstOnes) {
   RankedIdCollector collector;
   collector.unranked_count = 3;
-  ASSERT_TRUE(Relationship({{1, 2, 3, 4, 5}, {6}}, false)->CollectRanked(0, &collector));
+  Relationship({{1, 2, 3, 4, 5}, {6}}, false)->CollectRanked(0, &collector);
   EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 2, 3));
 }
 
@@ -149,7 +149,7 @@ struct LabelFixture : testing::Test {
   }
   Ids Collect(const std::vector<Ids>& groups, bool has_common_member = false) {
     std::vector<LabelHit> hits(1);
-    EXPECT_TRUE(Relationship(groups, has_common_member)->CollectLabels(0, &collector, &hits));
+    Relationship(groups, has_common_member)->CollectLabels(0, &collector, &hits);
     Ids ids;
     for (const LabelHit& hit : hits) {
       String label;
@@ -196,7 +196,7 @@ TEST_F(LabelCollectorTest, FindsTheFirstTerm) {
   collector.terms = rows[0].terms;
   EXPECT_THAT(Collect({{4}, {4}}, true), IsEmpty());
   std::vector<LabelHit> hits(1);
-  EXPECT_FALSE(Relationship({{4}}, false)->CollectLabels(1, &collector, &hits));
+  Relationship({{4}}, false)->CollectLabels(1, &collector, &hits);
   EXPECT_THAT(hits, IsEmpty());
 }
 

@@ -22,36 +22,33 @@ TEST(FlatRelationship, ReadsListsInBothForms) {
     const auto open = [&] {
       return is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes);
     };
-    CHndl<CFlatRelationshipI> first, second;
-    {
-      auto loaded = MakeEngineObject<CFlatRelationship>();
-      ASSERT_TRUE(loaded->Load(open()));
-      loaded->SetName(u"WordToLabels.flrel");
-      ASSERT_TRUE(loaded->Create(open(), &first));
-      ASSERT_TRUE(loaded->Create(open(), &second));
-    }
+    auto loaded = MakeEngineObject<CFlatRelationship>();
+    loaded->Load(open());
+    loaded->SetName(u"WordToLabels.flrel");
+    const auto first = loaded->Create(open()), second = loaded->Create(open());
+    loaded.Reset();
     EXPECT_EQ(String(first->GetName()), u"WordToLabels.flrel");
     EXPECT_EQ(first->GetMemoryUsed(), 12);
     Ids ids = {1};
-    ASSERT_TRUE(first->GetIds(2, &ids));
+    first->GetIds(2, &ids);
     EXPECT_THAT(ids, ElementsAre(9, 4));
-    ASSERT_TRUE(second->GetIds(1, &ids));
+    second->GetIds(1, &ids);
     EXPECT_THAT(ids, ElementsAre(5));
-    ASSERT_TRUE(first->GetIds(0, &ids));
+    first->GetIds(0, &ids);
     EXPECT_THAT(ids, ElementsAre(7));
     EXPECT_EQ(first->GetKeyCount(), 3);
-    EXPECT_FALSE(first->GetIds(3, &ids));
+    first->GetIds(3, &ids);
     EXPECT_THAT(ids, IsEmpty());
   }
 }
 
 TEST(FlatRelationship, RefusesListsThatTheFileCannotHold) {
   auto relationship = MakeEngineObject<CFlatRelationship>();
-  EXPECT_FALSE(relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 7, 8))));
-  ASSERT_TRUE(relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 20, 24, 400, 2, 0))));
+  EXPECT_THROW(relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 7, 8))), CException);
+  relationship->Load(MappedComponent(NumberBytes(0x00010000, 3, 20, 24, 400, 2, 0)));
   Ids ids;
-  for (uint32_t key : {0, 2}) EXPECT_FALSE(relationship->GetIds(key, &ids));
-  EXPECT_TRUE(relationship->GetIds(1, &ids));
+  for (uint32_t key : {0, 2}) EXPECT_THROW(relationship->GetIds(key, &ids), CException);
+  relationship->GetIds(1, &ids);
   EXPECT_THAT(ids, IsEmpty());
 }
 
@@ -74,34 +71,34 @@ TEST(L2Relationship, ReadsGroupsInBothForms) {
     CHndl<CGGL2RelationshipI> relationship;
     {
       auto loaded = MakeEngineObject<CGGL2Relationship>();
-      ASSERT_TRUE(loaded->Load(stream));
-      ASSERT_TRUE(loaded->Create(&relationship));
+      loaded->Load(stream);
+      relationship = loaded->Create();
     }
     EXPECT_EQ(relationship->GetKeyCount(), 3);
     std::vector<L2Group> groups;
-    ASSERT_TRUE(relationship->GetGroups(0, &groups));
+    relationship->GetGroups(0, &groups);
     EXPECT_THAT(groups, ElementsAre(Group(5, {3}), Group(9, {11, 12})));
-    ASSERT_TRUE(relationship->GetGroups(1, &groups));
+    relationship->GetGroups(1, &groups);
     EXPECT_THAT(groups, ElementsAre(Group(7, {42}), Group(8, {42})));
-    ASSERT_TRUE(relationship->GetGroups(2, &groups));
+    relationship->GetGroups(2, &groups);
     EXPECT_THAT(groups, ElementsAre(Group(1, {6, 8}), Group(2, {6, 8})));
 
-    ASSERT_TRUE(relationship->GetGroupsIn(0, {8, 9}, &groups));
+    relationship->GetGroupsIn(0, {8, 9}, &groups);
     EXPECT_THAT(groups, ElementsAre(Group(9, {11, 12})));
-    ASSERT_TRUE(relationship->GetGroupsIn(1, {1, 7}, &groups));
+    relationship->GetGroupsIn(1, {1, 7}, &groups);
     EXPECT_THAT(groups, ElementsAre(Group(7, {42})));
-    ASSERT_TRUE(relationship->GetGroupsIn(0, {}, &groups));
+    relationship->GetGroupsIn(0, {}, &groups);
     EXPECT_THAT(groups, IsEmpty());
 
     std::set<uint32_t> ids = {12};
-    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(0, {4, 6, 10}, &ids));
+    relationship->GetMemberIdsOfGroups(0, {4, 6, 10}, &ids);
     EXPECT_THAT(ids, ElementsAre(12));
-    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(0, {5, 9}, &ids));
-    ASSERT_TRUE(relationship->GetMemberIdsOfGroups(1, {7, 8}, &ids));
+    relationship->GetMemberIdsOfGroups(0, {5, 9}, &ids);
+    relationship->GetMemberIdsOfGroups(1, {7, 8}, &ids);
     EXPECT_THAT(ids, ElementsAre(3, 11, 12, 42));
 
-    EXPECT_FALSE(relationship->GetGroups(3, &groups));
-    EXPECT_FALSE(relationship->GetMemberIdsOfGroups(3, {5}, &ids));
+    relationship->GetGroups(3, &groups);
+    EXPECT_THAT(groups, IsEmpty());
   }
 }
 
@@ -110,17 +107,20 @@ TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   ForDamagedBytes(sound, 120, [](const std::string& bytes) {
     for (const auto& stream : {MappedComponent(bytes), CompressedComponent(bytes)}) {
       auto relationship = MakeEngineObject<CGGL2Relationship>();
-      if (!relationship->Load(stream)) continue;
+      if (!GuardBool([&] { relationship->Load(stream); })) continue;
       std::vector<L2Group> groups;
-      for (uint32_t key = 0; key < 4; ++key) relationship->GetGroups(key, &groups);
+      for (uint32_t key = 0; key < 4; ++key) {
+        GuardBool([&] { relationship->GetGroups(key, &groups); });
+      }
     }
   });
   std::string bytes = sound;
   bytes[4] += 2;  // the end is no longer that of a word
-  EXPECT_FALSE(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes + "ab")));
+  EXPECT_THROW(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes + "ab")),
+               CException);
   bytes = sound;
   bytes[20] = 0;  // keys in a block
-  EXPECT_FALSE(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes)));
+  EXPECT_THROW(MakeEngineObject<CGGL2Relationship>()->Load(MappedComponent(bytes)), CException);
 
   // Very many groups that all begin where very many members follow.
   std::vector<uint32_t> words(6000, 3000);

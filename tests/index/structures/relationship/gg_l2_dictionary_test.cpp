@@ -84,8 +84,8 @@ CHndl<IStreamAdapter> MakeComponent(const Ids& array, bool mapped) {
 
 CHndl<CGGL2Dictionary> Load(const CHndl<IStreamAdapter>& stream, const Options& options) {
   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
-  const bool loaded = dictionary->Load(stream, options.use_cache, options.threads);
-  return loaded ? dictionary : nullptr;
+  dictionary->Load(stream, options.use_cache, options.threads);
+  return dictionary;
 }
 
 CHndl<CGGL2Dictionary> Make(const Ids& array, const Options& options) {
@@ -264,9 +264,12 @@ TEST(L2Dictionary, RefusesDamageOrAnswersCleanly) {
   for (bool mapped : {false, true}) {
     const std::string bytes = ComponentBytes(MakeComponent(MakeArray(keys), mapped));
     ForDamagedBytes(bytes, 500, [&](const std::string& damaged) {
-      const auto dictionary =
-          Load(mapped ? MappedComponent(damaged) : CompressedComponent(damaged), {});
-      if (!dictionary) return;
+      CHndl<CGGL2Dictionary> dictionary;
+      if (!GuardBool([&] {
+            dictionary = Load(mapped ? MappedComponent(damaged) : CompressedComponent(damaged), {});
+          })) {
+        return;
+      }
       uint32_t id;
       const Key key = {5, 23, 117};
       GuardBool([&] { dictionary->Lookup(key.data(), 3, &id); });
@@ -281,11 +284,11 @@ TEST(L2Dictionary, RefusesArraysThatNoKeysHave) {
   const Ids unsound[] = {{},
                          {1, 1, 3, 0, 0},   // one component
                          {2, 4, 4, 4, 4}};  // shorter than its root
-  for (const Ids& array : unsound) EXPECT_FALSE(Make(array, {true}));
+  for (const Ids& array : unsound) EXPECT_THROW(Make(array, {true}), CException);
   // More components than the header has fields: callers would give shorter keys.
   const Ids header = MakeHeader(2);
   std::string bytes(reinterpret_cast<const char*>(header.data()), header.size() * 4);
-  EXPECT_FALSE(Load(MappedComponent(bytes + NumberBytes(3, 1, 3, 0)), {}));
+  EXPECT_THROW(Load(MappedComponent(bytes + NumberBytes(3, 1, 3, 0)), {}), CException);
 
   // Nodes that lead in a circle, or from many parents to one.
   for (const Ids& array : {Ids{4, 1, 3, 1, 6, 3, 1, 6, 3}, {3, 3, 5, 5, 5, 1, 4, 8, 0, 1, 6}}) {

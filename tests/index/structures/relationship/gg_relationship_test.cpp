@@ -49,7 +49,7 @@ CHndl<IStreamAdapter> Compressed(const std::vector<Ids>& entries) {
 
 CHndl<CGGRelationship> Load(const CHndl<IStreamAdapter>& stream) {
   auto relationship = MakeEngineObject<CGGRelationship>();
-  EXPECT_TRUE(relationship->Load(stream));
+  relationship->Load(stream);
   return relationship;
 }
 
@@ -118,7 +118,8 @@ TEST(Relationship, RefusesMoreKeysThanValues) {
       for (uint32_t word : {0x00010000, 1, 4}) out.WriteUInt32(word);
       StoreValues<uint32_t>(Ids{keys, 2, 0}, out, 16);
     });
-    EXPECT_EQ(MakeEngineObject<CGGRelationship>()->Load(stream), keys == 2) << keys;
+    const auto load = [&] { MakeEngineObject<CGGRelationship>()->Load(stream); };
+    EXPECT_EQ(GuardBool(load), keys == 2) << keys;
   }
 }
 
@@ -132,7 +133,9 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
     const bool is_mapped = stream->IsMapped();
     ForDamagedBytes(ComponentBytes(stream), 150, [&](const std::string& bytes) {
       auto relationship = MakeEngineObject<CGGRelationship>();
-      if (!relationship->Load(is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes))) {
+      if (!GuardBool([&] {
+            relationship->Load(is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes));
+          })) {
         return;
       }
       for (uint32_t key = 0; key < 40; ++key) {
@@ -204,8 +207,8 @@ TEST(One2OneRelationship, GivesOneEntryForEachKey) {
     CHndl<CGGRelationshipI> relationship;
     {
       auto loaded = MakeEngineObject<CGGOne2OneRelationship>();
-      ASSERT_TRUE(loaded->Load(stream));
-      ASSERT_TRUE(loaded->Clone(&relationship));
+      loaded->Load(stream);
+      relationship = loaded->Clone();
     }
     EXPECT_EQ(relationship->GetKeyCount(), 3);
     EXPECT_THAT(GetIds(*relationship, 0), ElementsAre(9));
@@ -218,10 +221,11 @@ TEST(One2OneRelationship, GivesOneEntryForEachKey) {
   }
 
   const auto too_short = MappedComponent(NumberBytes(4, 1, 2, 3));
-  EXPECT_FALSE(MakeEngineObject<CGGOne2OneRelationship>()->Load(too_short));
+  EXPECT_THROW(MakeEngineObject<CGGOne2OneRelationship>()->Load(too_short), CException);
   for (const Ids& values : {Ids{}, Ids{2, 5}}) {
-    EXPECT_FALSE(MakeEngineObject<CGGOne2OneRelationship>()->Load(
-        CompressedComponent([&](CCompFileStream& out) { StoreValues<uint32_t>(values, out, 2); })));
+    const auto cut =
+        CompressedComponent([&](CCompFileStream& out) { StoreValues<uint32_t>(values, out, 2); });
+    EXPECT_THROW(MakeEngineObject<CGGOne2OneRelationship>()->Load(cut), CException);
   }
 }
 

@@ -14,17 +14,19 @@ namespace {
 
 using Reverse = CGGReverseRelationship;
 
+// Empty when it is refused.
 CHndl<CGGReverseRelationship> Load(const CHndl<IStreamAdapter>& stream) {
   auto values = MakeEngineObject<CGGReverseRelationship>();
-  return values->Load(stream) ? values : nullptr;
+  return GuardBool([&] { values->Load(stream); }) ? values : nullptr;
 }
 
-// The text of each field, joined by "|"; "?" where there is none.
+// The text of each field, joined by "|"; "?" where there is none, or it cannot be read.
 String Row(CGGReverseRelationshipI& values, uint32_t record) {
   String row, text = u"old";
   for (uint32_t field = 0; field < values.GetFieldCount(); ++field) {
     if (field > 0) row += u'|';
-    row += values.GetValueText(record, field, &text) ? text : u"?";
+    const bool is_read = GuardBool([&] { return values.GetValueText(record, field, &text); });
+    row += is_read ? text : u"?";
   }
   return row;
 }
@@ -144,15 +146,17 @@ TEST(ReverseRelationship, GivesEachValueInBothForms) {
     uint32_t key = 3;
     uint64_t number = 4;
     String text;
-    for (const auto& [record, field] : {std::pair(1u, 0u), {1, 3}, {1, kNoId}, {1050, 1}}) {
-      EXPECT_FALSE(values->GetUInt32(record, field, &key));
-      EXPECT_FALSE(values->GetUInt64(record, field, &number));
+    for (uint32_t field : {0u, 3u, kNoId}) {
+      EXPECT_FALSE(values->GetUInt32(1, field, &key));
+      EXPECT_FALSE(values->GetUInt64(1, field, &number));
     }
+    EXPECT_THROW(values->GetUInt32(1050, 1, &key), CException);
+    EXPECT_THROW(values->GetUInt64(1050, 2, &number), CException);
     EXPECT_FALSE(values->GetUInt32(1, 2, &key));
     EXPECT_FALSE(values->GetUInt64(1, 1, &number));
     EXPECT_EQ(std::pair(key, number), std::pair(3u, uint64_t{4}));
     EXPECT_FALSE(values->GetValueText(1, 3, &text));
-    EXPECT_FALSE(values->GetValueText(1050, 0, &text));
+    EXPECT_THROW(values->GetValueText(1050, 0, &text), CException);
   }
 }
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "index/structures/shape/shape_fixture.h"
+#include "platform/com/com_object.h"
 #include "platform/core/create.h"
 
 namespace Vrel {
@@ -58,8 +59,7 @@ TEST(ShapePlaces, AreFoundAsByLookingAtAll) {
       const double x_half = half / std::cos((y + half) * 0.017453292519943295);
       const XYExtent square{x - x_half, y - half, x + x_half, y + half};
       const std::vector<uint32_t> found = shapes->FindShapesNear(x, y, half);
-      std::vector<uint32_t> flags;
-      ASSERT_TRUE(shapes->GetBlocksInExtent(square, &flags));
+      const std::vector<uint32_t> flags = shapes->GetBlocksInExtent(square);
       ASSERT_EQ(flags.size(), 100);
       ASSERT_TRUE(std::is_sorted(found.begin(), found.end(), std::less_equal<>()));
       for (uint32_t id = 0; id < 2000; ++id) {
@@ -106,9 +106,9 @@ TEST(ShapePlaces, GoOnBeyondTheDateLineOnlyInDegrees) {
             Case{-180, 0.06, {0, 2}, {0}}, Case{-180.01, 0.05, {2}, {}},
             Case{0, 500, {0, 1, 2}, {0, 1, 2}}, Case{0, 10, {1}, {1}}, Case{-190, 9, {}, {}}}) {
         const std::vector<uint32_t> found = shapes->FindShapesNear(c.x, 10, c.distance);
-        std::vector<uint32_t> flags;
         EXPECT_EQ(found, degrees ? c.in_degrees : c.in_meters) << c.x;
-        shapes->GetBlocksInExtent({c.x - c.distance, 9, c.x + c.distance, 11}, &flags);
+        const std::vector<uint32_t> flags =
+            shapes->GetBlocksInExtent({c.x - c.distance, 9, c.x + c.distance, 11});
         for (uint32_t id : {0, 1, 2}) {
           EXPECT_EQ(flags[id], std::count(found.begin(), found.end(), id));
         }
@@ -131,13 +131,11 @@ TEST(ShapePlaces, MayBeAskedForFarAwayAndRefuseNoNumber) {
       EXPECT_TRUE(shapes->IsShapeBlockInExtent(4, {-distance, -distance, distance, distance}));
       EXPECT_FALSE(shapes->IsShapeBlockInExtent(4, {1, 1, distance, distance}));
     }
-    EXPECT_THROW(shapes->FindShapesNear(nan, 0, 1), CRefusedException);
-    EXPECT_THROW(shapes->FindShapesNear(0, 0, nan), CRefusedException);
+    EXPECT_THROW(shapes->FindShapesNear(nan, 0, 1), StatusError);
+    EXPECT_THROW(shapes->FindShapesNear(0, 0, nan), StatusError);
     EXPECT_FALSE(shapes->IsShapeBlockInExtent(0, {nan, -1, 1, 1}));
     EXPECT_FALSE(shapes->IsShapeBlockInExtent(5, {-1, -1, 1, 1}));
-    std::vector<uint32_t> found;
-    EXPECT_FALSE(shapes->GetBlocksInExtent({-1, -1, nan, 1}, &found));
-    EXPECT_THAT(found, ElementsAre(0, 0, 0));
+    EXPECT_THAT(shapes->GetBlocksInExtent({-1, -1, nan, 1}), ElementsAre(0, 0, 0));
   }
 }
 
@@ -167,26 +165,22 @@ TEST(ShapePlaces, TellWhetherAGeometryCoversThemAll) {
   }
   struct Case {
     std::vector<double> polygon;
-    uint32_t covers;
+    bool covers;
   };
   const std::vector<Case> cases = {
-      {{0, 40, 0, 60, 30, 60, 30, 40, 0, 40}, 1},    // the box of all
-      {{9, 49.5, 15, 57, 21, 49.5, 9, 49.5}, 1},     // a triangle: not their box, but each shape
-      {{9, 49.5, 15, 54, 21, 49.5, 9, 49.5}, 0},     // without the upper one
-      {{0, 40, 0, 60, 12, 60, 12, 40, 0, 40}, 0},    // the left one
-      {{40, 40, 40, 60, 50, 60, 50, 40, 40, 40}, 0}  // none
+      {{0, 40, 0, 60, 30, 60, 30, 40, 0, 40}, true},   // the box of all
+      {{9, 49.5, 15, 57, 21, 49.5, 9, 49.5}, true},    // a triangle: not their box, but each shape
+      {{9, 49.5, 15, 54, 21, 49.5, 9, 49.5}, false},   // without the upper one
+      {{0, 40, 0, 60, 12, 60, 12, 40, 0, 40}, false},  // the left one
+      {{40, 40, 40, 60, 50, 60, 50, 40, 40, 40}, false}  // none
   };
   for (const auto& shapes : fixture.Load()) {
     for (const char16_t* reference : {kWgs84Text, u"EPSG:3857"}) {
       for (const auto& [polygon, covers] : cases) {
-        uint32_t answer = 0;
-        EXPECT_TRUE(shapes->TestGeometry(Polygon(polygon, reference).Get(), &answer));
-        EXPECT_EQ(answer, covers) << polygon[0] << " " << polygon[3];
+        EXPECT_EQ(shapes->TestGeometry(Polygon(polygon, reference).Get()), covers)
+            << polygon[0] << " " << polygon[3];
       }
     }
-    uint32_t answer = 5;
-    EXPECT_FALSE(shapes->TestGeometry(nullptr, &answer));
-    EXPECT_EQ(answer, 5);
   }
 }
 

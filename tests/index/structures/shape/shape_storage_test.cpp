@@ -170,20 +170,18 @@ TEST(ShapeStorage, TellsWhatHoldsForAllShapes) {
                                     .has_z = true}};
   fixture.Add({{{10, 50}, {30, 55}}});
   for (const auto& shapes : fixture.Load()) {
-    const SCoordref* coordref = nullptr;
-    ASSERT_TRUE(shapes->GetCoordref(&coordref));
-    EXPECT_EQ(coordref->text, u"W");
-    EXPECT_THAT((std::array{coordref->x_origin, coordref->y_origin, coordref->xy_units,
-                            coordref->z_origin, coordref->z_units}),
+    const SCoordref& coordref = shapes->GetCoordref();
+    EXPECT_EQ(coordref.text, u"W");
+    EXPECT_THAT((std::array{coordref.x_origin, coordref.y_origin, coordref.xy_units,
+                            coordref.z_origin, coordref.z_units}),
                 ElementsAre(1, 2, 3, 4, 5));
-    EXPECT_TRUE(coordref->first_flag);
-    EXPECT_TRUE(coordref->has_z);
-    EXPECT_FALSE(coordref->has_m);
-    EXPECT_FALSE(coordref->is_polygon);
+    EXPECT_TRUE(coordref.first_flag);
+    EXPECT_TRUE(coordref.has_z);
+    EXPECT_FALSE(coordref.has_m);
+    EXPECT_FALSE(coordref.is_polygon);
     EXPECT_EQ(shapes->GetShapeFieldNumber(), 7);
     EXPECT_EQ(shapes->GetMaxPointCount(), 2);
-    ShapeExtent extent;
-    ASSERT_TRUE(shapes->GetExtent(&extent));
+    const ShapeExtent extent = shapes->GetExtent();
     EXPECT_NEAR(extent.x_min, 10, 1e-6);
     EXPECT_NEAR(extent.y_min, 50, 1e-6);
     EXPECT_NEAR(extent.x_max, 30, 1e-6);
@@ -217,7 +215,7 @@ TEST(ShapeStorage, LoadsWithoutShapes) {
     EXPECT_THAT(shapes->FindShapesNear(0, 0, 10), IsEmpty());
   }
   const auto unloaded = MakeEngineObject<CGGShapeStorage>();
-  EXPECT_FALSE(unloaded->Load(nullptr));
+  EXPECT_THROW(unloaded->Load(nullptr), CException);
   EXPECT_FALSE(unloaded->GetShapeData(0, &shape));
 }
 
@@ -227,9 +225,8 @@ TEST(ShapeStorage, HandsOutShapesThatOutliveIt) {
     auto shapes = fixture.Load()[mapped];
     const SShapeData expected = Stored(fixture, 3, shapes->GetAxes(), mapped);
     ComPtr<IPrimitiveShape> shape;
-    EXPECT_EQ(shapes->GetShape(5, shape.Out()), 0);
-    EXPECT_EQ(shapes->GetShape(3, nullptr), E_POINTER);
-    ASSERT_EQ(shapes->GetShape(3, shape.Out()), 1);
+    EXPECT_FALSE(shapes->GetShape(5, shape.Out()));
+    ASSERT_TRUE(shapes->GetShape(3, shape.Out()));
     shapes.Reset();
     std::vector<double> xy(2 * expected.points.size());
     ASSERT_EQ(shape->GetPoints(nullptr, xy.data(), nullptr, nullptr), S_OK);
@@ -326,18 +323,20 @@ TEST(ShapeStorageThreads, AnswerAsOne) {
 
 void AskEverything(const CHndl<IStreamAdapter>& stream) {
   const auto shapes = MakeEngineObject<CGGShapeStorage>();
-  if (!shapes->Load(stream)) return;
+  if (!GuardBool([&] { shapes->Load(stream); })) return;
   SShapeData shape;
   std::vector<uint32_t> found;
   for (uint32_t id = 0; id < std::min(shapes->GetShapeCount(), 50u); ++id) {
-    if (!shapes->GetShapeData(id, &shape)) continue;
-    EXPECT_EQ(shape.is_null, shape.points.empty());
-    EXPECT_LE(shape.points.size(), shapes->GetMaxPointCount());
-    shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50});
+    GuardBool([&] {
+      shapes->GetShapeData(id, &shape);
+      EXPECT_EQ(shape.is_null, shape.points.empty());
+      EXPECT_LE(shape.points.size(), shapes->GetMaxPointCount());
+    });
+    GuardBool([&] { return shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50}); });
   }
   GuardBool([&] { found = shapes->FindShapesNear(10, 50, 0.5); });
   for (uint32_t id : found) EXPECT_LT(id, shapes->GetShapeCount());
-  shapes->GetBlocksInExtent({9, 49, 10, 50}, &found);
+  GuardBool([&] { shapes->GetBlocksInExtent({9, 49, 10, 50}); });
 }
 
 TEST(ShapeStorage, SurvivesDamage) {
@@ -358,8 +357,8 @@ TEST(ShapeStorage, GoesOnAfterADamagedShape) {
   bytes.replace(second / 2, second / 2 - 4, std::string(second / 2 - 4, '\xFF'));
   const auto shapes = ShapeFixture::Load(CompressedComponent(bytes));
   SShapeData shape;
-  EXPECT_FALSE(shapes->GetShapeData(19, &shape));
-  EXPECT_FALSE(shapes->GetShapeData(19, &shape));
+  EXPECT_THROW(shapes->GetShapeData(19, &shape), CException);
+  EXPECT_THROW(shapes->GetShapeData(19, &shape), CException);
   for (uint32_t id : {0, 3, 25, 39}) {
     ASSERT_TRUE(shapes->GetShapeData(id, &shape));
     ExpectEqual(shape, Stored(fixture, id, shapes->GetAxes(), false));

@@ -108,7 +108,7 @@ class SpatialIndexes {
       columns[2].push_back(record.keys[0]);
     }
     auto values = MakeEngineObject<CGGReverseRelationship>();
-    EXPECT_TRUE(values->Load(CompressedComponent([&](CCompFileStream& out) {
+    values->Load(CompressedComponent([&](CCompFileStream& out) {
       const uint32_t count = static_cast<uint32_t>(records.size());
       for (uint32_t word : {0x00010000u, 3u, 7u, 5u, 3u, count, 3u, 0u, 0u, 0u}) {
         out.WriteUInt32(word);
@@ -123,7 +123,7 @@ class SpatialIndexes {
         out.WriteUInt32(static_cast<uint32_t>(start));
         out.SeekByte(end);
       }
-    })));
+    }));
     return values;
   }
 
@@ -289,7 +289,7 @@ TEST(SpatialIndex, ProjectsPlacesAndQueries) {
   EXPECT_FALSE(index->Query(1, NAN, 0));
   const CHndl<CGGSearchResultI> ids = index->Query(1, 0, 0);
   const XYExtent beyond = {8e6, 8e6, 9e6, 9e6};
-  EXPECT_THROW(ids->Reset(&beyond), CNotSupportedException);
+  EXPECT_THROW(ids->Reset(&beyond), StatusError);
   made.SetCoordref(u"no coordinate system");  // by damage
   EXPECT_THROW(made.Open(3)->Query(1, 0, 0), CArchiveException);
 }

@@ -54,11 +54,11 @@ struct SaverFixture {
   }
   bool Store() { return saver->Store(tracker, 1000); }
 
-  // What a search finds.
+  // What a search finds. False when nothing is stored.
   bool Load() {
     files.storage->SwitchToRead();
     storage = MakeEngineObject<CGGShapeStorage>();
-    return storage->Load(MakeEngineObject<CCompressedStream>(files.storage));
+    return GuardBool([&] { storage->Load(MakeEngineObject<CCompressedStream>(files.storage)); });
   }
   static std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& stream) {
     stream->SwitchToRead();
@@ -193,9 +193,7 @@ TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
   }
   EXPECT_THAT(counts, ElementsAre(625, 625, 625, 625, 1));
   // Quarters: a corner lies in one block only.
-  std::vector<uint32_t> flags;
-  ASSERT_TRUE(build.storage->GetBlocksInExtent({0, 0, 100, 100}, &flags));
-  EXPECT_THAT(flags, ElementsAre(1, 0, 0, 0, 0));
+  EXPECT_THAT(build.storage->GetBlocksInExtent({0, 0, 100, 100}), ElementsAre(1, 0, 0, 0, 0));
 
   // In scratch files, too.
   std::vector<std::pair<uint32_t, uint32_t>> blocks[2];
@@ -316,8 +314,7 @@ TEST(GGShapeSaver, TakesPlacesThatAreNoNumbersForNone) {
     are_null.push_back(data.is_null);
   }
   EXPECT_THAT(are_null, ElementsAre(false, true, true, false));
-  ShapeExtent extent;
-  ASSERT_TRUE(build.storage->GetExtent(&extent));
+  const ShapeExtent extent = build.storage->GetExtent();
   EXPECT_EQ(extent.x_min, 1);
   EXPECT_EQ(extent.y_min, 2);
 }

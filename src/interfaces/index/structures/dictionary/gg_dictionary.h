@@ -7,7 +7,8 @@
 //   }
 //
 // One dictionary serves one search at a time and locks itself; Clone gives another thread a view of
-// its own over the same data. Bool answers: false also after a failure.
+// its own over the same data. Members throw what they cannot read: false means that nothing matches,
+// or that there is no such word.
 #ifndef INTERFACES_INDEX_STRUCTURES_DICTIONARY_GG_DICTIONARY_H_
 #define INTERFACES_INDEX_STRUCTURES_DICTIONARY_GG_DICTIONARY_H_
 
@@ -31,13 +32,13 @@ template <class T>
 class StreamArray;
 
 struct CGGDictionaryI : CGGMemoryConsumerI {
-  virtual bool Clone(CHndl<CGGDictionaryI>* out) = 0;
-  virtual bool IsLoaded() = 0;         // the word tree is there
+  virtual CHndl<CGGDictionaryI> Clone() = 0;
+  virtual void CheckTree() = 0;        // throws without a sound word tree
   virtual void ClearMatchCache() = 0;  // needed when a strategy has got other settings
 
   // The ids of the words that equal the text, as exactly as the strategy wants it.
-  virtual bool Search(const char16_t* text, uint32_t length,
-                      const CHndl<CGGSearchStrategyI>& strategy, CHndl<CGGSearchResultI>* out) = 0;
+  virtual CHndl<CGGSearchResultI> Search(const char16_t* text, uint32_t length,
+                                         const CHndl<CGGSearchStrategyI>& strategy) = 0;
   // The words that the text can begin with, for each length that matches.
   //   exact_positions: null, or one byte per position; not 0: only the same letter, in either case
   //   own_words_only: leave out the linked dictionaries
@@ -59,16 +60,16 @@ struct CGGDictionaryI : CGGMemoryConsumerI {
   virtual bool SetWordsDictionary(const CHndl<CGGDictionaryI>& words, const char16_t* separators,
                                   const CHndl<CGGRelationshipI>& links) = 0;
   virtual bool GetStdDictionary(CHndl<CGGDictionaryI>* forms, CHndl<CGGRelationshipI>* links) = 0;
-  virtual bool SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
+  virtual void SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
                                 const CHndl<CGGRelationshipI>& links) = 0;
 
-  virtual bool SetEmptyWordMatchesAll(bool matches) = 0;
+  virtual void SetEmptyWordMatchesAll(bool matches) = 0;
 
   // Frequencies of words and of characters: 0 beyond the table and without one.
   virtual uint32_t GetWordFrequency(uint32_t id) = 0;
-  virtual bool SetWordFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) = 0;
+  virtual void SetWordFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) = 0;
   virtual uint32_t GetCharFrequency(uint32_t unit) = 0;  // the low 16 bits count
-  virtual bool SetCharFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) = 0;
+  virtual void SetCharFrequencies(const CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>& table) = 0;
 
   // Completing searches: the words that begin with the text, best first, at most max_count. True
   // when there is a hit.

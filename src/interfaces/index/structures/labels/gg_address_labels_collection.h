@@ -28,8 +28,9 @@ struct SLabelItem {
   uint16_t extra_code = 0xFFFF;
 };
 
+// Members throw what they cannot read; false means that there is no such label, key or text.
 struct CGGAddressLabelsCollectionI : CGGMemoryConsumerI {
-  // By rank, then by text. False from the label count on.
+  // By rank, then by text.
   virtual bool GetItems(uint32_t label, std::vector<SLabelItem>* items) = 0;
   // The label's best rank, 0xFFFFFFFF when it has none; its type codes are merged into `types`,
   // which comes out ascending and without repeats.

@@ -1,5 +1,6 @@
 // The relationships of a suggestions index: from a key to ids, and from a key to groups of ids. The
-// data manager hands out an own one for each caller.
+// data manager hands out an own one for each caller. A key beyond the last one has none; members
+// throw what they cannot read.
 #ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
 #define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_FLAT_RELATIONSHIP_H_
 
@@ -17,7 +18,7 @@ struct LabelCollector;
 struct RankedIdCollector;
 
 struct CFlatRelationshipI : CGGMemoryConsumerI {
-  virtual bool GetIds(uint32_t key, std::vector<uint32_t>* ids) = 0;  // replaces the content
+  virtual void GetIds(uint32_t key, std::vector<uint32_t>* ids) = 0;  // replaces the content
   virtual uint32_t GetKeyCount() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
 
@@ -37,16 +38,16 @@ struct LabelHit {
 
 // Groups, members and the filters given in are ascending.
 struct CGGL2RelationshipI : CGGMemoryConsumerI {
-  virtual bool GetGroups(uint32_t key, std::vector<L2Group>* groups) = 0;
+  virtual void GetGroups(uint32_t key, std::vector<L2Group>* groups) = 0;
   // Feeds all members: the collector keeps the best-ranked and the nearest ones.
-  virtual bool CollectRanked(uint32_t key, RankedIdCollector* collector) = 0;
+  virtual void CollectRanked(uint32_t key, RankedIdCollector* collector) = 0;
   // The labels of the members that the collector wants, nearest groups first.
-  virtual bool CollectLabels(uint32_t key, LabelCollector* collector,
+  virtual void CollectLabels(uint32_t key, LabelCollector* collector,
                              std::vector<LabelHit>* labels) = 0;
   // Adds the members of those groups to the set.
-  virtual bool GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
+  virtual void GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
                                     std::set<uint32_t>* ids) = 0;
-  virtual bool GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
+  virtual void GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
                            std::vector<L2Group>* groups) = 0;
   virtual uint64_t GetKeyCount() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;

@@ -1,7 +1,8 @@
 // From a record to the stored values of its fields. "Field" is a position among the stored fields;
 // GetDataFieldIndex gives the data field that it holds.
 //
-// Threads may share one: texts are copied into the caller's string.
+// Threads may share one: texts are copied into the caller's string. Members throw what they cannot
+// read; false means that the field is of another type.
 #ifndef INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
 #define INTERFACES_INDEX_STRUCTURES_RELATIONSHIP_GG_REVERSE_RELATIONSHIP_H_
 
@@ -25,8 +26,8 @@ struct CGGReverseRelationshipI : CGGMemoryConsumerI {
   virtual bool GetValueText(uint32_t record, uint32_t field, String* out) = 0;
   virtual bool GetUInt64(uint32_t record, uint32_t field, uint64_t* out) = 0;  // kUInt64 only
   virtual bool GetUInt32(uint32_t record, uint32_t field, uint32_t* out) = 0;  // kKeyId only
-  // The values of many records as IRecordBatch::GetNumbers gives them; false for other types than
-  // kKeyId, which then holds numbers, and kText.
+  // The values of many records as IRecordBatch::GetNumbers gives them; only for kKeyId, which then
+  // holds numbers, and kText.
   virtual bool GetNumbers(std::span<const uint32_t> records, uint32_t field, int32_t* out) = 0;
   // Tells that this value will be asked for soon.
   virtual void Prefetch(uint32_t /*record*/, uint32_t /*field*/) {}

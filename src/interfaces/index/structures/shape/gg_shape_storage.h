@@ -3,7 +3,7 @@
 //
 //   SShapeData shape;                    // the same record for every call saves its memory
 //   for (uint32_t id = 0; id < shapes->GetShapeCount(); ++id) {
-//     if (!shapes->GetShapeData(id, &shape)) return false;
+//     shapes->GetShapeData(id, &shape);
 //     if (shape.points.size() == 1) …    // a point
 //   }
 //
@@ -79,27 +79,27 @@ struct ShapeAxes {
   ShapeAxis x, y, z, m;
 };
 
-// Shapes lie in blocks of neighbours, by which the spatial members look them up.
+// Shapes lie in blocks of neighbours, by which the spatial members look them up. Members throw what
+// they cannot read; false means that there is no such shape.
 struct CGGShapeStorageI : CGGMemoryConsumerI {
   virtual uint32_t GetBlockShapeCount(uint32_t block) = 0;
   virtual bool GetShapeData(uint32_t id, SShapeData* out) = 0;
-  // ONLY 1 is success: 0 (no such shape, or damaged) and failure codes are not.
-  virtual int32_t GetShape(uint32_t id, IPrimitiveShape** out) = 0;
+  virtual bool GetShape(uint32_t id, IPrimitiveShape** out) = 0;
   virtual bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) = 0;
   virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
-  // Throws what it cannot read, and CRefusedException without a place or distance.
+  // Throws StatusError without a place or distance.
   virtual std::vector<uint32_t> FindShapesNear(double x, double y, double distance) = 0;
   // Does the block of this shape meet the extent?
   virtual bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) = 0;
   // 1 or 0 for each block, not block numbers.
-  virtual bool GetBlocksInExtent(const XYExtent& extent, std::vector<uint32_t>* flags) = 0;
+  virtual std::vector<uint32_t> GetBlocksInExtent(const XYExtent& extent) = 0;
   virtual uint32_t GetShapeCount() = 0;
-  virtual bool GetCoordref(const SCoordref** out) = 0;  // owned by the storage
-  virtual bool GetExtent(ShapeExtent* out) = 0;
+  virtual const SCoordref& GetCoordref() = 0;
+  virtual ShapeExtent GetExtent() = 0;
   virtual uint32_t GetShapeFieldNumber() = 0;  // the field that holds a record's shape id
   virtual uint32_t GetMaxPointCount() = 0;     // of any shape
-  // Does the geometry cover all stored shapes? `out` is only ever set to 1: clear it first.
-  virtual bool TestGeometry(IGeometry* geometry, uint32_t* out) = 0;
+  // Does the geometry cover all stored shapes?
+  virtual bool TestGeometry(IGeometry* geometry) = 0;
   // An extract that is stored with the same axes has the same coordinates, to the last bit.
   virtual const ShapeAxes& GetAxes() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
