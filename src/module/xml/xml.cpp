@@ -70,6 +70,7 @@ class IncludeResolver {
     const Level* outer;
     String path;  // empty for a text
     int depth;
+    uint64_t nodes;  // of all levels up to this one, which are in memory together
   };
 
   void Resolve(IXMLDOMNode* node, bool strict, const Level* outer = nullptr) {
@@ -77,7 +78,8 @@ class IncludeResolver {
     if (!document) throw StatusError{E_POINTER};
     BString path;
     Check(document->url(path.Out()));
-    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0};
+    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0,
+                      (outer ? outer->nodes : 0) + CountXmlNodes(document.Get())};
 
     ComPtr<IXMLDOMNodeList> includes;
     Check(document->selectNodes(u"//include", includes.Out()));
@@ -117,6 +119,8 @@ class IncludeResolver {
     if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
       RefuseFile(level, uri, u"there are too many includes");
     }
+    is_exhausted_ = level.nodes > kMostNodes;
+    if (is_exhausted_) RefuseFile(level, uri, u"too many elements stand around it");
     FileSystemPath path(ResolveRelativeUri(level.path, uri));
     path.MakeAbsolute();
     // Never an address in the network, nor a device without an end.

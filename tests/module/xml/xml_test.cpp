@@ -122,6 +122,14 @@ TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
   EXPECT_EQ(Load(u"twice.xml"), "80004005");
 
   // The table of this process's memory: regular, of length 0, and 512 GB to read.
+  std::string elements;
+  for (int i = 0; i < 400'000; ++i) elements += "<b/>";
+  for (int i = 0; i < 4; ++i) {
+    Write(Format(u"%d.xml", i),
+          ToUtf8(Format("<a><include uri='%d.xml' xpath='/none' strict='false'/>", i + 1)) +
+              (i == 0 ? "" : elements) + "</a>");
+  }
+  EXPECT_EQ(Load(u"0.xml"), "80004005");
   Write(u"endless.xml", "<a><include uri='/proc/self/pagemap' strict='false'/></a>");
   EXPECT_EQ(Load(u"endless.xml"), "80004005");
 }
