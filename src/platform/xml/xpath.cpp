@@ -57,6 +57,10 @@ enum class Axis {
   kPrecedingSibling,
 };
 
+bool IsText(const xmlNode* node) {
+  return node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE;
+}
+
 // The texts of an attribute are no nodes here.
 xmlNode* FirstChild(const xmlNode* node) {
   return node->type == XML_ATTRIBUTE_NODE ? nullptr : node->children;
@@ -147,7 +151,7 @@ struct NodeTest {
       case kAnyNode:
         return true;
       case kText:
-        return node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE;
+        return IsText(node);
       case kComment:
         return node->type == XML_COMMENT_NODE;
       case kInstruction:
@@ -292,7 +296,7 @@ class Evaluation {
   }
   std::string AsText(const Value& value) {
     if (const auto* set = std::get_if<NodeSet>(&value)) {
-      const xmlNode* first = First(*set);
+      xmlNode* first = First(*set);
       return first ? TextOf(first) : std::string();
     }
     if (const auto* text = std::get_if<std::string>(&value)) return *text;
@@ -306,30 +310,28 @@ class Evaluation {
   }
 
   // All text of a node and below it.
-  std::string TextOf(const xmlNode* node) {
+  std::string TextOf(xmlNode* node) {
     Count(1);
     std::string text;
-    const bool is_whole = node->type == XML_ELEMENT_NODE || node->type == XML_DOCUMENT_NODE ||
-                          node->type == XML_ATTRIBUTE_NODE;
-    for (const xmlNode* each = is_whole ? node->children : node; each;) {
-      Count(1);
-      if (!is_whole || each->type == XML_TEXT_NODE || each->type == XML_CDATA_SECTION_NODE) {
-        const std::string_view part = ViewOf(each->content);
-        CountText(part.size());
-        text += part;
-      }
-      if (!is_whole) break;
-      if (each->children) {
-        each = each->children;
-        continue;
-      }
-      while (each != node && !each->next) each = each->parent;
-      each = each == node ? nullptr : each->next;
+    const auto add = [&](const xmlNode* part) {
+      const std::string_view content = ViewOf(part->content);
+      CountText(content.size());
+      text += content;
+    };
+    if (node->type == XML_ATTRIBUTE_NODE) {
+      for (const xmlNode* each = node->children; each; each = each->next) add(each);
+    } else if (node->type == XML_ELEMENT_NODE || node->type == XML_DOCUMENT_NODE) {
+      ForEachOn(Axis::kDescendant, node, [&](const xmlNode* each) {
+        Count(1);
+        if (IsText(each)) add(each);
+      });
+    } else {
+      add(node);
     }
     return text;
   }
 
-  const xmlNode* First(const NodeSet& set) {
+  xmlNode* First(const NodeSet& set) {
     return set.nodes.empty() ? nullptr : set.is_ordered ? set.nodes.front() : Ordered(set).front();
   }
 
@@ -401,7 +403,7 @@ class Evaluation {
     const auto* set = std::get_if<NodeSet>(&value);
     if (!set) return {value};
     std::vector<Value> texts;
-    for (const xmlNode* node : set->nodes) texts.emplace_back(TextOf(node));
+    for (xmlNode* node : set->nodes) texts.emplace_back(TextOf(node));
     return texts;
   }
 
@@ -432,8 +434,7 @@ struct Function {
 };
 
 std::string Named(const xmlNode* node, bool with_prefix) {
-  if (!node || node->type == XML_TEXT_NODE || node->type == XML_CDATA_SECTION_NODE ||
-      node->type == XML_COMMENT_NODE || node->type == XML_DOCUMENT_NODE) {
+  if (!node || IsText(node) || node->type == XML_COMMENT_NODE || node->type == XML_DOCUMENT_NODE) {
     return {};
   }
   const bool has_prefix = with_prefix && node->type != XML_PI_NODE && node->ns && node->ns->prefix;
@@ -576,7 +577,7 @@ const Function kFunctions[] = {
     {"sum", 1, 1, false,
      [](auto& by, auto&, auto& given) -> Value {
        double sum = 0;
-       for (const xmlNode* each : NodesOf(given[0]).nodes) sum += NumberOf(by.TextOf(each));
+       for (xmlNode* each : NodesOf(given[0]).nodes) sum += NumberOf(by.TextOf(each));
        return sum;
      }},
     {"floor", 1, 1, false,
