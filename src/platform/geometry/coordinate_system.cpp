@@ -2,6 +2,7 @@
 
 #include <proj.h>
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <mutex>
@@ -13,6 +14,7 @@
 #include "platform/core/text.h"
 #include "platform/core/thread_variable.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/files.h"
 #include "platform/system/late_function.h"
 
 namespace Vrel {
@@ -22,6 +24,7 @@ VREL_LATE(VREL_LIBRARY_PROJ, proj_context_create);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_context_destroy);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_context_guess_wkt_dialect);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_context_set_enable_network);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_context_set_fileapi);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_create);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_create_crs_to_crs_from_pj);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_crs_get_coordinate_system);
@@ -53,6 +56,52 @@ struct ContextDeleter {
   void operator()(PJ_CONTEXT* context) const { proj_context_destroy(context); }
 };
 
+// What PROJ reads its files by. A description from others may name any file as a grid: CFile refuses
+// pipes and devices, which would have no end or never begin. Nothing is written.
+struct ProjFiles {
+  static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
+
+  static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void*) {
+    auto file = std::make_unique<CFile>();
+    const bool is_open =
+        access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
+    return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;
+  }
+  // PROJ knows no exceptions of ours.
+  static size_t Read(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, void* buffer, size_t size, void*) try {
+    return FileOf(file).Read(buffer, static_cast<uint32_t>(std::min<size_t>(size, 1 << 30)));
+  } catch (const CFileException&) {
+    return 0;
+  }
+  static int Seek(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, long long offset, int whence, void*) try {
+    FileOf(file).Seek(offset, static_cast<uint32_t>(whence));
+    return 1;
+  } catch (const CFileException&) {
+    return 0;
+  }
+  static unsigned long long Tell(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, void*) {
+    return FileOf(file).GetPosition();
+  }
+  static void Close(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, void*) {
+    const std::unique_ptr<CFile> closed(&FileOf(file));
+  }
+  static int Exists(PJ_CONTEXT*, const char* path, void*) { return FileExists(ToWide(path)); }
+
+  static constexpr PROJ_FILE_API kCalls = {
+      1,
+      Open,
+      Read,
+      [](PJ_CONTEXT*, PROJ_FILE_HANDLE*, const void*, size_t, void*) { return size_t{0}; },
+      Seek,
+      Tell,
+      Close,
+      Exists,
+      [](PJ_CONTEXT*, const char*, void*) { return 0; },
+      [](PJ_CONTEXT*, const char*, void*) { return 0; },
+      [](PJ_CONTEXT*, const char*, const char*, void*) { return 0; },
+  };
+};
+
 // Stores and the table of systems drop what nobody uses when they reach these sizes. A process
 // works with a handful; the bounds are for hosts that invent a text per request.
 constexpr size_t kMaxObjects = 256;
@@ -65,6 +114,7 @@ class ProjStore {
   ProjStore() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
     proj_context_set_enable_network(context_.get(), 0);
+    proj_context_set_fileapi(context_.get(), &ProjFiles::kCalls, nullptr);
     proj_log_level(context_.get(), PJ_LOG_NONE);
   }
 
@@ -245,6 +295,19 @@ bool NamesFile(std::string_view text) {
   return false;
 }
 
+// PROJ follows what stands in another description by recursion, however deep. True ones have a dozen
+// levels and some thousand letters.
+bool IsTooLarge(std::string_view text) {
+  constexpr size_t kLongest = 1 << 20;
+  constexpr int kDeepest = 100;
+  int depth = 0, deepest = 0;
+  for (const char letter : text) {
+    if (letter == '{' || letter == '[' || letter == '(') deepest = std::max(deepest, ++depth);
+    if (letter == '}' || letter == ']' || letter == ')') --depth;
+  }
+  return text.size() > kLongest || deepest > kDeepest;
+}
+
 void ReadKind(PJ_CONTEXT* context, const PJ* crs, CoordinateSystem* system) {
   system->kind = ISpatialReference::kUnknown;
   system->unit_size = kDegree;
@@ -335,7 +398,7 @@ SystemPtr FindSystem(std::u16string_view text) {
     return table.Add(std::move(system));
   }
   ProjStore& store = ThreadStore();
-  if (NamesFile(system->proj_text)) return nullptr;
+  if (NamesFile(system->proj_text) || IsTooLarge(system->proj_text)) return nullptr;
   // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
   // but a damaged description does.
   const char* const description = system->proj_text.c_str();

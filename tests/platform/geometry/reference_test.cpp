@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "make.h"
@@ -98,6 +100,42 @@ TEST(Reference, NamesNoFile) {
     Reference reference;
     EXPECT_EQ(MakeSpatialReference(text.c_str(), reference.Out()), E_INVALIDARG) << ToUtf8(text);
   }
+}
+
+// The grid of a description is an ordinary file, or none: a pipe would be waited for.
+TEST(Reference, ReadsGridsFromFilesOnly) {
+  const TempFolder folder;
+  const std::string grid = folder.Native() + "/grid", pipe = folder.Native() + "/pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  // 2 x 2 shifts of 0.01 rad to the north, for 0 to 57 degrees east and north.
+  const double place[] = {0, 0, 1, 1};  // south-west corner and size of a cell, in radians
+  const int32_t counts[] = {2, 2};
+  const float shifts[] = {0, 0.01f, 0, 0.01f, 0, 0.01f, 0, 0.01f};
+  std::ofstream file(grid, std::ios::binary);
+  file << "CTABLE V2" << std::string(87, '\0');
+  file.write(reinterpret_cast<const char*>(place), sizeof(place));
+  file.write(reinterpret_cast<const char*>(counts), sizeof(counts)) << std::string(24, '\0');
+  file.write(reinterpret_cast<const char*>(shifts), sizeof(shifts));
+  file.close();
+
+  const auto latitude = [](const std::string& name) {
+    const ComPtr<IPoint> point = MakePoint(
+        10, 20, MakeReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
+    const bool is_projected = point->Project(MakeReference(kWgs84Text).Get()) == S_OK;
+    return is_projected ? XY(point)[1] : 0;
+  };
+  EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
+  EXPECT_EQ(latitude(pipe), latitude(folder.Native() + "/missing"));
+}
+
+// PROJ follows descriptions within descriptions by recursion.
+TEST(Reference, RefusesEndlessDescriptions) {
+  constexpr int kLevels = 100'000;
+  std::string text;
+  for (int i = 0; i < kLevels; ++i) text += "{\"type\":\"BoundCRS\",\"source_crs\":";
+  text += "{}" + std::string(kLevels, '}');
+  Reference reference;
+  EXPECT_EQ(MakeSpatialReference(ToWide(text).c_str(), reference.Out()), E_INVALIDARG);
 }
 
 TEST(Reference, EqualsByDefinitionAndDomains) {
