@@ -112,8 +112,14 @@ class GeosForm::Session {
 
  private:
   Geometry FromRings(const Points& points) {
+    if (points.AreRingsTangled()) throw std::runtime_error("The rings cross too often");
+    // GEOS compares each hole with all vertices of its outer ring.
+    constexpr uint64_t kMostSteps = 30'000'000'000;  // some minutes
+    uint64_t steps = 0;
     std::vector<Geometry> polygons;
     for (const std::vector<uint32_t>& group : points.GroupRings()) {
+      steps += (group.size() - 1) * (points.xy(group[0]).size() / 2);
+      if (steps > kMostSteps) throw std::runtime_error("A ring has too many holes");
       std::vector<Geometry> rings;
       for (uint32_t part : group) rings.push_back(Ring(points.xy(part)));
       Geometry shell = std::move(rings.front());

@@ -39,26 +39,118 @@ Position NearestOnSegment(Position a, Position b, Position query) {
   return {a.x + t * dx, a.y + t * dy};
 }
 
+struct Edge {
+  Position from, to;
+};
+
+Box BoxOf(const Edge& edge) {
+  const auto [x_min, x_max] = std::minmax(edge.from.x, edge.to.x);
+  const auto [y_min, y_max] = std::minmax(edge.from.y, edge.to.y);
+  return {x_min, y_min, x_max, y_max};
+}
+
+// Some neighbouring edges of a ring.
+struct Piece {
+  Box box;
+  size_t begin, end;
+};
+
+// A closed ring in pieces, so that a question about a large one looks at few of its edges.
+class Ring {
+ public:
+  explicit Ring(std::span<const double> xy) : xy_(xy), count_(xy.size() / 2) {
+    constexpr size_t kPiece = 32;
+    for (size_t begin = 0; begin < count_; begin += kPiece) {
+      Piece& piece = pieces_.emplace_back(Piece{{}, begin, std::min(begin + kPiece, count_)});
+      for (size_t i = begin; i < piece.end; ++i) {
+        const auto [from, to] = At(i);
+        piece.box.Add(from.x, from.y);
+        piece.box.Add(to.x, to.y);
+      }
+    }
+  }
+
+  // The edge that ends at the vertex.
+  Edge At(size_t vertex) const {
+    const size_t before = vertex == 0 ? count_ - 1 : vertex - 1;
+    return {{xy_[2 * before], xy_[2 * before + 1]}, {xy_[2 * vertex], xy_[2 * vertex + 1]}};
+  }
+  bool AreNeighbours(size_t edge, size_t other) const {
+    const size_t distance = edge > other ? edge - other : other - edge;
+    return distance <= 1 || distance + 1 == count_;
+  }
+  const std::vector<Piece>& pieces() const { return pieces_; }
+
+ private:
+  std::span<const double> xy_;
+  size_t count_;
+  std::vector<Piece> pieces_;
+};
+
 enum class Side { kOutside, kBorder, kInside };
 
-// Counts the segments that a ray to the right crosses.
-Side Locate(std::span<const double> ring, Position p) {
-  bool is_inside = false;
-  size_t count = ring.size() / 2;
-  for (size_t i = 0, before = count - 1; i < count; before = i++) {
-    Position a{ring[2 * before], ring[2 * before + 1]}, b{ring[2 * i], ring[2 * i + 1]};
-    if (std::max(a.x, b.x) < p.x) continue;
-    if (b.x == p.x && b.y == p.y) return Side::kBorder;
-    if (a.y == p.y && b.y == p.y) {
-      if (std::min(a.x, b.x) <= p.x) return Side::kBorder;
-      continue;
-    }
-    if ((a.y > p.y) == (b.y > p.y)) continue;
-    double turn = (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x);
-    if (turn == 0) return Side::kBorder;
-    if ((turn > 0) == (b.y > a.y)) is_inside = !is_inside;
+// Counts the edges that a ray to the right crosses.
+class RayCount {
+ public:
+  explicit RayCount(Position p) : p_(p) {}
+
+  // True on the border: no other edge counts then.
+  bool Add(Position a, Position b) {
+    if (std::max(a.x, b.x) < p_.x) return false;
+    if (b.x == p_.x && b.y == p_.y) return is_border_ = true;
+    if (a.y == p_.y && b.y == p_.y) return is_border_ = std::min(a.x, b.x) <= p_.x;
+    if ((a.y > p_.y) == (b.y > p_.y)) return false;
+    const double turn = (b.x - a.x) * (p_.y - a.y) - (b.y - a.y) * (p_.x - a.x);
+    if (turn == 0) return is_border_ = true;
+    if ((turn > 0) == (b.y > a.y)) is_inside_ = !is_inside_;
+    return false;
   }
-  return is_inside ? Side::kInside : Side::kOutside;
+  Side Answer() const {
+    return is_border_ ? Side::kBorder : is_inside_ ? Side::kInside : Side::kOutside;
+  }
+
+ private:
+  const Position p_;
+  bool is_inside_ = false, is_border_ = false;
+};
+
+Side Locate(std::span<const double> ring, Position p) {
+  RayCount ray(p);
+  const size_t count = ring.size() / 2;
+  for (size_t i = 0, before = count - 1; i < count; before = i++) {
+    if (ray.Add({ring[2 * before], ring[2 * before + 1]}, {ring[2 * i], ring[2 * i + 1]})) break;
+  }
+  return ray.Answer();
+}
+
+// The same, and adds to `steps` what it looked at.
+Side Locate(const Ring& ring, Position p, uint64_t* steps) {
+  RayCount ray(p);
+  *steps += ring.pieces().size();
+  for (const Piece& piece : ring.pieces()) {
+    if (piece.box.x_max < p.x || piece.box.y_min > p.y || piece.box.y_max < p.y) continue;
+    *steps += piece.end - piece.begin;
+    for (size_t i = piece.begin; i < piece.end; ++i) {
+      const auto [from, to] = ring.At(i);
+      if (ray.Add(from, to)) return Side::kBorder;
+    }
+  }
+  return ray.Answer();
+}
+
+enum class Meeting { kNone, kTouch, kCrossing };
+
+Meeting MeetingOf(const Edge& a, const Edge& b) {
+  if (!BoxOf(a).Meets(BoxOf(b))) return Meeting::kNone;
+  // On which side of an edge a position lies.
+  const auto side = [](const Edge& edge, Position p) {
+    const double turn = (edge.to.x - edge.from.x) * (p.y - edge.from.y) -
+                        (edge.to.y - edge.from.y) * (p.x - edge.from.x);
+    return turn > 0 ? 1 : turn < 0 ? -1 : 0;
+  };
+  const int of_a = side(b, a.from) * side(b, a.to), of_b = side(a, b.from) * side(a, b.to);
+  if (of_a > 0 || of_b > 0) return Meeting::kNone;
+  return of_a < 0 && of_b < 0 ? Meeting::kCrossing : Meeting::kTouch;
 }
 
 // The middle of the widest gap between neighbours in order, or between every second pair of them.
@@ -269,45 +361,52 @@ Position Points::Midpoint() const {
 }
 
 std::vector<std::vector<uint32_t>> Points::GroupRings() const {
-  struct Ring {
+  struct Member {
     uint32_t part;
     double area;
     Box box;
     std::optional<Position> inside = {};  // once it is asked for
-    Ring* around = nullptr;               // the smallest ring that holds this one
+    std::optional<Ring> edges = {};       // the same
+    Member* around = nullptr;             // the smallest ring that holds this one
     bool is_hole = false;
     size_t group = 0;
   };
-  std::vector<Ring> rings;
+  std::vector<Member> rings;
   for (uint32_t part = 0; part < part_count(); ++part) {
     if (begin(part) < end(part)) rings.push_back({part, RingArea(xy(part)), BoxOf(xy(part))});
   }
   // From left to right, with the rings that are not yet passed: a country of ten thousands of
   // islands must not compare each with all others.
-  auto is_larger = [](const Ring& a, const Ring& b) {
+  auto is_larger = [](const Member& a, const Member& b) {
     return a.area != b.area ? a.area > b.area : a.part < b.part;
   };
-  std::sort(rings.begin(), rings.end(), [&](const Ring& a, const Ring& b) {
+  std::sort(rings.begin(), rings.end(), [&](const Member& a, const Member& b) {
     return a.box.x_min != b.box.x_min ? a.box.x_min < b.box.x_min : is_larger(a, b);
   });
-  std::vector<Ring*> open;
-  for (Ring& ring : rings) {
-    std::erase_if(open, [&](const Ring* other) { return other->box.x_max < ring.box.x_min; });
-    for (Ring* other : open) {
-      if (!other->box.Contains(ring.box) || !is_larger(*other, ring)) continue;
-      if (ring.around && is_larger(*other, *ring.around)) continue;
+  constexpr uint64_t kMostSteps = 3'000'000'000;  // some seconds
+  uint64_t steps = 0;
+  std::vector<Member*> open;  // from the smallest to the largest
+  for (Member& ring : rings) {
+    std::erase_if(open, [&](const Member* other) { return other->box.x_max < ring.box.x_min; });
+    const auto larger = std::partition_point(
+        open.begin(), open.end(), [&](const Member* other) { return !is_larger(*other, ring); });
+    steps += open.size();
+    for (auto other = larger; other != open.end() && !ring.around; ++other) {
+      if (!(*other)->box.Contains(ring.box)) continue;
       if (!ring.inside) ring.inside = FindInside(xy(ring.part));
-      if (Locate(xy(other->part), *ring.inside) != Side::kOutside) ring.around = other;
+      if (!(*other)->edges) (*other)->edges.emplace(xy((*other)->part));
+      if (Locate(*(*other)->edges, *ring.inside, &steps) != Side::kOutside) ring.around = *other;
+      if (steps > kMostSteps) throw StatusError{E_FAIL};
     }
-    open.push_back(&ring);
+    open.insert(larger, &ring);
   }
   // Outer rings first, so that each one's surroundings are settled before it.
-  std::vector<Ring*> by_size(rings.size());
-  std::transform(rings.begin(), rings.end(), by_size.begin(), [](Ring& ring) { return &ring; });
+  std::vector<Member*> by_size(rings.size());
+  std::transform(rings.begin(), rings.end(), by_size.begin(), [](Member& ring) { return &ring; });
   std::sort(by_size.begin(), by_size.end(),
-            [&](const Ring* a, const Ring* b) { return is_larger(*a, *b); });
+            [&](const Member* a, const Member* b) { return is_larger(*a, *b); });
   std::vector<std::vector<uint32_t>> groups;
-  for (Ring* ring : by_size) {
+  for (Member* ring : by_size) {
     ring->is_hole = ring->around && !ring->around->is_hole;
     if (ring->is_hole) {
       ring->group = ring->around->group;
@@ -321,6 +420,60 @@ std::vector<std::vector<uint32_t>> Points::GroupRings() const {
   for (std::vector<uint32_t>& group : groups) std::sort(group.begin() + 1, group.end());
   std::sort(groups.begin(), groups.end());
   return groups;
+}
+
+bool Points::AreRingsTangled() const {
+  constexpr uint32_t kFewVertices = 500;  // they cannot cross often enough
+  if (vertex_count() <= kFewVertices) return false;
+  // Each piece between two crossings becomes a line in GEOS, which takes a kilobyte.
+  constexpr uint64_t kMostCost = 2'000'000, kCrossing = 20;
+  constexpr uint64_t kMostSteps =
+      1'000'000'000;  // some seconds; a million vertices take 50 million
+  uint64_t cost = 0, steps = 0;
+  std::vector<Ring> rings;
+  struct Place {
+    const Ring* ring;
+    const Piece* piece;
+  };
+  std::vector<Place> places, open;
+  for (uint32_t part = 0; part < part_count(); ++part) {
+    if (begin(part) < end(part)) rings.emplace_back(xy(part));
+  }
+  for (const Ring& ring : rings) {
+    for (const Piece& piece : ring.pieces()) places.push_back({&ring, &piece});
+  }
+  std::sort(places.begin(), places.end(),
+            [](const Place& a, const Place& b) { return a.piece->box.x_min < b.piece->box.x_min; });
+  std::vector<size_t> edges, others;
+  const auto find_edges = [&](const Place& place, const Box& box, std::vector<size_t>* found) {
+    found->clear();
+    for (size_t i = place.piece->begin; i < place.piece->end; ++i) {
+      if (BoxOf(place.ring->At(i)).Meets(box)) found->push_back(i);
+    }
+    steps += place.piece->end - place.piece->begin;
+  };
+  for (const Place& place : places) {
+    std::erase_if(
+        open, [&](const Place& other) { return other.piece->box.x_max < place.piece->box.x_min; });
+    open.push_back(place);
+    steps += open.size();
+    for (const Place& other : open) {
+      const Box common = place.piece->box.CommonPart(other.piece->box);
+      if (common.IsEmpty()) continue;
+      find_edges(place, common, &edges);
+      if (!edges.empty()) find_edges(other, common, &others);
+      steps += edges.size() * others.size();
+      for (const size_t i : edges) {
+        for (const size_t k : others) {
+          if (place.ring == other.ring && place.ring->AreNeighbours(i, k)) continue;
+          const Meeting meeting = MeetingOf(place.ring->At(i), other.ring->At(k));
+          cost += meeting == Meeting::kCrossing ? kCrossing : meeting == Meeting::kTouch;
+        }
+      }
+      if (cost > kMostCost || steps > kMostSteps) return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace Vrel

@@ -57,7 +57,11 @@ class Points {
 
   // Rings as polygons with holes: of each group the first one is the outer ring, the others are
   // its holes. A ring in a hole begins a group of its own. Rings without vertices are left out.
+  // Throws E_FAIL for rings of which so many lie around each other that it would take minutes.
   std::vector<std::vector<uint32_t>> GroupRings() const;
+  // Whether rings cross and touch each other and themselves so often that GEOS would need hours and
+  // all memory to repair them. True shapes do so now and then.
+  bool AreRingsTangled() const;
 
  private:
   template <class Visit>

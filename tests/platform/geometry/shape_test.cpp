@@ -166,6 +166,28 @@ TEST(Area, LabelPointLiesInside) {
   }
 }
 
+// Small files may hold shapes that GEOS would repair for hours, with all memory.
+TEST(Area, GivesUpWhatCannotBeRepaired) {
+  Ring star;  // each edge crosses most others
+  for (int i = 0; i < 2001; ++i) {
+    star.insert(star.end(), {std::cos(i * 3.0), std::sin(i * 3.0)});
+  }
+  std::vector<Ring> fan;  // all touch in one corner
+  for (int i = 1; i < 1500; ++i) fan.push_back({0, 0, 1.0 * i, 0, 1.0 * i, 1.0 * i, 0, 1.0 * i});
+  for (const std::vector<Ring>& rings : {std::vector<Ring>{star}, fan}) {
+    ComPtr<IPoint> label;
+    EXPECT_EQ(MakeParts(kPolygonClass, rings).As<IArea>()->GetLabelPoint(label.Out()), E_FAIL);
+  }
+  // Neighbours that share their edges are joined, however many they are.
+  std::vector<Ring> parcels;
+  for (int i = 0; i < 1000; ++i) {
+    const double x = i % 40, y = i / 40;
+    parcels.push_back({x, y, x + 1, y, x + 1, y + 1, x, y + 1});
+  }
+  ComPtr<IPoint> label;
+  EXPECT_EQ(MakeParts(kPolygonClass, parcels).As<IArea>()->GetLabelPoint(label.Out()), S_OK);
+}
+
 TEST(Line, MidpointIgnoresGaps) {
   ComPtr<IPoint> middle;
   auto line = MakeParts(kLineClass, {{0, 0, 1, 0}, {100, 0, 103, 0}});
