@@ -133,7 +133,7 @@ void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDicti
   };
   for (uint32_t i = 0; i < manager.GetDictionaryCount(); ++i) {
     CHndl<CGGDictionaryI> dictionary;
-    manager.GetDictionary(i, &dictionary);
+    CheckDone(manager.GetDictionary(i, &dictionary));
     const String name(ViewOf(dictionary->GetName()));
     log.Log("szCurDictName", name);
     const String base = FileSystemPath(name).GetBaseName();
@@ -200,7 +200,7 @@ void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleF
   const CallTrace trace("CGGCompleter::_LoadAddressLabelsInfo", log.GetLogger());
   for (uint32_t i = 0; i < manager.GetLabelsCollectionCount(); ++i) {
     CHndl<CGGAddressLabelsCollectionI> collection;
-    manager.GetLabelsCollection(i, &collection);
+    CheckDone(manager.GetLabelsCollection(i, &collection));
     const String name(ViewOf(collection->GetName()));
     log.Log("szCurLabelsCollectionName", name);
     if (CompareNoCase(CompressedName(name), SuggestionFiles::kLabels) == 0)

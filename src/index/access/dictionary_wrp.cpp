@@ -173,7 +173,8 @@ class HashDictionaryWrp final : public Adapter<CGGHashedDictionaryI, IHashDictio
     return position ? Answer(object_->FindIndexOfHash(hash, position)) : E_POINTER;
   }
   HRESULT GetHashCalculator(IHashCalculator** out) override {
-    return HandOutNew<HashCalculatorWrp>(out, object_->GetHashCalculator());
+    return GuardOut(
+        out, [&] { return HandOutNew<HashCalculatorWrp>(out, object_->GetHashCalculator()); });
   }
 };
 

@@ -371,7 +371,7 @@ bool CGGShapeStorage::TestGeometry(IGeometry* geometry) {
     const uint32_t end = directory_.GetEnd(block);
     for (uint32_t id = directory_.GetBegin(block); id < end; ++id) {
       ComPtr<IPrimitiveShape> shape;
-      GetShape(id, shape.Out());
+      CheckDone(GetShape(id, shape.Out()));
       bool is_null = false;
       Check(shape->IsEmpty(&is_null));
       if (!is_null && coverage.Ask(shape.Get()) != Coverage::kCovered) return false;

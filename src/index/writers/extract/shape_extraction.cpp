@@ -68,7 +68,7 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
     const uint32_t end = id + shapes.GetBlockShapeCount(block);
     if (!is_near[block]) id = end;
     for (; id < end; ++id) {
-      shapes.GetShapeData(id, &shape);
+      CheckDone(shapes.GetShapeData(id, &shape));
       if (selection.Touches(shape)) {
         selected.Keep(id);
         CheckDone(saver.AddShape(shape));
