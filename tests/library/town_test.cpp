@@ -256,6 +256,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "22,,Grid Rd,Salem,1970,2.6,5\n"
                                              "12,,Grid Rd,Salem,1970,2.61,5\n"
                                              "12-1,,Grid Rd,Salem,1970,2.62,5\n"
+                                             "7I,,Pine Rd,Salem,1970,2.7,5\n"
                                              "N150,,Lake Rd,Salem,1970,3.001,5\n"
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
@@ -338,6 +339,11 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12-1 Grid Rd", {"P 12-1 Grid Rd", "P 12-1 Grid Rd", "P 12-1 Grid Rd", ""}},
       {"140-144 Elm St", {"S 140 Elm St", "N 122 Elm St", "", "S 140 Elm St"}},
       {"4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      // Letters that are digits, unless the data have such a house.
+      {"l25 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"l5O Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
+      {"Elm St 12O", {"S 120 Elm St", "N 122 Elm St", "", "S 120 Elm St"}},
+      {"7I Pine Rd", {"P 7I Pine Rd", "P 7I Pine Rd", "P 7I Pine Rd", ""}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
       {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "", "S N160 Lake Rd"}},
       {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "P N65W1234 Lake Rd", ""}},
@@ -517,6 +523,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Larkhaven, ME; Jane Doe; 00012 Elm St; blue door",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Twelve Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"l2 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12.0 Elm Street (side door), Larkhaven [tel. 207-555-0142]",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (side door), Bangor, ME", "U"},

@@ -16,15 +16,22 @@ String NormalizeText(std::u16string_view text, const CCharSet& separators) {
 }
 
 ParseComponents::ParseComponents(std::shared_ptr<const Grammar> grammar, const ParseTree& tree,
-                                 std::span<LetterSpellings* const> spellings)
+                                 std::span<LetterSpellings* const> spellings,
+                                 ParseScorer::Context* results)
     : grammar_(std::move(grammar)),
       steps_(tree.steps().begin(), tree.steps().end()),
       texts_(tree.inputs().begin(), tree.inputs().end()),
       inputs_(texts_.begin(), texts_.end()),
       tree_(*grammar_, steps_, inputs_) {
-  // Done now, since the spellings belong to the parser, which may be gone later.
+  // Done now, since the results and spellings belong to the parser, which may be gone later.
   for (uint32_t i = ParseTree::kTop; i < steps_.size(); ++i) {
     const Symbol* symbol = tree_.SymbolOf(i);
+    String result;
+    // Only results of what is compared with a field are texts.
+    if (symbol && symbol->row_field >= 0 && results->GetResultText(i, &result)) {
+      standards_.emplace_back(i, std::move(result));
+      continue;
+    }
     const TerminalDict* words = symbol ? grammar_->WordsOf(*symbol) : nullptr;
     if (!words) continue;
     const uint16_t table = grammar_->symbols[symbol->words_of].character_table;
@@ -33,7 +40,8 @@ ParseComponents::ParseComponents(std::shared_ptr<const Grammar> grammar, const P
         table < spellings.size() ? spellings[table] : nullptr);
     if (key == WordTrie::kNoKey || words->Values(key).empty()) continue;
     const int32_t value = words->Values(key).front();
-    if (value != TerminalDict::kNoSymbol) values_.emplace_back(i, static_cast<uint32_t>(value));
+    if (value != TerminalDict::kNoSymbol)
+      standards_.emplace_back(i, grammar_->symbols[value].standard);
   }
 }
 
@@ -43,26 +51,29 @@ HRESULT ParseComponents::GetComponent(const char16_t* path, bool standardized, V
   VariantInit(out);
   if (steps_.size() <= ParseTree::kTop) return E_FAIL;
   return Guard([&] {
-    const uint32_t found = Find(tree_.Child(ParseTree::kTop), path);
+    uint32_t found = Find(tree_.Child(ParseTree::kTop), path, &Symbol::name);
+    if (found == ParseStep::kNoStep) {
+      found = Find(tree_.Child(ParseTree::kTop), path, &Symbol::display_name);
+    }
     if (found == ParseStep::kNoStep) return Variant(u"").CopyTo(out);
-    for (const auto& [step, value] : values_) {
-      if (!standardized || step != found) continue;
-      return Variant(grammar_->symbols[value].standard).CopyTo(out);
+    for (const auto& [step, standard] : standards_) {
+      if (standardized && step == found) return Variant(standard).CopyTo(out);
     }
     return Variant(Trim(tree_.TextOf(found))).CopyTo(out);
   });
 }
 
 // Among the steps from `first` on and all that is inside them.
-uint32_t ParseComponents::Find(uint32_t first, std::u16string_view path) const {
+uint32_t ParseComponents::Find(uint32_t first, std::u16string_view path,
+                               String Symbol::*name_of) const {
   for (uint32_t i = first; i != ParseStep::kNoStep; i = tree_.Next(i)) {
     const Symbol* symbol = tree_.SymbolOf(i);
     if (!symbol) continue;
-    const std::u16string_view name = symbol->name;
+    const std::u16string_view name = symbol->*name_of;
     if (name == path) return i;
     std::u16string_view inner = path;
     if (path.starts_with(name) && path[name.size()] == u'.') inner.remove_prefix(name.size() + 1);
-    if (const uint32_t found = Find(tree_.Child(i), inner); found != ParseStep::kNoStep) {
+    if (const uint32_t found = Find(tree_.Child(i), inner, name_of); found != ParseStep::kNoStep) {
       return found;
     }
   }

@@ -1,10 +1,11 @@
 // The parts of a request that a parse recognized, for its candidates: they outlive the parse.
 //
-//   auto components = MakeObject<ParseComponents>(grammar, tree, spellings);
+//   auto components = MakeObject<ParseComponents>(grammar, tree, spellings, parser);
 //   components->GetComponent(u"Road.Name", false, &name);
 #ifndef ENGINE_PARSER_PARSE_COMPONENTS_H_
 #define ENGINE_PARSER_PARSE_COMPONENTS_H_
 
+#include "engine/parser/parse_scorer.h"
 #include "engine/parser/parse_tree.h"
 #include "interfaces/engine/parser/get_parse_components.h"
 #include "platform/com/com_object.h"
@@ -15,15 +16,17 @@ class ParseComponents final : public ComObject<IGetParseComponents> {
  public:
   // `spellings` by the grammar's character tables, as in ParseLoop::Options.
   ParseComponents(std::shared_ptr<const Grammar> grammar, const ParseTree& tree,
-                  std::span<LetterSpellings* const> spellings);
+                  std::span<LetterSpellings* const> spellings, ParseScorer::Context* results);
 
   // The path names symbols from the outside in; those between may be left out. The first component
-  // that fits counts, "" when none does. The standard form is the first phrase of the value that
-  // the text stands for.
+  // that fits counts. Without one, symbols also go by the name that they are matched as: "House"
+  // is whatever was read as the house. "" when nothing fits. The standard form is what the
+  // symbol's result gives, or the first phrase of the value that the text stands for.
   HRESULT GetComponent(const char16_t* path, bool standardized, VARIANT* out) override;
 
  private:
-  uint32_t Find(uint32_t first, std::u16string_view path) const;  // ParseStep::kNoStep for none
+  // By one of the symbols' names; ParseStep::kNoStep for none.
+  uint32_t Find(uint32_t first, std::u16string_view path, String Symbol::*name_of) const;
 
   // The tree of the parse, on copies of what it stands on: few requests ask for a component.
   const std::shared_ptr<const Grammar> grammar_;
@@ -31,8 +34,7 @@ class ParseComponents final : public ComObject<IGetParseComponents> {
   const StringArray texts_;
   const std::vector<std::u16string_view> inputs_;
   const ParseTree tree_;
-  std::vector<std::pair<uint32_t, uint32_t>>
-      values_;  // of steps: the symbol that the text stands for
+  std::vector<std::pair<uint32_t, String>> standards_;  // of steps
 };
 
 // A text for comparisons: without separators in front and behind, and one blank for each run of
