@@ -83,8 +83,9 @@ class ValueBlock<String> {
   uint8_t GetDataShift() const { return 0; }
 
  private:
-  std::u16string_view GetText(size_t i) const {
-    return {text_.data() + starts_[i], starts_[i + 1] - starts_[i] - 1};
+  static std::u16string_view GetText(const String& text, const std::vector<uint32_t>& starts,
+                                     size_t i) {
+    return {text.data() + starts[i], starts[i + 1] - starts[i] - 1};
   }
 
   String text_;

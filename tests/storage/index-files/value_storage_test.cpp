@@ -405,6 +405,16 @@ TEST(ValueStorageCache, CountsWhatTextsTake) {
   EXPECT_GE(storage->GetMemoryUsed(), limit * 3 / 4);
 }
 
+// Most columns hold house numbers or postal codes. What a block was decoded from must not stay.
+TEST(ValueStorageCache, KeepsNumbersWithoutTheirTexts) {
+  std::vector<String> texts;
+  for (int i = 0; i < 4096; ++i) texts.push_back(ToWide(std::to_string(10000 + i)));
+  const auto storage = Open<String>(Store(texts, 512));
+  const uint64_t empty = storage->GetMemoryUsed();
+  EXPECT_EQ(ReadAll(*storage), texts);
+  EXPECT_LT(storage->GetMemoryUsed() - empty, texts.size() * 3);
+}
+
 // Three storages of one stream, read while their limits change and managers come and go.
 TEST(ValueStorageThreads, ReadTheSameStream) {
   const std::vector<uint32_t> values = RandomValues(3000);
