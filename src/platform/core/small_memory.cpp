@@ -5,21 +5,11 @@
 #include <utility>
 
 #include "platform/core/thread_variable.h"
-
-#ifndef __has_feature  // GCC
-#define __has_feature(feature) 0
-#endif
+#include "platform/system/sanitizer.h"
 
 namespace Vrel {
 
 namespace {
-
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || \
-    __has_feature(address_sanitizer) || __has_feature(thread_sanitizer)
-constexpr bool kKeepObjects = false;
-#else
-constexpr bool kKeepObjects = true;
-#endif
 
 constexpr size_t kStep = 16;  // sizes up to the same multiple share a list
 
@@ -96,11 +86,11 @@ void SmallMemory::GiveBack(void* place, size_t size) noexcept {
 }
 
 void* ObjectMemory::operator new(size_t size) {
-  return kKeepObjects ? SmallMemory::Take(size) : ::operator new(size);
+  return kIsSanitized ? ::operator new(size) : SmallMemory::Take(size);
 }
 
 void ObjectMemory::operator delete(void* place, size_t size) noexcept {
-  kKeepObjects ? SmallMemory::GiveBack(place, size) : ::operator delete(place);
+  kIsSanitized ? ::operator delete(place) : SmallMemory::GiveBack(place, size);
 }
 
 }  // namespace Vrel

@@ -28,6 +28,29 @@ inline PageMemory TakePages(size_t size) {
   return {memory == MAP_FAILED ? nullptr : static_cast<uint8_t*>(memory), ReturnPages{size}};
 }
 
+constexpr size_t kLargePage = 2 << 20;
+
+// `size` and the place are multiples of kLargePage. With `as_large_ones` the system is asked for
+// large pages: a single fault, and not 512, makes each of them usable.
+inline PageMemory TakeLargePages(size_t size, bool as_large_ones) {
+  const auto beyond = [](const PageMemory& memory) {
+    return reinterpret_cast<uintptr_t>(memory.get()) % kLargePage;
+  };
+  PageMemory pages = TakePages(size);
+  if (beyond(pages) != 0) {
+    pages.reset();
+    pages = TakePages(size + kLargePage);
+    if (!pages) return pages;
+    const size_t before = kLargePage - beyond(pages);
+    uint8_t* const all = pages.release();
+    ReturnPages{before}(all);
+    if (before < kLargePage) ReturnPages{kLargePage - before}(all + before + size);
+    pages = {all + before, ReturnPages{size}};
+  }
+  if (pages && as_large_ones) madvise(pages.get(), size, MADV_HUGEPAGE);
+  return pages;
+}
+
 }  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_PAGES_H_

@@ -40,7 +40,7 @@ void ValueBlock<T>::Assign(const std::vector<T>& values) {
       static_cast<uint8_t>(std::countr_zero(std::bit_ceil((std::bit_width(bits | 1u) + 7u) / 8)));
   const size_t size = (values.size() << shift_) + sizeof(T);
   if (bytes_.capacity() < size || bytes_.capacity() > 2 * size) {
-    bytes_ = std::vector<uint8_t>();
+    decltype(bytes_)().swap(bytes_);  // which frees, other than = {}
     bytes_.reserve(size);
   }
   bytes_.resize(size);
@@ -79,16 +79,15 @@ int32_t ToPlainNumber(std::u16string_view text) {
   return number;
 }
 
-void ValueBlock<String>::Assign(String text, std::vector<uint32_t> starts) {
+void ValueBlock<String>::Assign(std::u16string_view text, const std::vector<uint32_t>& starts) {
   *this = ValueBlock();
   std::vector<uint32_t> numbers;
   numbers.reserve(starts.size() - 1);
   for (size_t i = 0; i + 1 < starts.size(); ++i) {
-    const int32_t number = ToPlainNumber(GetText(text, starts, i));
+    const int32_t number = ToPlainNumber(text.substr(starts[i], starts[i + 1] - starts[i] - 1));
     if (number == IRecordBatch::kNoNumber) {
-      text.shrink_to_fit();  // the room that is not needed would stay for as long as the block
-      text_ = std::move(text);
-      starts_ = std::move(starts);
+      text_.assign(text.begin(), text.end());
+      starts_.assign(starts.begin(), starts.end());
       return;
     }
     numbers.push_back(number == IRecordBatch::kEmpty ? 0 : static_cast<uint32_t>(number) + 1);
@@ -101,7 +100,7 @@ void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count)
                                            block_.numbers_.GetDataShift());
   for (uint32_t i = first; i < first + count; ++i, ++out) {
     if (!block_.starts_.empty()) {
-      out->assign(GetText(block_.text_, block_.starts_, i));
+      out->assign(block_.GetText(i));
     } else if (const uint32_t number = numbers[i]) {
       char digits[10];
       out->assign(digits, std::to_chars(digits, std::end(digits), number - 1).ptr);
@@ -113,8 +112,7 @@ void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count)
 
 void ValueBlock<String>::View::CopyTo(int32_t* out, uint32_t first, size_t count) const {
   if (!block_.starts_.empty()) {
-    for (uint32_t i = first; i < first + count; ++i)
-      *out++ = ToPlainNumber(GetText(block_.text_, block_.starts_, i));
+    for (uint32_t i = first; i < first + count; ++i) *out++ = ToPlainNumber(block_.GetText(i));
     return;
   }
   auto* const numbers = reinterpret_cast<uint32_t*>(out);  // the same memory
@@ -244,7 +242,7 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
       }
       starts.push_back(static_cast<uint32_t>(++end));
     }
-    out.Assign(std::move(text), std::move(starts));
+    out.Assign(text, starts);
   } else {
     std::vector<T> values;
     DecodeNumbers(in, block, values);

@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "storage/index-files/block_memory.h"
 #include "storage/streams/comp_file_stream.h"
 
 namespace Vrel {
@@ -49,8 +50,9 @@ class ValueBlock {
   uint8_t GetDataShift() const { return shift_; }
 
  private:
-  std::vector<uint8_t> bytes_;  // padded, so that a whole T can be read at each value
-  uint8_t shift_ = 0;           // 1 << shift_ bytes each
+  // Padded, so that a whole T can be read at each value.
+  std::vector<uint8_t, BlockAllocator<uint8_t>> bytes_;
+  uint8_t shift_ = 0;  // 1 << shift_ bytes each
 };
 
 // A text as IRecordBatch gives it where numbers are wanted. One with zeros in front is none: other texts
@@ -75,7 +77,7 @@ class ValueBlock<String> {
 
   // The text holds all of them, one unit behind each; `starts` has the place of each, and where one
   // more would start.
-  void Assign(String text, std::vector<uint32_t> starts);
+  void Assign(std::u16string_view text, const std::vector<uint32_t>& starts);
   uint64_t GetMemory() const {
     return text_.capacity() * 2 + starts_.capacity() * 4 + numbers_.GetMemory();
   }
@@ -83,13 +85,12 @@ class ValueBlock<String> {
   uint8_t GetDataShift() const { return 0; }
 
  private:
-  static std::u16string_view GetText(const String& text, const std::vector<uint32_t>& starts,
-                                     size_t i) {
-    return {text.data() + starts[i], starts[i + 1] - starts[i] - 1};
+  std::u16string_view GetText(size_t i) const {
+    return {text_.data() + starts_[i], starts_[i + 1] - starts_[i] - 1};
   }
 
-  String text_;
-  std::vector<uint32_t> starts_;  // empty when there are numbers
+  std::vector<char16_t, BlockAllocator<char16_t>> text_;
+  std::vector<uint32_t, BlockAllocator<uint32_t>> starts_;  // empty when there are numbers
   ValueBlock<uint32_t> numbers_;  // each 1 more than it is; 0: an empty text
 };
 
