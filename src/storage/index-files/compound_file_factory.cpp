@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/system/errors.h"
+#include "storage/locator/storage_impl.h"
 
 namespace Vrel {
 
@@ -28,10 +29,12 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
     const std::string item = ToUtf8(ViewOf(name));
     if (!Done(storage_->OpenFile(item.c_str(), read_only ? "rb" : "wb", file_.Out()))) return false;
     places_ = file_.As<LE::IRandomAccessFile>();
+    shared_ = file_.As<LE::ISharedFile>();
     return true;
   }
   bool Close() override {
     places_.Reset();
+    shared_.Reset();
     const ComPtr<LE::ISequentialFile> file = std::move(file_);
     return !file || Done(file->Close());
   }
@@ -61,6 +64,15 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
     return Done(places_->Seek(static_cast<int64_t>(from_start), 0));
   }
   bool Flush() override { return IsOpen() && Done(file_->Reserved()); }
+  uint32_t ReadAt(uint64_t from_start, void* buffer, uint32_t count) override {
+    const uint64_t size = GetSize();
+    if (!shared_ || size > INT64_MAX || from_start >= size) return 0;
+    const uint32_t left = static_cast<uint32_t>(std::min<uint64_t>(size - from_start, count));
+    const HRESULT hr = shared_->ReadAt(static_cast<int64_t>(from_start), left, buffer);
+    if (hr == E_NOTIMPL) return 0;
+    if (!Done(hr)) Fail();
+    return left;
+  }
 
  private:
   bool IsOpen() const {
@@ -71,7 +83,8 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
 
   ComPtr<LE::IFileStorage> storage_;
   ComPtr<LE::ISequentialFile> file_;
-  ComPtr<LE::IRandomAccessFile> places_;  // the same file
+  ComPtr<LE::IRandomAccessFile> places_;  // these two are the same file
+  ComPtr<LE::ISharedFile> shared_;
 };
 
 }  // namespace

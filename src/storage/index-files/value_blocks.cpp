@@ -127,12 +127,11 @@ void ValueBlock<String>::View::CopyTo(int32_t* out, uint32_t first, size_t count
 
 namespace {
 
-// The words from a position on, copied some at a time. Mostly once is enough: 512 numbers take
-// some 700 bytes.
+// The words from a position on, copied so many at a time.
 class BlockWords final : public CZWordStream {
  public:
-  BlockWords(CCompFileStream& stream, uint64_t position)
-      : CZWordStream(kReading, 256), stream_(stream), next_(position) {
+  BlockWords(CCompFileStream& stream, uint64_t position, uint32_t count)
+      : CZWordStream(kReading, count), stream_(stream), next_(position) {
     count_ = 0;
   }
 
@@ -222,7 +221,11 @@ void ValueBlocks<T>::DecodeNumbers(CCompStream& in, uint32_t block, std::vector<
 
 template <class T>
 void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
-  BlockWords words(*stream_, GetPosition(block));
+  constexpr uint64_t kMostAtOnce = 4096, kUsual = 256;
+  const uint64_t position = GetPosition(block);
+  const uint64_t count =
+      block + 1 < block_count_ ? (GetPosition(block + 1) - position) / 4 : kUsual;
+  BlockWords words(*stream_, position, static_cast<uint32_t>(std::min(count, kMostAtOnce)));
   CCompStream in(CZStream::kReading, &words);
   if constexpr (std::is_same_v<T, String>) {
     const uint32_t count = GetValueCount(block);

@@ -358,9 +358,13 @@ HRESULT ROSubFile::Read(void* buffer, uint32_t size, uint32_t count) {
 }
 
 HRESULT ROSubFile::Fetch(int64_t offset, uint32_t count, uint8_t* buffer) {
-  int32_t read = 0;
-  HRESULT hr = storage_->ReadAt(id_, offset, static_cast<int32_t>(count), &read, buffer);
   fetched_to_ = offset + count;
+  return ReadAt(offset, count, buffer);
+}
+
+HRESULT ROSubFile::ReadAt(int64_t offset, uint32_t count, void* buffer) {
+  int32_t read = 0;
+  const HRESULT hr = storage_->ReadAt(id_, offset, static_cast<int32_t>(count), &read, buffer);
   return Failed(hr) || static_cast<uint32_t>(read) == count ? hr : E_FAIL;
 }
 

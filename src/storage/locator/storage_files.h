@@ -60,7 +60,7 @@ class MemFile final : public ComObject<ISequentialFile, IRandomAccessFile, IMemF
 };
 
 // What the two kinds of items' files have in common: the item and the place in it.
-class ItemFile : public ComObject<ISubFileImpl, IRandomAccessFile> {
+class ItemFile : public ComObject<ISubFileImpl, IRandomAccessFile, ISharedFile> {
  public:
   HRESULT ReadByte(void* buffer) override { return Read(buffer, 1, 1); }
   HRESULT GetSize(uint64_t* bytes) override;
@@ -69,6 +69,7 @@ class ItemFile : public ComObject<ISubFileImpl, IRandomAccessFile> {
   HRESULT Seek(int64_t offset, int32_t origin) override;  // within the item; from the end: back
   HRESULT Attach(IUnknown* storage, int32_t id) override;
   HRESULT AttachOwner(IUnknown* storage, int32_t id) override;
+  HRESULT ReadAt(int64_t, uint32_t, void*) override { return E_NOTIMPL; }
 
  protected:
   HRESULT CloseItem();
@@ -119,6 +120,7 @@ class ROSubFile final : public ItemFile {
   HRESULT Read(void* buffer, uint32_t size, uint32_t count) override;
   HRESULT Write(const void*, uint32_t, uint32_t) override { return E_FAIL; }
   HRESULT GetBufferSize(uint32_t* bytes) override;  // E_FAIL
+  HRESULT ReadAt(int64_t offset, uint32_t count, void* buffer) override;
   HRESULT Close() override;
 
  private:

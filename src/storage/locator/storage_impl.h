@@ -56,6 +56,13 @@ struct IStorageImpl : IUnknown {
                          void* buffer) = 0;
 };
 
+// A file whose bytes several threads read at once, beside its own position.
+struct ISharedFile : IUnknown {
+  static constexpr GUID kIid = Uuid("EF03837E-C91C-47FC-BF9A-BE874D7B48E5");
+  // All `count` bytes or a failure. E_NOTIMPL: this one is for one thread at a time.
+  virtual HRESULT ReadAt(int64_t offset, uint32_t count, void* buffer) = 0;
+};
+
 // An item's name into a caller's buffer, cut to fit; null is allowed.
 inline void CopyItemName(std::string_view item, char* name, uint32_t name_size) {
   if (name && name_size > 0) name[item.copy(name, name_size - 1)] = 0;

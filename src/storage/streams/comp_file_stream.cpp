@@ -44,6 +44,10 @@ class SimpleFile final : public EngineObject<CSimpleFileI> {
   // Nothing is kept back from the system. Writers flush for every block: waiting for the disk each
   // time would cost more than all the rest.
   bool Flush() override { return true; }
+  uint32_t ReadAt(uint64_t from_start, void* buffer, uint32_t count) override {
+    if constexpr (std::is_same_v<File, CFile>) return file_.ReadAt(from_start, buffer, count);
+    return 0;
+  }
 
  private:
   File file_;
@@ -93,6 +97,10 @@ class CZWordFileStream final : public CZWordStream {
     }
     Restart(position);
   }
+  // From any thread. Returns how many words; 0 when that cannot be done, or at the end.
+  uint32_t CopyAt(uint64_t position, uint32_t* words, uint32_t count) const {
+    return PadLastWord(words, file_->ReadAt(position, words, count * 4));
+  }
   uint64_t GetSize() const {
     const int64_t size = file_->GetSize();
     CheckFile(size >= 0);
@@ -102,6 +110,12 @@ class CZWordFileStream final : public CZWordStream {
  private:
   static constexpr uint32_t kMostWords = 0x3FFFFFFF;  // whose bytes fit in 32 bits
 
+  // Returns the number of words.
+  static uint32_t PadLastWord(uint32_t* words, uint32_t bytes) {
+    const uint32_t count = bytes / 4 + (bytes % 4 > 0);
+    std::memset(reinterpret_cast<uint8_t*>(words) + bytes, 0, uint64_t{count} * 4 - bytes);
+    return count;
+  }
   void CheckFile(bool done) const {
     if (!done) throw CFileException::FromSystemError(LastError(), name_);
   }
@@ -124,8 +138,7 @@ class CZWordFileStream final : public CZWordStream {
     placed_ = true;
     if (bytes == 0) ThrowIMException(CIMExceptionEx::kEndOfData, name_);
     base_ = next;
-    count_ = (bytes - 1) / 4 + 1;
-    std::memset(reinterpret_cast<uint8_t*>(buffer_.get()) + bytes, 0, uint64_t{count_} * 4 - bytes);
+    count_ = PadLastWord(buffer_.get(), bytes);
     position_ = 0;
   }
   void WriteBuffer() override {
@@ -222,6 +235,7 @@ uint64_t CCompFileStream::Tell() const { return File().GetPosition() - (32 - Get
 uint64_t CCompFileStream::GetSize() const { return File().GetSize(); }
 
 uint32_t CCompFileStream::CopyWords(uint64_t position, uint32_t* words, uint32_t count) {
+  if (const uint32_t copied = File().CopyAt(position, words, count)) return copied;
   HmAutoLock guard(lock_);
   File().Seek(position);
   return File().Take(words, count);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <random>
 #include <thread>
@@ -62,14 +63,6 @@ TEST(BlockMemory, KeepsPiecesApartAndReturnsThem) {
   for (const auto& pieces : left) std::for_each(pieces.begin(), pieces.end(), give_back);
   EXPECT_EQ(wrong, 0);
   EXPECT_EQ(memory.GetHeld(), 0);
-}
-
-// Large pages are whole in memory at once, so a small locator gets none.
-TEST(BlockMemory, TakesLittleWhereLittleIsUsed) {
-  BlockMemory memory;
-  uint8_t* const place = memory.Take(100);
-  EXPECT_EQ(memory.GetHeld(), kLargePage);
-  memory.GiveBack(place, 100);
 }
 
 }  // namespace

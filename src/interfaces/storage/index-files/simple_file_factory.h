@@ -28,6 +28,9 @@ struct CSimpleFileI {
   virtual bool Seek(uint64_t from_start) = 0;  // in bytes
   virtual bool Flush() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
+  // As Read, from a place of the caller's, and from any thread, whatever others do with the file
+  // meanwhile. Returns 0 where the file cannot do that: then only Read helps.
+  virtual uint32_t ReadAt(uint64_t from_start, void* buffer, uint32_t count) = 0;
 
  protected:
   ~CSimpleFileI() = default;
