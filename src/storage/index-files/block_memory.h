@@ -3,9 +3,10 @@
 //
 //   std::vector<uint8_t, BlockAllocator<uint8_t>> bytes;
 //
-// The C library lets the heap of a thread grow by 4 KB at a time, each with a call of the system and
-// a fault at its first use, where threads wait for each other. Measured with 16 million houses, that
-// was more than a third of the time of a table, and eight threads were no faster than one.
+// The C library lets the heap of a thread grow by 4 KB at a time, each with a call of the system
+// and a fault at its first use. Measured with 16 million houses on a virtual machine, that was more
+// than a third of the time of a table. Pages of 4 KB that are made usable in advance take as long:
+// the machine below faults all the same.
 #ifndef STORAGE_INDEX_FILES_BLOCK_MEMORY_H_
 #define STORAGE_INDEX_FILES_BLOCK_MEMORY_H_
 
@@ -51,6 +52,11 @@ class BlockMemory {
 // that it sees all faults.
 uint8_t* TakeBlockMemory(size_t size);
 void GiveBackBlockMemory(uint8_t* place, size_t size) noexcept;
+
+struct FreeBlockMemory {
+  size_t size = 0;  // in bytes
+  void operator()(uint8_t* place) const { GiveBackBlockMemory(place, size); }
+};
 
 template <class T>
 struct BlockAllocator {

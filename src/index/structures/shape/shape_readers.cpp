@@ -85,8 +85,11 @@ class CodedShapes {
   CodedShapes(CCompFileStream& stream, uint32_t offset, uint32_t end, const SShapeHeader& header)
       : words_((end - offset) / 4,
                [&](uint32_t* out) {
-                 stream.SeekByte(offset);
-                 stream.ReadBits(out, uint64_t{(end - offset) / 4} * 32);
+                 for (uint32_t at = offset; at < end;) {
+                   const uint32_t copied = stream.CopyWords(at, out, (end - at) / 4);
+                   out += copied;
+                   at += copied * 4;
+                 }
                }),
         most_(Most(end - offset)),
         most_parts_(std::min(header.max_parts, most_)),
@@ -157,7 +160,8 @@ class ShapeBlock {
    public:
     // What is not written yet takes no memory.
     explicit Values(uint32_t count)
-        : bytes_(std::make_unique_for_overwrite<uint8_t[]>(uint64_t{count} * sizeof(T))),
+        : bytes_(count > 0 ? TakeBlockMemory(uint64_t{count} * sizeof(T)) : nullptr,
+                 {uint64_t{count} * sizeof(T)}),
           count_(count) {}
     // Returns where they end.
     uint32_t Put(uint32_t begin, const std::vector<T>& values) {
@@ -173,15 +177,17 @@ class ShapeBlock {
     uint64_t GetMemory() const { return uint64_t{count_} * sizeof(T); }
 
    private:
-    std::unique_ptr<uint8_t[]> bytes_;
+    std::unique_ptr<uint8_t[], FreeBlockMemory> bytes_;
     uint32_t count_;
   };
-  // At least so many points at a time. Measured at random on 343,000 addresses: one by one is no
-  // quicker, and the cached blocks take twice the memory, since most have something left to decode.
-  static constexpr uint32_t kStride = 256;
+  using Ends = std::vector<uint32_t, BlockAllocator<uint32_t>>;
+  // At least so many points at a time: all of most blocks of addresses. Measured at random on 16
+  // million: with 256 the cached blocks take 40 % more memory, since most have something left to
+  // decode and keep the tables for that.
+  static constexpr uint32_t kStride = 1024;
 
   void DecodeNext(uint32_t index);
-  static uint32_t BeginOf(uint32_t index, const std::vector<uint32_t>& ends) {
+  static uint32_t BeginOf(uint32_t index, const Ends& ends) {
     return index == 0 ? 0 : ends[index - 1];
   }
 
@@ -192,9 +198,9 @@ class ShapeBlock {
 
   bool points_so_far_ = true;            // each shape decoded so far is one point
   std::atomic<bool> are_points_{false};  // all shapes are
-  std::vector<uint32_t> point_ends_;     // by shape
+  Ends point_ends_;                      // by shape
   std::vector<ShapeBox> group_boxes_;    // of kGroup shapes each
-  std::vector<uint32_t> part_ends_;      // empty when all have one part
+  Ends part_ends_;                       // empty when all have one part
   Values<SIntPoint> points_, zm_points_;
   Values<uint32_t> parts_;
 };
@@ -383,7 +389,6 @@ void CGGShapeReaderBlocks::Load(uint32_t number, CachedBlock& out) const {
   const uint32_t zm = header_.HasZM() ? directory_.GetZMOffset(number) : end;
   const uint32_t count = directory_.GetEnd(number) - directory_.GetBegin(number);
   if (count > CodedShapes::Most(zm - xy)) throw CArchiveException();
-  HmAutoLock reading(stream_->GetLock());
   out.block = std::make_shared<ShapeBlock>(
       count, std::make_unique<CodedShapes>(*stream_, xy, zm, header_),
       header_.HasZM() ? std::make_unique<CodedShapes>(*stream_, zm, end, header_) : nullptr);
