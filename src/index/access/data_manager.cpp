@@ -16,6 +16,7 @@
 #include "interfaces/locators/completer.h"
 #include "module/com/module.h"
 #include "module/values/properties.h"
+#include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
@@ -69,6 +70,24 @@ IndexOptions ReadOptions(const IndexSource& source) {
   return options;
 }
 
+// An index knows its fields by their numbers: under another definition it would answer with the
+// values of others, or find nothing.
+void CheckFields(CGGDataManagerI& index, IConfiguration& definition) {
+  CHndl<CDataFieldsInfoI> stored;
+  if (!index.GetDataFieldsInfo(&stored)) return;
+  ComPtr<IStringEnum> texts;
+  Check(definition.GetFieldNames(texts.Out()));
+  const StringArray names = ReadTexts(texts.Get());
+  for (uint32_t i = 0; i < std::min<size_t>(names.size(), stored->GetFieldCount()); ++i) {
+    const char16_t* name = nullptr;
+    CheckDone(stored->GetFieldName(i, &name));
+    if (CompareNoCase(name, names[i]) == 0) continue;
+    throw StatusError{FailWith(E_FAIL, Format(u"The index was made for another locator: it has the "
+                                              u"field %s in place of %s.",
+                                              name, names[i]))};
+  }
+}
+
 // ---- An opened index ---------------------------------------------------------------------------
 
 class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
@@ -79,6 +98,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     const String folder = name.empty() ? String() : String(name) + u".tmp";
     auto index = MakeEngineObject<CGGDataManager>();
     if (!index->LoadIndexDirectory(files_, folder, ReadOptions(source))) throw StatusError{E_FAIL};
+    CheckFields(*index, *source.definition);
     index_ = index;
   }
 

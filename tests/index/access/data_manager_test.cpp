@@ -20,6 +20,7 @@
 #include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
 #include "spelling_table.h"
@@ -97,6 +98,13 @@ TEST_F(DataManager, SaysWhyAnIndexDoesNotOpen) {
   EXPECT_EQ(CreateDataManager(source_, index.Out()), E_ACCESSDENIED);
   EXPECT_EQ(GetSharedDataManager(source_, u"towns", index.Out()), E_ACCESSDENIED);
   definition_->failure = S_OK;
+  definition_->field_names = {u"name", u"people", u"shape", u"computed"};
+  EXPECT_EQ(CreateDataManager(source_, index.Out()), S_OK);
+  definition_->field_names = {u"Name", u"Street"};
+  EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
+  EXPECT_EQ(TakeErrorText(),
+            u"The index was made for another locator: it has the field People in place of Street.");
+  definition_->field_names.clear();
   towns_.storage->files["0.rel"].resize(8);
   EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
   EXPECT_FALSE(index);
