@@ -8,6 +8,7 @@
 #include "module/values/objects.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
@@ -72,10 +73,12 @@ ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) 
   if (Failed(GetPropertyStrings(properties, u"CL.Locator", &names))) {
     add(u"CL.Locator", Variant(folder));
   }
+  bool has_folder = names.empty();
   for (const String& name : names) {
     const auto key = [&](const char16_t* what) { return u"CL." + name + u"." + what; };
     String path;
     if (Failed(GetPropertyAsString(properties, key(u"LocWks").c_str(), &path))) continue;
+    has_folder = true;
     const ComPtr<IPropertySet> item =
         add(u"CL.Locator", Variant(NormalizeFolderPath(path, folder)));
     constexpr const char16_t* kCopied[][2] = {{u"Category", u"Category"},
@@ -92,6 +95,10 @@ ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) 
       config = NormalizeFolderPath(path, folder);
     }
     Check(item->SetProperty(u"ConfigPath", Variant(config)));
+  }
+  if (!has_folder) {
+    throw StatusError{FailWith(
+        E_UNEXPECTED, u"The folder of the suggestions is missing: CL." + names[0] + u".LocWks.")};
   }
   Variant most;
   if (properties->GetProperty(u"MaxSuggestCandidates", most.Out()) == S_OK) {

@@ -66,10 +66,10 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     if (settings.path.empty()) throw std::runtime_error("Invalid index path");
     if (settings.config_name.empty()) throw std::runtime_error("Invalid config path");
     const String& folder = settings.config_folder.empty() ? settings.path : settings.config_folder;
+    const String config = JoinPath(folder, settings.config_name);
     ComPtr<IConfiguration> definition;
-    if (Failed(
-            LE::LoadLocatorXml(JoinPath(folder, settings.config_name).c_str(), definition.Out()))) {
-      throw std::runtime_error("Config file load failed");
+    if (Failed(LE::LoadLocatorXml(config.c_str(), definition.Out()))) {
+      throw std::runtime_error("Config file load failed: " + NativePath(config) + ".loc.xml");
     }
     InitWords(definition.Get(), settings.category);
     SetSearchStrategy(nullptr);

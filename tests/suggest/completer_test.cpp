@@ -162,6 +162,7 @@ TEST_F(Places, AreNotSuggestedByHalfALocator) {
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("more than 300 times"));
   EXPECT_EQ(E_INVALIDARG, locator->SetProperties(LocatorSettings({{u"DefaultPath", 1}}).Get()));
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("CL.X.LocWks"));
   ComPtr<IArray> rows;
   EXPECT_EQ(E_FAIL, locator->Suggest(MakeSet({{u"text", u"a"}}).Get(), rows.Out()));
 }
