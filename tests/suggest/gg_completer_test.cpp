@@ -384,33 +384,62 @@ TEST_F(Completer, AnswersAnyInput) {
 
 // Whatever is damaged: the engine refuses the index, or answers.
 TEST_F(Completer, SurvivesDamagedIndexes) {
+  town_.categories = u"Food";
+  town_.others =
+      u"<categories><category name='Food'><category name='Cafe'/></category></categories>";
+  town_.types = {u"CAFE", u"FOOD"};
   town_.labels = {{.text = u"Elm Rd, Avon, 04966",
-                   .places = {Near(1)},
+                   .places = {Near(1), Near(9, 9)},
+                   .rank = 5,
                    .house_number = 0,
-                   .postal_code = u"04966"},
+                   .postal_code = u"04966",
+                   .type = 0,
+                   .country = u"USA"},
                   {.text = u"Oak Ave, Avon, 04966",
                    .places = {Near(5)},
+                   .rank = 3,
                    .house_number = 0,
-                   .postal_code = u"04966"}};
-  town_.Write();
-  int loaded = 0;
-  for (const char16_t* name : {u"Labels.lfo", u"Labels.csa", u"LocsInfo.dat", u"KeyToAddresses.rel",
-                               u"AddressesToSpatial.flrel", u"quadrants.ggd"}) {
-    const std::string bytes = FileBytes(town_.folder() / name);
-    ForDamagedBytes(bytes, 12, [&](const std::string& damaged) {
-      WriteBytes(town_.folder() / name, damaged);
-      CGGCompleter engine;
-      if (!engine.Init({.path = town_.Path(), .config_name = u"Town"}, {})) return;
-      ++loaded;
-      std::vector<SuggestionRecord> records;
-      for (const char16_t* text : {u"12 el", u"avon 12 oak"}) {
-        GuardBool(
-            [&] { engine.Search({.text = text, .location = kTown, .most_records = 5}, &records); });
-      }
-    });
-    WriteBytes(town_.folder() / name, bytes);
+                   .postal_code = u"04966",
+                   .type = 1,
+                   .related = {0},
+                   .country = u"USA"}};
+  const GeoBox around = {kTown.latitude - 1, kTown.longitude - 1, kTown.latitude + 1,
+                         kTown.longitude + 1};
+  const SuggestionRequest requests[] = {
+      {.text = u"12 el", .location = kTown, .distance = 10000, .most_records = 5},
+      {.text = u"avon 12 oak", .countries = u"USA", .extent = around, .most_records = 5},
+      {.text = u"cafe elm", .location = kTown, .extent = around, .most_records = 5},
+      {.text = u"avon", .category = u"Cafe", .location = kTown, .most_records = 5},
+      {.text = u"cafe", .most_records = 5}};
+  int loaded = 0, answered = 0;
+  for (const bool has_addresses : {true, false}) {
+    town_.has_addresses = has_addresses;
+    town_.Write();
+    town_.WriteCollection(u"Categories", {{u"Cafe", 2}, {u"Food", 1}});
+    std::vector<FolderEntry> files;
+    ASSERT_TRUE(ListFolder(town_.Path(), u"*", &files));
+    for (const FolderEntry& file : files) {
+      if (file.is_folder) continue;
+      const std::string bytes = FileBytes(town_.folder() / file.name);
+      ForDamagedBytes(bytes, 4, [&](const std::string& damaged) {
+        WriteBytes(town_.folder() / file.name, damaged);
+        CGGCompleter engine;
+        if (!engine.Init({.path = town_.Path(), .config_name = u"Town", .category = u"Food"}, {})) {
+          return;
+        }
+        ++loaded;
+        std::vector<SuggestionRecord> records;
+        for (const SuggestionRequest& request : requests) {
+          answered += engine.Search(request, &records) == S_OK && !records.empty();
+        }
+        std::vector<uint32_t> ids;
+        engine.FindRecords(u"Elm Rd, Avon", &ids);
+      });
+      WriteBytes(town_.folder() / file.name, bytes);
+    }
   }
-  EXPECT_GT(loaded, 0);
+  EXPECT_GT(loaded, 30);
+  EXPECT_GT(answered, loaded);
 }
 
 }  // namespace
