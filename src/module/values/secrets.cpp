@@ -1,10 +1,13 @@
 #include "module/values/secrets.h"
 
 #include <optional>
+#include <set>
 
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "platform/com/com_object.h"
 #include "platform/core/encrypt.h"
 #include "platform/data/property_set.h"
 #include "platform/http/http_client.h"
@@ -16,21 +19,43 @@ namespace {
 // Replaces each secret that holds a text by what `change` makes of it; a failure ends the walk.
 template <class Change>
 HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
+  return Guard([&] {
+    PropertySetIterator all;
+    Check(all.Load(set));
+    for (size_t i = 0; i < all.Names().size(); ++i) {
+      const BSTR name = all.Names()[i];
+      String text;
+      if (!IsSecret(ViewOf(name)) || Failed(VariantToString(all.Values()[i], &text)) ||
+          text.empty()) {
+        continue;
+      }
+      Variant value = all.Values()[i];
+      Check(change(name, Variant(text), &value));
+      Check(set->SetProperty(name, value));
+    }
+  });
+}
+
+// "Tolvane::URL" takes the place of "URL" when a locator is opened (GetPrefixedProperties).
+std::u16string_view WithoutPrefix(std::u16string_view name) {
+  const size_t prefix = name.rfind(u"::");
+  return prefix == name.npos ? name : name.substr(prefix + 2);
+}
+
+// The server of an address; of an address with several values all their servers, so that a
+// credential for one of them is for none of the others.
+String ServerOfAddress(IPropertySet* set, std::u16string_view address) {
+  std::set<String> servers;
   PropertySetIterator all;
-  if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
+  Check(all.Load(set));
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const BSTR name = all.Names()[i];
-    String text;
-    if (!IsSecret(ViewOf(name)) || Failed(VariantToString(all.Values()[i], &text)) ||
-        text.empty()) {
-      continue;
-    }
-    Variant value = all.Values()[i];
-    HRESULT hr = change(name, Variant(text), &value);
-    if (Succeeded(hr)) hr = set->SetProperty(name, value);
-    if (Failed(hr)) return hr;
+    if (CompareNoCase(WithoutPrefix(ViewOf(name)), address) != 0) continue;
+    String value;
+    GetPropertyAsString(set, name, &value);
+    servers.insert(ServerOfUrl(value));
   }
-  return S_OK;
+  return Join(StringArray(servers.begin(), servers.end()), u"\n");
 }
 
 // The server that a credential is for; none for all other secrets.
@@ -45,10 +70,9 @@ std::optional<String> ServerOf(IPropertySet* set, std::u16string_view name) {
       {u"MapCredential", u"MapServiceConnectionURL"},
   };
   for (const auto& each : kAddresses) {
-    if (CompareNoCase(name, each.secret) != 0) continue;
-    String address;
-    GetPropertyAsString(set, each.address, &address);
-    return ServerOfUrl(address);
+    if (CompareNoCase(WithoutPrefix(name), each.secret) == 0) {
+      return ServerOfAddress(set, each.address);
+    }
   }
   return std::nullopt;
 }

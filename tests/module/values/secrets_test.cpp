@@ -75,12 +75,14 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
     };
     for (const auto& each : kCases) {
       SCOPED_TRACE(ToUtf8(each.secret));
-      // The secret as somebody reads it who gets the stored set with another address.
-      const auto read_with = [&](IPropertySet* stored, const Variant& address) {
+      // The secret as a locator gets it that is opened from the stored set with another address.
+      const auto read_with = [&](IPropertySet* stored, const Variant& address,
+                                 const String& prefix = u"") {
         ComPtr<IPropertySet> set;
         EXPECT_EQ(CopyPropertySet(stored, set.Out()), S_OK);
-        EXPECT_EQ(set->SetProperty(each.address, address), S_OK);
+        EXPECT_EQ(set->SetProperty((prefix + each.address).c_str(), address), S_OK);
         EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
+        EXPECT_EQ(GetPrefixedProperties(set.Get(), u"Tolvane", nullptr), S_OK);
         return TextOf(set.Get(), each.secret);
       };
       ComPtr<IPropertySet> set = NewPropertySet();
@@ -91,12 +93,17 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
       ASSERT_EQ(VariantToDisplayText(&old.Get(), old_text.Out()), S_OK);
       set->SetProperty(each.secret, Variant(old_text));
       EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/geocoding/")), old_text.Str());
+      set->SetProperty((u"tolvane::" + String(each.secret)).c_str(), Variant(old_text));
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/geocoding/")), old_text.Str());
+      set->RemoveProperty((u"tolvane::" + String(each.secret)).c_str());
 
       set->SetProperty(each.secret, Variant(u"token"));
       set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
       ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
       const String stored = TextOf(set.Get(), each.secret);
       EXPECT_EQ(read_with(set.Get(), Variant(u"https://GOOD:443/other")), u"token");
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://good/other"), u"Tolvane::"), u"token");
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/"), u"Tolvane::"), stored);
       for (const char16_t* address :
            {u"https://evil/geocoding/", u"http://good/geocoding/", u"https://good:8443/geocoding/",
             u"https://good@evil/", u""}) {
