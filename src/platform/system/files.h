@@ -40,7 +40,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
-// and group; refuses one that is read-only.
+// and group; refuses one that is read-only. Somebody else's link leads only to his own files.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
@@ -134,6 +134,9 @@ class PathClaim {
   // Takes only what a killed process has left.
   bool TakeOver(std::u16string_view path);
   bool IsLeft() const { return is_left_; }  // whether a killed process had it before
+  // Whether it was made by this user, and not by somebody else who may write the folder: only then
+  // may folders be deleted for it.
+  bool IsOwn() const;
   // Gives the claim up and keeps the lock file for the next claim.
   void Leave();
 
@@ -163,7 +166,7 @@ enum class FileMode : uint32_t {
   kUpdate = 1,       // existing, read and write; nobody else may use it
   kCreate = 0x1000,  // new or emptied, read and write; nobody else may use it
   // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
-  // owner only and never opened through a link.
+  // owner only, never opened through a link, and refused when it is somebody else's.
   kKeep = 0x3000,
   kReadAlone = 0x10,  // existing, read; nobody else may use it
 };

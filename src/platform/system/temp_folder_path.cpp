@@ -8,8 +8,6 @@
 
 namespace Vrel {
 
-namespace fs = std::filesystem;
-
 CTempFolderPath::CTempFolderPath() : CTempFolderPath(VrelOSDir::GetTempPathW()) {}
 CTempFolderPath::CTempFolderPath(std::u16string_view parent)
     : parent_(parent), path_(ScratchHold::NewPath(parent)) {}
@@ -27,20 +25,6 @@ bool CTempFolderPath::Create() {
   return false;
 }
 
-namespace {
-
-// Works with the system's own names: one that is no valid text can be deleted, too.
-void DeleteTree(const fs::path& path) {
-  std::error_code error;
-  if (fs::symlink_status(path, error).type() == fs::file_type::directory) {
-    fs::directory_iterator entry(path, error), end;
-    for (; !error && entry != end; entry.increment(error)) DeleteTree(entry->path());
-  }
-  fs::remove(path, error);
-}
-
-}  // namespace
-
 void DeleteFolderTree(std::u16string_view folder) {
   Guard([&] {  // called by destructors
     FileSystemPath path(folder);
@@ -48,7 +32,9 @@ void DeleteFolderTree(std::u16string_view folder) {
     path.MakeAbsolute();
     std::string native = NativePath(path.Text());
     while (native.ends_with('/')) native.pop_back();  // else a link would be followed
-    if (!native.empty()) DeleteTree(native);
+    // remove_all does not leave the folder, whatever others put into it meanwhile.
+    std::error_code error;
+    if (!native.empty()) std::filesystem::remove_all(native, error);
   });
 }
 

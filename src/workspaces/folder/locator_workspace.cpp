@@ -268,8 +268,9 @@ void FinishReplacement(const String& folder, const String& file) {
   const auto workspace = LocatorWorkspace::Open(folder);
   const bool is_free =
       LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
-  const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
-                             : DeleteWithOwnFolders(folder, aside, name);
+  const HRESULT hr = is_free         ? workspace->RenameLocator(aside.c_str(), name.c_str())
+                     : claim.IsOwn() ? DeleteWithOwnFolders(folder, aside, name)
+                                     : workspace->DeleteLocator(aside.c_str());
   if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
   SetErrorInfo(nullptr);                                    // not an error of the host's request
 }

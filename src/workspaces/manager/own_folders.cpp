@@ -62,13 +62,18 @@ bool HoldsFilesOf(const String& composite, const String& folder) {
 
 bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_of(name, IsDigit); }
 
-// Calls visit(composite) for each marker that a killed process has left, then deletes the marker.
+// Calls visit(composite) for each marker that a killed process of this user has left, then deletes
+// the marker.
 void ForEachLeftMarker(const String& folder, const std::function<void(const String&)>& visit) {
   std::vector<FolderEntry> markers;
   if (!ListFolder(folder, u"*.packaging", &markers)) return;
   for (const FolderEntry& marker : markers) {
     PathClaim left;
     if (!left.TakeOver(JoinPath(folder, marker.name))) continue;
+    if (!left.IsOwn()) {
+      left.Leave();
+      continue;
+    }
     visit(marker.name.substr(0, marker.name.size() - kMarker.size()));
   }
 }

@@ -155,6 +155,37 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
   }
 }
 
+// In a shared folder somebody else may have put a link where the user writes.
+TEST(Files, ALinkOfAnotherUserLeadsToHisOwnFilesOnly) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder folder;
+  constexpr uid_t kOther = 65534;
+  const auto give_away = [&](const char16_t* name) {
+    ASSERT_EQ(0, lchown(NativePath(folder / name).c_str(), kOther, kOther));
+  };
+  for (const char16_t* name : {u"mine", u"his", u"log"}) WriteText(folder / name, "text");
+  for (const auto& [link, target] :
+       {std::pair("own", "mine"), {"to mine", "own"}, {"to his", "his"}, {"to a new one", "new"}}) {
+    std::filesystem::create_symlink(target, folder.Native() + "/" + link);
+  }
+  for (const char16_t* name : {u"his", u"log", u"to mine", u"to his", u"to a new one"}) {
+    give_away(name);
+  }
+  EXPECT_TRUE(WriteWholeFile(folder / u"own", "changed"));
+  EXPECT_TRUE(WriteWholeFile(folder / u"to his", "changed"));
+  for (const char16_t* link : {u"to mine", u"to a new one"}) {
+    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(folder / link, "lost"); }));
+  }
+  EXPECT_EQ("changed", ReadText(folder / u"mine"));
+  EXPECT_EQ("changed", ReadText(folder / u"his"));
+  EXPECT_FALSE(FileExists(folder / u"new"));
+
+  // He would read what is written into his log.
+  EXPECT_EQ(kErrorAccessDenied,
+            ErrorOf([&] { return CFile().Open(folder / u"log", FileMode::kKeep); }));
+  EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", "a"));
+}
+
 // What an administrator or a member of the group saves stays writable for all who could write it.
 TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
@@ -280,6 +311,11 @@ TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
     EXPECT_EQ(2, is_left(&PathClaim::Take)) << ToUtf8(path);
   }
   EXPECT_EQ("kept", ReadText(victim));
+  // Who may write the folder could give it the name of a claim on something else.
+  const String renamed = folder / u"renamed";
+  ASSERT_TRUE(MoveFile(left, renamed, false));
+  EXPECT_FALSE(PathClaim().TakeOver(renamed));
+  ASSERT_TRUE(MoveFile(renamed, left, false));
   PathClaim next;
   EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
 }

@@ -56,6 +56,18 @@ TEST(TempFolderPath, OfAKilledProcessGoesWithTheNextOne) {
   EXPECT_TRUE(FolderExists(living.Text()));
 }
 
+// Its name says that it can be deleted, with whatever he puts there meanwhile.
+TEST(TempFolderPath, OfAnotherUserIsNotEntered) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder parent;
+  const std::string trap = parent.Native() + "/vrel-0123456789abcdef0123456789abcdef";
+  fs::create_directories(trap + "/bait");
+  ASSERT_EQ(chown(trap.c_str(), 65534, 65534), 0);
+  CTempFolderPath next(parent / u"");
+  ASSERT_TRUE(next.Create());
+  EXPECT_TRUE(fs::exists(trap + "/bait"));
+}
+
 // Somebody who looks for leftovers may take a folder for one before its owner holds it.
 TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
   TempFolder parent;
