@@ -185,7 +185,8 @@ class OrimundLocator
   // Empty without suggestions.
   static ComPtr<ICompleter> CreateCompleter(const OpenedLocator& opened);
   ComPtr<LE::Configuration> ReadDefinition();
-  ComPtr<IXMLDOMDocument> LoadDefinition();
+  ComPtr<IXMLDOMDocument> LoadWithIncludes();  // as it is stored
+  ComPtr<IXMLDOMDocument> LoadDefinition();    // with what they name in their place
   void AddCustomFormat(IXMLDOMDocument* document) const;
   void ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition);
   void TakeBatchSettings(IPropertySet* definition);

@@ -167,7 +167,7 @@ HRESULT OrimundLocator::ReleaseEngine() {
 // ---- The definition ----------------------------------------------------------------------------
 
 // The metadata are a document of their own, so the definition need not be read twice.
-ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadWithIncludes() {
   ComPtr<ILocatorWorkspaceImpl> workspace;
   ComPtr<IPropertySet> metadata;
   ComPtr<IXMLDOMDocument> document;
@@ -177,6 +177,11 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   if (!source) throw StatusError{E_NOINTERFACE};
   Check(source->GetDocument(document.Out()));
   Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
+  return document;
+}
+
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
+  ComPtr<IXMLDOMDocument> document = LoadWithIncludes();
   Check(ResolveXmlIncludes(document.Get(), true));
   return document;
 }

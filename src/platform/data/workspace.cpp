@@ -1,6 +1,7 @@
 #include "platform/data/workspace.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -234,10 +235,22 @@ HRESULT CWorkspace::CreateQuery(IQueryDefinition** out) {
 
 // ---- Metadata ----------------------------------------------------------------------------------
 
-// In a folder the document of a locator is its definition.
+// In a folder the document of a locator is its definition. That of a sent locator may be a link to any
+// document of the user, who would change it with the locator, and hand it on with a copy.
 String CWorkspace::DefinitionOf(std::u16string_view locator) const {
+  constexpr std::u16string_view kDefinition = u".loc.xml";
   if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
-  return JoinPath(path_, String(locator) + u".loc.xml");
+  const String path = JoinPath(path_, String(locator) + String(kDefinition));
+  std::error_code error;
+  if (std::filesystem::is_symlink(NativePath(path), error)) {
+    const String target = ToWide(std::filesystem::canonical(NativePath(path), error).string());
+    const size_t end = target.size() - std::min(target.size(), kDefinition.size());
+    if (CompareNoCase(std::u16string_view(target).substr(end), kDefinition) != 0) {
+      throw StatusError{
+          FailWith(E_ACCESSDENIED, path + u" is a link that leads to no definition.")};
+    }
+  }
+  return path;
 }
 
 template <class Body>

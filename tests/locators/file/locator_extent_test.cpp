@@ -76,6 +76,18 @@ TEST_F(LocatorExtent, APartBecomesALocatorOfItsOwn) {
   EXPECT_EQ(E_INVALIDARG, locator->ExtractByShape(nullptr, nullptr, (folder / u"none").c_str()));
 }
 
+// A sent definition can include any document of the user, and extracts are handed on.
+TEST_F(LocatorExtent, APartTakesNoIncludedDocumentAlong) {
+  ASSERT_TRUE(WriteWholeFile(folder / u"accounts.xml", "<accounts/>"));
+  AddStreetsFarApart([&](String* definition) {
+    definition->insert(definition->find(u"</properties>"), u"<include uri=\"accounts.xml\"/>");
+  });
+  CreateFolder(folder / u"part");
+  EXPECT_TRUE(Failed(OpenAs<ILocatorExtraction2>()->ExtractByArea(
+      NewArea(-73, 42, -72, 43).Get(), nullptr, (folder / u"part").c_str())));
+  EXPECT_FALSE(FileExists(folder / u"part/Streets.loc.xml"));
+}
+
 TEST_F(LocatorExtent, TellsWhatItCoversAndTakes) {
   AddStreetsFarApart();
   const ComPtr<ILocator> locator = Open();

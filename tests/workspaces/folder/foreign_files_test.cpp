@@ -77,6 +77,23 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   EXPECT_EQ(before, Everything());
 }
 
+// Where everybody may delete files, too, but not what lies in the folders of others.
+TEST_F(ForeignFiles, OfOtherUsersDeleteNoFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0777));
+  fs::create_directory(folder.Native() + "/Taxes files");
+  std::ofstream(folder.Native() + "/Taxes files/2025.txt") << "due";
+  EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
+              std::ofstream(folder.Native() + "/Taxes.loc") << "Category = Address\n";
+              std::ofstream(folder.Native() + "/B.loc") << "Category = Address\nX = Taxes files\n";
+              PathClaim claim;
+              if (!claim.Take(folder / u"Taxes=B.replacing")) return 0;
+              _exit(1);  // as if killed
+            }));
+  List(workspace.Get());
+  EXPECT_EQ("due", Everything()["Taxes files/2025.txt"]);
+}
+
 // "\\" is a separator in every path: a file of this name would be copied over that of the user.
 TEST_F(ForeignFiles, LeaveNoFolderThatTheyAreCopiedTo) {
   const std::string index = "/sent/files/words/Freq/Streets";
@@ -150,6 +167,26 @@ TEST_F(ForeignFiles, AreNoWayToFilesOfTheUser) {
   fs::remove(index);
   ASSERT_TRUE(WriteWholeFile(folder / u"Streets.lox", "damaged"));
   EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+}
+
+// So may its definition, which is changed with the locator and goes into a copy.
+TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
+  const std::string definition = folder.Native() + "/Streets.loc.xml", accounts = "<accounts/>";
+  ASSERT_TRUE(WriteWholeFile(folder / u"accounts.xml", accounts));
+  fs::create_directory(folder.Native() + "/data");
+  fs::rename(definition, folder.Native() + "/data/Streets.loc.xml");
+  const auto read_and_write = [&](const char* target) {
+    ComPtr<IPropertySet> metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
+    fs::remove(definition);
+    fs::create_symlink(target, definition);
+    const HRESULT written = workspace->PutMetadata(u"Streets", metadata.Get());
+    return std::pair(workspace->GetMetadata(u"Streets", metadata.Out()), written);
+  };
+  EXPECT_EQ(std::pair(E_ACCESSDENIED, E_ACCESSDENIED), read_and_write("accounts.xml"));
+  EXPECT_EQ(std::pair(E_ACCESSDENIED, E_ACCESSDENIED), read_and_write("new.xml"));
+  EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/Streets.loc.xml"));
+  EXPECT_EQ(accounts, Everything()["accounts.xml"]);
+  EXPECT_FALSE(FileExists(folder / u"new.xml"));
 }
 
 }  // namespace
