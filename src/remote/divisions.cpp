@@ -177,6 +177,12 @@ String Divisions::GetCityCode(std::u16string_view name) const {
   return found == codes.end() ? String() : found->second;
 }
 
+size_t Divisions::CountNames() const {
+  size_t count = direct_cities.size() + provinces.size();
+  for (const auto& [name, members] : provinces) count += members.size();
+  return count;
+}
+
 // ---- Reading the document ----------------------------------------------------------------------
 
 namespace {

@@ -48,6 +48,7 @@ class Divisions {
   String FindLeadingRegion(std::u16string_view address) const;
   // The empty text for a name without one.
   String GetCityCode(std::u16string_view name) const;
+  size_t CountNames() const;  // that are looked for in each address
 
  private:
   class Search;

@@ -60,8 +60,7 @@ void SetFromPosition(IPropertySet* result, std::span<const ResponseFieldDef> fie
 // City and region as the address names them, where the service gives none or a placeholder.
 void CompleteDivisions(IPropertySet* result, const Divisions& divisions) {
   constexpr char16_t kPlaceholder = 0x7830;
-  constexpr size_t kLongestAddress =
-      1000;  // looking for thousands of names in megabytes takes long
+  constexpr size_t kLongestAddress = 120;  // as the field
   Variant address;
   if (result->GetProperty(u"Match_addr", address.Out()) != S_OK) return;
   const String text = ToText(address).substr(0, kLongestAddress);
@@ -131,9 +130,12 @@ HRESULT TarnwellScoring::SetMapping(const StringArray& texts) {
 }
 
 Candidates ReadTarnwellResults(ComPtr<IXMLDOMNode> node, const TarnwellReading& reading) {
+  // A second or two at worst. A country has 3,500 names, but a sent locator may have any number.
+  constexpr size_t kMostSearches = 1'000'000;
+  size_t left = 1 + kMostSearches / (1 + reading.divisions.CountNames());
   Candidates candidates;
   TopScore top;
-  for (; node; node = NextXmlSibling(node.Get())) {
+  for (; node && left > 0; node = NextXmlSibling(node.Get()), --left) {
     ComPtr<IPropertySet> result = ReadFields(node.Get(), reading.format);
     int32_t count = 0;
     Check(result->Count(&count));

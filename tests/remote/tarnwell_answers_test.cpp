@@ -51,6 +51,20 @@ class ReadTarnwellResultsTest : public testing::Test {
   const ComPtr<ISpatialReference> degrees_ = CreateWgs84SpatialReference();
 };
 
+// Both the list of cities and the service may be a stranger's.
+TEST_F(ReadTarnwellResultsTest, LooksForManyNamesInFewAddresses) {
+  std::vector<Divisions::Member>& members = divisions_.provinces[u"吉林省"];
+  for (int32_t i = 0; i < 100'000; ++i) members.push_back({Format(u"城%d", i), 0});
+  String results;
+  for (int i = 0; i < 1000; ++i) {
+    results +=
+        u"<result><formatted_address>" + String(500, u'京') + u"</formatted_address></result>";
+  }
+  EXPECT_EQ(10u, Read(results).size());
+  divisions_.provinces.clear();
+  EXPECT_EQ(1000u, Read(results).size());
+}
+
 TEST_F(ReadTarnwellResultsTest, CompletesWhatTheServiceLeavesOut) {
   divisions_.direct_cities = {u"北京市"};
   divisions_.codes = {{u"北京市", u"010"}};
