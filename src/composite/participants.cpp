@@ -22,6 +22,7 @@
 #include "module/workspaces/workspaces.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "platform/core/path.h"
 #include "platform/system/files.h"
 #include "workspaces/entries/locator_enumerators.h"
 
@@ -83,6 +84,17 @@ HRESULT ReadLongText(IPropertySet* properties, const String& key, String* out) {
   Variant value;
   const HRESULT hr = properties->GetProperty(key.c_str(), value.Out());
   return Failed(hr) ? hr : VariantToString(value, out);
+}
+
+// Which locator a name means, whatever way leads there: links cost a sent package next to nothing.
+// Empty for one that lies in no folder or file.
+String IdentityOf(const String& folder, String name) {
+  String identity;
+  for (const char16_t* extension : {u".lox", u".loc"}) {
+    if (GetFileIdentity(JoinPath(folder, name + extension), &identity)) return identity;
+  }
+  MakeUpper(&name);
+  return GetFileIdentity(folder, &identity) ? identity + u'/' + name : String();
 }
 
 // Throws a StatusError that names the required property when `hr` is a failure.
@@ -209,12 +221,11 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
 // Before any of them is opened.
 void CompositeLocator::CountUses(const StringArray& names) const {
   for (const String& name : names) {
-    String locator, workspace, place;
+    String locator, workspace;
     GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator, u'"');
     ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace);
-    if (!GetFileIdentity(GetConnectionPath(workspace, default_path_), &place)) continue;
-    String key = place + u'/' + locator;
-    MakeUpper(&key);
+    const String key = IdentityOf(GetConnectionPath(workspace, default_path_), locator);
+    if (key.empty()) continue;
     reading.most_uses = std::max(reading.most_uses, ++reading.uses[key]);
     if (reading.most_uses <= kMostUses) continue;
     throw StatusError{FailWith(E_FAIL, Format(u"The composite locator \"%s\" asks the locator "

@@ -1,4 +1,6 @@
 // How a composite finds and opens its participants, and what fails when it cannot.
+#include <filesystem>
+
 #include "composite/composite_test.h"
 #include "platform/data/class_extensions.h"
 #include "platform/geoprocessing/analyzer_message.h"
@@ -194,6 +196,18 @@ TEST_F(Participants, AreManyOnlyWhenTheyDiffer) {
     }
   }
   EXPECT_THAT(ErrorText(), HasSubstr("asks the locator \"P0\" more than 300 times"));
+
+  // Nor do other names for its files make it another one.
+  names = {u"P0"};
+  for (int i = 1; i < 301; ++i) {
+    names.push_back(Format(u"P%d", i));
+    const std::string link = NativePath(folder / (names.back() + u".loc"));
+    std::filesystem::remove(link);
+    std::filesystem::create_symlink("P0.loc", link);
+  }
+  Use(Definition(names).Get());
+  EXPECT_EQ(Geocode({}), "80004005");
+  EXPECT_THAT(ErrorText(), HasSubstr("more than 300 times"));
 }
 
 TEST_F(Participants, ABadAliasEntryKeepsThoseBeforeIt) {
