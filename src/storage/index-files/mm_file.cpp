@@ -1,8 +1,25 @@
 #include "storage/index-files/mm_file.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <utility>
 
 namespace Vrel {
+
+namespace {
+
+// Whoever owns a file can cut it whatever lock it has, and a process ends when it looks at a mapped
+// page that is gone.
+bool CanBeCutByOthers(const CFile& file) {
+  struct stat status;
+  return fstat(file.Descriptor(), &status) != 0 ||
+         (status.st_uid != geteuid() && status.st_uid != 0);
+}
+
+constexpr uint64_t kLargestCopy = 1 << 30;
+
+}  // namespace
 
 CMMFile::CMMFile(const String& path) {
   const auto check = [&](bool done) {
@@ -11,6 +28,13 @@ CMMFile::CMMFile(const String& path) {
   check(file_.Open(path, FileMode::kRead));
   size_ = file_.GetLength();
   if (size_ == 0) return;
+  if (CanBeCutByOthers(file_)) {
+    if (size_ > kLargestCopy) throw CFileException::FromSystemError(kErrorTooLarge, path);
+    copy_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
+    if (file_.Read(copy_.get(), static_cast<uint32_t>(size_)) != size_) throw CArchiveException();
+    data_ = copy_.get();
+    return;
+  }
   mapping_.emplace(file_);
   data_ = static_cast<const uint8_t*>(mapping_->MapView(size_));
   check(data_ != nullptr);

@@ -9,6 +9,7 @@
 #define STORAGE_INDEX_FILES_MM_FILE_H_
 
 #include <cstring>
+#include <memory>
 #include <optional>
 #include <type_traits>
 
@@ -17,7 +18,8 @@
 
 namespace Vrel {
 
-// The whole container in memory, read-only, for as long as a stream needs it.
+// The whole container in memory, read-only, for as long as a stream needs it: mapped, or a copy of
+// another user's.
 class CMMFile final : public EngineObject<> {
  public:
   explicit CMMFile(const String& path);             // throws CFileException
@@ -27,6 +29,7 @@ class CMMFile final : public EngineObject<> {
  private:
   CFile file_;  // its lock keeps writers from cutting the file underneath
   std::optional<HmMemoryMappedFile> mapping_;
+  std::unique_ptr<uint8_t[]> copy_;
   const uint8_t* data_ = nullptr;
   uint64_t size_ = 0;
 };

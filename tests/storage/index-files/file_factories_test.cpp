@@ -115,6 +115,24 @@ TEST(UncompressedFileFactory, ReadsOtherFilesWithoutMappingThem) {
             }));
 }
 
+TEST(UncompressedFileFactory, OfAnotherUserMayBeCutMeanwhile) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder folder;
+  const std::string bytes(100'000, 'x');
+  WriteBytes(folder / u"index", MakeContainer({{u"3.urel", bytes}}));
+  ASSERT_EQ(0, chown(NativePath(folder / u"index").c_str(), 65534, 65534));
+  EXPECT_EQ(7, InChild(false, [&] {
+              const auto factory = MakeEngineObject<CUncompressedFileFactory>();
+              CHndl<CMMFStream> stream;
+              if (!factory->Init(folder / u"index") ||
+                  !OpenIndexFileStream(factory.Get(), u"3.urel", &stream)) {
+                return 0;
+              }
+              std::filesystem::resize_file(NativePath(folder / u"index"), 0);
+              return ReadAll(*stream) == bytes ? 7 : 0;
+            }));
+}
+
 TEST(UncompressedFileFactory, StandsCutAndChangedFiles) {
   TempFolder folder;
   const std::string sound =
