@@ -46,8 +46,12 @@ class RowScorer {
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
-  // Whether any row has the zone of the address.
-  bool IsKnownZone();
+  // The zone of the address as the rows write it, if any has it.
+  struct Zone {
+    String text;  // as PlainZone writes it; empty when the address or the table has none
+    bool is_known;
+  };
+  const Zone& AskedZone();
   // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
   // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
   double Nearness(size_t row, bool estimates);
@@ -63,8 +67,7 @@ class RowScorer {
   const size_t key_;
   const StringArray spellings_;                    // of the name
   const bool has_number_;                          // in the name
-  String zone_;                                    // as PlainZone writes it
-  std::optional<bool> is_known_zone_;              // none until needed
+  std::optional<Zone> zone_;                       // none until needed
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate

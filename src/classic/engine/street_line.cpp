@@ -411,14 +411,55 @@ bool IsPostalCode(std::u16string_view zone) { return std::ranges::any_of(zone, I
 String PlainZone(std::u16string_view zone) {
   constexpr size_t kDigits = 5;
   if (!IsPostalCode(zone)) return String(zone);
-  const size_t town = zone.rfind(u' ', zone.find_first_of(u"0123456789"));
-  if (town != zone.npos) zone.remove_prefix(town + 1);
   String code(zone.substr(0, zone.find(u'-')));
   std::erase(code, u' ');
   if (code.size() < kDigits && std::ranges::all_of(code, IsDigit)) {
     code.insert(0, kDigits - code.size(), u'0');
   }
   return code;
+}
+
+namespace {
+
+constexpr std::u16string_view kStates =
+    u"|ALABAMA|ALASKA|ALBERTA|ARIZONA|ARKANSAS|BRITISH COLUMBIA|CALIFORNIA|COLORADO|"
+    u"CONNECTICUT|DELAWARE|FLORIDA|GEORGIA|HAWAII|IDAHO|ILLINOIS|INDIANA|IOWA|KANSAS|KENTUCKY|"
+    u"LOUISIANA|MAINE|MANITOBA|MARYLAND|MASSACHUSETTS|MICHIGAN|MINNESOTA|MISSISSIPPI|MISSOURI|"
+    u"MONTANA|NEBRASKA|NEVADA|NEW BRUNSWICK|NEW HAMPSHIRE|NEW JERSEY|NEW MEXICO|NEW YORK|"
+    u"NORTH CAROLINA|NORTH DAKOTA|NOVA SCOTIA|OHIO|OKLAHOMA|ONTARIO|OREGON|PENNSYLVANIA|"
+    u"QUEBEC|RHODE ISLAND|SASKATCHEWAN|SOUTH CAROLINA|SOUTH DAKOTA|TENNESSEE|TEXAS|UTAH|"
+    u"VERMONT|VIRGINIA|WASHINGTON|WEST VIRGINIA|WISCONSIN|WYOMING|";
+bool IsStateInFull(const String& words) {
+  return kStates.find(u'|' + words + u'|') != kStates.npos;
+}
+
+// Takes the last thing off that may stand behind a town: a code or a half of one, a state, a country.
+bool DropBehindTown(String* zone) {
+  const size_t last = zone->rfind(u' ');
+  if (last == String::npos) return false;
+  const String word = zone->substr(last + 1);
+  const size_t two_words = zone->rfind(u' ', last - 1);
+  if (two_words != String::npos && IsStateInFull(zone->substr(two_words + 1))) {
+    zone->resize(two_words);
+    return true;
+  }
+  if (word.size() != 2 && !IsPostalCode(word) && !IsCountry(word) && !IsStateInFull(word)) {
+    return false;
+  }
+  zone->resize(last);
+  return true;
+}
+
+}  // namespace
+
+StringArray ZonesIn(std::u16string_view text) {
+  bool has_code = false;
+  const StringArray words = SplitWords(text);
+  const size_t count = CountZoneWords(words, &has_code);
+  StringArray zones = {
+      PlainZone(has_code ? JoinWords({words.end() - count, words.end()}) : String(text))};
+  for (String town(text); DropBehindTown(&town);) zones.push_back(town);
+  return zones;
 }
 
 namespace {

@@ -66,9 +66,12 @@ bool IsOnlyOfStreets(std::u16string_view type);
 
 // Whether the zone is a postal code and no town.
 bool IsPostalCode(std::u16string_view zone);
-// The form in which zones are compared. Postal codes lose their blanks, a town in front and what
-// stands behind a hyphen, and get back the zeros that a number has lost; towns stay.
+// The form in which zones are compared. Postal codes lose their blanks and what stands behind a
+// hyphen, and get back the zeros that a number has lost; towns stay.
 String PlainZone(std::u16string_view zone);
+// What a table may have for the standardized zone of an address, likeliest first: "CAMBRIDGE MA 02139" is
+// 02139 or CAMBRIDGE, but "CAMBRIDGE SPRINGS" is another town.
+StringArray ZonesIn(std::u16string_view text);
 
 // The name of a street, and for a numbered road the other ways to write it: tables have "US HWY
 // 40", "US ROUTE 40" or only "40" for what people call "US 40" or "Highway 40".
