@@ -22,6 +22,7 @@ namespace {
 struct NodeSet {
   std::vector<xmlNode*> nodes;
   bool is_ordered = true;  // as they stand in the document
+  bool is_flat = false;    // surely none lies within another
 };
 
 // Each once, in no order.
@@ -46,9 +47,9 @@ enum class Axis {
   kChild,
   kAttribute,
   kSelf,
-  kParent,
   kDescendant,
   kDescendantOrSelf,
+  kParent,  // this and all below may lead from two nodes to the same one
   kFollowing,
   kFollowingSibling,
   kAncestor,  // this and all below: the nearest node first
@@ -336,7 +337,7 @@ class Evaluation {
   }
 
   std::vector<xmlNode*> Ordered(NodeSet set) {
-    if (set.is_ordered) return std::move(set.nodes);
+    if (set.is_ordered || set.nodes.size() < 2) return std::move(set.nodes);
     MakeSet(&set.nodes);
     std::vector<xmlNode*> ordered;
     const auto take = [&](xmlNode* node) {
@@ -368,7 +369,9 @@ class Evaluation {
   NodeSet Follow(const Step& step, const NodeSet& from) {
     const auto named = step.axis == Axis::kAttribute ? XML_ATTRIBUTE_NODE : XML_ELEMENT_NODE;
     std::vector<xmlNode*> nodes;
-    NodeSet found{{}, /*is_ordered=*/from.nodes.size() < 2};
+    const bool is_one = from.nodes.size() < 2, is_flat = is_one || from.is_flat;
+    const bool is_ordered = is_one || (from.is_ordered && is_flat && step.axis < Axis::kParent);
+    NodeSet found{{}, is_ordered, is_flat && step.axis <= Axis::kSelf};
     for (xmlNode* start : from.nodes) {
       nodes.clear();
       ForEachOn(step.axis, start, [&](xmlNode* node) {

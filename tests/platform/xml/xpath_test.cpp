@@ -215,6 +215,20 @@ TEST(XPath, FindsWhatLibxml2Finds) {
   }
 }
 
+// Hosts ask each of many elements for what is below it.
+TEST(XPath, LooksOnlyWhereThePathLeads) {
+  std::string text = "<s>";
+  for (int i = 0; i < 1000; ++i) text += "<def><sub><alt/><alt/></sub><sub><alt k=''/></sub></def>";
+  const std::shared_ptr<XmlTree> tree = XmlTree::Parse(text + "</s>", /*keep_blanks=*/false);
+  ASSERT_TRUE(tree);
+  xmlNode* const last = SelectByXPath(tree->Top(), "/s/def[last()]").at(0);
+  for (const auto& [xpath, count] :
+       {std::pair("sub/alt", 3), {"sub[alt/@k]/alt", 1}, {"sub//alt", 3}, {"sub/alt/@k/..", 1}}) {
+    uint64_t steps = 100;
+    EXPECT_EQ(count, SelectByXPath(last, xpath, &steps).size()) << xpath;
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel
