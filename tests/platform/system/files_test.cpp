@@ -378,6 +378,7 @@ TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
     const bool is_new = each.target[0] == '.' || each.target[0] == 'n';
     if (!is_new) WriteText(folder / ToWide(each.target), "due");
     std::filesystem::create_symlink(each.target, folder.Native() + "/" + each.link);
+    EXPECT_EQ(each.may_write, CanWriteWholeFile(folder / ToWide(each.link))) << each.target;
     EXPECT_EQ(each.may_write, WriteWholeFile(folder / ToWide(each.link), "new")) << each.target;
     const String target = folder / ToWide(each.target);
     EXPECT_EQ(each.may_write || !is_new, FileExists(target)) << each.target;
