@@ -1,6 +1,5 @@
 #include "platform/data/sqlite.h"
 
-#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -179,6 +178,18 @@ int WaitForOwnJournal(const std::string& journal) {
 
 namespace {
 
+// Added to what SQLite tells of a failure, where it has codes of its own.
+constexpr int kOfTemporaryData = 0x7F << 8;
+
+// Where SQLite puts what outgrows memory; `control` asks one of its files.
+template <class Control>
+std::filesystem::path FolderOfTemporaryData(const Control& control) {
+  char* name = nullptr;  // of a new file
+  control(SQLITE_FCNTL_TEMPFILENAME, &name);
+  const std::unique_ptr<char, decltype(&sqlite3_free)> owner(name, sqlite3_free);
+  return std::filesystem::path(name ? name : "").parent_path();
+}
+
 // The usual file system without pipes and the files that journals name: SQLite opens such a file
 // before it deletes it. Somebody may put a journal there long after the connection was opened.
 // Files for what outgrows memory while SQLite sorts grow no larger than a ReadingLimit says, and
@@ -207,19 +218,16 @@ class GuardedFiles {
     return usual;
   }
 
-  // Whether others can still write, too: a query from a stranger's file may sort without an end.
-  static bool LeavesRoom(sqlite3_file* file, int count) {
-    constexpr uint64_t kBetweenQuestions = 16 << 20, kMostRoom = 1 << 30;
-    static std::atomic<uint64_t> written = 0;
-    if ((written += count) < kBetweenQuestions) return true;
-    written = 0;
-    char* name = nullptr;  // of a new file in the same folder
-    file->pMethods->xFileControl(file, SQLITE_FCNTL_TEMPFILENAME, &name);
-    const std::unique_ptr<char, decltype(&sqlite3_free)> owner(name, sqlite3_free);
+  // Whether others can still write, too: a query from a stranger's file may sort without an end. A
+  // file leaves a quarter as much as it takes, and never needs to leave more than 1 GB.
+  static bool LeavesRoom(sqlite3_file* file, int64_t begin, int64_t end) {
+    constexpr int64_t kBetweenQuestions = 16 << 20, kMostRoom = 1 << 30;
+    if (begin / kBetweenQuestions == end / kBetweenQuestions) return true;
     std::error_code error;
-    if (!name) return true;
-    const auto disk = std::filesystem::space(std::filesystem::path(name).parent_path(), error);
-    return error || disk.available >= std::min<uint64_t>(disk.capacity / 20, kMostRoom);
+    const auto disk = std::filesystem::space(
+        FolderOfTemporaryData([&](auto... by) { file->pMethods->xFileControl(file, by...); }),
+        error);
+    return error || disk.available >= static_cast<uint64_t>(std::min(end / 4, kMostRoom));
   }
 
   static void CountWrites(sqlite3_file* file) {
@@ -228,8 +236,10 @@ class GuardedFiles {
       sqlite3_io_methods methods = *usual;
       methods.xWrite = [](sqlite3_file* file, const void* bytes, int count, sqlite3_int64 place) {
         if (!ReadingLimit::TakeSortedBytes(count)) return SQLITE_INTERRUPT;
-        if (!LeavesRoom(file, count)) return SQLITE_FULL;
-        return usual->xWrite(file, bytes, count, place);
+        const int result = LeavesRoom(file, place, place + count)
+                               ? usual->xWrite(file, bytes, count, place)
+                               : SQLITE_FULL;
+        return result == SQLITE_OK ? result : (result & 0xFF) | kOfTemporaryData;
       };
       return methods;
     }();
@@ -276,7 +286,11 @@ namespace {
 String ReasonOf(sqlite3* db, int result) {
   const auto with_name = [&](int32_t cause) {
     const char* file = sqlite3_db_filename(db, "main");
-    return CFileException(cause, 0, ToWide(file ? file : "")).Message();
+    std::string name = file ? file : "";
+    if ((sqlite3_extended_errcode(db) & ~0xFF) == kOfTemporaryData) {
+      name = FolderOfTemporaryData([&](auto... by) { sqlite3_file_control(db, "main", by...); });
+    }
+    return CFileException(cause, 0, ToWide(name)).Message();
   };
   switch (result & 0xFF) {
     case SQLITE_FULL:

@@ -173,6 +173,11 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
     }
     EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
   }
+  const ComPtr<ITable> table = OpenTable(workspace.Get(), u"V");
+  const FullDisk disk(1 << 20);
+  EXPECT_NE(30u, ReadColumn(table.Get(), 1).size());
+  EXPECT_THAT(ReasonOfFailure(), testing::ContainsRegex("be used: .*[^k]$"))
+      << "the folder for sorting is full";
 }
 
 // The first look into the file takes the change of a killed process back, and fails there.
