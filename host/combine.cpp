@@ -23,6 +23,9 @@ namespace {
 class TextList {
  public:
   void Add(std::u16string_view text) { texts_.emplace_back(text); }
+  void Add(const TextList& list) {
+    texts_.insert(texts_.end(), list.texts_.begin(), list.texts_.end());
+  }
   bool Has(std::u16string_view text) const {
     return std::any_of(texts_.begin(), texts_.end(),
                        [&](const String& each) { return CompareNoCase(each, text) == 0; });
@@ -96,6 +99,28 @@ std::vector<ComPtr<IPoint>> PlacesOfATown(const ComPtr<ILocator>& locator) {
   return places;
 }
 
+// A town as people write it, in capitals: "Saint Albans City" is "St. Albans", too.
+StringArray WaysToWrite(String town) {
+  static const StringArray kForms[] = {
+      {u"SAINT", u"ST", u"ST."}, {u"MOUNT", u"MT", u"MT."}, {u"FORT", u"FT", u"FT."},
+      {u"NORTH", u"N", u"N."},   {u"SOUTH", u"S", u"S."},   {u"EAST", u"E", u"E."},
+      {u"WEST", u"W", u"W."},
+  };
+  MakeUpper(&town);
+  const size_t end = std::min(town.find(u' '), town.size());
+  StringArray firsts = {town.substr(0, end)}, others = {town.substr(end)}, ways;
+  for (const StringArray& forms : kForms) {
+    if (std::ranges::find(forms, firsts[0]) != forms.end()) firsts = StringArray(forms);
+  }
+  for (const std::u16string_view kind : {u" CITY", u" TOWN", u" VILLAGE"}) {
+    if (town.ends_with(kind)) others.push_back(town.substr(end, town.size() - end - kind.size()));
+  }
+  for (const String& first : firsts) {
+    for (const String& other : others) ways.push_back(first + other);
+  }
+  return ways;
+}
+
 // The participants' properties, and the composite's own inputs: those of the first participant that
 // reads streets, then what only others ask for, such as the postal code.
 class CompositeDefinition {
@@ -120,16 +145,17 @@ class CompositeDefinition {
     // Locators of two folders may have one name, but each has a key of its own.
     const String name = ToWide(at.name);
     String own = name;
-    for (int i = 2; names_.Has(own); ++i) own = name + Format(u"%d", i);
+    for (int i = 2; names_.Has(own) || last_.Has(own); ++i) own = name + Format(u"%d", i);
     const String key = u"CL." + own;
-    names_.Add(own);
     const std::string place =
         std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
             std::filesystem::absolute(folder_).lexically_normal());
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
-    const String requests = RequestsFor(path, locator, fields.Get());
+    bool knows_where = true;
+    const String requests = RequestsFor(path, locator, fields.Get(), &knows_where);
+    (knows_where ? names_ : last_).Add(own);
     if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
     TextList input;
     ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
@@ -141,6 +167,7 @@ class CompositeDefinition {
   }
 
   ComPtr<IPropertySet> Finish() {
+    names_.Add(last_);
     set_->SetProperty(u"CL.Locator", names_.Get());
     // How far from a place an address may be. Each participant takes it over.
     set_->SetProperty(u"ReverseDistance", Variant(100.0));
@@ -172,18 +199,24 @@ class CompositeDefinition {
     }
   }
 
-  // The towns of these places, as other participants call them that know the streets there.
+  // The towns of these places, as participants call them that know the streets there. None when they
+  // only know some, such as those along the border of their own town.
   StringArray TownsAt(const std::vector<ComPtr<IPoint>>& places) const {
     std::map<std::string, size_t> counts;
-    for (const std::string& path : participants_) {
-      const ComPtr<ILocator> locator = OpenLocator(path);
-      for (const ComPtr<IPoint>& place : places) {
+    size_t known = 0;
+    std::vector<ComPtr<ILocator>> locators;
+    for (const std::string& path : participants_) locators.push_back(OpenLocator(path));
+    for (const ComPtr<IPoint>& place : places) {
+      for (const ComPtr<ILocator>& locator : locators) {
         const ComPtr<IPropertySet> answer = Reverse(locator.Get(), place.Get());
-        if (!TextOf(answer.Get(), u"Street").empty()) ++counts[TextOf(answer.Get(), u"City")];
+        const std::string town = TextOf(answer.Get(), u"City");
+        if (town.empty() || TextOf(answer.Get(), u"Street").empty()) continue;
+        ++counts[town], ++known;
+        break;
       }
     }
-    counts.erase("");
     StringArray towns;
+    if (3 * known < 2 * places.size()) return towns;
     for (const auto& [town, count] : counts) {
       if (10 * count >= places.size()) towns.push_back(ToWide(town));  // fewer lie beyond a border
     }
@@ -192,7 +225,7 @@ class CompositeDefinition {
 
   // The beginning of a condition: with which towns a participant that reads none is asked for streets.
   String TownsFor(const std::string& path, const ComPtr<ILocator>& locator, const String& town,
-                  bool reads_codes) const {
+                  bool reads_codes, bool* knows_where) const {
     const std::vector<ComPtr<IPoint>> places = PlacesOfATown(locator);
     if (places.empty()) {
       std::printf("%s does not know towns: it is not asked for streets with a town%s\n",
@@ -200,12 +233,17 @@ class CompositeDefinition {
       return {};
     }
     const StringArray towns = TownsAt(places);
+    *knows_where = !towns.empty();
     // Where nobody else knows the streets, the town that is named is mostly the right one.
-    String condition = towns.empty() ? town + u" <> '' OR " : String();
-    for (String each : towns) {
-      ReplaceAll(&each, u"'", u"''");
-      condition += town + u" = '" + each + u"' OR ";
+    String condition = town + u" <> '' OR ";
+    if (!towns.empty()) condition = town + u" IN (";
+    for (const String& each : towns) {
+      for (String way : WaysToWrite(each)) {
+        ReplaceAll(&way, u"'", u"''");
+        condition += u"'" + way + u"', ";
+      }
     }
+    if (!towns.empty()) condition.replace(condition.size() - 2, 2, u") OR ");
     std::printf(
         "%s does not know its town, and is asked for streets in %s. \"create\" shows how to name "
         "it\n",
@@ -213,9 +251,10 @@ class CompositeDefinition {
     return condition;
   }
 
-  // Tells which requests a participant with these fields can answer, as a condition; empty for all.
-  String RequestsFor(const std::string& path, const ComPtr<ILocator>& locator,
-                     IFields* fields) const {
+  // Tells which requests a participant with these fields can answer, as a condition; empty for all. One
+  // that would find a street in any town does not know where it is.
+  String RequestsFor(const std::string& path, const ComPtr<ILocator>& locator, IFields* fields,
+                     bool* knows_where) const {
     const auto is_read = [&](const char16_t* meaning) {
       return !FieldLike(fields, meaning).empty();
     };
@@ -233,7 +272,7 @@ class CompositeDefinition {
     if (!town.empty() && is_read(u"City")) {
       told = town + u" <> '' OR ";
     } else if (!town.empty()) {
-      told = TownsFor(path, locator, town, reads_codes);
+      told = TownsFor(path, locator, town, reads_codes, knows_where);
       untold = is_empty(town);
     }
     if (!code.empty() && reads_codes) {
@@ -278,6 +317,7 @@ class CompositeDefinition {
   std::vector<std::string> participants_;
   const ComPtr<IPropertySet> set_ = NewPropertySet();
   TextList names_;
+  TextList last_;  // those behind all others: they may answer for a town that another one knows
   const ComPtr<IFieldsEdit> inputs_ = NewFields();
 };
 

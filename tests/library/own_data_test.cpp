@@ -193,23 +193,28 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
   Write("codes.csv", "zip,city,lon,lat\n04998,Salem,-69.2,43.2\n");
   Write("state.csv",
-        "number,street,city,lon,lat\n10,Elm St,Coeur d'Or,-69.2,43.2\n10,Oak Ave,Coeur "
-        "d'Or,-69.3,43.3\n"
-        "12,Elm St,Dover,-68,44\n");
+        "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n10,Oak Ave,Fort d'Or,"
+        "-69.3,43.3\n12,Elm St,Dover,-68,44\n");
+  Write("near.csv",
+        "number,street,city,zip,lon,lat\n12,Elm St,Dover,04997,-69.31,43.3\n12,Elm "
+        "St,Dover,04997,-69.32,43.3\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
-  Write("b.csv", "Street,City\n12 Elm St,Coeur d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
-  for (const std::string name : {"own", "far", "codes", "state", "a", "b"}) {
+  Write("b.csv", "Street,City\n12 Elm St,Ft. d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
+  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
   Run("create State" + std::string(kStyle) + "t.gpkg/state");
+  Run("create Near" + std::string(kStyle) + "t.gpkg/near");
   const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
   Run("create far" + std::string(kStyle) + "t.gpkg/far");
   for (const auto& [names, said, customers, found] :
        {std::tuple("own Codes", "streets in any.", "a", "\n2 matched, 0 tied, 0 un"),
         std::tuple("far Codes", "not asked for streets with a town\n", "a",
                    "\n1 matched, 0 tied, 1 un"),
-        std::tuple("own State", "streets in Coeur d'Or.", "b", "\n2 matched, 0 tied, 1 un")}) {
+        std::tuple("own State", "streets in Fort d'Or.", "b", "\n2 matched, 0 tied, 1 un"),
+        // Dover has that house twice, and knows it better.
+        std::tuple("own Near", "streets in any.", "b", "\n2 matched, 1 tied, 0 un")}) {
     const std::string all = "'All " + std::string(names) + "'";
     EXPECT_THAT(Run("combine " + all + " " + names), HasSubstr(said));
     EXPECT_THAT(Run("table " + all + " t.gpkg/" + customers + " 'out.gpkg/" + names + "'"),
