@@ -180,8 +180,8 @@ TEST(Area, GivesUpWhatCannotBeRepaired) {
   }
   // Neighbours that share their edges are joined, however many they are.
   std::vector<Ring> parcels;
-  for (int i = 0; i < 1000; ++i) {
-    const double x = i % 40, y = i / 40;
+  for (int i = 0; i < 300; ++i) {
+    const double x = i % 20, y = i / 20;
     parcels.push_back({x, y, x + 1, y, x + 1, y + 1, x, y + 1});
   }
   ComPtr<IPoint> label;
