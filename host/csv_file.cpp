@@ -49,16 +49,23 @@ std::string Remedy(const std::string& path, std::string_view first_line) {
 
 }  // namespace
 
-CsvFile::CsvFile(const std::string& path) : path_(path), file_(path, std::ios::binary) {
+void CheckIsFile(const std::string& path) {
   std::error_code error;
   if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
-    throw Trouble(path + " is no file");  // it is read twice, and a pipe has its rows only once
+    throw Trouble(path + " is no file");
   }
+}
+
+CsvFile::CsvFile(const std::string& path) : path_(path) {
+  CheckIsFile(path);
+  file_.open(path, std::ios::binary);
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (errno ? std::strerror(errno) : "it is empty"));
   }
   csv_init(&parser_, CSV_STRICT | CSV_STRICT_FINI | CSV_APPEND_NULL);
+  csv_set_blk_size(&parser_,
+                   8 << 20);  // by which it gets room for longer values; each time is slow
   try {
     if (!Read()) Fail("there are no column names");
   } catch (...) {
@@ -80,6 +87,27 @@ bool CsvFile::NextRow() {
   return true;
 }
 
+// Memory must not run out for a file of zeros, or one in which a quoted value has no end. The shape
+// of a country takes some 100 MB.
+bool CsvFile::ReadLine(std::string* line) {
+  constexpr size_t kLongestRow = 256 << 20;
+  line->clear();
+  char piece[1 << 16];
+  for (bool is_whole = false; !is_whole && file_;) {
+    file_.getline(piece, sizeof(piece));
+    const auto got = static_cast<size_t>(file_.gcount());
+    is_whole = file_.good();  // the count has the end of the line, too
+    line->append(piece, is_whole ? got - 1 : got);
+    row_size_ += got;
+    if (row_size_ > kLongestRow) {
+      Fail("the row has more than 256 MB: a quotation mark may be missing");
+    }
+    if (file_.rdstate() == std::ios::failbit && got > 0) file_.clear();  // the line goes on
+    if (line->find('\0', line->size() - std::min(line->size(), got)) != line->npos) break;
+  }
+  return !line->empty() || file_;
+}
+
 bool CsvFile::Read() {
   const auto add_value = [](void* text, size_t size, void* self) {
     auto* file = static_cast<CsvFile*>(self);
@@ -90,9 +118,10 @@ bool CsvFile::Read() {
   row_.clear();
   row_count_ = 0;
   first_line_ = line_ + 1;
+  row_size_ = 0;
   std::string line;
   while (row_count_ == 0 && !is_done_) {
-    if (std::getline(file_, line)) {
+    if (ReadLine(&line)) {
       if (++line_ == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
       if (ToUtf8(ToWide(line)) != line || line.find('\0') != line.npos) {
         first_line_ = line_;

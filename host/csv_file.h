@@ -15,6 +15,10 @@
 
 namespace Host {
 
+// Throws a Trouble for a folder, a device or a pipe: to open that may already take for ever, and its
+// rows come only once.
+void CheckIsFile(const std::string& path);
+
 class CsvFile {
  public:
   using Row = std::vector<std::string>;
@@ -36,6 +40,7 @@ class CsvFile {
 
  private:
   bool Read();  // the next row, as it stands
+  bool ReadLine(std::string* line);
 
   const std::string path_;
   std::ifstream file_;
@@ -46,6 +51,7 @@ class CsvFile {
   bool is_done_ = false;
   size_t value_count_ = 0;
   int line_ = 0, first_line_ = 0;  // the last one read, and the row's first
+  size_t row_size_ = 0;            // bytes of the row's lines so far
 };
 
 }  // namespace Host

@@ -146,11 +146,21 @@ class Shapes {
     return "; for metres or feet GDAL makes the table, with the EPSG code of their system:" +
            GdalCommand(csv_, to_, Options("CODE"));
   }
+  // GEOS follows collections within collections by recursion, however deep.
+  static bool IsDeep(const std::string& text) {
+    constexpr int kDeepest = 10;  // areas with holes in a collection have 4 levels
+    int depth = 0, deepest = 0;
+    for (const char letter : text) {
+      if (letter == '(') deepest = std::max(deepest, ++depth);
+      if (letter == ')') --depth;
+    }
+    return deepest > kDeepest;
+  }
   ComPtr<IGeometry> ReadWkt() const {
     const std::string& text = file_->row()[*wkt_];
     const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
     const std::unique_ptr<GEOSGeometry, decltype(destroy)> shape(
-        GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
+        IsDeep(text) ? nullptr : GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
     size_t size = 0;
     const auto free = [this](uint8_t* bytes) { GEOSFree_r(geos_, bytes); };
     const std::unique_ptr<uint8_t, decltype(free)> wkb(
@@ -227,6 +237,7 @@ void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   { const NewTable unused(path); }
+  CheckIsFile(csv);
   if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
     throw Trouble("The file " + csv + " " + way);
   }

@@ -1,5 +1,6 @@
 // What the console host says to somebody with data of their own, and what to do next.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <array>
 #include <filesystem>
@@ -48,6 +49,23 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
     EXPECT_EQ(loaded.status, 0) << csv;
     EXPECT_THAT(loaded.text, HasSubstr(said)) << csv;
     std::remove((folder_.Native() + "/a.gpkg").c_str());
+  }
+}
+
+TEST_F(HostMessages, StrangeFilesEndSoon) {
+  const std::string folder = folder_.Native() + '/';
+  EXPECT_EQ(mkfifo((folder + "pipe.csv").c_str(), 0600), 0);
+  Write("zeros.csv", "name,b\n1,");
+  std::filesystem::resize_file(folder + "zeros.csv", uint64_t{1} << 40);  // takes no space
+  std::string deep = "name,wkt\nElm,";
+  for (int i = 0; i < 100'000; ++i) deep += "GEOMETRYCOLLECTION(";
+  Write("deep.csv", deep + "\n");
+  for (const auto& [csv, said] : {std::pair("pipe.csv", "pipe.csv is no file"),
+                                  {"zeros.csv", "zeros.csv, line 2: the text is not UTF-8"},
+                                  {"deep.csv", "deep.csv, line 2: \"GEOMETRYCOLLECTION("}}) {
+    const HostOutput loaded = Run(std::string("load ") + csv + " a.gpkg/a");
+    EXPECT_EQ(loaded.status, 2);
+    EXPECT_THAT(loaded.text, HasSubstr(said));
   }
 }
 
