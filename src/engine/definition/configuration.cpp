@@ -59,6 +59,17 @@ ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
   return found;
 }
 
+// Only a grammar is large. All else is a list in which names are looked for one by one, and some
+// lists refer to each other: a file of a stranger must not make that take hours.
+void CheckSize(IXMLDOMNode* locator) {
+  constexpr uint64_t kMostNodes = 50'000;  // the shipped ones have 2,000
+  uint64_t count = 0;
+  ForEachChild(locator, [&](IXMLDOMNode* child, const String& name) {
+    if (name != u"grammar") count += CountXmlNodes(child);
+  });
+  if (count > kMostNodes) Refuse(locator, u"has too many elements outside its grammar");
+}
+
 }  // namespace
 
 // ---- Loading -----------------------------------------------------------------------------------
@@ -96,6 +107,7 @@ void Configuration::Load(IXMLDOMNode* document, const char16_t* style) {
   document_ = QueryFor<IXMLDOMDocument2>(document);
   if (!document_) throw StatusError{E_INVALIDARG};
   locator_ = FindLocatorElement(document_.Get());
+  CheckSize(locator_.Get());
   description_.ReadXml(locator_.Get(), u"desc");
   if (const auto version = FindUniqueChild(locator_.Get(), u"version")) {
     version_ = ElementText(version.Get());
@@ -130,8 +142,12 @@ void Configuration::ReadCharacterTables() {
 void Configuration::ReadMappingSchemas() {
   ForEachChild(FindUniqueChild(locator_.Get(), u"mapping_schemas").Get(), u"mapping_schema",
                [&](IXMLDOMNode* element) { schemas_.emplace_back().ReadXml(element); });
+  constexpr size_t kMostFields = 200'000;  // each schema has copies of its base's fields
+  size_t field_count = 0;
   for (MappingSchema& schema : schemas_) {
     ResolveBase(&schema, 0);
+    field_count += schema.fields.size();
+    if (field_count > kMostFields) Refuse(nullptr, u"the mapping schemas have too many fields");
     if (!schema.IsConsistent()) {
       Refuse(nullptr, u"mapping schema " + schema.name + u" computes fields of no base");
     }
@@ -146,8 +162,9 @@ void Configuration::ResolveBase(MappingSchema* schema, size_t depth) {
     Refuse(nullptr,
            u"mapping schema " + schema->name + u" has an unknown base " + schema->base_name);
   }
-  if (depth > schemas_.size()) {
-    Refuse(nullptr, u"mapping schema " + schema->name + u" is its own base");
+  constexpr size_t kMostBases = 32;
+  if (depth == kMostBases) {
+    Refuse(nullptr, u"mapping schema " + schema->name + u" is its own base, or has too many");
   }
   ResolveBase(base, depth + 1);
   schema->InheritFrom(base);

@@ -95,6 +95,32 @@ TEST(Configuration, RefusesABadDefinitionAndNamesTheElement) {
   EXPECT_EQ(Refusal(u""), "0 ");
 }
 
+// They would take hours, all memory or the stack.
+TEST(Configuration, RefusesHugeDefinitions) {
+  const auto repeat = [](int count, const char* format) {
+    String text;
+    for (int i = 0; i < count; ++i) text += Format(format, i, i + 1);
+    return text;
+  };
+  const auto schemas = [](const String& content) {
+    return u"<mapping_schemas>" + content + u"</mapping_schemas>";
+  };
+  for (const auto& [content, said] :
+       {std::pair(schemas(repeat(10'000, "<mapping_schema name='%d' base='%d'/>")),
+                  "is its own base, or has too many"),
+        {schemas(u"<mapping_schema name='a'><fields>" + repeat(3000, "<field name='f%d'/>") +
+                 u"</fields></mapping_schema>" +
+                 repeat(3000, "<mapping_schema name='s%d' base='a'/>")),
+         "too many fields"},
+        {u"<output_formats>" +
+             repeat(20'000,
+                    "<format_definition name='%d'><referred to='%d'/></format_definition>") +
+             u"</output_formats>",
+         "has too many elements"}}) {
+    EXPECT_THAT(Refusal(content), testing::HasSubstr(said));
+  }
+}
+
 TEST(Configuration, IsLoadedOnce) {
   auto definition = MakeObject<LE::Configuration>();
   ComPtr<IXMLDOMNode> document;
