@@ -1,6 +1,7 @@
 #include "library.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
@@ -48,9 +49,40 @@ std::string Reason(HRESULT hr) {
   return code;
 }
 
+// Without what a terminal obeys: names and addresses come from files of others, and a command that
+// is shown has to be the one that is copied.
+std::string Plain(std::string text) {
+  unsigned char before = 0;
+  for (char& letter : text) {
+    const auto unit = static_cast<unsigned char>(letter);
+    const bool is_control = unit < ' ' ? unit != '\n' && unit != '\t' : unit == 0x7F;
+    if (is_control) letter = '?';
+    if (before == 0xC2 && unit < 0xA0) letter = '\xB7';  // U+0080 to U+009F become a dot
+    before = unit;
+  }
+  return text;
+}
+
+// Takes the place of the usual output.
+FILE* PlainOutput() {
+  const auto write = [](void*, const char* bytes, size_t size) -> ssize_t {
+    const std::string text = Plain({bytes, size});
+    for (size_t done = 0; done < size;) {
+      const ssize_t written = ::write(STDOUT_FILENO, text.data() + done, size - done);
+      if (written < 0 && errno != EINTR) return 0;  // a failure, to this kind of file
+      if (written > 0) done += written;
+    }
+    return static_cast<ssize_t>(size);
+  };
+  FILE* output = fopencookie(nullptr, "w", {nullptr, write, nullptr, nullptr});
+  if (output && isatty(STDOUT_FILENO)) setvbuf(output, nullptr, _IOLBF, BUFSIZ);
+  return output ? output : stdout;
+}
+
 }  // namespace
 
 int RunProgram(int (*run)(int, char**), int count, char** arguments) {
+  stdout = PlainOutput();
   try {
     const int status = run(count, arguments);
     if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
@@ -60,7 +92,8 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
   } catch (const std::exception& error) {
     std::fflush(stdout);
     // A command to copy stands alone in the last line.
-    std::fprintf(stderr, "%s%s\n", error.what(), std::strchr(error.what(), '\n') ? "" : ".");
+    std::fprintf(stderr, "%s%s\n", Plain(error.what()).c_str(),
+                 std::strchr(error.what(), '\n') ? "" : ".");
     return 2;
   }
 }

@@ -69,6 +69,13 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
   }
 }
 
+// A terminal would obey them.
+TEST_F(HostMessages, HoldNoControlCharacters) {
+  Write("a.csv", "longitude,latitude\n\x1b]0;mine\x07 \xC2\x9B,1\n");
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \"?]0;mine? \u00B7\" in"));
+  EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a?.gpkg"));
+}
+
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
   Write("a.csv", "name,number,longitude,latitude\n1st St,12,-69.2,43.2\nElm St,7,-69.2,none\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
