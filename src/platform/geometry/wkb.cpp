@@ -320,6 +320,9 @@ class WkbReader {
     if (!goes_on) AddVertex(last);
     uint32_t left = count - 1;
     for (; type == kWkbArcs && left >= 2; left -= 2) {
+      // An arc of 32 bytes may take 1,440: a small file must not fill the memory.
+      constexpr size_t kMostVertices = 5'000'000;
+      if (xy_.size() / 2 > kMostVertices) Refuse();
       const Vertex through = ReadVertex(), to = ReadVertex();
       DivideArc(last, through, to, [&](const Vertex& vertex) { AddVertex(vertex); });
       last = to;

@@ -277,6 +277,11 @@ TEST(Wkb, ReadsCurvesAsLines) {
       EXPECT_EQ(GeometryFromWkb({expected.wkb.data(), cut}, nullptr, geometry.Out()), E_INVALIDARG);
     }
   }
+  // A file of 60,000 circles would take 45 times its size.
+  std::vector<double> circles = {2, 0};
+  for (int i = 0; i < 60'000; ++i) circles.insert(circles.end(), {-2, 0, 2, 0});
+  ComPtr<IGeometry> geometry;
+  EXPECT_EQ(GeometryFromWkb(shape(kArcs, 120'001, circles), nullptr, geometry.Out()), E_INVALIDARG);
 }
 
 }  // namespace
