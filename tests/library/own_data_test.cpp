@@ -189,12 +189,14 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
 
 // A table of a town's own houses rarely names it, and customers do.
 TEST_F(OwnData, OfOneTownWithoutItsName) {
-  Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.3,43.3\n");
+  Write("own.csv",
+        "number,street,lon,lat\n12,Elm St,-69.2,43.2\n7,Fir Rd,-69.201,43.201\n14,Oak "
+        "Ave,-69.3,43.3\n");
   Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
   Write("codes.csv", "zip,city,lon,lat\n04998,Salem,-69.2,43.2\n");
   Write("state.csv",
-        "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n10,Oak Ave,Fort d'Or,"
-        "-69.3,43.3\n12,Elm St,Dover,-68,44\n");
+        "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n7,Fir Rd,Orland,"
+        "-69.201,43.201\n10,Oak Ave,Orland,-69.3,43.3\n12,Elm St,Dover,-68,44\n");
   Write("near.csv",
         "number,street,city,zip,lon,lat\n12,Elm St,Dover,04997,-69.31,43.3\n12,Elm "
         "St,Dover,04997,-69.32,43.3\n");
@@ -212,7 +214,7 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
        {std::tuple("own Codes", "streets in any.", "a", "\n2 matched, 0 tied, 0 un"),
         std::tuple("far Codes", "not asked for streets with a town\n", "a",
                    "\n1 matched, 0 tied, 1 un"),
-        std::tuple("own State", "streets in Fort d'Or.", "b", "\n2 matched, 0 tied, 1 un"),
+        std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
         // Dover has that house twice, and knows it better.
         std::tuple("own Near", "streets in any.", "b", "\n2 matched, 1 tied, 0 un")}) {
     const std::string all = "'All " + std::string(names) + "'";
