@@ -112,6 +112,9 @@ class ParseLoop {
     // The request has a search extent: alternatives that require one are tried.
     bool has_search_extent = false;
     bool has_time_limit = false;
+    // In alternatives and words that are looked at, some nanoseconds each. Addresses in the shipped
+    // styles take up to 5 million.
+    uint64_t most_work = 1'000'000'000;
     // By the numbers in Grammar::character_tables; a table without spellings is none.
     std::span<LetterSpellings* const> spellings = {};
     ParseObserver* observer = nullptr;
@@ -128,7 +131,9 @@ class ParseLoop {
   // Ends the run after the parse that the host looks at.
   void Stop() { stopped_ = true; }
   void GoOn() { stopped_ = false; }
-  bool stopped() const { return stopped_; }  // by time, or by Stop
+  bool stopped() const { return stopped_; }  // by time, by Stop, or because it gave up
+  // The grammar has more ways to read the text than anybody would wait for.
+  bool gave_up() const;
   // For a host that knows of parses which give nothing: whether they may be left out. Observers see
   // all of them, and a final alternative is waiting for its first one.
   bool MayLeaveOut() const {
@@ -151,6 +156,8 @@ class ParseLoop {
   ParseTree Tree() const { return ParseTree(*grammar_, steps_, inputs_); }
 
  private:
+  bool HasTooMuchWork() const;
+
   // ---- Forward: each is true when the cursor stands on the next element ------------------------
   bool Step();
   bool MatchTerminal(const GrammarItem& item, const Symbol& symbol);
@@ -211,7 +218,8 @@ class ParseLoop {
   bool final_parse_ = false;
   bool stopped_ = false;
   uint32_t step_count_ = 0;
-  uint32_t steps_to_look_ = 0;          // until the clock is read
+  uint64_t more_work_ = 0;              // what steps did beside: alternatives and words looked at
+  uint32_t steps_to_look_ = 0;          // until the clock and the work are looked at
   uint32_t complete_count_ = 0;         // parses
   uint32_t parse_count_ = 0;            // those that count for final alternatives
   std::vector<uint32_t> final_starts_;  // the count when each final alternative was entered

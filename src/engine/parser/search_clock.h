@@ -43,6 +43,7 @@ class SearchClock {
     if (timer_) timer_->Restart(budget_.timer_id, nullptr);
   }
   bool has_expired() const { return budget_.stopped; }  // when the clock was last read
+  void Expire() { budget_.stopped = true; }             // whatever the time is
   bool IsExpired() {
     if (!HasLimit() || budget_.stopped) return budget_.stopped;
     double elapsed = 0;

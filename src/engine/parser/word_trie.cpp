@@ -1,8 +1,11 @@
 #include "engine/parser/word_trie.h"
 
+#include <deque>
+
 namespace Vrel {
 
 void WordTrie::Add(std::u16string_view key, int32_t value) {
+  if (key.size() > kLongestKey) return;
   String folded;
   folded.reserve(key.size());
   for (size_t i = 0; i < key.size(); i = Skip(key, i)) folded += Fold(key[i]);
@@ -21,7 +24,10 @@ void WordTrie::Build() {
       value_ends_.push_back(value_ends_.back());
     }
     const auto known = values_.begin() + value_ends_.end()[-2];
-    if (value == kNoValue || std::find(known, values_.end(), value) != values_.end()) continue;
+    if (value == kNoValue || values_.end() - known == kMostValues ||
+        std::find(known, values_.end(), value) != values_.end()) {
+      continue;
+    }
     values_.push_back(value);
     ++value_ends_.back();
   }
@@ -30,10 +36,11 @@ void WordTrie::Build() {
   struct Range {
     size_t first, last, depth;
   };
-  std::vector<Range> ranges{{0, keys.size(), 0}};
+  std::deque<Range> ranges{{0, keys.size(), 0}};  // of the nodes from `at` on
   nodes_.assign(keys.empty() ? 0 : 1, Node{});
   for (size_t at = 0; at < nodes_.size(); ++at) {
-    auto [first, last, depth] = ranges[at];
+    auto [first, last, depth] = ranges.front();
+    ranges.pop_front();
     if (keys[first]->size() == depth) nodes_[at].key = static_cast<int32_t>(first++);
     nodes_[at].first = static_cast<uint32_t>(nodes_.size());
     while (first < last) {

@@ -456,6 +456,22 @@ TEST(ParseLoopTest, EndsWhenItIsTold) {
   EXPECT_TRUE(loop.stopped());
 }
 
+// Each letter may be read in three ways, or two together: no text of sixty is read in all of them.
+TEST(ParseLoopTest, GivesUpWhenThereAreTooManyWays) {
+  Grammar grammar = ReadGrammar(
+      u"<def name='Words'><alt><elt ref='Word'/><elt ref='Words'/></alt><alt ref='Word'/></def>"
+      u"<def name='Word'><alt>a</alt><alt>aa</alt><alt>`a`</alt></def>"
+      u"<def name='A'><alt><elt ref='Words'/>q</alt></def>");
+  const String text(60, u'a');
+  Collector collector({text});
+  ParseLoop loop;
+  loop.Begin(&grammar, {text}, &collector, {.most_work = 1'000'000});
+  loop.Run(grammar.AddStart(grammar.Find(u"A", Symbol::kDefinition)));
+  EXPECT_TRUE(loop.stopped());
+  EXPECT_TRUE(loop.gave_up());
+  EXPECT_LE(loop.step_count(), 1'000'000);
+}
+
 // Letter case and white space in the middle of a phrase do not count.
 TEST(ParseLoopTest, TakesWordsFromDictionaries) {
   Grammar grammar = ReadGrammar(
