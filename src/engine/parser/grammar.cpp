@@ -1,7 +1,10 @@
 #include "engine/parser/grammar.h"
 
+#include <set>
+
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
+#include "engine/parser/symbol_uses.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "module/diag/locator_log.h"
 
@@ -11,6 +14,12 @@ namespace {
 
 constexpr size_t kLongestTerminal = 127;
 constexpr char16_t kEndOfText = 0xFFFF;  // no input holds it
+// Patterns, character tables and the like: every parser has them in memory, and numbers them in 16
+// bits.
+constexpr size_t kMostOfAKind = 1000;
+// What all phrases of a definition may take when they are written out: one for each letter and each
+// element on the way to it. It is some seconds and 1 GB.
+constexpr uint64_t kMostPhraseWork = uint64_t{1} << 27;
 
 bool ReadFlag(IXMLDOMNode* element, const char16_t* name) {
   bool flag = false;
@@ -33,11 +42,18 @@ void ForEachInGrammar(IXMLDOMNode* document, const char16_t* parent, const char1
   });
 }
 
+void RefuseMoreThanMost(size_t count, std::u16string_view kind, std::u16string_view name) {
+  if (count < kMostOfAKind) return;
+  LE::Refuse(nullptr,
+             Format(u"the grammar has more than %u %s, the last of them ", kMostOfAKind, kind) +
+                 String(name));
+}
+
 // The number of a text in a list whose first entry means none.
-uint16_t NumberOf(const String& text, StringArray* list) {
+uint16_t NumberOf(const String& text, const char16_t* kind, StringArray* list) {
   const auto found = std::find(list->begin() + 1, list->end(), text);
   if (found != list->end()) return static_cast<uint16_t>(found - list->begin());
-  if (list->size() > 0xFFFF) throw StatusError{E_FAIL};
+  RefuseMoreThanMost(list->size(), kind, text);
   list->push_back(text);
   return static_cast<uint16_t>(list->size() - 1);
 }
@@ -72,6 +88,7 @@ uint32_t Grammar::AddSymbol(std::u16string_view name, Symbol::Kind kind) {
   if (kind == Symbol::kTerminal) {
     const std::u16string_view text = name.substr(0, kLongestTerminal);
     if (text.size() >= 2 && text.front() == u'`' && text.back() == u'`') {
+      RefuseMoreThanMost(pattern_count_++, u"patterns", text);
       symbol.pattern = std::make_shared<CharPattern>(text.substr(1, text.size() - 2));
     } else {
       symbol.text = text;
@@ -123,33 +140,29 @@ void Grammar::Define(std::u16string_view name, const StringArray& words) {
   }
   symbols[symbol].end = static_cast<uint32_t>(alternatives.size());
   // Dictionaries that hold the old words are filled again.
-  for (uint32_t i = 0; i < symbols.size(); ++i) {
-    if (symbols[i].words && Derives(i, symbol)) symbols[i].words.reset();
-  }
-}
-
-bool Grammar::Derives(uint32_t from, uint32_t symbol) const {
+  const SymbolUses uses(*this);
   std::vector<bool> seen(symbols.size());
-  std::vector<uint32_t> open{from};
-  while (!open.empty()) {
+  for (std::vector<uint32_t> open{symbol}; !open.empty();) {
     const uint32_t at = open.back();
     open.pop_back();
-    if (at == symbol) return true;
     if (seen[at]) continue;
     seen[at] = true;
-    for (uint32_t i = symbols[at].begin; i < symbols[at].end; ++i) {
-      for (uint32_t item = alternatives[i].begin; item < alternatives[i].end; ++item) {
-        open.push_back(items[item].symbol);
+    symbols[at].words.reset();
+    for (const uint32_t use : uses.Of(at)) {
+      const uint32_t alternative = items[use].alternative;
+      const uint32_t user = alternatives[alternative].symbol;
+      if (alternative >= symbols[user].begin && alternative < symbols[user].end) {
+        open.push_back(user);
       }
     }
   }
-  return false;
 }
 
 uint32_t Grammar::FindOrAddAliasList(const String& name) {
   for (size_t i = 0; i < alias_lists.size(); ++i) {
     if (LE::IsSameName(alias_lists[i]->name, name)) return static_cast<uint32_t>(i);
   }
+  RefuseMoreThanMost(alias_lists.size(), u"alias lists", name);
   alias_lists.push_back(std::make_shared<SynonymDict>());
   alias_lists.back()->name = name;
   return static_cast<uint32_t>(alias_lists.size() - 1);
@@ -174,7 +187,8 @@ class Grammar::Reader {
       if (symbol.is_optimized) {
         symbol.words_of = number;
         const String table = LE::Attribute(def, u"character_table");
-        if (!table.empty()) symbol.character_table = NumberOf(table, &grammar_.character_tables);
+        if (!table.empty())
+          symbol.character_table = NumberOf(table, u"character tables", &grammar_.character_tables);
       }
       String display_name = LE::Attribute(def, u"match_as");
       symbol.display_name = display_name.empty() ? name : std::move(display_name);
@@ -244,6 +258,7 @@ class Grammar::Reader {
     alternative.requires_search_extent = ReadFlag(alt, u"requires_search_extent");
     if (result) {
       alternative.is_final = ReadFlag(result.Get(), u"final");
+      RefuseMoreThanMost(grammar_.results.size(), u"results", grammar_.symbols.back().name);
       alternative.result = static_cast<uint32_t>(grammar_.results.size());
       grammar_.results.push_back({std::move(result), multiline_});
     }
@@ -295,7 +310,7 @@ class Grammar::Reader {
 
   void ReadSearch(IXMLDOMNode* node, GrammarItem* item) {
     if (const String context = LE::Attribute(node, u"search_context"); !context.empty()) {
-      item->search_context = NumberOf(context, &grammar_.search_contexts);
+      item->search_context = NumberOf(context, u"search contexts", &grammar_.search_contexts);
     }
     if (LE::FindAttribute(node, u"search_fallback_score")) {
       item->search_fallback = LE::NumberAttribute(node, u"search_fallback_score", 0.0) / 100.0;
@@ -304,7 +319,7 @@ class Grammar::Reader {
     }
     item->search_exact = ReadFlag(node, u"search_exact");
     if (const String table = LE::Attribute(node, u"search_character_table"); !table.empty()) {
-      item->character_table = NumberOf(table, &grammar_.character_tables);
+      item->character_table = NumberOf(table, u"character tables", &grammar_.character_tables);
       item->search_exact = false;
     }
     if (const std::optional<String> list = LE::FindAttribute(node, u"override_alias_list")) {
@@ -347,7 +362,7 @@ class Grammar::Reader {
   }
 
   uint16_t FindSeparatorSet(const String& list) {
-    const uint16_t number = NumberOf(list, &grammar_.separators_);
+    const uint16_t number = NumberOf(list, u"separator lists", &grammar_.separators_);
     if (number == grammar_.separator_sets.size()) {
       grammar_.separator_sets.emplace_back().InitFromChars(list);
     }
@@ -381,119 +396,161 @@ void Grammar::LoadDef(IXMLDOMNode* def, const char16_t* name) {
 
 // ---- Alias lists -------------------------------------------------------------------------------
 
-void Grammar::LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document) {
-  ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* element) {
-    const String name = LE::RequiredAttribute(element, u"name");
-    for (const std::shared_ptr<SynonymDict>& list : alias_lists) {
-      if (LE::IsSameName(list->name, name)) LoadAliasList(configuration, element, list.get());
+// Reads alias lists, each with those that it refers to.
+class Grammar::AliasReader {
+ public:
+  AliasReader(Grammar* grammar, IConfiguration* configuration, IXMLDOMNode* document)
+      : grammar_(*grammar), configuration_(configuration) {
+    ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* list) {
+      const auto [known, is_new] =
+          elements_.try_emplace(LE::Attribute(list, u"name"), Named{ComPtr<IXMLDOMNode>(list)});
+      known->second.is_unique &= is_new;
+    });
+  }
+
+  // Null for a name that no alias list has; one that two have is refused.
+  IXMLDOMNode* Find(const String& name) const {
+    const auto found = elements_.find(name);
+    if (found == elements_.end()) return nullptr;
+    if (!found->second.is_unique) RefuseSecond(found->second.element.Get());
+    return found->second.element.Get();
+  }
+
+  void Read(IXMLDOMNode* element, SynonymDict* list) {
+    if (list->loaded) RefuseSecond(element);
+    list->loaded = true;
+    std::set<String> visited;
+    // The next one last. Those that it refers to come directly behind it.
+    for (std::vector<IXMLDOMNode*> open{element}; !open.empty();) {
+      IXMLDOMNode* const next = open.back();
+      open.pop_back();
+      ReadOwn(next, list);
+      if (!visited.insert(LE::RequiredAttribute(next, u"name")).second) {
+        LE::Refuse(next, u"the alias list is reached twice");
+      }
+      const auto count = static_cast<ptrdiff_t>(open.size());
+      LE::ForEachChild(next, u"alias_list_ref", [&](IXMLDOMNode* node) {
+        open.push_back(Find(LE::RequiredAttribute(node, u"ref")));
+        if (!open.back()) LE::Refuse(node, u"there is no alias list of this name");
+      });
+      std::reverse(open.begin() + count, open.end());
     }
-  });
-}
-
-ComPtr<IXMLDOMNode> Grammar::FindAliasList(IXMLDOMNode* document, const String& name) {
-  ComPtr<IXMLDOMNode> found;
-  ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* list) {
-    if (LE::Attribute(list, u"name") != name) return;
-    if (found) LE::Refuse(list, u"there are two alias lists of this name");
-    found = ComPtr<IXMLDOMNode>(list);
-  });
-  return found;
-}
-
-void Grammar::LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element,
-                            SynonymDict* list) {
-  if (list->loaded) LE::Refuse(element, u"there are two alias lists of this name");
-  list->loaded = true;
-  StringArray visited;
-  AddAliasList(configuration, element, list, &visited);
-  list->Build();
-}
-
-void Grammar::AddAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list,
-                           StringArray* visited) {
-  String name = LE::RequiredAttribute(element, u"name");
-  LE::ReadAttribute(element, u"use_separators", &list->use_separators);
-  if (const String table = LE::Attribute(element, u"character_table"); !table.empty()) {
-    ComPtr<ICharacterEquivalencyTable> found;
-    Check(configuration->GetCharacterEquivalencyTable(table.c_str(), found.Out()));
-    list->character_table = NumberOf(table, &character_tables);
+    list->Build();
   }
-  if (std::find(visited->begin(), visited->end(), name) != visited->end()) {
-    LE::Refuse(element, u"the alias list is reached twice");
+
+ private:
+  struct Named {
+    ComPtr<IXMLDOMNode> element;
+    bool is_unique = true;
+  };
+
+  [[noreturn]] static void RefuseSecond(IXMLDOMNode* element) {
+    LE::Refuse(element, u"there are two alias lists of this name");
   }
-  visited->push_back(std::move(name));
 
-  LE::ForEachChild(element, u"alias_def", [&](IXMLDOMNode* def) { AddAliasDef(def, list); });
-  LE::ForEachChild(element, u"alias_list_ref", [&](IXMLDOMNode* node) {
-    const String ref = LE::RequiredAttribute(node, u"ref");
-    ComPtr<IXMLDOMDocument> document;
-    Check(element->ownerDocument(document.Out()));
-    const ComPtr<IXMLDOMNode> referred = FindAliasList(document.Get(), ref);
-    if (!referred) LE::Refuse(node, u"there is no alias list of this name");
-    AddAliasList(configuration, referred.Get(), list, visited);
-  });
-}
+  void ReadOwn(IXMLDOMNode* element, SynonymDict* list) {
+    LE::ReadAttribute(element, u"use_separators", &list->use_separators);
+    if (const String table = LE::Attribute(element, u"character_table"); !table.empty()) {
+      ComPtr<ICharacterEquivalencyTable> found;
+      Check(configuration_->GetCharacterEquivalencyTable(table.c_str(), found.Out()));
+      list->character_table = NumberOf(table, u"character tables", &grammar_.character_tables);
+    }
+    // Many lists may refer to the same ones, which are read again for each.
+    constexpr uint64_t kWork = 100;
+    if (work_left_ < kWork) LE::Refuse(element, u"the alias lists refer to too many others");
+    work_left_ -= kWork;
+    LE::ForEachChild(element, u"alias_def", [&](IXMLDOMNode* def) { ReadDef(def, list); });
+  }
 
-// Its phrases are those of a symbol that lives no longer than this call.
-void Grammar::AddAliasDef(IXMLDOMNode* def, SynonymDict* list) {
-  const size_t symbol_count = symbols.size(), item_count = items.size();
-  const auto begin = static_cast<uint32_t>(alternatives.size());
-  const auto symbol = AddSymbol({}, Symbol::kDefinition);
-  const auto read = [&](IXMLDOMNode* node, std::vector<GrammarItem>* elements) {
+  // Its phrases are those of a symbol that lives no longer than this call.
+  void ReadDef(IXMLDOMNode* def, SynonymDict* list) {
+    const size_t symbol_count = grammar_.symbols.size(), item_count = grammar_.items.size();
+    const auto begin = static_cast<uint32_t>(grammar_.alternatives.size());
+    const auto symbol = grammar_.AddSymbol({}, Symbol::kDefinition);
+    LE::ForEachChild(def, u"alt", [&](IXMLDOMNode* alt) {
+      std::vector<GrammarItem> elements;
+      if (TrimmedAttribute(alt, u"ref").empty()) {
+        LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
+          if (name == u"elt" || name.starts_with(u'#')) ReadElement(child, &elements);
+        });
+      } else {
+        ReadElement(alt, &elements);
+      }
+      grammar_.AddAlternative(symbol, {}, std::move(elements));
+    });
+    grammar_.symbols[symbol].begin = begin;
+    grammar_.symbols[symbol].end = static_cast<uint32_t>(grammar_.alternatives.size());
+
+    StringArray phrases;
+    const bool complete = grammar_.ForEachPhrase(
+        symbol, [&](const String& phrase, uint32_t) { phrases.push_back(phrase); }, &work_left_);
+    grammar_.symbols.resize(symbol_count);
+    grammar_.alternatives.resize(begin);
+    grammar_.items.resize(item_count);
+    if (!complete) LE::Refuse(def, u"its phrases are too many or too long, or hold a pattern");
+    // The head comes first, and the others from the last one to the first.
+    if (phrases.size() > 1) std::reverse(phrases.begin() + 1, phrases.end());
+    list->AddGroup(std::move(phrases));
+  }
+
+  void ReadElement(IXMLDOMNode* node, std::vector<GrammarItem>* elements) {
     const String text = LE::ElementText(node);
     const String ref = TrimmedAttribute(node, u"ref");
     GrammarItem element;
     if (ref.empty()) {
       if (text.empty()) return;
-      element.symbol = AddSymbol(text, Symbol::kTerminal);
+      element.symbol = grammar_.AddSymbol(text, Symbol::kTerminal);
     } else {
-      element.symbol = Find(ref, Symbol::kDefinition);
+      element.symbol = grammar_.Find(ref, Symbol::kDefinition);
       if (element.symbol == kNoIndex) LE::Refuse(node, u"it refers to no def");
       if (!text.empty()) LE::Refuse(node, u"it has a reference and a text");
     }
     elements->push_back(element);
-  };
-  LE::ForEachChild(def, u"alt", [&](IXMLDOMNode* alt) {
-    std::vector<GrammarItem> elements;
-    if (TrimmedAttribute(alt, u"ref").empty()) {
-      LE::ForEachChild(alt, [&](IXMLDOMNode* child, const String& name) {
-        if (name == u"elt" || name.starts_with(u'#')) read(child, &elements);
-      });
-    } else {
-      read(alt, &elements);
-    }
-    AddAlternative(symbol, {}, std::move(elements));
-  });
-  symbols[symbol].begin = begin;
-  symbols[symbol].end = static_cast<uint32_t>(alternatives.size());
+  }
 
-  StringArray phrases;
-  const bool complete =
-      ForEachPhrase(symbol, [&](const String& phrase, uint32_t) { phrases.push_back(phrase); });
-  symbols.resize(symbol_count);
-  alternatives.resize(begin);
-  items.resize(item_count);
-  if (!complete) LE::Refuse(def, u"its phrases are too many, or hold a pattern");
-  // The head comes first, and the others from the last one to the first.
-  if (phrases.size() > 1) std::reverse(phrases.begin() + 1, phrases.end());
-  list->AddGroup(std::move(phrases));
+  Grammar& grammar_;
+  IConfiguration* const configuration_;
+  std::unordered_map<String, Named> elements_;
+  uint64_t work_left_ = kMostPhraseWork;
+};
+
+void Grammar::LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document) {
+  AliasReader reader(this, configuration, document);
+  ForEachInGrammar(document, u"section", u"alias_list", [&](IXMLDOMNode* element) {
+    const String name = LE::RequiredAttribute(element, u"name");
+    for (const std::shared_ptr<SynonymDict>& list : alias_lists) {
+      if (LE::IsSameName(list->name, name)) reader.Read(element, list.get());
+    }
+  });
+}
+
+void Grammar::LoadAliasList(IConfiguration* configuration, IXMLDOMNode* document,
+                            const String& name, SynonymDict* list) {
+  AliasReader reader(this, configuration, document);
+  IXMLDOMNode* const element = reader.Find(name);
+  if (!element) LE::Refuse(document, u"there is no alias list '" + name + u"'");
+  reader.Read(element, list);
 }
 
 // ---- Phrases -----------------------------------------------------------------------------------
 
 void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalDict*)>& add_keys) {
+  uint64_t work_left = kMostPhraseWork;
   for (uint32_t i = 0; i < symbols.size(); ++i) {
     if (!symbols[i].is_optimized || symbols[i].words) continue;
     auto words = std::make_shared<TerminalDict>();
-    bool usable = ForEachPhrase(i, [&](const String& phrase, uint32_t value) {
+    const auto add = [&](const String& phrase, uint32_t value) {
       words->Add(phrase, value == kNoIndex ? TerminalDict::kNoSymbol : static_cast<int32_t>(value));
       if (value != kNoIndex && symbols[value].standard.empty()) symbols[value].standard = phrase;
-    });
+    };
+    bool usable = ForEachPhrase(i, add, &work_left);
     if (usable) {
       usable = add_keys(symbols[i], words.get());
     } else {
-      LocatorLog("The def '%s' cannot be optimized: its phrases are too many, or hold a pattern\n",
-                 symbols[i].name);
+      LocatorLog(
+          "The def '%s' cannot be optimized: its phrases are too many or too long, or hold a "
+          "pattern\n",
+          symbols[i].name);
     }
     if (!usable) words = std::make_shared<TerminalDict>();
     words->Build();
@@ -514,19 +571,22 @@ struct Frame {
 // Derives all phrases of a symbol, depth first.
 class PhraseWalk {
  public:
-  PhraseWalk(const Grammar& grammar, const std::function<void(const String&, uint32_t)>& add)
-      : grammar_(grammar), add_(add) {}
+  PhraseWalk(const Grammar& grammar, const std::function<void(const String&, uint32_t)>& add,
+             uint64_t most_work)
+      : grammar_(grammar), add_(add), most_work_(most_work) {}
 
   // False when it had to give up.
   bool Enter(uint32_t symbol, uint32_t next, uint32_t value, const Frame* up);
+  uint64_t work() const { return std::min(work_, most_work_); }
 
  private:
   static constexpr size_t kMostPhrases = 1'000'000;
   static constexpr uint32_t kDeepest = 1000;  // references in one phrase
 
   bool Walk(uint32_t item, uint32_t value, const Frame* frame);
+  bool Work(uint64_t more) { return (work_ += 1 + more) <= most_work_; }
   bool Add(uint32_t value) {
-    if (++count_ > kMostPhrases) return false;
+    if (++count_ > kMostPhrases || !Work(phrase_.size())) return false;
     add_(phrase_, value);
     return true;
   }
@@ -534,13 +594,15 @@ class PhraseWalk {
   const Grammar& grammar_;
   const std::function<void(const String&, uint32_t)>& add_;
   String phrase_;
+  const uint64_t most_work_;
+  uint64_t work_ = 0;
   size_t count_ = 0;
   uint32_t depth_ = 0;
 };
 
 bool PhraseWalk::Enter(uint32_t number, uint32_t next, uint32_t value, const Frame* up) {
   for (const Frame* frame = up; frame; frame = frame->up) {
-    if (frame->symbol == number) return false;  // the symbol contains itself
+    if (frame->symbol == number || !Work(0)) return false;  // the symbol contains itself
   }
   const Symbol& symbol = grammar_.symbols[number];
   if (symbol.is_value && value == kNoIndex) value = number;
@@ -578,10 +640,8 @@ bool PhraseWalk::Walk(uint32_t item, uint32_t value, const Frame* frame) {
       go_on = Enter(number, item + 1, value, frame);
       break;
     }
-    if (symbol.pattern) {
-      go_on = false;
-      break;
-    }
+    go_on = !symbol.pattern && Work(symbol.name.size());
+    if (!go_on) break;
     if (!phrase_.empty()) phrase_ += u' ';
     phrase_ += std::u16string_view(symbol.name).substr(0, kLongestTerminal);
   }
@@ -592,8 +652,14 @@ bool PhraseWalk::Walk(uint32_t item, uint32_t value, const Frame* frame) {
 }  // namespace
 
 bool Grammar::ForEachPhrase(uint32_t symbol,
-                            const std::function<void(const String&, uint32_t)>& add) const {
-  return PhraseWalk(*this, add).Enter(symbol, kNoIndex, kNoIndex, nullptr);
+                            const std::function<void(const String&, uint32_t)>& add,
+                            uint64_t* work_left) const {
+  uint64_t all = kMostPhraseWork;
+  if (!work_left) work_left = &all;
+  PhraseWalk walk(*this, add, *work_left / 2);  // so one that takes too much leaves some for others
+  const bool complete = walk.Enter(symbol, kNoIndex, kNoIndex, nullptr);
+  *work_left -= walk.work();
+  return complete;
 }
 
 }  // namespace Vrel

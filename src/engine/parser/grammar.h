@@ -129,9 +129,8 @@ class Grammar {
   // their character tables.
   void LoadAliasLists(IConfiguration* configuration, IXMLDOMNode* document);
   // One alias list, even if no def refers to it, with those that it refers to.
-  void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list);
-  // Null for a name that no alias list has; a second one of that name is refused.
-  static ComPtr<IXMLDOMNode> FindAliasList(IXMLDOMNode* document, const String& name);
+  void LoadAliasList(IConfiguration* configuration, IXMLDOMNode* document, const String& name,
+                     SynonymDict* list);
   // One more def, or another content for one: a single word for each alternative.
   void Define(std::u16string_view name, const StringArray& words);
 
@@ -148,8 +147,8 @@ class Grammar {
   // ---- The dictionaries of optimized symbols ---------------------------------------------------
 
   // Fills them in the order of the symbols. `add_keys` adds the words that an index knows for a
-  // symbol; false: the symbol matches nothing. So does one whose phrases are too many, or hold a
-  // pattern; the log names it.
+  // symbol; false: the symbol matches nothing. So does one whose phrases are too many or too long, or
+  // hold a pattern; the log names it.
   void FillDictionaries(const std::function<bool(const Symbol&, TerminalDict*)>& add_keys);
   const TerminalDict* WordsOf(const Symbol& symbol) const {
     return symbol.words_of == kNoIndex ? nullptr : symbols[symbol.words_of].words.get();
@@ -157,9 +156,10 @@ class Grammar {
 
   // Calls add(phrase, value) for every phrase that the symbol derives, the last element changing
   // fastest; `value` is the first value symbol on the way, or kNoIndex. False, after some phrases,
-  // at a pattern, at a symbol that derives itself, and when there are more than a million.
-  bool ForEachPhrase(uint32_t symbol,
-                     const std::function<void(const String&, uint32_t)>& add) const;
+  // at a pattern, at a symbol that derives itself, when there are more than a million, and when it
+  // would take more than half of the work that is left for all symbols.
+  bool ForEachPhrase(uint32_t symbol, const std::function<void(const String&, uint32_t)>& add,
+                     uint64_t* work_left = nullptr) const;
 
   // ---- Content ---------------------------------------------------------------------------------
 
@@ -177,18 +177,16 @@ class Grammar {
 
  private:
   class Reader;
+  class AliasReader;
 
   uint32_t AddSymbol(std::u16string_view name, Symbol::Kind kind);
   uint32_t AddAlternative(uint32_t symbol, Alternative alternative,
                           std::vector<GrammarItem> elements);
   uint32_t FindOrAddAliasList(const String& name);
-  void AddAliasList(IConfiguration* configuration, IXMLDOMNode* element, SynonymDict* list,
-                    StringArray* visited);
-  void AddAliasDef(IXMLDOMNode* def, SynonymDict* list);
-  bool Derives(uint32_t from, uint32_t symbol) const;
 
   std::unordered_map<String, uint32_t> by_name_[3];  // of each kind
   StringArray separators_;                           // the texts of separator_sets
+  size_t pattern_count_ = 0;
 };
 
 }  // namespace Vrel

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
@@ -9,6 +10,9 @@
 #include "interfaces/index/search/index_relationship.h"
 
 namespace Vrel {
+
+// A request keeps what each of them finds at each place of its text.
+static constexpr size_t kMostLookUps = 10'000;
 
 // ---- Opening -----------------------------------------------------------------------------------
 
@@ -75,6 +79,10 @@ void IndexWords::NumberLookUps() {
     numbers_[i] = {place->second, by_words};
     if (!is_new) continue;
     const size_t sets = by_words ? grammar_->separator_sets.size() : 1;
+    if (look_ups_.size() + sets > kMostLookUps) {
+      LE::Refuse(nullptr, u"the grammar looks words up in too many ways, the last of them for " +
+                              grammar_->symbols[item.symbol].name);
+    }
     for (; look_up.separator_set < sets; ++look_up.separator_set) look_ups_.push_back(look_up);
   }
 }

@@ -26,9 +26,7 @@ ComPtr<IStandardizer> MakeNormalizer(IConfiguration* definition, IXMLDOMNode* do
   Grammar grammar;  // alias lists refer to definitions
   grammar.LoadDefinitions(document);
   auto aliases = std::make_shared<SynonymDict>();
-  const ComPtr<IXMLDOMNode> element = Grammar::FindAliasList(document, alias_list);
-  if (!element) LE::Refuse(document, u"there is no alias list '" + alias_list + u"'");
-  grammar.LoadAliasList(definition, element.Get(), aliases.get());
+  grammar.LoadAliasList(definition, document, alias_list, aliases.get());
   return MakeObject<Normalizer>(
       std::move(aliases),
       MakeSpellings(definition, grammar.character_tables[aliases->character_table]));

@@ -66,16 +66,22 @@ HRESULT ParseComponents::GetComponent(const char16_t* path, bool standardized, V
 // Among the steps from `first` on and all that is inside them.
 uint32_t ParseComponents::Find(uint32_t first, std::u16string_view path,
                                String Symbol::*name_of) const {
-  for (uint32_t i = first; i != ParseStep::kNoStep; i = tree_.Next(i)) {
-    const Symbol* symbol = tree_.SymbolOf(i);
+  struct Place {
+    uint32_t step;
+    std::u16string_view path;
+  };
+  for (std::vector<Place> open{{first, path}}; !open.empty();) {
+    const Place at = open.back();
+    open.pop_back();
+    if (at.step == ParseStep::kNoStep) continue;
+    open.push_back({tree_.Next(at.step), at.path});
+    const Symbol* symbol = tree_.SymbolOf(at.step);
     if (!symbol) continue;
     const std::u16string_view name = symbol->*name_of;
-    if (name == path) return i;
-    std::u16string_view inner = path;
-    if (path.starts_with(name) && path[name.size()] == u'.') inner.remove_prefix(name.size() + 1);
-    if (const uint32_t found = Find(tree_.Child(i), inner, name_of); found != ParseStep::kNoStep) {
-      return found;
-    }
+    if (name == at.path) return at.step;
+    std::u16string_view inner = at.path;
+    if (inner.starts_with(name) && inner[name.size()] == u'.') inner.remove_prefix(name.size() + 1);
+    open.push_back({tree_.Child(at.step), inner});
   }
   return ParseStep::kNoStep;
 }

@@ -4,6 +4,7 @@
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
+#include "engine/parser/symbol_uses.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
@@ -314,11 +315,11 @@ void Parser::BindSymbols(Grammar* grammar) {
   }
 
   // Only logged: a host may define the symbol later, and styles share files.
+  const SymbolUses uses(*grammar);
   for (uint32_t i = 0; i < grammar->symbols.size(); ++i) {
     const Symbol& symbol = grammar->symbols[i];
-    const auto refers = [i](const GrammarItem& item) { return item.symbol == i; };
     if (symbol.kind == Symbol::kDefinition && symbol.begin == symbol.end && !symbol.is_indexed &&
-        !symbol.is_optimized && std::any_of(grammar->items.begin(), grammar->items.end(), refers)) {
+        !symbol.is_optimized && !uses.Of(i).empty()) {
       LocatorLog("The grammar refers to '%s', which no text can match\n", symbol.name);
     }
   }
@@ -611,6 +612,7 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
                .spellings = spellings_.all(),
                .observer = trace_.Begin(model_->trace, texts_)});
   const HRESULT hr = Guard([&] { loop_.Run(start, of_fields); });
+  if (loop_.gave_up()) clock_.Expire();
   trace_.End();
   Check(hr);
   SortCandidates();

@@ -275,7 +275,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   struct LabelFormat;
   struct Label;
   LabelFormat& GetLabelFormat(bool has_marks, const char16_t* name);
-  LE::CandidateFormatter* FindStreetAddressFormat(uint32_t symbol, std::vector<bool>* seen);
+  LE::CandidateFormatter* FindStreetAddressFormat(uint32_t start);
   ComPtr<Candidate> CreateLabelCandidate(bool mark_house, bool mark_postal);
   Label MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
                   Candidate* candidate, bool trim, bool format_output);
@@ -333,6 +333,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<IVirtualRow> virtual_reverse_row_;
   LE::OutputDefs outputs_;
   std::vector<std::unique_ptr<Result>> results_;  // by Grammar::results, made when first used
+  uint32_t results_in_use_ = 0;                   // within each other
   ComPtr<ParserPS> properties_ = MakeObject<ParserPS>(this);
   std::unique_ptr<LabelFormat> label_format_;  // of the last labels
   SearchClock clock_;

@@ -5,6 +5,7 @@
 #include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "engine/parser/parser.h"
+#include "engine/parser/symbol_uses.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
@@ -42,6 +43,7 @@ void Parser::CheckFields(std::span<const int32_t> stored) const {
   const int32_t last = *std::ranges::max_element(stored);
   ComPtr<IVirtualRow> row;
   Check(model_->definition->CreateVirtualRow(row.Out()));
+  const SymbolUses uses(grammar);
   for (uint32_t i = 0; i < grammar.symbols.size(); ++i) {
     const Symbol& symbol = grammar.symbols[i];
     if (symbol.row_field < 0) continue;
@@ -59,8 +61,8 @@ void Parser::CheckFields(std::span<const int32_t> stored) const {
     if (!record->missing) continue;
 
     const bool fails = static_cast<int32_t>(*record->missing) > last;
-    const bool counts = std::ranges::any_of(grammar.items, [&](const GrammarItem& item) {
-      return item.symbol == i && (fails || (alias.IsEmpty() && item.weight > 0));
+    const bool counts = std::ranges::any_of(uses.Of(i), [&](uint32_t item) {
+      return fails || (alias.IsEmpty() && grammar.items[item].weight > 0);
     });
     if (!counts) continue;
     LE::Refuse(nullptr, u"the grammar compares its symbol " + symbol.name + u" with the field " +

@@ -148,8 +148,7 @@ Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t* name
     shared = address->format.get();
     const uint32_t start =
         grammar_->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
-    std::vector<bool> seen(grammar_->symbols.size());
-    if (!shared && start != kNoIndex) shared = FindStreetAddressFormat(start, &seen);
+    if (!shared && start != kNoIndex) shared = FindStreetAddressFormat(start);
   }
   if (shared) {
     found->format = std::make_unique<LE::CandidateFormatter>(*shared);
@@ -161,22 +160,34 @@ Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t* name
   return *label_format_;
 }
 
-LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t number, std::vector<bool>* seen) {
-  if ((*seen)[number]) return nullptr;
-  (*seen)[number] = true;
-  const Symbol& symbol = grammar_->symbols[number];
-  for (uint32_t i = symbol.begin; i < symbol.end; ++i) {
-    const Alternative& alternative = grammar_->alternatives[i];
+// The first one in the order of the grammar, with what each symbol derives behind it.
+LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t start) {
+  struct Place {
+    bool is_symbol;  // else an alternative
+    uint32_t number;
+  };
+  std::vector<bool> seen(grammar_->symbols.size());
+  for (std::vector<Place> open{{true, start}}; !open.empty();) {
+    const Place at = open.back();
+    open.pop_back();
+    if (at.is_symbol) {
+      if (seen[at.number]) continue;
+      seen[at.number] = true;
+      const Symbol& symbol = grammar_->symbols[at.number];
+      for (uint32_t i = symbol.end; i-- > symbol.begin;) open.push_back({false, i});
+      continue;
+    }
+    const Alternative& alternative = grammar_->alternatives[at.number];
     if (!alternative.enabled) continue;
-    if (alternative.result != kNoIndex) {
-      const Result* result = GetResult(alternative.result);
-      if (result->format && LE::IsSameName(result->tag, u"StreetAddress")) {
-        return result->format.get();
+    if (alternative.result == kNoIndex) {
+      for (uint32_t i = alternative.end; i-- > alternative.begin;) {
+        open.push_back({true, grammar_->items[i].symbol});
       }
       continue;
     }
-    for (uint32_t item = alternative.begin; item < alternative.end; ++item) {
-      if (auto* format = FindStreetAddressFormat(grammar_->items[item].symbol, seen)) return format;
+    const Result* result = GetResult(alternative.result);
+    if (result->format && LE::IsSameName(result->tag, u"StreetAddress")) {
+      return result->format.get();
     }
   }
   return nullptr;

@@ -88,6 +88,12 @@ HRESULT Parser::GetStepValue(uint32_t step, Variant* out) {
 }
 
 HRESULT Parser::ComputeResult(uint32_t number, uint32_t step, Variant* out) {
+  // Results may ask for those of the elements in them, some calls deeper for each.
+  constexpr uint32_t kDeepest = 100;
+  if (results_in_use_ == kDeepest) {
+    LE::Refuse(grammar_->results[number].element.Get(),
+               Format(u"lies within %u other results", kDeepest));
+  }
   Result* const own = GetResult(number);
   // A symbol that contains itself needs a second result object.
   const std::unique_ptr<Result> further =
@@ -97,7 +103,9 @@ HRESULT Parser::ComputeResult(uint32_t number, uint32_t step, Variant* out) {
 
   const ParserPS::Scope outer = properties_->Enter({step, NewPropertySet()});
   result->in_use = true;
+  ++results_in_use_;
   const HRESULT hr = result->value->GetValue(out->Out());
+  --results_in_use_;
   result->in_use = false;
   properties_->Enter(outer);
   if (IsReadFailure(hr)) throw StatusError{hr};

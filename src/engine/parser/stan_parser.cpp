@@ -14,6 +14,14 @@ namespace Vrel {
 
 // ---- Reading the definition --------------------------------------------------------------------
 
+// Each selector and each of several parsers reads the whole grammar for itself.
+static void RefuseManyGrammars(IXMLDOMNode* element, size_t count, const Grammar& grammar) {
+  constexpr size_t kMostItems = 2'000'000;
+  if (count * grammar.items.size() > kMostItems) {
+    LE::Refuse(element, Format(u"is the %u. that would read this large grammar anew", count));
+  }
+}
+
 StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element, bool for_building) {
   Open(definition, element, u"##std_input");
   for (const StandardizationSelector& selector : grammar().selectors) {
@@ -63,6 +71,7 @@ HRESULT StanParser::Bind(LE::ConversionRow* row, IConfiguration* definition) {
   if (!row || !definition) return E_INVALIDARG;
   return Guard([&] {
     for (size_t i = 0; i < selectors_.size(); ++i) {
+      RefuseManyGrammars(grammar().selectors[i].element.Get(), i + 1, grammar());
       selectors_[i].value->Bind(definition, row);
       selectors_[i].parser =
           std::make_unique<MatchParser>(definition, grammar().selectors[i].element.Get());
@@ -208,6 +217,7 @@ class StanParserCompound final : public ComObject<IStanParser> {
   StanParserCompound(IConfiguration* definition, IXMLDOMNode* element) {
     LE::ForEachChild(element, u"part", [&](IXMLDOMNode* part) {
       parts_.push_back(MakeObject<StanParser>(definition, part, true));
+      RefuseManyGrammars(part, parts_.size(), parts_.back()->grammar());
     });
   }
 

@@ -40,6 +40,7 @@ class StanParser final : public ComObject<IStanParser>, private TextParser {
   HRESULT Standardize(const char16_t* text, IPropertySet** out) override;
   HRESULT GetOutputFields(IFields** out) override;
   HRESULT Bind(LE::ConversionRow* row, IConfiguration* definition) override;
+  using TextParser::grammar;
 
  private:
   struct FormatItem {

@@ -114,6 +114,46 @@ TEST(GrammarTest, RefusesWhatItCannotRead) {
   }
 }
 
+// Grammars may come from strangers. What each parser numbers and keeps has a limit.
+TEST(GrammarTest, RefusesMoreThanItCanNumber) {
+  for (const char16_t* element :
+       {u"<elt ref='X' override_alias_list='%d'/>", u"<elt ref='X' search_character_table='%d'/>",
+        u"<elt ref='X' search_context='%d'/>", u"<elt ref='X' separator_list='%d'/>",
+        u"<elt>`%d[a-z]`</elt>"}) {
+    const auto read = [&](int count) {
+      String elements;
+      for (int i = 0; i < count; ++i) elements += Format(element, i);
+      ReadGrammar(u"<def name='A'><alt>" + elements + u"</alt></def>");
+    };
+    EXPECT_NO_THROW(read(999)) << ToUtf8(element);
+    EXPECT_THROW(read(1001), StatusError) << ToUtf8(element);
+  }
+}
+
+// So has none the time of one that refers on and on: each def to the next, and each alias list.
+TEST(GrammarTest, FollowsLongChains) {
+  constexpr int kCount = 20'000;
+  String text = u"<def name='First'><alias_list_ref ref='0'/></def>";
+  for (int i = 0; i < kCount; ++i) {
+    text += Format(u"<def name='%d'><alt ref='%d'/></def>", i, i + 1) +
+            Format(u"<alias_list name='%d'><alias_list_ref ref='%d'/></alias_list>", i, i + 1);
+  }
+  text += Format(u"<def name='%d'><alt>x</alt></def>", kCount) +
+          Format(
+              u"<alias_list name='%d'><alias_def><alt>N</alt><alt>North</alt></alias_def>"
+              u"</alias_list>",
+              kCount);
+  Grammar grammar = ReadGrammar(text);
+  grammar.LoadAliasLists(nullptr, ReadDocument(text).Get());
+  EXPECT_NE(grammar.alias_lists.at(0)->Find(u"North", nullptr), WordTrie::kNoKey);
+  const uint32_t first = grammar.items[FirstAlternative(grammar, u"0").begin].symbol;
+  std::vector<UnitSet> places;
+  grammar.look_ahead.Read(u"xy", &places);
+  const uint32_t item = FirstAlternative(grammar, grammar.symbols[first].name).begin;
+  EXPECT_TRUE(grammar.look_ahead.MayMatch(item, places[0]));
+  EXPECT_FALSE(grammar.look_ahead.MayMatch(item, places[1]));
+}
+
 StringArray Phrases(const Grammar& grammar, std::u16string_view name) {
   StringArray phrases;
   const bool complete = grammar.ForEachPhrase(
@@ -140,20 +180,22 @@ TEST(GrammarTest, DerivesAllPhrases) {
   EXPECT_THAT(Phrases(grammar, u"Pattern"), ElementsAre(u"…"));
 }
 
-// Ten words at ten places make more phrases than any memory holds, and a long phrase needs a deep
-// stack.
+String Repeat(std::u16string_view text, int count) {
+  String all;
+  while (count-- > 0) all += text;
+  return all;
+}
+
+// Ten words at ten places make more phrases than any memory holds, and so do a thousand long ones. A
+// long phrase needs a deep stack.
 TEST(GrammarTest, GivesUpPhrasesWithoutNumber) {
-  const auto repeat = [](std::u16string_view text, int count) {
-    String all;
-    while (count-- > 0) all += text;
-    return all;
-  };
-  const Grammar grammar =
-      ReadGrammar(u"<def name='Many'><alt>" + repeat(u"<elt ref='Word'/>", 10) +
-                  u"</alt></def><def name='Long'><alt>" + repeat(u"<elt ref='One'/>", 50'000) +
-                  u"</alt></def><def name='Word'>" + repeat(u"<alt>a</alt><alt>b</alt>", 5) +
-                  u"</def><def name='One'><alt>a</alt></def>");
-  for (const char16_t* name : {u"Many", u"Long"}) {
+  const Grammar grammar = ReadGrammar(
+      u"<def name='Many'><alt>" + Repeat(u"<elt ref='Word'/>", 10) +
+      u"</alt></def><def name='Long'><alt>" + Repeat(u"<elt ref='One'/>", 50'000) +
+      u"</alt></def><def name='Vast'><alt>" + Repeat(u"<elt ref='Word'/>", 3) +
+      Repeat(u"<elt>" + String(120, u'x') + u"</elt>", 5000) + u"</alt></def><def name='Word'>" +
+      Repeat(u"<alt>a</alt><alt>b</alt>", 5) + u"</def><def name='One'><alt>a</alt></def>");
+  for (const char16_t* name : {u"Many", u"Long", u"Vast"}) {
     EXPECT_FALSE(grammar.ForEachPhrase(grammar.Find(name, Symbol::kDefinition),
                                        [](const String&, uint32_t) {}));
   }

@@ -604,6 +604,25 @@ TEST(ParserTest, NeedsNoReferenceData) {
   EXPECT_EQ(Best(copy, u"12.5, 48"), StringArray{u"12.5 48"});
 }
 
+// Each result stands for what is in it, as deep as the text is long.
+TEST(ParserTest, RefusesResultsThatLieTooDeep) {
+  const auto definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK,
+            definition->LoadFromString(
+                u"<locators><locator><plugins/><inputs>"
+                u"<default_input name='Line' grammar_ref='All' length='9999'/></inputs>"
+                u"<grammar><section><def name='All'><alt><elt>x</elt><elt ref='All'/><result>"
+                u"<component_value component='_2'/></result></alt><alt>x</alt></def></section>"
+                u"</grammar><outputs><output component='Shape' type='geometry'"
+                u" spatial_ref_string='EPSG:4326'/></outputs></locator></locators>"));
+  ComPtr<IQuery> query;
+  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(definition.Get(), nullptr, true, nullptr,
+                                               query.Out(), nullptr));
+  const auto parser = query.As<IParserQuery>();
+  EXPECT_EQ(S_OK, parser->ParseText(String(100, u'x').c_str(), VARIANT_TRUE, VARIANT_FALSE));
+  EXPECT_EQ(E_FAIL, parser->ParseText(String(5000, u'x').c_str(), VARIANT_TRUE, VARIANT_FALSE));
+}
+
 // That is no unreadable index: one bad request does not end a batch.
 TEST(ParserTest, StandsPlacesThatAreNone) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
