@@ -23,6 +23,9 @@ const CandidateFormatter& CandidateFormatter::Target() const {
   return *at;
 }
 
+// Each output and each result has a copy of its own.
+static constexpr size_t kMostItems = 100;
+
 void CandidateFormatter::AddItem(Item item, std::unique_ptr<VirtualValue> value) {
   item.value = AddValue(std::move(value));
   item.value->SetHost(this);
@@ -42,6 +45,9 @@ void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
     if (name.starts_with(u'#')) return;  // layout
     std::unique_ptr<VirtualValue> value;
     if (!TryRead([&] { value = VirtualValue::Read(child); })) return;
+    if (items_.size() == kMostItems) {
+      Refuse(element, Format(u"holds more than %u values", kMostItems));
+    }
     Item item;
     item.pre_separator = Attribute(child, u"pre_separator");
     item.nulls = Attribute(child, u"nulls");

@@ -20,6 +20,8 @@ namespace LE {
 
 namespace {
 
+constexpr int32_t kMostDigits = 19;  // behind the point; no number has more
+
 // What an output of shapes says of its coordinates, or null.
 ComPtr<IGeometryDefinition> ReadGeometry(IXMLDOMNode* element) {
   const std::optional<String> text = FindAttribute(element, u"spatial_ref_string");
@@ -69,6 +71,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
   ReadAttribute(element, u"batch_mode", &output->batch_mode);
   ReadAttribute(element, u"candidate_mode", &output->candidate_mode);
   ReadAttribute(element, u"decimal_digits", &output->decimal_digits);
+  output->decimal_digits = std::min(output->decimal_digits, kMostDigits);
   output->length = 0;
   const String type = Attribute(element, u"type");
   const String component = Attribute(element, u"component");
@@ -215,7 +218,7 @@ HRESULT OutputDefs::CreateFilteredFields(IGeometryDefinition* geometry, IFields*
 
 double RoundToDigits(double value, int32_t digits) {
   static constexpr auto kPowers = [] {
-    std::array<double, 20> powers{1};
+    std::array<double, kMostDigits + 1> powers{1};
     for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
     return powers;
   }();

@@ -116,7 +116,10 @@ TEST(Configuration, RefusesHugeDefinitions) {
              repeat(20'000,
                     "<format_definition name='%d'><referred to='%d'/></format_definition>") +
              u"</output_formats>",
-         "has too many elements"}}) {
+         "has too many elements"},
+        {u"<output_formats><format name='a'>" + repeat(101, "<value>%d</value>") +
+             u"</format></output_formats>",
+         "format(a): holds more than 100 values"}}) {
     EXPECT_THAT(Refusal(content), testing::HasSubstr(said));
   }
 }
