@@ -14,6 +14,12 @@
 // other order: "Fuller Ave & Fuller St" is not wherever Fuller St goes on. "DBID" tells which records
 // stand in both arrays.
 //
+// A wrong type or direction is forgiven only where no street has the right one: "Elm Ct & Main St" is
+// not where Elm St meets Main St, if there is an Elm Ct as well. What was asked shows in the street that
+// fits best; a direction that it lacks may have been left out, so that "Elm St" is also N Elm St.
+// "FeatureTypeFields" names the fields that hold types and directions, one text or an array of texts.
+// Without it every street with the name counts.
+//
 // Crossings come in the order of x, y and z, at each of them streets in the order of their
 // addresses. When one of the two arrays has no line, the result is a null object.
 //
@@ -50,6 +56,8 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     ComPtr<IArray> all;  // null for none
     bool wants_best = false;
     std::vector<StreetEnd> ends;
+    ComPtr<ICandidate> best;  // the one that fits the name best, once somebody has asked for it
+    double best_score = 0;
   };
   // One that meets others: its address and score are read only then.
   struct MeetingStreet {
@@ -69,10 +77,14 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   // Of those that meet at a place.
   static bool IsCrossing(const Pair& pair, const std::vector<MeetingStreet>& streets,
                          const std::vector<MeetingStreet>& others);
+  // Whether no other street has the type and the direction that this one lacks.
+  bool IsMeant(const MeetingStreet& street, Streets* streets);
+  static void FindBest(Streets* streets);
   ComPtr<ICandidate> MakeCrossing(const Pair& pair) const;
 
   LocatorReference reference_;
   double padding_ = 0;
+  StreetTexts types_;  // and directions
 };
 
 }  // namespace Vrel

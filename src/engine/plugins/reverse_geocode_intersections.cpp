@@ -5,7 +5,6 @@
 
 #include "engine/plugins/candidate.h"
 #include "engine/plugins/shapes.h"
-#include "engine/plugins/street_settings.h"
 #include "module/shapes/polyline.h"
 #include "module/shapes/shape_points.h"
 #include "module/values/properties.h"
@@ -21,8 +20,7 @@ void ReverseGeocodeIntersections::ReadParameters(IPropertySet* set) {
   reference_ = read.reference;
   is_projected_ = !read.unit.IsGeographic();
   GetPropertyAsDouble(set, u"SearchDistance", &search_distance_);
-  name_fields_ = GetPropertyVariant(set, u"FeatureNameFields").texts;
-  name_positions_.clear();
+  names_ = StreetTexts(set, u"FeatureNameFields");
   side_field_.clear();
   GetPropertyAsString(set, u"SideField", &side_field_);
 }
@@ -55,24 +53,6 @@ bool ReverseGeocodeIntersections::Street::HasShapeOf(const Street& other) const 
          std::equal(points.begin(), points.end(), other.points.rbegin(), other.points.rend());
 }
 
-StringArray ReverseGeocodeIntersections::ReadNames(ICandidate* street) {
-  if (name_positions_.empty()) {
-    ComPtr<IFields> fields;
-    street->GetFields(fields.Out());
-    for (const String& name : name_fields_) {
-      const int32_t position = FindField(fields.Get(), name.c_str());
-      if (position >= 0) name_positions_.push_back(position);
-    }
-  }
-  StringArray names;
-  for (int32_t position : name_positions_) {
-    Variant name;
-    Check(street->GetValue(position, name.Out()));
-    names.push_back(VariantToText(name));
-  }
-  return names;
-}
-
 bool ReverseGeocodeIntersections::IsHouse(ICandidate* street, IPrimitiveShape* shape) const {
   if (side_field_.empty() || !IsArea(shape)) return false;
   ComPtr<IFields> fields;
@@ -96,7 +76,7 @@ void ReverseGeocodeIntersections::Run(const PluginArguments& arguments, IPropert
   arguments.Expect(1, 1);
   auto street = std::make_shared<Street>();
   street->candidate = arguments.Object<ICandidate>(0);
-  street->names = ReadNames(street->candidate.Get());
+  street->names = names_.Read(street->candidate.Get());
   const auto is_blank = [](const String& name) { return Trim(name).empty(); };
   if (std::all_of(street->names.begin(), street->names.end(), is_blank)) return;
 

@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "engine/plugins/base_plugin.h"
+#include "engine/plugins/street_settings.h"
 #include "interfaces/engine/plugins/candidate.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "platform/geometry/geometry.h"
@@ -64,7 +65,6 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
   using Junctions = std::map<Place, Junction>;
 
   void ForgetJunctions();
-  StringArray ReadNames(ICandidate* street);
   bool IsHouse(ICandidate* street, IPrimitiveShape* shape) const;
   double LongitudeFor(const Place& place) const;  // of the location
   double DistanceTo(const Place& place) const;
@@ -75,9 +75,8 @@ class ReverseGeocodeIntersections : public BasePlugin<IPluginMethodSession> {
 
   ComPtr<ISpatialReference> reference_;
   bool is_projected_ = false;
-  StringArray name_fields_;
+  StreetTexts names_;
   String side_field_;
-  std::vector<int32_t> name_positions_;  // of those fields in the candidates, once known
 
   static constexpr double kFar = std::numeric_limits<double>::max();
   Place location_ = {kFar, kFar};

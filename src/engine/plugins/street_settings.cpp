@@ -7,6 +7,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
+#include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -42,6 +43,27 @@ StreetOffsets ReadStreetOffsets(IPropertySet* set, const MapUnit& unit) {
 
 int StreetOffsets::Side(std::u16string_view side) const {
   return LE::IsSameName(side, right) ? -1 : LE::IsSameName(side, left) ? 1 : 0;
+}
+
+StreetTexts::StreetTexts(IPropertySet* set, const char16_t* property)
+    : fields_(GetPropertyVariant(set, property).texts) {}
+
+StringArray StreetTexts::Read(ICandidate* street) {
+  if (positions_.empty()) {
+    ComPtr<IFields> fields;
+    street->GetFields(fields.Out());
+    for (const String& name : fields_) {
+      const int32_t position = FindField(fields.Get(), name.c_str());
+      if (position >= 0) positions_.push_back(position);
+    }
+  }
+  StringArray texts;
+  for (int32_t position : positions_) {
+    Variant text;
+    Check(street->GetValue(position, text.Out()));
+    texts.push_back(VariantToText(text));
+  }
+  return texts;
 }
 
 }  // namespace Vrel

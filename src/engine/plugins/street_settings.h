@@ -1,8 +1,9 @@
-// What a locator says about places along its streets: the reference of its coordinates, and how far
-// its houses stand from the street and from the corners.
+// What a locator says about places along its streets: the reference of its coordinates, how far its
+// houses stand from the street and from the corners, and which fields tell the streets apart.
 #ifndef ENGINE_PLUGINS_STREET_SETTINGS_H_
 #define ENGINE_PLUGINS_STREET_SETTINGS_H_
 
+#include "interfaces/engine/plugins/candidate.h"
 #include "module/shapes/polyline.h"
 #include "module/values/units.h"
 #include "platform/core/text.h"
@@ -35,6 +36,21 @@ struct StreetOffsets {
   int Side(std::u16string_view side) const;
 };
 StreetOffsets ReadStreetOffsets(IPropertySet* set, const MapUnit& unit);
+
+// The texts of streets in the fields that a property names, one text or an array of texts.
+class StreetTexts {
+ public:
+  StreetTexts() = default;
+  StreetTexts(IPropertySet* set, const char16_t* property);
+
+  bool empty() const { return fields_.empty(); }
+  // In the order of the property, without fields that the streets lack.
+  StringArray Read(ICandidate* street);
+
+ private:
+  StringArray fields_;
+  std::vector<int32_t> positions_;  // of those fields in the streets, once known
+};
 
 }  // namespace Vrel
 

@@ -122,7 +122,8 @@ TEST(AnyArgumentsTest, EveryMethodAnswers) {
                                                              {u"WriteXYCoordFields", true},
                                                              {u"FromField", u"Name0"},
                                                              {u"ToField", u"Name1"},
-                                                             {u"FeatureNameFields", u"Name0"}}) {
+                                                             {u"FeatureNameFields", u"Name0"},
+                                                             {u"FeatureTypeFields", u"Name1"}}) {
         parameters->SetProperty(key, value);
       }
       for (const char16_t* key :

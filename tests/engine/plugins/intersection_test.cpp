@@ -136,6 +136,47 @@ TEST(IntersectionTest, NoStreetCrossesItself) {
       << "a road that is asked by both of its names";
 }
 
+// One street meets Main St, another one with its name does not.
+TEST(IntersectionTest, AWrongTypeIsForgivenWhereNoStreetHasTheRightOne) {
+  struct Street {
+    StringArray names;  // the address, type and direction
+    double score;
+  };
+  struct Row {
+    const char* asked;
+    Street meets, other;
+    bool is_found;
+  };
+  const Street st{{u"Elm St", u"St", u""}, 0.8}, ct{{u"Elm Ct", u"Ct", u""}, 1},
+      north{{u"N Elm St", u"St", u"N"}, 0.9};
+  const Row rows[] = {
+      {"Elm Ct", st, ct, false},
+      {"Elm Rd", st, {ct.names, 0.8}, true},
+      {"Elm", {st.names, 0.7}, {{u"Elm", u"", u""}, 0.9}, true},
+      {"Elm St", north, {st.names, 1}, true},
+      {"S Elm St", north, {{u"S Elm St", u"St", u"S"}, 1}, false},
+      {"S Elm St, in a town without a name", north, {{u"S ELM ST", u"ST", u"S"}, 0.95}, false},
+      {"N Elm St", north, {{u"N ELM ST", u"ST", u"N"}, 0.95}, true},
+  };
+  const auto main = MakeStreet({u"Main St", u"St", u""}, {{0, 0}, {100, 0}});
+  const StringArray fields = {u"Name1", u"Name2"};
+  for (const Row& row : rows) {
+    const Variant elms =
+        ListOf({MakeStreet(row.meets.names, {{100, 0}, {100, 50}}, row.meets.score),
+                MakeStreet(row.other.names, {{0, 90}, {9, 90}}, row.other.score)});
+    for (const bool has_fields : {true, false}) {
+      TestMethod method(u"Intersection");
+      if (has_fields) method.Configure({{u"FeatureTypeFields", StringArrayToSafeArray(fields)}});
+      for (const bool is_first : {true, false}) {
+        method.Run(is_first ? std::vector<Variant>{elms, ListOf({main})}
+                            : std::vector<Variant>{ListOf({main}), elms});
+        EXPECT_EQ(CandidatesOf(method.value).size(), row.is_found || !has_fields ? 1u : 0u)
+            << row.asked;
+      }
+    }
+  }
+}
+
 // The crossings of real streets are where GEOS finds two of their lines to touch at an end of both.
 TEST(IntersectionTest, RealStreets) {
   const std::vector<ReferenceColumn> columns =
