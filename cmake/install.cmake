@@ -29,7 +29,7 @@ install(DIRECTORY src/interfaces DESTINATION ${VREL_HEADERS} FILES_MATCHING PATT
   PATTERN index EXCLUDE PATTERN storage EXCLUDE PATTERN gg_database.h EXCLUDE)
 install(FILES src/interfaces/index/structures/extent.h
   DESTINATION ${VREL_HEADERS}/interfaces/index/structures)
-foreach(header com/com.h com/com_object.h core/create.h core/small_memory.h core/text.h
+foreach(header com/com.h com/com_object.h com/failure.h core/create.h core/small_memory.h core/text.h
                core/values.h data/arrays.h data/class_extensions.h data/fields.h data/metadata.h
                data/names.h data/property_set.h data/rows.h data/tables.h data/workspace.h
                geometry/geometry.h geoprocessing/values.h progress/host_tracker.h

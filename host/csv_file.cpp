@@ -61,7 +61,7 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
   file_.open(path, std::ios::binary);
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {
     throw Trouble("The file " + path +
-                  " cannot be read: " + (errno ? std::strerror(errno) : "it is empty"));
+                  " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
   csv_init(&parser_, CSV_STRICT | CSV_STRICT_FINI | CSV_APPEND_NULL);
   csv_set_blk_size(&parser_,

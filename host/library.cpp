@@ -16,6 +16,7 @@
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "platform/com/failure.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/errors.h"
@@ -29,24 +30,6 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   const size_t slash = path.rfind('/');
   *last = slash == std::string::npos ? path : path.substr(slash + 1);
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
-}
-
-std::string Reason(HRESULT hr) {
-  ComPtr<IErrorInfo> info;
-  BString description;
-  if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(description.Out());
-  if (!description.IsEmpty()) return ToUtf8(description);
-  // Codes of the operating system.
-  if (hr == E_ACCESSDENIED) return "not allowed, or locked by another program";
-  constexpr uint32_t kOfSystem = 0x80070000;
-  const uint32_t error = static_cast<uint32_t>(hr) - kOfSystem;
-  if (error == kErrorDiskFull) return "the disk is full";
-  if (error > kErrorOther && error <= 0xFFFF) {
-    return std::strerror(static_cast<int>(error - kErrorOther));
-  }
-  char code[24];
-  std::snprintf(code, sizeof(code), "error 0x%08X", static_cast<uint32_t>(hr));
-  return code;
 }
 
 // Without what a terminal obeys: names and addresses come from files of others, and a command that
@@ -99,7 +82,7 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
 }
 
 void Must(HRESULT hr, const std::string& sentence) {
-  if (Failed(hr)) throw Trouble(sentence + " (" + Reason(hr) + ")");
+  if (Failed(hr)) throw Trouble(sentence + " (" + ToUtf8(ReasonOf(hr)) + ")");
 }
 
 std::string ForShell(const std::string& argument) {

@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "library.h"
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "progress.h"
 #include "styles.h"
 
@@ -63,8 +64,8 @@ void Create(const std::string& path, const std::string& style_name,
   const HRESULT opened =
       OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());
   if (opened == kLocatorNotFound) {
-    throw Trouble("There is no style \"" + style_name + "\": \"" + program_invocation_name +
-                  " styles\" lists them");
+    throw Trouble(ToUtf8(ReasonOf(opened)) + " \"" + program_invocation_name +
+                  " styles\" lists all that can be read");
   }
   Must(opened, "The style \"" + style_name + "\" cannot be used");
   const ComPtr<ILocator> style = found.As<ILocator>();

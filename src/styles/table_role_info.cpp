@@ -5,6 +5,7 @@
 #include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
@@ -121,8 +122,11 @@ HRESULT TableRoleInfo::SetDataset(IUnknown* dataset) {
     ComPtr<ITableName> name;
     ComPtr<ITable> table;
     String table_name;
-    Check(GetDatasetName(dataset, name.Out()));
-    Check(OpenName(name.Get(), table.Out()));
+    HRESULT hr = GetDatasetName(dataset, name.Out());
+    if (Succeeded(hr)) hr = OpenName(name.Get(), table.Out());
+    if (Failed(hr)) {
+      throw StatusError{ExplainFailure(hr, u"Reference data have to be a table in a file.")};
+    }
     Check(GetNameInWorkspace(name.Get(), &table_name));
     for (const auto& field : role_.fields) field->AssignField(table.Get());
     const std::lock_guard guard(lock_);

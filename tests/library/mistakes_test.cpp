@@ -1,15 +1,22 @@
-// What a host is told of its mistakes. They come one after the other, and no reason of an earlier one
-// may be left over for the next.
+// What a host is told of its mistakes, by the reason of a failure or, where an answer looks as if nobody
+// knew the address, by the log. They come one after the other, and no reason of an earlier one may be
+// left over for the next.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <functional>
 
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/module/diag/locator_logger.h"
+#include "interfaces/styles/reference_data_table.h"
+#include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
 #include "paths.h"
+#include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/data/names.h"
@@ -24,6 +31,23 @@ struct Mistake {
   HRESULT code;
   const char* sentence;  // a part of it
   std::function<HRESULT()> make;
+};
+
+class Log final : public ComObject<ILocatorLogger> {
+ public:
+  HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t* text) override {
+    text_ += ToUtf8(text);
+    return S_OK;
+  }
+  HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return HandOut(true, out); }
+  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
+                                const char16_t*) override {
+    return S_OK;
+  }
+  std::string Take() { return std::exchange(text_, {}); }
+
+ private:
+  std::string text_;
 };
 
 TEST(Mistakes, AreToldByTheirOwnReasons) {
@@ -62,6 +86,20 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
   point->SetSpatialReference(wgs84.Get());
   ComPtr<IPropertySet> answer;
   ComPtr<IArray> rows;
+  const auto find = [&](const char16_t* name, const Variant& value) {
+    return addresses->GeocodeAddress(request(name, value).Get(), answer.Out());
+  };
+
+  ComPtr<ILocatorWorkspace> gone, styles;
+  ComPtr<ILocatorStyle> no_style;
+  CreateFolder(folder / u"gone");
+  ASSERT_EQ(S_OK, manager->GetLocatorWorkspaceFromPath((folder / u"gone").c_str(), gone.Out()));
+  std::filesystem::remove(ToUtf8(folder / u"gone"));
+  ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, styles.Out()));
+  WriteWholeFile(folder / u"town/Empty.loc", "");
+  const auto log = MakeObject<Log>();
+  const auto logging = manager.As<ILocatorManagerImpl>();
+  ASSERT_EQ(S_OK, logging->AttachLocatorLogger(log.Get()));
 
   const Mistake mistakes[] = {
       {"a name that is not there", kLocatorNotFound, "A locator with this name does not exist",
@@ -130,6 +168,46 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
          ComPtr<IUnknown> object;
          return CreateInstance(GUID{1}, object.Out());
        }},
+      {"a file that is no locator", kLocatorNotFound, "town/Empty.loc is no locator",
+       [&] { return town->GetLocator(u"Empty", other.Out()); }},
+      {"a folder that is gone", kLocatorNotFound, "gone/ cannot be read",
+       [&] { return gone->GetLocator(u"Town", other.Out()); }},
+      {"a new locator in it", E_FAIL, "There is no folder",
+       [&] { return gone->AddLocator(u"Town", style.Get(), nullptr, nullptr, other.Out()); }},
+      {"a new locator where nobody can write",
+       getuid() == 0 ? HResultFromSystemError(kErrorPathNotFound) : E_ACCESSDENIED, "/proc/: ",
+       [&] {
+         manager->GetLocatorWorkspaceFromPath(u"/proc", gone.Out());
+         return gone->AddLocator(u"Town", style.Get(), nullptr, nullptr, other.Out());
+       }},
+      {"a style that is not there", kLocatorNotFound, "There is no style \"Sample\".",
+       [&] { return styles->GetLocatorStyle(u"Sample", no_style.Out()); }},
+      {"a style that cannot be read", kLocatorNotFound, "The styles of bad.lot.xml cannot be read",
+       [&] {
+         WriteWholeFile(folder / u"Locators/bad.lot.xml", "<locators>");
+         return styles->GetLocatorStyle(u"Sample", no_style.Out());
+       }},
+      {"data that are no table", E_FAIL, "Reference data have to be a table",
+       [&] {
+         ComPtr<IEnumReferenceDataTable> tables;
+         ComPtr<IReferenceDataTable> table;
+         style.As<IReferenceDataTables>()->GetTables(tables.Out());
+         tables->Next(table.Out());
+         return table.As<IReferenceDataTableEdit>()->SetDataset(point.Get());
+       }},
+      {"no point", E_FAIL, "The point is empty",
+       [&] {
+         return places->ReverseGeocode(CreateObject<IPoint>(kPointClass).Get(), VARIANT_FALSE,
+                                       answer.Out());
+       }},
+      {"a text for the place of an address", S_OK, "has as \"location\" is no such geometry",
+       [&] { return find(u"location", Variant(u"here")); }},
+      {"an address under another name", S_OK, "A request has no address: the fields of",
+       [&] {
+         const ComPtr<IPropertySet> set = NewPropertySet();
+         set->SetProperty(u"Adress", Variant(u"120 N Main St"));
+         return addresses->GeocodeAddress(set.Get(), answer.Out());
+       }},
       {"coordinates that are none", E_INVALIDARG, "There is no coordinate system \"EPSG:1\"",
        [&] {
          ComPtr<ISpatialReference> reference;
@@ -138,11 +216,13 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
   };
   for (const Mistake& each : mistakes) {
     FailWith(E_FAIL, u"The reason of an earlier mistake.");
+    log->Take();
     const HRESULT hr = each.make();
-    const std::string told = ToUtf8(TakeErrorText());
+    const std::string told = Failed(hr) ? ToUtf8(TakeErrorText()) : log->Take();
     EXPECT_EQ(each.code, hr) << each.what;
     EXPECT_THAT(told, testing::HasSubstr(each.sentence)) << each.what;
   }
+  logging->DetachLocatorLogger();
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ namespace LE {
 namespace {
 
 // What an attribute or a setting has to be.
-enum Kind { kSymbol, kField, kSearch, kAliasList, kCharacterTable, kNumber, kFlag, kUnit };
+enum Kind { kSymbol, kField, kSearch, kAliasList, kCharacterTable, kNumber, kScore, kFlag, kUnit };
 constexpr std::u16string_view kSaid[] = {
     u"names no symbol of the grammar",
     u"names no field",
@@ -22,6 +22,7 @@ constexpr std::u16string_view kSaid[] = {
     u"names no alias_list",
     u"names no character_equivalency_table",
     u"is no number",
+    u"is no score from 0 to 100",
     u"is neither true nor false",
     u"is no unit",
 };
@@ -68,8 +69,8 @@ struct Setting {
   Kind kind;
 };
 constexpr Setting kSettings[] = {
-    {u"MinimumMatchScore", kNumber},      {u"MinimumCandidateScore", kNumber},
-    {u"MatchIfScoresTie", kFlag},         {u"SpellingSensitivity", kNumber},
+    {u"MinimumMatchScore", kScore},       {u"MinimumCandidateScore", kScore},
+    {u"MatchIfScoresTie", kFlag},         {u"SpellingSensitivity", kScore},
     {u"CharacterTable", kCharacterTable}, {u"SearchTimeout", kNumber},
     {u"MaxCandidates", kNumber},          {u"MaxPerfectCandidates", kNumber},
     {u"ExactPresearch", kFlag},           {u"SideOffset", kNumber},
@@ -81,10 +82,9 @@ constexpr Setting kSettings[] = {
 
 // ---- Following them ----------------------------------------------------------------------------
 
-bool Converts(const String& text, uint16_t kind) {
+bool Converts(const String& text, uint16_t kind, Variant* converted) {
   const Variant value(text);
-  Variant converted;
-  return Succeeded(VariantChangeType(converted.Out(), &value.Get(), kind));
+  return Succeeded(VariantChangeType(converted->Out(), &value.Get(), kind));
 }
 
 // Calls visit(element, name, name of its parent) for everything below a node, texts included.
@@ -138,8 +138,13 @@ class Doubts {
 
   bool Fits(Kind kind, const String& text) const {
     DistanceUnit unit;
-    if (kind == kNumber) return Converts(text, VT_R8);
-    if (kind == kFlag) return Converts(text, VT_BOOL);
+    Variant value;
+    if (kind == kFlag) return Converts(text, VT_BOOL, &value);
+    if (kind == kNumber || kind == kScore) {
+      const bool is_number = Converts(text, VT_R8, &value);
+      const double number = value.Get().dblVal;
+      return is_number && (kind == kNumber || (number >= 0 && number <= 100));
+    }
     if (kind == kUnit) return UnitsFromName(text, &unit) == S_OK;
     return names_[kind].contains(Fold(kind, text));
   }

@@ -22,7 +22,8 @@ struct IReverseGeocoding : IUnknown {
 
 struct IReverseGeocoding2 : IUnknown {
   static constexpr GUID kIid = Uuid("8BCCF3DF-F8E8-45D6-A96D-917D3DC22EC3");
-  // Options: "addrType", "langCode", "category". Null gives E_INVALIDARG.
+  // Options: "addrType", "langCode", "category". Null gives E_INVALIDARG. For a category that it does
+  // not have, a file-based locator answers S_OK and null.
   virtual HRESULT ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
                                             IPropertySet** out) = 0;
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/engine/definition/configuration.h"
+#include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
@@ -114,7 +115,9 @@ HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMat
         out->coordinate_system = true;
       }
     }
-    return out->matched ? S_OK : S_FALSE;
+    if (out->matched) return S_OK;
+    LocatorLogW(u"A request asks for a category that the locator does not have: %s\n", text);
+    return S_FALSE;
   });
 }
 

@@ -167,6 +167,7 @@ class BatchLocateInfo {
     int32_t input = -1, output = -1;  // columns
   };
   struct OutputField {
+    String name;
     bool nullable = true;
     int32_t length = 0;        // in characters, below 1 for no limit
     uint16_t kind = VT_EMPTY;  // of its values

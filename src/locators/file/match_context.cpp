@@ -7,6 +7,7 @@
 #include "engine/definition/failures.h"
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/index/search/database_record.h"
+#include "module/diag/locator_log.h"
 #include "module/values/requests.h"
 #include "module/values/texts.h"
 #include "module/values/units.h"
@@ -197,7 +198,10 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     *out = answer.Detach();
     return S_OK;
   });
-  return Succeeded(hr) || EndsRequest(hr) ? hr : MakeUnmatchedResult(out);
+  if (Succeeded(hr) || EndsRequest(hr)) return hr;
+  const String reason = ReasonOf(hr);
+  LocatorLogW(u"A request is answered as if nobody knew its address: %s\n", reason);
+  return MakeUnmatchedResult(out);
 }
 
 HRESULT MatchContext::FindCandidates(IPropertySet* request, Threshold threshold, IArray** out) {
@@ -289,6 +293,7 @@ MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold th
 MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
   Inputs inputs{ComPtr<IPropertySet>(request), {}, false, {}};
   const StringArray& fields = locator_->input_names;
+  if (LocatorLogIsOn()) LogMissingAddress(request);
   if (!ReadText(request, locator_->line_name, &inputs.line)) {
     ReadText(request, locator_->line_alias, &inputs.line);
   }
@@ -308,6 +313,21 @@ MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
     inputs.is_line = value.empty();
   }
   return inputs;
+}
+
+// A misspelt name of a field looks like an address that nobody knows.
+void MatchContext::LogMissingAddress(IPropertySet* request) const {
+  StringArray names = locator_->input_names;
+  names.insert(names.end(), {locator_->line_name, locator_->line_alias});
+  std::erase(names, String());
+  const bool has_address = std::ranges::any_of(names, [&](const String& name) {
+    Variant value;
+    return Succeeded(request->GetProperty(name.c_str(), value.Out()));
+  });
+  if (!has_address) {
+    LocatorLogW(u"A request has no address: the fields of the locator %s are %s.\n", locator_->name,
+                Join(names, u", "));
+  }
 }
 
 String MatchContext::ReadLine(IPropertySet* request) const {
@@ -349,7 +369,8 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
     extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference);
   }
   if (extent && unit.IsGeographic()) ShiftIntoWorld(extent.Get());
-  Check(parser_->SetSearchArea(extent.Get(), location.Get(), distance));
+  const HRESULT hr = parser_->SetSearchArea(extent.Get(), location.Get(), distance);
+  if (Failed(hr)) throw StatusError{ExplainFailure(hr, u"The request has an empty place or box.")};
 }
 
 // ---- Step 3: the parser ------------------------------------------------------------------------

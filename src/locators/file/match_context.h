@@ -118,6 +118,7 @@ class MatchContext {
   Candidates Search(const Inputs& inputs, Threshold threshold, bool best_only, bool exact_only);
   void ReadKey(IPropertySet* request, Inputs* inputs) const;
   Inputs ReadInputs(IPropertySet* request) const;
+  void LogMissingAddress(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
   void Parse(const Inputs& inputs, bool best_only, bool exact_only);
   Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold);

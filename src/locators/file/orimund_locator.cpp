@@ -171,7 +171,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
     double place[2];
     Check(CloneAs(point, copy.Out()));
     Check(copy->Project(opened_->reference.Get()));
-    Check(copy->GetXY(&place[0], &place[1]));
+    if (Failed(copy->GetXY(&place[0], &place[1]))) return FailWith(E_FAIL, u"The point is empty.");
     const HRESULT hr = context_->ReverseGeocode(place, method, language, out);
     return hr == kNothingNear ? FailWith(hr, ModuleMessage(kNothingNearMessage)) : hr;
   });

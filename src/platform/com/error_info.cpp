@@ -1,9 +1,11 @@
+#include <cstring>
 #include <string>
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
+#include "platform/system/errors.h"
 
 namespace Vrel {
 
@@ -142,6 +144,32 @@ String TakeErrorText() {
   BString text;
   if (GetErrorInfo(info.Out()) == S_OK) info->GetDescription(text.Out());
   return text.Str();
+}
+
+String ReasonOf(HRESULT code) {
+  if (String text = TakeErrorText(); !text.empty()) return text;
+  constexpr std::pair<HRESULT, const char16_t*> kMeanings[] = {
+      {E_INVALIDARG, u"An argument is missing, or has a value that is not allowed."},
+      {E_POINTER, u"An argument is missing, or there is no place for the answer."},
+      {E_NOTIMPL, u"This object does not do that."},
+      {E_NOINTERFACE, u"This object has no such interface."},
+      {E_ABORT, u"The work was cancelled."},
+      {E_OUTOFMEMORY, u"There is not enough memory."},
+      {DISP_E_TYPEMISMATCH, u"A value is of another type than its place."},
+      {E_ACCESSDENIED, u"Not allowed, or locked by another program."},
+      {HResultFromSystemError(kErrorNotFound), u"There is no such file or folder."},
+      {HResultFromSystemError(kErrorPathNotFound), u"There is no such folder."},
+      {HResultFromSystemError(kErrorSharing), u"Locked by another program."},
+      {HResultFromSystemError(kErrorDiskFull), u"The disk is full."},
+  };
+  for (const auto& [known, meaning] : kMeanings) {
+    if (code == known) return meaning;
+  }
+  const uint32_t error = static_cast<uint32_t>(code) - 0x80070000u;
+  if (error > kErrorOther && error <= 0xFFFF) {
+    return ToWide(std::strerror(static_cast<int>(error - kErrorOther))) + u".";
+  }
+  return Format(u"error 0x%08X", static_cast<uint32_t>(code));
 }
 
 HRESULT NewErrorList(IUnknown* outer, const GUID& iid, void** out) {

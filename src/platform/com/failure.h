@@ -17,6 +17,11 @@ HRESULT FailWith(HRESULT code, const String& text);
 HRESULT ExplainFailure(HRESULT code, const String& text);
 // Takes the sentence of the last failure off the thread; empty when it left none.
 String TakeErrorText();
+// Why the last call failed, for people: takes its sentence off the thread, or says what its code means
+// when it left none.
+//
+//   if (HRESULT hr = folder->GetLocator(name, locator.Out()); Failed(hr)) Show(ReasonOf(hr));
+String ReasonOf(HRESULT code);
 
 }  // namespace Vrel
 

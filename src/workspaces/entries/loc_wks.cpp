@@ -83,6 +83,7 @@ bool LocWks::Exists(const String& qualified_name, const LocInfoBase* renamed) {
 
 LocWks::Entry LocWks::GetEntry(int32_t type, const String& qualified_name) {
   Entry entry = FindEntry(type, qualified_name);
+  if (!entry && ErrorOfThread::IsSet()) throw StatusError{kLocatorNotFound};
   if (!entry) Fail(kLocatorNotFound, kMissingMessage);
   return entry;
 }

@@ -22,6 +22,7 @@
 #include "interfaces/workspaces/entries/metadata_synchronization.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "module/com/unknown.h"
+#include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "workspaces/entries/loc_info_base.h"
 
@@ -135,16 +136,22 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
 
   // ---- For the stores --------------------------------------------------------------------------
 
-  // Runs a public operation: clears old error information and turns exceptions into codes.
+  // Where the locators are, for people.
+  virtual String GetPlace() const { return u"The database"; }
+  // Runs a public operation: turns exceptions into codes, and lets no failure go without a sentence.
   template <class Body>
-  static HRESULT Run(Body body) {
+  HRESULT Run(Body body) {
     SetErrorInfo(nullptr);
-    return Guard(body);
+    return Guard([&] {
+      const HRESULT hr = StatusOf(body);
+      const bool is_told = Succeeded(hr) || ErrorOfThread::IsSet();
+      return is_told ? hr : FailWith(hr, GetPlace() + u": " + ReasonOf(hr));
+    });
   }
   // Leaves a text of the message table for the host and throws.
   [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
   [[noreturn]] void FailForExisting() const;
-  // The entry, or kLocatorNotFound.
+  // The entry, or kLocatorNotFound. FindEntry may have left a better reason.
   Entry GetEntry(int32_t type, const String& qualified_name);
   struct ClaimedEntry {
     std::shared_ptr<void> claim;

@@ -144,16 +144,16 @@ HRESULT LocatorWorkspace::GetLocators(int32_t kind, const char16_t* category, IE
 }
 
 HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** out) {
-  const HRESULT hr = LocWks::GetLocatorStyle(name, out);
-  if (hr != kLocatorNotFound) return hr;
   return Guard([&] {
+    const HRESULT hr = LocWks::GetLocatorStyle(name, out);
+    if (hr != kLocatorNotFound) return hr;
     StyleFiles files(folders_.system, read_styles_);
     const ComPtr<ILocator> style = files.Find(ViewOf(name));
     if (!style) {
-      // A file that could not be read may define it. Else the first search has set the error.
-      String faults;
-      for (const String& fault : files.Faults()) faults += (faults.empty() ? u"" : u" ") + fault;
-      return faults.empty() ? kLocatorNotFound : FailWith(kLocatorNotFound, faults);
+      // A file that could not be read may define it.
+      String reason = u"There is no style \"" + String(ViewOf(name)) + u"\".";
+      for (const String& fault : files.Faults()) reason += u" " + fault;
+      return FailWith(kLocatorNotFound, reason);
     }
     SetErrorInfo(nullptr);
     AttachWorkspaceName(style.Get());
@@ -173,6 +173,8 @@ HRESULT LocatorWorkspace::HasCompleterFormat(const char16_t* name, VARIANT_BOOL*
 // ---- Names -------------------------------------------------------------------------------------
 
 String LocatorWorkspace::GetOwnerName() { return GetUserName(); }
+
+String LocatorWorkspace::GetPlace() const { return folders_.OfNew(); }
 
 void LocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,
                                           String* name) const {
@@ -213,9 +215,16 @@ String LocatorWorkspace::FindWhole(int32_t kind, const String& qualified_name) {
 // A search for a style ignores a locator of the same name.
 LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_name) {
   const String path = FindWhole(type == LocInfoBase::kStyle ? kStyles : kBoth, qualified_name);
-  if (path.empty()) return nullptr;
-  auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
-  return entry->ReadFile(/*with_properties=*/true) ? std::move(entry) : nullptr;
+  std::vector<FolderEntry> files;
+  if (!path.empty()) {
+    auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
+    if (entry->ReadFile(/*with_properties=*/true)) return entry;
+    ExplainFailure(kLocatorNotFound, u"The file " + path + u" is no locator, or cannot be read.");
+  } else if (!folders_.workspace.empty() && !ListFolder(folders_.workspace, u"*.loc", &files)) {
+    const HRESULT hr = HResultFromSystemError(LastError());
+    ExplainFailure(hr, u"The folder " + folders_.workspace + u" cannot be read: " + ReasonOf(hr));
+  }
+  return nullptr;
 }
 
 LocWks::Entry LocatorWorkspace::NewEntry() { return std::make_unique<FileLocInfo>(this, folders_); }

@@ -63,6 +63,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   void RenameEntry(LocInfoBase* entry, const String& new_name) override;
   void DeleteDependents(const String& qualified_name) override;
   String GetOwnerName() override;
+  String GetPlace() const override;
   // "Old.mxs" is the whole name of an older locator.
   void SplitQualifiedName(std::u16string_view text, String* owner, String* name) const override;
   ComPtr<IWorkspace> GetWorkspace() override;

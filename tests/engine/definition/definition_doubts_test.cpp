@@ -38,6 +38,7 @@ TEST(DefinitionDoubts, NameTheElement) {
       {"`[0-9]+`", "`[0-9]+", "no text matches the pattern `[0-9]+\n"},
       {"stan_weight=\"5\"", "stan_weight=\"5%\"", "elt(Type2): stan_weight is no number: 5%\n"},
       {">60000<", ">60 s<", "properties/prop(SearchTimeout): the setting is no number: 60 s\n"},
+      {">75<", ">750<", "prop(MinimumMatchScore): the setting is no score from 0 to 100: 750\n"},
       {">Meters<", ">Metres<",
        "properties/prop(SideOffsetUnits): the setting is no unit: Metres\n"},
       {"\"CharacterTable\">default<", "\"CharacterTable\">none<",

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cerrno>
 #include <string>
 #include <thread>
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "platform/system/errors.h"
 
 namespace Vrel {
 
@@ -95,6 +97,15 @@ TEST(ErrorInfo, BelongsToTheLastFailure) {
   IErrorInfo** nowhere = nullptr;
   EXPECT_EQ(GuardOut(nowhere, [] { return S_OK; }), E_POINTER);
   EXPECT_EQ(TakeErrorText(), u"");
+}
+
+TEST(ErrorInfo, EveryFailureHasAReason) {
+  FailWith(E_INVALIDARG, u"its own");
+  EXPECT_EQ(ReasonOf(E_INVALIDARG), u"its own");
+  EXPECT_EQ(ReasonOf(E_INVALIDARG), u"An argument is missing, or has a value that is not allowed.");
+  EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorDiskFull)), u"The disk is full.");
+  EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorOther + EMFILE)), u"Too many open files.");
+  EXPECT_EQ(ReasonOf(E_FAIL), u"error 0x80004005");
 }
 
 TEST(ErrorInfo, AListJoinsItsRecords) {
