@@ -180,7 +180,7 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
          manager->GetLocatorWorkspaceFromPath(u"/proc", gone.Out());
          return gone->AddLocator(u"Town", style.Get(), nullptr, nullptr, other.Out());
        }},
-      {"a style that is not there", kLocatorNotFound, "There is no style \"Sample\".",
+      {"a style that is not there", kLocatorNotFound, "There is no style \"Sample\" in ",
        [&] { return styles->GetLocatorStyle(u"Sample", no_style.Out()); }},
       {"a style that cannot be read", kLocatorNotFound, "The styles of bad.lot.xml cannot be read",
        [&] {

@@ -4,6 +4,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "locators/base/build_locator_index.h"
 #include "locators/file/orimund_locator.h"
+#include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "storage/locator/locator_storage.h"
 
@@ -51,7 +52,8 @@ HRESULT OrimundLocator::OnRename(const char16_t* new_name, int32_t) {
       return hr;
     }
     Check(GetLocatorFilePath(workspace_name_.Get(), properties_.Get(), &path));
-    return !FileExists(path) && GetDataSourceMode() != IConfiguration::kIndexed ? S_OK : hr;
+    if (!FileExists(path) && GetDataSourceMode() != IConfiguration::kIndexed) return S_OK;
+    return ExplainFailure(hr, u"The file " + path + u" cannot be renamed.");
   });
 }
 

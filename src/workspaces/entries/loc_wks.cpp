@@ -67,7 +67,7 @@ String LocWks::CheckOwner(const String& qualified_name) {
   SplitQualifiedName(qualified_name, &owner, &name);
   if (!owner.empty() && CompareNoCase(owner, GetOwnerName()) != 0) {
     const String text =
-        u"The owner \"" + owner + u"\", before the full stop, is not " + GetOwnerName();
+        u"Before a full stop stands the owner, and \"" + owner + u"\" is not " + GetOwnerName();
     throw StatusError{SetError(E_FAIL, (text + u".").c_str(), ILocatorWorkspace::kIid)};
   }
   return name;

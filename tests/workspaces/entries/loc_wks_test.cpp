@@ -116,7 +116,7 @@ TEST_F(StoreTest, NamesAreChecked) {
       {u"a/b", kBadLocatorName, kAllowed},
       {u"a.b.c", kBadLocatorName, kAllowed},
       {u"  ", kBadLocatorName, kAllowed},
-      {u"bob.Other", E_FAIL, u"The owner \"bob\", before the full stop, is not ann."},
+      {u"bob.Other", E_FAIL, u"Before a full stop stands the owner, and \"bob\" is not ann."},
       {u"STREETS", kLocatorExists, u"A locator with this name already exists."},
       {u"", E_INVALIDARG, u""},
   };
