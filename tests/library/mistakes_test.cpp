@@ -202,6 +202,8 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
        }},
       {"a text for the place of an address", S_OK, "has as \"location\" is no such geometry",
        [&] { return find(u"location", Variant(u"here")); }},
+      {"an empty place", S_OK, "The request has an empty place or box",
+       [&] { return find(u"location", Variant(CreateObject<IPoint>(kPointClass))); }},
       {"an address under another name", S_OK, "A request has no address: the fields of",
        [&] {
          const ComPtr<IPropertySet> set = NewPropertySet();

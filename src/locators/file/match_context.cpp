@@ -368,9 +368,15 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
   } else {
     extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference);
   }
+  const auto refuse_empty = [](IGeometry* given) {
+    VARIANT_BOOL is_empty = VARIANT_FALSE;
+    if (given) Check(given->IsEmpty(&is_empty));
+    if (is_empty) throw StatusError{FailWith(E_FAIL, u"The request has an empty place or box.")};
+  };
+  refuse_empty(location.Get());
+  refuse_empty(extent.Get());
   if (extent && unit.IsGeographic()) ShiftIntoWorld(extent.Get());
-  const HRESULT hr = parser_->SetSearchArea(extent.Get(), location.Get(), distance);
-  if (Failed(hr)) throw StatusError{ExplainFailure(hr, u"The request has an empty place or box.")};
+  Check(parser_->SetSearchArea(extent.Get(), location.Get(), distance));
 }
 
 // ---- Step 3: the parser ------------------------------------------------------------------------

@@ -151,8 +151,8 @@ HRESULT LocatorWorkspace::GetLocatorStyle(const char16_t* name, ILocatorStyle** 
     const ComPtr<ILocator> style = files.Find(ViewOf(name));
     if (!style) {
       // A file that could not be read may define it.
-      String reason =
-          u"There is no style \"" + String(ViewOf(name)) + u"\" in " + folders_.system + u".";
+      const String& folder = folders_.system.empty() ? folders_.workspace : folders_.system;
+      String reason = u"There is no style \"" + String(ViewOf(name)) + u"\" in " + folder + u".";
       for (const String& fault : files.Faults()) reason += u" " + fault;
       return FailWith(kLocatorNotFound, reason);
     }
