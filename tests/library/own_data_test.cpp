@@ -198,8 +198,7 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
         "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n7,Fir Rd,Orland,"
         "-69.201,43.201\n10,Oak Ave,Orland,-69.3,43.3\n12,Elm St,Dover,-68,44\n");
   Write("near.csv",
-        "number,street,city,zip,lon,lat\n12,Elm St,Dover,04997,-69.31,43.3\n12,Elm "
-        "St,Dover,04997,-69.32,43.3\n");
+        "number,street,city,lon,lat\n12,Elm St,Dover,-69.31,43.3\n12,Elm St,Dover,-69.32,43.3\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
   Write("b.csv", "Street,City\n12 Elm St,Ft. d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
   for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b"}) {
