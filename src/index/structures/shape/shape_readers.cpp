@@ -85,7 +85,7 @@ class CodedShapes {
   CodedShapes(CCompFileStream& stream, uint32_t offset, uint32_t end, const SShapeHeader& header)
       : words_((end - offset) / 4,
                [&](uint32_t* out) {
-                 for (uint32_t at = offset; at < end;) {
+                 for (uint32_t at = offset; end - at >= 4;) {
                    const uint32_t copied = stream.CopyWords(at, out, (end - at) / 4);
                    out += copied;
                    at += copied * 4;

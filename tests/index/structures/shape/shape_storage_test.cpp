@@ -349,6 +349,23 @@ TEST(ShapeStorage, SurvivesDamage) {
   }
 }
 
+// Only a file that others made has its tables at such a place.
+TEST(ShapeStorage, ReadsBlocksUpToWhereTheTablesBegin) {
+  const ShapeFixture fixture = RandomShapes(kSeveralPoints, 20, 7);
+  const std::string bytes = fixture.CompressedBytes();
+  const SShapeHeader header = SShapeHeader::Read(CompressedComponent(bytes));
+  for (size_t beyond = 0; beyond < 4; ++beyond) {
+    std::string moved = bytes + std::string(beyond, '\0');
+    const uint32_t place = static_cast<uint32_t>(moved.size());
+    moved += bytes.substr(header.offset, header.GetSize());
+    moved.replace(0, 4, NumberBytes(place));
+    const auto shapes = ShapeFixture::Load(CompressedComponent(moved));
+    SShapeData shape;
+    ASSERT_TRUE(shapes->GetShapeData(19, &shape));
+    ExpectEqual(shape, Stored(fixture, 19, shapes->GetAxes(), false));
+  }
+}
+
 TEST(ShapeStorage, GoesOnAfterADamagedShape) {
   const ShapeFixture fixture = RandomShapes(kSeveralPoints, 40, 20, 2000);
   std::string bytes = fixture.CompressedBytes();
