@@ -70,24 +70,6 @@ IndexOptions ReadOptions(const IndexSource& source) {
   return options;
 }
 
-// An index knows its fields by their numbers: under another definition it would answer with the
-// values of others, or find nothing.
-void CheckFields(CGGDataManagerI& index, IConfiguration& definition) {
-  CHndl<CDataFieldsInfoI> stored;
-  if (!index.GetDataFieldsInfo(&stored)) return;
-  ComPtr<IStringEnum> texts;
-  Check(definition.GetFieldNames(texts.Out()));
-  const StringArray names = ReadTexts(texts.Get());
-  for (uint32_t i = 0; i < std::min<size_t>(names.size(), stored->GetFieldCount()); ++i) {
-    const char16_t* name = nullptr;
-    CheckDone(stored->GetFieldName(i, &name));
-    if (CompareNoCase(name, names[i]) == 0) continue;
-    throw StatusError{FailWith(E_FAIL, Format(u"The index was made for another locator: it has the "
-                                              u"field %s in place of %s.",
-                                              name, names[i]))};
-  }
-}
-
 // ---- An opened index ---------------------------------------------------------------------------
 
 class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
@@ -98,8 +80,26 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
     const String folder = name.empty() ? String() : String(name) + u".tmp";
     auto index = MakeEngineObject<CGGDataManager>();
     if (!index->LoadIndexDirectory(files_, folder, ReadOptions(source))) throw StatusError{E_FAIL};
-    CheckFields(*index, *source.definition);
     index_ = index;
+    CheckFields(*source.definition);
+  }
+
+  // An index knows its fields by their numbers: under another definition it would answer with the
+  // values of others, or find nothing. Definitions may have further fields, which are computed.
+  void CheckFields(IConfiguration& definition) {
+    CHndl<CDataFieldsInfoI> stored;
+    if (!index_->GetDataFieldsInfo(&stored)) return;
+    ComPtr<IStringEnum> texts;
+    Check(definition.GetFieldNames(texts.Out()));
+    const StringArray names = ReadTexts(texts.Get());
+    for (uint32_t i = 0; i < std::min<size_t>(names.size(), stored->GetFieldCount()); ++i) {
+      const char16_t* name = nullptr;
+      CheckDone(stored->GetFieldName(i, &name));
+      if (CompareNoCase(name, names[i]) == 0) continue;
+      throw StatusError{FailWith(E_FAIL, Format(u"The index was made with another definition: it "
+                                                u"has the field %s in place of %s.",
+                                                name, names[i]))};
+    }
   }
 
   // ---- Searches and records ----
@@ -323,12 +323,15 @@ HRESULT GetSharedDataManager(const IndexSource& source, const char16_t* key, IDa
   return GuardOut(out, [&] {
     if (!source.definition || !source.storage || !key) return E_INVALIDARG;
     const std::shared_ptr<SharedIndex> shared = shared_indexes->Get(key);
+    ComPtr<IDataManager> index;  // released without the lock, which its end takes
     HmAutoLock guard(shared->lock);
     if (shared->open && shared->open->AddRefIfAlive()) {
-      *out = shared->open;
-      return S_OK;
+      *index.Out() = shared->open;
+      shared->open->CheckFields(*source.definition);
+    } else {
+      Check(HandOutNew<CachedDataManager>(index.Out(), source, shared));
     }
-    return HandOutNew<CachedDataManager>(out, source, shared);
+    return index.CopyTo(out);
   });
 }
 

@@ -99,11 +99,15 @@ TEST_F(DataManager, SaysWhyAnIndexDoesNotOpen) {
   EXPECT_EQ(GetSharedDataManager(source_, u"towns", index.Out()), E_ACCESSDENIED);
   definition_->failure = S_OK;
   definition_->field_names = {u"name", u"people", u"shape", u"computed"};
-  EXPECT_EQ(CreateDataManager(source_, index.Out()), S_OK);
+  EXPECT_EQ(GetSharedDataManager(source_, u"towns", index.Out()), S_OK);
   definition_->field_names = {u"Name", u"Street"};
-  EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
-  EXPECT_EQ(TakeErrorText(),
-            u"The index was made for another locator: it has the field People in place of Street.");
+  ComPtr<IDataManager> other;
+  for (const char16_t* key : {u"towns", u"not open yet"}) {
+    EXPECT_EQ(GetSharedDataManager(source_, key, other.Out()), E_FAIL);
+    EXPECT_EQ(TakeErrorText(),
+              u"The index was made with another definition: it has the field People in place of "
+              u"Street.");
+  }
   definition_->field_names.clear();
   towns_.storage->files["0.rel"].resize(8);
   EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
