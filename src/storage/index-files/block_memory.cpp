@@ -76,10 +76,9 @@ auto BlockMemory::AddPages(size_t size) -> BySize::iterator {
   const size_t whole = (size + kLargePage - 1) / kLargePage * kLargePage;
   PageMemory pages = TakeLargePages(whole, held_ >= kSmall);
   if (!pages) throw std::bad_alloc();
+  by_place_.emplace(pages.get(), whole);
   held_ += whole;
-  uint8_t* const place = pages.release();
-  by_place_.emplace(place, whole);
-  return by_size_.emplace(whole, place).first;
+  return by_size_.emplace(whole, pages.release()).first;
 }
 
 // Without memory to note it, a piece is lost. One that has only its place comes back with the next
