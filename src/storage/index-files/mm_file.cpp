@@ -1,9 +1,15 @@
 #include "storage/index-files/mm_file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <memory>
 #include <utility>
+
+#include "platform/com/failure.h"
+#include "platform/core/installation.h"
 
 namespace Vrel {
 
@@ -17,7 +23,32 @@ bool CanBeCutByOthers(const CFile& file) {
          (status.st_uid != geteuid() && status.st_uid != 0);
 }
 
-constexpr uint64_t kLargestCopy = 1 << 30;
+// In a file without a name, which the system can drop from memory like a mapped one. All room is
+// taken at once: a page without any would end the process, too.
+CFile CopyOf(const CFile& file, uint64_t size) {
+  constexpr uint64_t kPiece = 1 << 20;
+  const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(kPiece);
+  const String folder = VrelOSDir::GetTempPathW();
+  CFile copy;
+  if (!copy.CreateScratch(ScratchHold::NewPath(folder)) ||
+      posix_fallocate(copy.Descriptor(), 0, size) != 0) {
+    FailWith(E_FAIL, folder + u" has no room for a copy of " + file.Path() +
+                         u", which is made because the file belongs to another user.");
+    throw CFileException::FromSystemError(kErrorDiskFull, folder);
+  }
+  // Holes stay zero: a file can claim any length.
+  for (off_t at = 0; (at = lseek(file.Descriptor(), at, SEEK_DATA)) >= 0;) {
+    const uint64_t end = std::min<uint64_t>(lseek(file.Descriptor(), at, SEEK_HOLE), size);
+    const uint32_t count = end > static_cast<uint64_t>(at)
+                               ? file.ReadAt(at, buffer.get(), std::min(end - at, kPiece))
+                               : 0;
+    if (count == 0) break;  // longer or shorter meanwhile
+    copy.Seek(at, CFile::kBegin);
+    copy.Write(buffer.get(), count);
+    at += count;
+  }
+  return copy;
+}
 
 }  // namespace
 
@@ -28,13 +59,7 @@ CMMFile::CMMFile(const String& path) {
   check(file_.Open(path, FileMode::kRead));
   size_ = file_.GetLength();
   if (size_ == 0) return;
-  if (CanBeCutByOthers(file_)) {
-    if (size_ > kLargestCopy) throw CFileException::FromSystemError(kErrorTooLarge, path);
-    copy_ = std::make_unique_for_overwrite<uint8_t[]>(size_);
-    if (file_.Read(copy_.get(), static_cast<uint32_t>(size_)) != size_) throw CArchiveException();
-    data_ = copy_.get();
-    return;
-  }
+  if (CanBeCutByOthers(file_)) file_ = CopyOf(file_, size_);
   mapping_.emplace(file_);
   data_ = static_cast<const uint8_t*>(mapping_->MapView(size_));
   check(data_ != nullptr);

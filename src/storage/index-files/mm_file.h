@@ -9,7 +9,6 @@
 #define STORAGE_INDEX_FILES_MM_FILE_H_
 
 #include <cstring>
-#include <memory>
 #include <optional>
 #include <type_traits>
 
@@ -29,7 +28,6 @@ class CMMFile final : public EngineObject<> {
  private:
   CFile file_;  // its lock keeps writers from cutting the file underneath
   std::optional<HmMemoryMappedFile> mapping_;
-  std::unique_ptr<uint8_t[]> copy_;
   const uint8_t* data_ = nullptr;
   uint64_t size_ = 0;
 };

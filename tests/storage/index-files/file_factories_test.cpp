@@ -131,6 +131,11 @@ TEST(UncompressedFileFactory, OfAnotherUserMayBeCutMeanwhile) {
               std::filesystem::resize_file(NativePath(folder / u"index"), 0);
               return ReadAll(*stream) == bytes ? 7 : 0;
             }));
+
+  // An administrator's index of a whole country is as welcome.
+  WriteBytes(folder / u"index", MakeContainer({{u"3.urel", bytes}}));
+  std::filesystem::resize_file(NativePath(folder / u"index"), 3'000'000'000);
+  EXPECT_TRUE(MakeEngineObject<CUncompressedFileFactory>()->Init(folder / u"index"));
 }
 
 TEST(UncompressedFileFactory, StandsCutAndChangedFiles) {
