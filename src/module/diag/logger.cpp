@@ -65,9 +65,10 @@ bool BeginsAsLog(std::string_view start) {
 
 // `refused` tells that this is no place for a log; another process may also be writing it.
 bool OpenLog(std::u16string_view path, CFile* file, bool* refused) {
-  *refused =
-      !IsFreeOrOurs(path, {u".log", u".log_thread"}, BeginsAsLog) && LastError() != kErrorSharing;
-  return !*refused && file->Open(path, FileMode::kKeep);
+  const bool is_open = IsFreeOrOurs(path, {u".log", u".log_thread"}, BeginsAsLog) &&
+                       file->Open(path, FileMode::kKeep);
+  *refused = !is_open && LastError() != kErrorSharing;
+  return is_open;
 }
 
 const char* ResultName(HRESULT result) {
@@ -239,8 +240,10 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
   });
   if (refused) {
     LocatorLogW(
-        u"No log is written to \"%s\": a new one has to end in \".log\", and a file that is there "
-        u"has to begin as logs do, with the bytes FF FE and a date.\n",
+        u"No log is written to \"%s\": a new one has to end in \".log\", in a folder that is "
+        u"there. "
+        u"A file that is there has to belong to the user of this process, and to begin as logs do, "
+        u"with the bytes FF FE and a date.\n",
         path);
   }
   return Succeeded(result);

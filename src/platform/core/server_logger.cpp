@@ -1,6 +1,5 @@
 #include "platform/core/server_logger.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -43,29 +42,27 @@ void WriteLine(int file, int32_t level, std::u16string_view source, int32_t code
 
 ServerLogger::ServerLogger() {
   Guard([&] {
-    std::string path = NativePath(GetEnvironment("VREL_SERVER_LOG"));
-    if (path.empty()) return;
-    file_ = open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    file_ = OpenTextFile(GetEnvironment("VREL_SERVER_LOG"), "a");
     String level = GetEnvironment("VREL_SERVER_LOG_LEVEL");
     max_level_ = level.empty() ? 3 : ToNumber<int32_t>(level);
   });
 }
 
 ServerLogger::~ServerLogger() {
-  if (file_ >= 0) close(file_);
+  if (file_) fclose(file_);
 }
 
-bool ServerLogger::WillLog(int32_t level) const { return file_ >= 0 && level <= max_level_; }
+bool ServerLogger::WillLog(int32_t level) const { return file_ && level <= max_level_; }
 
 HRESULT ServerLogger::LogMessage(int32_t level, std::u16string_view source, int32_t code,
                                  std::u16string_view text) {
-  if (WillLog(level)) WriteLine(file_, level, source, code, nullptr, text);
+  if (WillLog(level)) WriteLine(fileno(file_), level, source, code, nullptr, text);
   return S_OK;
 }
 
 HRESULT ServerLogger::LogMessage(int32_t level, std::u16string_view source, int32_t code,
                                  double elapsed, std::u16string_view text) {
-  if (WillLog(level)) WriteLine(file_, level, source, code, &elapsed, text);
+  if (WillLog(level)) WriteLine(fileno(file_), level, source, code, &elapsed, text);
   return S_OK;
 }
 

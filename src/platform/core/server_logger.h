@@ -3,6 +3,8 @@
 #ifndef PLATFORM_CORE_SERVER_LOGGER_H_
 #define PLATFORM_CORE_SERVER_LOGGER_H_
 
+#include <cstdio>
+
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
@@ -25,7 +27,7 @@ class ServerLogger {
                      std::u16string_view text);
 
  private:
-  int file_ = -1;
+  FILE* file_ = nullptr;
   int32_t max_level_ = 0;
 };
 

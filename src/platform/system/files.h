@@ -40,7 +40,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
-// and group; refuses one that is read-only. Somebody else's link leads only to his own files.
+// and group; refuses one that is read-only, and strangers' links (architecture.md).
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
@@ -166,7 +166,7 @@ enum class FileMode : uint32_t {
   kUpdate = 1,       // existing, read and write; nobody else may use it
   kCreate = 0x1000,  // new or emptied, read and write; nobody else may use it
   // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
-  // owner only, never opened through a link, and refused when it is somebody else's.
+  // owner only, never opened through a link, refused when it is another user's.
   kKeep = 0x3000,
   kReadAlone = 0x10,  // existing, read; nobody else may use it
 };
@@ -251,7 +251,7 @@ class CMemFile final : public CFileBase {
 };
 
 // A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
-// it. Mode "a" is for logs: made for its owner only and never opened through a link.
+// it. Mode "a" is for logs that the host names: for their owner only, no link and no stranger's.
 FILE* OpenTextFile(std::u16string_view path, const char* mode);
 
 }  // namespace Vrel

@@ -1,5 +1,6 @@
 #include "platform/core/server_logger.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -52,6 +53,15 @@ TEST_F(ServerLog, NothingWithoutAFile) {
     EXPECT_FALSE(logger.WillLog(1)) << path;
     EXPECT_EQ(logger.LogMessage(1, u"", 0, u"lost"), S_OK);
   }
+}
+
+// He would read what the host tells.
+TEST_F(ServerLog, IsNoStrangersFile) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  std::ofstream(path_) << "";
+  ASSERT_EQ(0, chmod(scratch_.Native().c_str(), 01777));
+  ASSERT_EQ(0, chown(path_.c_str(), 65534, 65534));
+  EXPECT_FALSE(ServerLogger().WillLog(1));
 }
 
 TEST_F(ServerLog, LinesOfTwoProcessesStayWhole) {

@@ -155,35 +155,54 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
   }
 }
 
-// In a shared folder somebody else may have put a link where the user writes.
-TEST(Files, ALinkOfAnotherUserLeadsToHisOwnFilesOnly) {
+// Where everybody may put links and files, only those of the user, of root and of the folder's owner
+// count. In other folders those who may are no strangers.
+TEST(Files, LinksAndLogsOfStrangersAreRefused) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
-  constexpr uid_t kOther = 65534;
-  const auto give_away = [&](const char16_t* name) {
-    ASSERT_EQ(0, lchown(NativePath(folder / name).c_str(), kOther, kOther));
-  };
-  for (const char16_t* name : {u"mine", u"his", u"log"}) WriteText(folder / name, "text");
-  for (const auto& [link, target] :
-       {std::pair("own", "mine"), {"to mine", "own"}, {"to his", "his"}, {"to a new one", "new"}}) {
-    std::filesystem::create_symlink(target, folder.Native() + "/" + link);
+  constexpr uid_t kUser = 1234, kOther = 65534, kOwner = 4321;
+  constexpr struct {
+    mode_t mode;
+    uid_t maker;
+    bool is_reliable;
+  } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
+                {01777, 0, true},       {0777, kOther, false}, {0775, kOther, true}};
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
+    const String shared = folder / u"shared", target = folder / u"Town.loc";
+    const std::string native = NativePath(shared);
+    const auto give = [](const std::string& path, uid_t user) {
+      ASSERT_EQ(0, lchown(path.c_str(), user, kUser));
+    };
+    ASSERT_TRUE(CreateFolder(shared));
+    WriteText(target, "old");
+    WriteText(shared + u"/log", "");
+    std::filesystem::create_symlink("../Town.loc", native + "/Town.loc");
+    give(folder.Native(), kUser);
+    give(native, kOwner);
+    give(NativePath(target), kUser);
+    give(native + "/Town.loc", each.maker);
+    give(native + "/log", each.maker);
+    chmod((native + "/log").c_str(), 0666);
+    ASSERT_EQ(0, chmod(native.c_str(), each.mode));
+    const auto write = [&] {
+      if (setgroups(0, nullptr) != 0 || setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
+      FILE* log = OpenTextFile(shared + u"/log", "a");
+      // A file that was replaced belongs to who did it: that must not keep him from doing it again.
+      const bool is_written = WriteWholeFile(shared + u"/Town.loc", "new") &&
+                              WriteWholeFile(shared + u"/Town.loc", "newer");
+      return (log ? 1 : 0) + (is_written ? 2 : 0);
+    };
+    EXPECT_EQ(each.is_reliable ? 3 : 0, InChild(false, write));
+    EXPECT_EQ(each.is_reliable ? "newer" : "old", ReadText(target));
+    std::filesystem::remove_all(native);
   }
-  for (const char16_t* name : {u"his", u"log", u"to mine", u"to his", u"to a new one"}) {
-    give_away(name);
-  }
-  EXPECT_TRUE(WriteWholeFile(folder / u"own", "changed"));
-  EXPECT_TRUE(WriteWholeFile(folder / u"to his", "changed"));
-  for (const char16_t* link : {u"to mine", u"to a new one"}) {
-    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(folder / link, "lost"); }));
-  }
-  EXPECT_EQ("changed", ReadText(folder / u"mine"));
-  EXPECT_EQ("changed", ReadText(folder / u"his"));
-  EXPECT_FALSE(FileExists(folder / u"new"));
 
-  // He would read what is written into his log.
+  // The path of this one may be a stranger's, too, so he would read what is written into his log.
+  WriteText(folder / u"log", "");
+  ASSERT_EQ(0, chown(NativePath(folder / u"log").c_str(), kOther, kOther));
   EXPECT_EQ(kErrorAccessDenied,
             ErrorOf([&] { return CFile().Open(folder / u"log", FileMode::kKeep); }));
-  EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", "a"));
 }
 
 // What an administrator or a member of the group saves stays writable for all who could write it.

@@ -56,16 +56,28 @@ TEST(TempFolderPath, OfAKilledProcessGoesWithTheNextOne) {
   EXPECT_TRUE(FolderExists(living.Text()));
 }
 
-// Its name says that it can be deleted, with whatever he puts there meanwhile.
-TEST(TempFolderPath, OfAnotherUserIsNotEntered) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+// Who may write the folder can give any folder in it a name that says that it can be deleted.
+TEST(TempFolderPath, TakesNoOtherFolderForALeftover) {
   TempFolder parent;
-  const std::string trap = parent.Native() + "/vrel-0123456789abcdef0123456789abcdef";
-  fs::create_directories(trap + "/bait");
-  ASSERT_EQ(chown(trap.c_str(), 65534, 65534), 0);
+  const std::string name = parent.Native() + "/vrel-0123456789abcdef0123456789abcde";
+  for (const char* last : {"0", "1"}) {
+    fs::create_directories(name + last + "/taxes");
+    ASSERT_EQ(chmod((name + last).c_str(), 0700), 0);
+  }
+  if (geteuid() == 0) ASSERT_EQ(chown((name + "1").c_str(), 65534, 65534), 0);
   CTempFolderPath next(parent / u"");
   ASSERT_TRUE(next.Create());
-  EXPECT_TRUE(fs::exists(trap + "/bait"));
+  EXPECT_TRUE(fs::exists(name + "0/taxes") && fs::exists(name + "1/taxes"));
+}
+
+// On a disk without owners, all folders are those of who has connected it.
+TEST(TempFolderPath, IsHeldWhoeverOwnsIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder parent;
+  const String path = ScratchHold::NewPath(parent / u"");
+  ASSERT_TRUE(CreateFolder(path, FolderAccess::kOwner));
+  ASSERT_EQ(chown(NativePath(path).c_str(), 65534, 65534), 0);
+  EXPECT_TRUE(ScratchHold().Take(path));
 }
 
 // Somebody who looks for leftovers may take a folder for one before its owner holds it.
