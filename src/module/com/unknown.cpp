@@ -77,8 +77,11 @@ class Unknown::ClassIDImpl final : public TearOff<IClassID> {
   const Unknown* object_;
 };
 
+// No Guard: hosts look for interfaces before they read why a call has failed.
 HRESULT Unknown::InternalQueryInterface(const GUID& iid, void** out) {
-  return GuardOut(out, [&] {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  return StatusOf([&] {
     if (iid == IUnknown::kIid) {
       own_.AddRef();
       *out = static_cast<IUnknown*>(&own_);

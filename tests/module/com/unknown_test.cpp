@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "module/com/enum_string.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -85,6 +86,14 @@ TEST(Unknown, AnswersTheFacesOfAllItsLevelsUnderOneIdentity) {
   shop->is_open = false;
   EXPECT_FALSE(named.As<IShop>());
   EXPECT_TRUE(named.As<IPlace>());
+}
+
+// Hosts do so before they read why a call has failed.
+TEST(Unknown, KeepsTheReasonOfAFailureWhenAskedForAFaceThatItLacks) {
+  const ComPtr<Shop> shop = MakeObject<Shop>();
+  FailWith(E_FAIL, u"closed today");
+  EXPECT_FALSE(shop.As<IClone>());
+  EXPECT_EQ(Description(), u"closed today");
 }
 
 TEST(Unknown, TellsItsClassAndWhetherItReportsErrorsByFacesOfTheirOwn) {
