@@ -1,12 +1,15 @@
 #include "module/diag/logger.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <cstring>
 #include <fstream>
 #include <optional>
 #include <thread>
 
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "new_process.h"
 #include "platform/system/clock.h"
 #include "platform/system/files.h"
@@ -112,6 +115,23 @@ TEST(CLoggerTest, IsSilentWhenItsFileCannotBeOpened) {
     log->Log("lost", kLogCritical);
   }
   EXPECT_EQ(other.GetLength(), 0);
+}
+
+TEST(CLoggerTest, TellsWhenItWritesNothing) {
+  const TempFolder folder;
+  std::ofstream(NativePath(folder / u"his.log")) << "\xFF\xFE";
+  StringArray paths = {folder / u"missing/broker.log"};
+  if (chown(NativePath(folder / u"his.log").c_str(), 65534, 65534) == 0) {
+    paths.push_back(folder / u"his.log");
+  }
+  const auto told = MakeObject<RecordingLogger>();
+  PushLocatorLogger(told.Get());
+  for (const String& path : paths) {
+    CRefHandle<CLoggerI> log;
+    EXPECT_TRUE(GetLogger(path, kLogLow, &log));
+    EXPECT_EQ(told->Take().size(), 1) << ToUtf8(path);
+  }
+  PopLocatorLogger();
 }
 
 TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
