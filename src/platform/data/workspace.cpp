@@ -242,13 +242,12 @@ String CWorkspace::DefinitionOf(std::u16string_view locator) const {
   if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
   const String path = JoinPath(path_, String(locator) + String(kDefinition));
   std::error_code error;
-  if (std::filesystem::is_symlink(NativePath(path), error)) {
-    const String target = ToWide(std::filesystem::canonical(NativePath(path), error).string());
-    const size_t end = target.size() - std::min(target.size(), kDefinition.size());
-    if (CompareNoCase(std::u16string_view(target).substr(end), kDefinition) != 0) {
-      throw StatusError{
-          FailWith(E_ACCESSDENIED, path + u" is a link that leads to no definition.")};
-    }
+  const std::filesystem::path target = std::filesystem::canonical(NativePath(path), error);
+  const String name = ToWide(target.filename().string());
+  const size_t end = name.size() - std::min(name.size(), kDefinition.size());
+  // Where there is nothing yet, FileReplacement asks.
+  if (!error && CompareNoCase(std::u16string_view(name).substr(end), kDefinition) != 0) {
+    throw StatusError{FailWith(E_ACCESSDENIED, path + u" is a link that leads to no definition.")};
   }
   return path;
 }

@@ -183,8 +183,9 @@ TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
     return std::pair(workspace->GetMetadata(u"Streets", metadata.Out()), written);
   };
   EXPECT_EQ(std::pair(E_ACCESSDENIED, E_ACCESSDENIED), read_and_write("accounts.xml"));
-  EXPECT_EQ(std::pair(E_ACCESSDENIED, E_ACCESSDENIED), read_and_write("new.xml"));
+  EXPECT_EQ(E_ACCESSDENIED, read_and_write("new.xml").second);
   EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/Streets.loc.xml"));
+  EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/new.loc.xml"));
   EXPECT_EQ(accounts, Everything()["accounts.xml"]);
   EXPECT_FALSE(FileExists(folder / u"new.xml"));
 }
