@@ -85,9 +85,11 @@ bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim
   ForEachLeftMarker(path, [&](const String& left) {
     // A composite that names the folder was written completely: the folder stays.
     if (NamesFolder(ReadEntry(folder + left + u".loc"), FileSystemPath(path).GetName())) return;
-    // Renamed before it is deleted: half deleted and without a marker it would block the name.
-    const String gone = ScratchHold::NewPath(folder);
-    DeleteFolderTree(MoveFile(path, gone, /*replace=*/false) ? gone : path);
+    // Moved before it is deleted: half deleted and without a marker it would block the name.
+    CTempFolderPath gone(folder);
+    if (!gone.Create() || !MoveFile(path, JoinPath(gone.Text(), u"00"), /*replace=*/false)) {
+      DeleteFolderTree(path);
+    }
   });
   RemoveFolder(path);  // an empty one, from a process that was killed before it made the marker
   if (!CreateFolder(path)) return false;

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "in_child.h"
 #include "killed_process.h"
 #include "platform/data/class_extensions.h"
+#include "platform/system/temp_folder_path.h"
 #include "workspaces/manager/locator_packaging.h"
+#include "workspaces/manager/own_folders.h"
 #include "workspaces/manager/test_composite.h"
 
 namespace Vrel {
@@ -187,6 +190,28 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   }
   EXPECT_GT(calls, 10);
   EXPECT_GT(replaced, 0);
+}
+
+// Also when the process is killed that takes away what an earlier one has left.
+TEST(OwnFolders, AreTakenAwayWhole) {
+  const auto make = [](const String& path) {
+    PathClaim claim;
+    if (MakeOwnFolder(u"Town", path, &claim)) WriteWholeFile(path + u"/words", "new");
+    _exit(1);
+  };
+  for (int calls = 0, is_killed = true; is_killed; ++calls) {
+    TempFolder parent;
+    InChild(false, [&] { return make(parent / u"00"), 0; });
+    is_killed = IsKilledAfter(calls, parent.Native(), [&] {
+      does_call_before = true;
+      make(parent / u"00");
+    });
+    CTempFolderPath next(parent / u"");
+    ASSERT_TRUE(next.Create());
+    std::vector<FolderEntry> left;
+    ListFolder(parent / u"", u"vrel-*", &left);
+    EXPECT_EQ(left.size(), 1) << calls;
+  }
 }
 
 TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
