@@ -59,8 +59,9 @@ ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
   return found;
 }
 
-// Only a grammar is large, and metadata, which nobody reads here. All else is a list in which names are looked for one by one, and some
-// lists refer to each other: a file of a stranger must not make that take hours.
+// Only a grammar is large, and metadata, which nobody reads here. All else is a list in which names are
+// looked for one by one, and some lists refer to each other: a file of a stranger must not make that take
+// hours.
 void CheckSize(IXMLDOMNode* locator) {
   constexpr uint64_t kMostNodes = 50'000;  // the shipped ones have 2,000
   uint64_t count = 0;

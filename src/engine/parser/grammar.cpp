@@ -17,6 +17,8 @@ constexpr char16_t kEndOfText = 0xFFFF;  // no input holds it
 // Patterns, character tables and the like: every parser has them in memory, and numbers them in 16
 // bits.
 constexpr size_t kMostOfAKind = 1000;
+// Each country of a style may have forty results and five alias lists of its own.
+constexpr size_t kMostOfAllCountries = 10'000;
 // What all phrases of a definition may take when they are written out: one for each letter and each
 // element on the way to it. It is some seconds and 1 GB.
 constexpr uint64_t kMostPhraseWork = uint64_t{1} << 27;
@@ -42,11 +44,11 @@ void ForEachInGrammar(IXMLDOMNode* document, const char16_t* parent, const char1
   });
 }
 
-void RefuseMoreThanMost(size_t count, std::u16string_view kind, std::u16string_view name) {
-  if (count < kMostOfAKind) return;
-  LE::Refuse(nullptr,
-             Format(u"the grammar has more than %u %s, the last of them ", kMostOfAKind, kind) +
-                 String(name));
+void RefuseMoreThanMost(size_t count, std::u16string_view kind, std::u16string_view name,
+                        size_t most = kMostOfAKind) {
+  if (count < most) return;
+  LE::Refuse(nullptr, Format(u"the grammar has more than %u %s, the last of them ", most, kind) +
+                          String(name));
 }
 
 // The number of a text in a list whose first entry means none.
@@ -162,7 +164,7 @@ uint32_t Grammar::FindOrAddAliasList(const String& name) {
   for (size_t i = 0; i < alias_lists.size(); ++i) {
     if (LE::IsSameName(alias_lists[i]->name, name)) return static_cast<uint32_t>(i);
   }
-  RefuseMoreThanMost(alias_lists.size(), u"alias lists", name);
+  RefuseMoreThanMost(alias_lists.size(), u"alias lists", name, kMostOfAllCountries);
   alias_lists.push_back(std::make_shared<SynonymDict>());
   alias_lists.back()->name = name;
   return static_cast<uint32_t>(alias_lists.size() - 1);
@@ -258,7 +260,8 @@ class Grammar::Reader {
     alternative.requires_search_extent = ReadFlag(alt, u"requires_search_extent");
     if (result) {
       alternative.is_final = ReadFlag(result.Get(), u"final");
-      RefuseMoreThanMost(grammar_.results.size(), u"results", grammar_.symbols.back().name);
+      RefuseMoreThanMost(grammar_.results.size(), u"results", grammar_.symbols.back().name,
+                         kMostOfAllCountries);
       alternative.result = static_cast<uint32_t>(grammar_.results.size());
       grammar_.results.push_back({std::move(result), multiline_});
     }

@@ -114,19 +114,23 @@ TEST(GrammarTest, RefusesWhatItCannotRead) {
   }
 }
 
-// Grammars may come from strangers. What each parser numbers and keeps has a limit.
+// Grammars may come from strangers. What each parser numbers and keeps has a limit, which a style for
+// all countries stays below.
 TEST(GrammarTest, RefusesMoreThanItCanNumber) {
-  for (const char16_t* element :
-       {u"<elt ref='X' override_alias_list='%d'/>", u"<elt ref='X' search_character_table='%d'/>",
-        u"<elt ref='X' search_context='%d'/>", u"<elt ref='X' separator_list='%d'/>",
-        u"<elt>`%d[a-z]`</elt>"}) {
+  for (const auto& [alternative, most] :
+       {std::pair<const char16_t*, int>(u"<elt ref='X' override_alias_list='%d'/>", 10'000),
+        {u"x<result><value>%d</value></result>", 10'000},
+        {u"<elt ref='X' search_character_table='%d'/>", 1000},
+        {u"<elt ref='X' search_context='%d'/>", 1000},
+        {u"<elt ref='X' separator_list='%d'/>", 1000},
+        {u"<elt>`%d[a-z]`</elt>", 1000}}) {
     const auto read = [&](int count) {
-      String elements;
-      for (int i = 0; i < count; ++i) elements += Format(element, i);
-      ReadGrammar(u"<def name='A'><alt>" + elements + u"</alt></def>");
+      String all;
+      for (int i = 0; i < count; ++i) all += u"<alt>" + Format(alternative, i) + u"</alt>";
+      ReadGrammar(u"<def name='A'>" + all + u"</def>");
     };
-    EXPECT_NO_THROW(read(999)) << ToUtf8(element);
-    EXPECT_THROW(read(1001), StatusError) << ToUtf8(element);
+    EXPECT_NO_THROW(read(most - 1)) << ToUtf8(alternative);
+    EXPECT_THROW(read(most + 1), StatusError) << ToUtf8(alternative);
   }
 }
 
