@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/engine/definition/configuration.h"
-#include "module/diag/locator_log.h"
+#include "locators/base/request_log.h"
 #include "module/values/properties.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
@@ -116,7 +116,7 @@ HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMat
       }
     }
     if (out->matched) return S_OK;
-    LocatorLogW(u"A request asks for a category that the locator does not have: %s\n", text);
+    LogMistake(u"A request asks for a category that the locator does not have: " + text);
     return S_FALSE;
   });
 }

@@ -7,6 +7,7 @@
 #include "engine/definition/failures.h"
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/index/search/database_record.h"
+#include "locators/base/request_log.h"
 #include "module/diag/locator_log.h"
 #include "module/values/requests.h"
 #include "module/values/texts.h"
@@ -199,8 +200,7 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     return S_OK;
   });
   if (Succeeded(hr) || EndsRequest(hr)) return hr;
-  const String reason = ReasonOf(hr);
-  LocatorLogW(u"A request is answered as if nobody knew its address: %s\n", reason);
+  LogMistake(u"A request is answered as if nobody knew its address: " + ReasonOf(hr));
   return MakeUnmatchedResult(out);
 }
 
@@ -252,12 +252,14 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     return Search(inputs, threshold, best_only, /*exact_only=*/false);
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
+    LogMistake(u"A request has a longer address than the fields of the locator take.");
     return {};
   }
 }
 
 MatchContext::Inputs MatchContext::Prepare(IPropertySet* request) {
   Inputs inputs = ReadInputs(request);
+  if (LocatorLogIsOn()) LogMissingAddress(request);
   ReadKey(request, &inputs);
   SetSearchArea(request, inputs.key);
   return inputs;
@@ -293,7 +295,6 @@ MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold th
 MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
   Inputs inputs{ComPtr<IPropertySet>(request), {}, false, {}};
   const StringArray& fields = locator_->input_names;
-  if (LocatorLogIsOn()) LogMissingAddress(request);
   if (!ReadText(request, locator_->line_name, &inputs.line)) {
     ReadText(request, locator_->line_alias, &inputs.line);
   }
@@ -320,14 +321,13 @@ void MatchContext::LogMissingAddress(IPropertySet* request) const {
   StringArray names = locator_->input_names;
   names.insert(names.end(), {locator_->line_name, locator_->line_alias});
   std::erase(names, String());
-  const bool has_address = std::ranges::any_of(names, [&](const String& name) {
+  const auto has = [&](const String& name) {
     Variant value;
     return Succeeded(request->GetProperty(name.c_str(), value.Out()));
-  });
-  if (!has_address) {
-    LocatorLogW(u"A request has no address: the fields of the locator %s are %s.\n", locator_->name,
-                Join(names, u", "));
-  }
+  };
+  if (has(u"magicKey") || std::ranges::any_of(names, has)) return;
+  LogMistake(u"A request has no address: the fields of the locator " + locator_->name + u" are " +
+             Join(names, u", ") + u".");
 }
 
 String MatchContext::ReadLine(IPropertySet* request) const {

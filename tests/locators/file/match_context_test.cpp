@@ -5,6 +5,8 @@
 #include "definitions.h"
 #include "index/structures/proximity/geohash.h"
 #include "locators/file/language_ranking.h"
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -261,6 +263,34 @@ TEST_F(MatchContextTest, OnlyFailuresThatHideAnAnswerAreFailures) {
   for (const char16_t* unknown : {u"location", u"searchExtent", u"category"}) {
     EXPECT_EQ(u"M", StatusOf(Request({{u"Line", u"7 Elm"}, {unknown, Variant::Null()}})));
   }
+}
+
+// Such a request looks like an address that nobody knows. A table may have the mistake in all its rows.
+TEST_F(MatchContextTest, TheLogTellsOfMistakesButNotInEachRow) {
+  Open(u"<categories><category name=\"Address\"/></categories>");
+  const auto logger = MakeObject<RecordingLogger>();
+  ASSERT_EQ(S_OK, PushLocatorLogger(logger.Get()));
+  const auto told = [&](const ComPtr<IPropertySet>& request) {
+    for (int i = 0; i < 100; ++i) Geocode(request);
+    const auto messages = logger->Take();
+    EXPECT_LE(messages.size(), 10);
+    return messages.empty() ? String() : messages.back().text;
+  };
+  EXPECT_EQ(
+      u"A request has no address: the fields of the locator Streets are Street, City, Line, "
+      u"Whole address.\n",
+      told(Request({{u"Adress", u"7 Elm"}})));
+  EXPECT_EQ(
+      u"A request is answered as if nobody knew its address: What the request has as "
+      u"\"location\" is no such geometry.\n",
+      told(Request({{u"Line", u"7 Elm"}, {u"location", u"here"}})));
+  EXPECT_EQ(u"A request asks for a category that the locator does not have: Sea\n",
+            told(Request({{u"Line", u"7 Elm"}, {u"category", u"Sea"}})));
+  EXPECT_EQ(u"", told(Request({{u"magicKey", u"a suggestion"}}))) << "it needs no address";
+  parser_->parsed = static_cast<HRESULT>(0x80041000);
+  EXPECT_EQ(u"A request has a longer address than the fields of the locator take.\n",
+            told(Request({{u"Line", u"7 Elm"}})));
+  PopLocatorLogger();
 }
 
 TEST_F(MatchContextTest, MisspellingsWaitForAPerfectCandidate) {
