@@ -495,7 +495,7 @@ HRESULT BatchLocateInfo::SetOutputValue(IRowBuffer* output, int32_t column,
   const auto set = [&](const VARIANT& taken) {
     const HRESULT hr = output->SetValue(column, taken);
     if (Succeeded(hr)) return hr;
-    return ExplainFailure(
+    return FailWith(
         hr, u"The output field \"" + field.name + u"\" does not take its value: " + ReasonOf(hr));
   };
   bool is_nothing = IsNothing(value);
