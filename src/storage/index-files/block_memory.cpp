@@ -24,9 +24,9 @@ size_t RoundUp(size_t size) { return (std::max<size_t>(size, 1) + kStep - 1) / k
 
 uint8_t* BlockMemory::Take(size_t size) {
   size = RoundUp(size);
-  std::lock_guard guard(lock_);
+  std::unique_lock guard(lock_);
   auto found = by_size_.lower_bound({size, nullptr});
-  if (found == by_size_.end()) found = AddPages(size);
+  if (found == by_size_.end()) found = AddPages(size, guard);
   // The end of it, so that the rest begins where it did.
   auto run = by_size_.extract(found);
   auto& [left, begin] = run.value();
@@ -43,6 +43,7 @@ uint8_t* BlockMemory::Take(size_t size) {
 
 void BlockMemory::GiveBack(uint8_t* place, size_t size) noexcept {
   uint8_t *begin = place, *end = place + RoundUp(size);
+  PageMemory free_pages;  // returned without the lock
   std::lock_guard guard(lock_);
   auto next = by_place_.lower_bound(begin);
   if (next != by_place_.end() && next->first == end) {
@@ -61,7 +62,7 @@ void BlockMemory::GiveBack(uint8_t* place, size_t size) noexcept {
   uint8_t* const last_end = end - beyond(end);
   if (first_page >= last_end) return Add(begin, end);
   const size_t whole = static_cast<size_t>(last_end - first_page);
-  ReturnPages{whole}(first_page);
+  free_pages = {first_page, ReturnPages{whole}};
   held_ -= whole;
   Add(begin, first_page);
   Add(last_end, end);
@@ -72,9 +73,14 @@ size_t BlockMemory::GetHeld() {
   return held_;
 }
 
-auto BlockMemory::AddPages(size_t size) -> BySize::iterator {
+// Calls the system without the lock: it may take milliseconds while other threads use new pages for
+// the first time.
+auto BlockMemory::AddPages(size_t size, std::unique_lock<ShortLock>& guard) -> BySize::iterator {
   const size_t whole = (size + kLargePage - 1) / kLargePage * kLargePage;
-  PageMemory pages = TakeLargePages(whole, held_ >= kSmall);
+  const bool as_large_ones = held_ >= kSmall;
+  guard.unlock();
+  PageMemory pages = TakeLargePages(whole, as_large_ones);
+  guard.lock();
   if (!pages) throw std::bad_alloc();
   by_place_.emplace(pages.get(), whole);
   held_ += whole;

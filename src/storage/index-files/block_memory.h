@@ -17,6 +17,8 @@
 #include <set>
 #include <utility>
 
+#include "module/core/short_lock.h"
+
 namespace Vrel {
 
 // Any number of threads may use it.
@@ -31,16 +33,18 @@ class BlockMemory {
   // With the size that it was taken with. The system gets back each page that is free now.
   void GiveBack(uint8_t* place, size_t size) noexcept;
   size_t GetHeld();  // what the system has lent, in bytes
-  std::mutex& GetLock() { return lock_; }
+  ShortLock& GetLock() { return lock_; }
 
  private:
   using BySize = std::set<std::pair<size_t, uint8_t*>>;
 
-  BySize::iterator AddPages(size_t size);
+  BySize::iterator AddPages(size_t size, std::unique_lock<ShortLock>& guard);
   void Add(uint8_t* begin, uint8_t* end) noexcept;
   std::map<uint8_t*, size_t>::iterator Remove(std::map<uint8_t*, size_t>::iterator run) noexcept;
 
-  std::mutex lock_;
+  // Measured with eight threads at 16 million houses: a mutex, which sleeps, costs an eighth more
+  // processor time.
+  ShortLock lock_;
   // What is free: its size and where it begins. Neighbours are joined, and the smallest piece that
   // suffices is used first.
   BySize by_size_;
