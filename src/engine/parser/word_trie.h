@@ -31,7 +31,7 @@ class WordTrie {
   static constexpr int32_t kNoKey = -1;
   static constexpr int32_t kNoValue = -2;
 
-  // A value that a key already has is not added again, nor more than 100 of them.
+  // A value that a key already has is not added again, nor more than 4096 of them.
   void Add(std::u16string_view key, int32_t value = kNoValue);
   void Build();  // after the last Add
 
@@ -85,7 +85,7 @@ class WordTrie {
  private:
   static constexpr size_t kMostWays = 100'000;
   static constexpr size_t kLongestKey = 1000;
-  static constexpr uint32_t kMostValues = 100;  // of a key
+  static constexpr uint32_t kMostValues = 4096;  // of a key: nobody tries more ways to write a text
 
   struct Node {
     char16_t unit = 0;

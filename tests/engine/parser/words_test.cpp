@@ -163,6 +163,13 @@ TEST(SynonymMatcherTest, WritesATextInAllWays) {
               ElementsAre(u"Hauptstr 5", u"Hauptstrasse 5"));
 }
 
+// Each of many cities may have its "Downtown".
+TEST(SynonymMatcherTest, KnowsAWordOfManyGroups) {
+  std::vector<StringArray> groups;
+  for (int i = 0; i < 300; ++i) groups.push_back({Format(u"City %d", i), u"Downtown"});
+  EXPECT_EQ(301, Variants(Aliases(groups), u"Downtown", SynonymMatcher::kHeads).size());
+}
+
 // How many units of the input a key of the index covers that was found in a variant.
 TEST(SynonymMatcherTest, TellsWhereSegmentsEnd) {
   for (bool use_separators : {true, false}) {
