@@ -28,6 +28,46 @@ void ForEachColumn(ITable* table, Visit visit) {
   });
 }
 
+// Visits the texts of these columns, row by row, until the visitor says false.
+template <class Visit>
+void ForEachRow(ITable* table, const StringArray& columns, Visit visit) {
+  const std::string sentence = "The columns of a table cannot be read";
+  std::vector<int32_t> places;
+  String names;
+  for (const String& column : columns) {
+    places.push_back(FindField(table, column.c_str()));
+    names += (names.empty() ? u"" : u",") + ListedName(column);
+  }
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutSubFields(names.c_str());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
+    StringArray texts;
+    for (const int32_t place : places) {
+      Variant value;
+      Must(row->GetValue(place, value.Out()), sentence);
+      texts.push_back(ToText(value));
+    }
+    if (!visit(texts)) return;
+  }
+  Must(hr, sentence);
+}
+
+// As in "2-Dec", which was 2-12.
+bool HasMonth(std::u16string_view text) {
+  constexpr std::u16string_view kMonths = u"JanFebMarAprMayJunJulAugSepOctNovDec";
+  const size_t hyphen = text.find(u'-');
+  if (hyphen == text.npos) return false;
+  const auto is_month = [&](std::u16string_view part) {
+    const size_t at = kMonths.find(part);
+    return part.size() == 3 && at != kMonths.npos && at % 3 == 0;
+  };
+  return is_month(text.substr(0, hyphen)) || is_month(text.substr(hyphen + 1));
+}
+
 }  // namespace
 
 StringArray ColumnsLike(ITable* table, const StringArray& names) {
@@ -78,23 +118,44 @@ std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }
 bool HoldsMostly(ITable* table, const StringArray& columns,
                  const std::function<bool(const StringArray&)>& condition) {
   constexpr int kEnough = 100;
-  const std::string sentence = "The columns of a table cannot be read";
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  Must(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), sentence);
   int with = 0, without = 0;
-  HRESULT hr = S_OK;
-  while (with + without < kEnough && (hr = cursor->NextRow(row.Out())) == S_OK) {
-    StringArray texts;
-    for (const String& column : columns) {
-      Variant value;
-      Must(row->GetValue(FindField(table, column.c_str()), value.Out()), sentence);
-      texts.push_back(ToText(value));
-    }
+  ForEachRow(table, columns, [&](const StringArray& texts) {
     if (std::ranges::count(texts, String()) == 0) ++(condition(texts) ? with : without);
-  }
-  Must(hr, sentence);
+    return with + without < kEnough;
+  });
   return with > without;
+}
+
+std::vector<ColumnContent> ContentOf(ITable* table, const StringArray& columns) {
+  std::vector<ColumnContent> all;
+  for (const String& column : columns) all.push_back({column});
+  if (all.empty()) return all;
+  ForEachRow(table, columns, [&](const StringArray& texts) {
+    for (size_t i = 0; i < all.size(); ++i) {
+      ++all[i].rows;
+      if (texts[i].empty()) {
+        ++all[i].empty;
+      } else if (!IsHouseNumber(texts[i]) && ++all[i].odd == 1) {
+        all[i].example = texts[i];
+      }
+    }
+    return true;
+  });
+  return all;
+}
+
+bool IsHouseNumber(std::u16string_view text) {
+  constexpr std::u16string_view kNever = u",;:&+=*_!()'\"";
+  constexpr std::u16string_view kNotInside =
+      u".\u00A0\u202F";  // as in "1.234"; "12 Apt. 3" has one
+  for (size_t i = 1; i + 1 < text.size(); ++i) {
+    if (kNotInside.find(text[i]) != kNotInside.npos && IsDigit(text[i - 1]) &&
+        IsDigit(text[i + 1])) {
+      return false;
+    }
+  }
+  return std::ranges::any_of(text, IsDigit) && text.find_first_of(kNever) == text.npos &&
+         std::ranges::count(text, u'/') < 2 && !HasMonth(text);  // nor 12/2/2024
 }
 
 bool HoldsNumbersAndStreets(ITable* table, const String& column) {

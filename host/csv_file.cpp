@@ -34,20 +34,26 @@ bool NamesSeparator(const std::string& line) {
   return size == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
 }
 
-// Advice for a file that is not UTF-8: the command that mostly makes it readable.
-std::string Remedy(const std::string& path, std::string_view first_line) {
-  const bool is_wide = first_line.starts_with("\xFF\xFE") || first_line.starts_with("\xFE\xFF");
+// The encoding of a file that is not UTF-8, as its first line shows it. Without a mark, UTF-16 has
+// zeros between the letters of the first name.
+std::string EncodingOf(std::string_view first_line) {
+  if (first_line.starts_with("\xFF\xFE") || first_line.starts_with("\xFE\xFF")) return "UTF-16";
+  if (first_line.size() < 2 || (first_line[0] && first_line[1])) return "WINDOWS-1252";
+  return first_line[0] ? "UTF-16LE" : "UTF-16BE";
+}
+
+}  // namespace
+
+std::string CommandToRecode(const std::string& path, const std::string& from,
+                            const std::string& to) {
   const std::filesystem::path file(path);
   const std::string stem = file.parent_path() / file.stem();
   std::string made = stem + "-utf8.csv";
   for (int i = 2; std::filesystem::exists(made); ++i) {
     made = stem + "-utf8-" + std::to_string(i) + ".csv";
   }
-  return std::string("\n  iconv -f ") + (is_wide ? "UTF-16" : "WINDOWS-1252") + " -t UTF-8 " +
-         ForShell(path) + " >" + ForShell(made);
+  return "\n  iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(made);
 }
-
-}  // namespace
 
 void CheckIsFile(const std::string& path) {
   std::error_code error;
@@ -125,7 +131,14 @@ bool CsvFile::Read() {
       if (++line_ == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
       if (ToUtf8(ToWide(line)) != line || line.find('\0') != line.npos) {
         first_line_ = line_;
-        Fail("the text is not UTF-8; this mostly helps:" + Remedy(path_, line_ == 1 ? line : ""));
+        const std::string encoding = EncodingOf(line_ == 1 ? line : "");
+        Fail(
+            "the text is not UTF-8; this mostly helps" +
+            std::string(encoding == "WINDOWS-1252"
+                            ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an "
+                              "old Macintosh or DOS program:"
+                            : ":") +
+            CommandToRecode(path_, encoding, "UTF-8"));
       }
       if (line_ == 1 && NamesSeparator(line)) {
         separator_ = line[4];

@@ -19,6 +19,10 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
+// The line with the command that writes a file anew, beside it, in another encoding.
+std::string CommandToRecode(const std::string& path, const std::string& from,
+                            const std::string& to);
+
 class CsvFile {
  public:
   using Row = std::vector<std::string>;

@@ -47,6 +47,9 @@ bool MayHaveThousands(const std::string& text) {
   return DigitsBehindComma(text) == 3 && text.size() <= 6 && IsDigit(text[0]) && text[0] != '0';
 }
 
+// As in "HÃ©bert": each letter with an accent has become two, the first of them mostly this one.
+bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") != text.npos; }
+
 // "a, b and c"
 std::string Listed(const std::vector<std::string>& names) {
   std::string list;
@@ -63,7 +66,8 @@ CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
   Rewind();
   for (const Column& column : all_) {
     if (column.name.empty() && column.HasContent()) {
-      Fail("column " + std::to_string(column.place + 1) + " has no name: give it one there");
+      Fail("column " + std::to_string(column.place + 1) +
+           " has no name: give it one there, or delete that line if the names stand below it");
     }
   }
   std::erase_if(all_, [](const Column& column) { return column.name.empty(); });
@@ -97,6 +101,7 @@ void CsvTable::Survey() {
         (EmptyFraction(text) ? column.has_whole
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
+        if (twisted_.empty() && WasMadeUtf8Twice(text)) twisted_ = text;
       }
     }
   }
@@ -173,6 +178,11 @@ std::vector<std::string> CsvTable::Remarks() const {
   for (const auto& [word, columns] : emptied) {
     remarks.push_back(word + " is taken as an empty cell, " + std::to_string(counts[word]) +
                       " times in " + Listed(columns));
+  }
+  if (!twisted_.empty()) {
+    remarks.push_back("Letters with accents are spoilt, as in " + twisted_.substr(0, 40) +
+                      ", and will not be found. This mostly mends the file; load it then:" +
+                      CommandToRecode(path_, "UTF-8", "WINDOWS-1252"));
   }
   return remarks;
 }

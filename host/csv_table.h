@@ -62,6 +62,7 @@ class CsvTable {
   void ChooseNames();
 
   const std::string path_;
+  std::string twisted_;  // the first text that was made UTF-8 twice
   std::optional<CsvFile> file_;
   std::vector<Column> all_;
   Row columns_, row_;

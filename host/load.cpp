@@ -7,6 +7,7 @@
 
 #include "commands.h"
 #include "csv_table.h"
+#include "extent.h"
 #include "library.h"
 #include "other_files.h"
 #include "platform/data/fields.h"
@@ -52,6 +53,17 @@ std::optional<size_t> FindColumn(const CsvTable::Row& columns,
   return std::nullopt;
 }
 
+// Nothing for a shape that is empty.
+std::optional<Extent::Box> BoxOf(IGeometry* shape) {
+  ComPtr<IEnvelope> envelope;
+  Extent::Box box;
+  if (Failed(shape->GetEnvelope(envelope.Out())) ||
+      Failed(envelope->GetBounds(&box.west, &box.south, &box.east, &box.north))) {
+    return std::nullopt;
+  }
+  return box;
+}
+
 // Makes shapes of the columns that hold them.
 class Shapes {
  public:
@@ -92,7 +104,7 @@ class Shapes {
       if (columns_stay_) return nullptr;
       file_->Fail("of lon and lat only one has a value");
     }
-    const double x = ReadDegrees(lon, 180), y = ReadDegrees(lat, 90);
+    const double x = ReadDegrees(*lon_, 180), y = ReadDegrees(*lat_, 90);
     if (x == 0 && y == 0) return nullptr;  // in the ocean: so many programs write an unknown place
     auto point = CreateObject<IPoint>(kPointClass);
     point->SetSpatialReference(wgs84_.Get());
@@ -123,10 +135,7 @@ class Shapes {
       for (const auto& [column, limit] : {std::pair(*lon_, 180.0), std::pair(*lat_, 90.0)}) {
         const std::string& text = file_->row()[column];
         if (text.empty() || ToDegrees(text, limit)) continue;
-        doubt_ = "line " + std::to_string(file_->Line()) + ": \"" + text + "\" in the column " +
-                 file_->columns()[column] + " is no number of degrees up to " +
-                 std::to_string(static_cast<int>(limit));
-        if (ToDegrees(text, kFarthest)) doubt_ += WayForMetres();
+        doubt_ = "line " + std::to_string(file_->Line()) + ": " + WhyNoDegrees(column, limit);
         return false;
       }
       has_places |= !file_->row()[*lon_].empty() && !file_->row()[*lat_].empty();
@@ -169,25 +178,33 @@ class Shapes {
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
       file_->Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
     }
-    ComPtr<IEnvelope> box;
-    double west = 0, south = 0, east = 0, north = 0;
-    if (Succeeded(geometry->GetEnvelope(box.Out())) &&
-        Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
-        (west < -360 || east > 360 || south < -90 || north > 90)) {
+    const std::optional<Extent::Box> box = BoxOf(geometry.Get());
+    if (box && !(box->west >= -360 && box->east <= 360 && box->south >= -90 && box->north <= 90)) {
       file_->Fail("\"" + text.substr(0, 40) + "\" is not in degrees" + WayForMetres());
     }
     return geometry;
   }
-  double ReadDegrees(const std::string& text, double limit) const {
-    const std::optional<double> value = ToDegrees(text, limit);
-    if (!value) {
-      file_->Fail("\"" + text + "\" is no number of degrees up to " +
-                  std::to_string(static_cast<int>(limit)));
-    }
+  double ReadDegrees(size_t column, double limit) const {
+    const std::optional<double> value = ToDegrees(file_->row()[column], limit);
+    if (!value) file_->Fail(WhyNoDegrees(column, limit));
     return *value;
   }
+  // What a value of the last row is not, and what to do.
+  std::string WhyNoDegrees(size_t column, double limit) const {
+    constexpr double kFarthest = 1e9, kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
+    const std::string &text = file_->row()[column], &name = file_->columns()[column];
+    if (text == name) return "the names of the columns stand there again: delete that line";
+    const std::string what = "\"" + text + "\" in the column " + name +
+                             " is no number of degrees up to " +
+                             std::to_string(static_cast<int>(limit));
+    const double value = ToDegrees(text, kFarthest).value_or(0);
+    if (std::abs(value) >= kNearest) return what + WayForMetres();
+    if (std::abs(value) > limit && std::abs(value) <= 180) {
+      return what + ": longitude and latitude may be interchanged";
+    }
+    return what + ": write them as in -69.2, and nothing for an unknown place";
+  }
 
-  static constexpr double kFarthest = 1e9;  // in metres or feet
   CsvTable* const file_;
   const std::string csv_;
   const TablePath to_;
@@ -259,6 +276,7 @@ void Load(const std::string& csv, const std::string& path) {
   ComPtr<IRowBuffer> row;
   Must(table->NewRowBuffer(row.Out()), sentence);
   int64_t count = 0, placed = 0;
+  Extent extent;
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     for (size_t i = 0; i < places.size(); ++i) {
@@ -270,6 +288,8 @@ void Load(const std::string& csv, const std::string& path) {
     if (shapes.Any()) {
       const ComPtr<IGeometry> shape = shapes.Read();
       placed += shape != nullptr;
+      const std::optional<Extent::Box> box = shape ? BoxOf(shape.Get()) : std::nullopt;
+      if (box) extent.Add(*box, file.Line());
       if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
         file.Fail("the shape is of another kind than the first one");
       }
@@ -292,6 +312,7 @@ void Load(const std::string& csv, const std::string& path) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
   std::printf("%lld rows%s in %s\n", static_cast<long long>(count), missing.c_str(), path.c_str());
+  if (const std::string where = extent.Tell(); !where.empty()) std::printf("%s\n", where.c_str());
   for (const std::string& remark : file.Remarks()) std::printf("%s\n", remark.c_str());
   if (file.HasEmptyWords()) {
     std::printf("GDAL makes a table with the words as they stand:%s\n", shapes.GdalWay().c_str());

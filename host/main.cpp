@@ -113,6 +113,9 @@ int Run(int count, char** arguments) {
   }
   try {
     app.parse(count, arguments);
+  } catch (const CLI::ExtrasError& error) {
+    throw Trouble(std::string(error.what()) +
+                  ". What has blanks, such as an address, stands in quotes: '12 Elm St, Salem'");
   } catch (const CLI::ParseError& error) {
     return app.exit(error) == 0 ? kFound : kTrouble;
   }

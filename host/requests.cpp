@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "commands.h"
+#include "extent.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
@@ -144,7 +145,7 @@ Status Reverse(const std::string& path, double lon, double lat) {
                          ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
   // A locator that asks others only knows that none of them has an answer.
   if (hr == kNothingNear || hr == S_FALSE || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
-    PrintNothing("Nothing near.", locator.Get());
+    PrintNothing(("Nothing near " + PlaceText(lon, lat) + ".").c_str(), locator.Get());
     return kNothingFound;
   }
   Must(hr, "The locator " + path + " cannot search");

@@ -80,12 +80,16 @@ bool IsRequired(IReferenceDataTable* table) {
   return required;
 }
 
-// A table of streets has roles for its first and last house numbers, such as "left_from".
+// Whether a role is for the first or last house number of a street, such as "left_from".
+bool IsEndOfRange(const std::string& role) {
+  return role.ends_with("from") || role.ends_with("From") || role.ends_with("_to") ||
+         role.ends_with("To");
+}
+
+// A table of streets has such roles.
 bool NeedsLines(IReferenceDataTable* table) {
-  const std::vector<ComPtr<IReferenceDataField>> roles = RolesOf(table);
-  return std::any_of(roles.begin(), roles.end(), [](const ComPtr<IReferenceDataField>& role) {
-    const std::string name = RoleName(role.Get());
-    return name.ends_with("from") || name.ends_with("From");
+  return std::ranges::any_of(RolesOf(table), [](const ComPtr<IReferenceDataField>& role) {
+    return IsEndOfRange(RoleName(role.Get()));
   });
 }
 
@@ -191,15 +195,46 @@ std::string CommandForMore(const TablePath& from, const std::string& table,
          ForShell("SELECT *, " + columns + " FROM " + QuotedName(from.table));
 }
 
+// Prints for which rows the columns do not do what their roles need.
+void TellWhatCannotBeUsed(ITable* data, const StringArray& numbers, const StringArray& towns) {
+  StringArray columns = numbers;
+  columns.insert(columns.end(), towns.begin(), towns.end());
+  const std::vector<ColumnContent> contents = ContentOf(data, columns);
+  for (size_t i = 0; i < contents.size(); ++i) {
+    const ColumnContent& column = contents[i];
+    const std::string name = ToUtf8(column.name);
+    if (i < numbers.size() && column.odd > 0) {
+      std::printf(
+          "  %lld rows have no house number in the column %s but something else, such as \"%s\": "
+          "they "
+          "will not be found by it. A spreadsheet keeps numbers as they are in a column that is "
+          "formatted as text.\n",
+          static_cast<long long>(column.odd), name.c_str(), ToUtf8(column.example).c_str());
+    }
+    if (i >= numbers.size() && column.empty * 2 > column.rows) {
+      std::printf(
+          "  %s is empty in %lld of %lld rows: they will not be found with their town. Where a "
+          "spreadsheet has joined cells, write the town into each row.\n",
+          name.c_str(), static_cast<long long>(column.empty), static_cast<long long>(column.rows));
+    }
+  }
+}
+
 // Prints which column plays which role, and what a table without towns means.
-void PrintColumns(IReferenceDataTable* table, const std::string& path) {
+void PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& path) {
   std::string played, empty, town;
-  bool has_town = false, has_code = false;
+  bool has_code = false;
+  StringArray numbers, towns;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
     const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
+    const auto add_to = [&](StringArray* columns) {
+      const String text = ToWide(column);
+      if (!column.empty() && std::ranges::count(*columns, text) == 0) columns->push_back(text);
+    };
+    if (name == "number" || IsEndOfRange(name)) add_to(&numbers);
     if (name.ends_with("city")) {
       if (town.empty()) town = name;
-      has_town |= !column.empty();
+      add_to(&towns);
     }
     has_code |= name.ends_with("zip") && !column.empty();
     std::string& list = column.empty() ? empty : played;
@@ -207,7 +242,8 @@ void PrintColumns(IReferenceDataTable* table, const std::string& path) {
   }
   std::printf("%s: %s\n", path.c_str(), played.c_str());
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
-  if (has_town || town.empty()) return;
+  TellWhatCannotBeUsed(data, numbers, towns);
+  if (!towns.empty() || town.empty()) return;
   const TablePath from(path);
   const std::string with_town = from.table + "_town";
   std::printf(
@@ -280,7 +316,7 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
                   ": name it, as in " + missing.substr(0, missing.find(',')) +
                   "=COLUMN; the table has " + ListColumns(data));
   }
-  PrintColumns(table, path);
+  PrintColumns(table, data, path);
   TellOfSplit(table, data, path);
   int32_t rows = 0;
   Must(data->CountRows(nullptr, &rows), "The table " + path + " cannot be read");

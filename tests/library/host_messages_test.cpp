@@ -97,6 +97,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
   } kFiles[] = {
       {"name,lon,lat\nElm,NULL,NULL\nOak,-69.2,43.2\n\\N,nan,NaN\n",
        "3 rows, 2 of them without a place, in a.gpkg/a\n"
+       "The places lie at 69.2° W and at 43.2° N\n"
        "NULL is taken as an empty cell, 2 times in lon and lat\n"
        "NaN is taken as an empty cell, 1 times in lat\n"
        "\\N is taken as an empty cell, 1 times in name\n"
@@ -118,6 +119,10 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"name,town,,\nElm,a,\nOak\n",
        "1 rows end before their last column, the first one in line 3"},
       {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
+      {"name\nRue Hébert\nRue HÃ©bert\n",
+       "Letters with accents are spoilt, as in Rue HÃ©bert, and will not be found. This mostly "
+       "mends "
+       "the file; load it then:\n  iconv -f UTF-8 -t WINDOWS-1252 a.csv >a-utf8.csv\n"},
       {"no,version\n12.0,2.0\n,\n7.0,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};
   for (const auto& [csv, said] : kFiles) {
     Write("a.csv", csv);
@@ -192,6 +197,8 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("old-utf8.csv", "");  // of somebody
   Write("metres.csv", "name,wkt\nElm,POINT (431200 5012300)\n");
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
+  Write("little.csv", "n\0a\0\n\0"s);
+  Write("big.csv", "\0n\0a\0\n"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
            {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
@@ -199,13 +206,16 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
             "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'my houses.geojson' -nln new\n"},
            {"town.gpkg a.gpkg/a", "its tables need no loading"},
            {"old.csv a.gpkg/a",
-            "line 2: the text is not UTF-8; this mostly helps:\n"
+            "line 2: the text is not UTF-8; this mostly helps, with MACINTOSH or CP850 in place of "
+            "WINDOWS-1252 for a file of an old Macintosh or DOS program:\n"
             "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
            {"metres.csv a.gpkg/a",
             "\n  ogr2ogr -f GPKG -overwrite a.gpkg metres.csv -nln a -oo GEOM_POSSIBLE_NAMES=wkt "
             "-a_srs "
             "EPSG:CODE\n"},
-           {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"}}) {
+           {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"},
+           {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >little-utf8.csv\n"},
+           {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >big-utf8.csv\n"}}) {
     const HostOutput loaded = Run("load " + arguments);
     EXPECT_EQ(loaded.status, 2) << arguments;
     EXPECT_THAT(loaded.text, HasSubstr(step));
@@ -309,7 +319,8 @@ TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
   WriteWebLocator(service);
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"find Web '1 Elm St'", "No match.\nThe service may not have answered"},
-           {"reverse Web 10 20", "Nothing near.\nThe service may not have answered"}}) {
+           {"reverse Web 10 20",
+            "Nothing near 10° E and 20° N.\nThe service may not have answered"}}) {
     const HostOutput asked = Run(arguments);
     EXPECT_EQ(asked.status, 1) << arguments;
     EXPECT_THAT(asked.text, HasSubstr(said));

@@ -15,6 +15,7 @@ namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr char kStyle[] = " 'United States and Canada - Houses and Streets' ";
 
@@ -42,7 +43,8 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   Write("customers.csv",
         "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");
   EXPECT_EQ(Run("load houses.csv town.gpkg/houses"),
-            "4 rows, 1 of them without a place, in town.gpkg/houses\n");
+            "4 rows, 1 of them without a place, in town.gpkg/houses\n"
+            "The places lie at 69.2° W and at 43.2° N\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load customers.csv in.gpkg/customers");
   EXPECT_EQ(
@@ -163,12 +165,75 @@ TEST_F(OwnData, WithCommasBehindTheThousands) {
         "number,street,city,lon,lat,houses\n\"1,234\",Elm St,Salem,-69.2,43.2,\"101,103\"\n"
         "567,Elm St,Salem,-69.21,43.2,105\n8A,Elm St,Salem,-69.22,43.2,8\n");
   EXPECT_EQ(Run("load houses.csv t.gpkg/houses"),
-            "3 rows in t.gpkg/houses\nNumbers such as 1,234 are now 1234 in number\n");
+            "3 rows in t.gpkg/houses\nThe places lie from 69.22° W to 69.2° W and at 43.2° N\n"
+            "Numbers such as 1,234 are now 1234 in number\n");
   Run("create loc/Town" + std::string(kStyle) + "t.gpkg/houses");
   EXPECT_THAT(Run("find loc/Town '1234 Elm St, Salem'"),
               HasSubstr("1234 Elm St, Salem\n  -69.2000"));
   Write("fractions.csv", "lon;lat;weight\n-69,2;43,201;1,234\n-69,21;43;5\n");
-  EXPECT_EQ(Run("load fractions.csv t.gpkg/fractions"), "2 rows in t.gpkg/fractions\n");
+  EXPECT_EQ(Run("load fractions.csv t.gpkg/fractions"),
+            "2 rows in t.gpkg/fractions\n"
+            "The places lie from 69.21° W to 69.2° W and from 43° N to 43.201° N\n");
+}
+
+// Somebody who knows the town sees by it what is wrong.
+TEST_F(OwnData, LiesWhereItIsSaid) {
+  int tables = 0;
+  for (const auto& [rows, said] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"43.2,-69.2\n43.3,-69.3\n",
+            "The places lie from 43.2° E to 43.3° E and from 69.3° S to 69.2° S. That is "
+            "Antarctica: "
+            "longitude and latitude may be interchanged\n"},
+           {"69.2,43.2\n", "The places lie at 69.2° E and at 43.2° N\n"},
+           {"-69.2,43.2\n69.2,43.2\n",
+            "The places lie from 69.2° W (line 2) to 69.2° E (line 3) and at 43.2° N\n"},
+           {"-69.2,43.2\n-1,-1\n-69.21,43\n-1,-1\n",
+            "The places lie from 69.21° W to 69.2° W and from 43° N to 43.2° N\n"
+            "2 rows lie far from them, at 1° W and 1° S, the first one in line 3. If that stands "
+            "for "
+            "an unknown place, leave it empty and load the file again\n"},
+           // Alaska, Hawaii and Florida.
+           {"-149.9,61.218\n-157.858,21.307\n-80.19,25.76\n",
+            "The places lie from 157.858° W (line 3) to 80.19° W (line 4) and from 21.307° N (line "
+            "3) "
+            "to 61.218° N (line 2)\n"}}) {
+    Write("a.csv", "lon,lat\n" + rows);
+    const std::string told = Run("load a.csv a.gpkg/" + std::to_string(++tables));
+    EXPECT_EQ(told.substr(told.find('\n') + 1), said);
+  }
+  // Nor are these places.
+  for (const auto& [row, said] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"43.2,-120.1", "longitude and latitude may be interchanged"},
+           {"-999,-999", "nothing for an unknown place"},
+           {"lon,lat", "the names of the columns stand there again"}}) {
+    Write("a.csv", "lon,lat\n" + row + "\n");
+    EXPECT_THAT(Run("load a.csv a.gpkg/none", 2), HasSubstr(said));
+  }
+}
+
+// What spreadsheets make of them.
+TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
+  std::string csv = "number,street,city,lon,lat\n";
+  for (const char* number : {"2-Dec", "Dec-12", "1.35E+04", "#REF!", "'12", "\"=\"\"12\"\"\"",
+                             "1\u00A0234", "12/2/2024"}) {
+    csv += std::string(number) + ",Elm St,,-69.2,43.2\n";
+  }
+  for (const char* number :
+       {"", "12", "12A", "12-14", "12 1/2", "12-REAR", "N6W23001", "12 Apt. 3"}) {
+    csv += std::string(number) + ",Elm St,Salem,-69.2,43.2\n";
+  }
+  Write("a.csv", csv);
+  Write("b.csv", csv + "12,Oak Ave,,-69.2,43.2\n");
+  Run("load a.csv t.gpkg/a");
+  Run("load b.csv t.gpkg/b");
+  const std::string numbers =
+                        "  8 rows have no house number in the column number but something else, "
+                        "such as \"2-Dec\": they",
+                    towns = "  city is empty in 9 of 17 rows: they will not be found with";
+  EXPECT_THAT(Run("create A" + std::string(kStyle) + "t.gpkg/a"),
+              AllOf(HasSubstr(numbers), Not(HasSubstr("is empty in"))));
+  EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/b"),
+              AllOf(HasSubstr(numbers), HasSubstr(towns)));
 }
 
 TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {

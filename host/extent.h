@@ -1,0 +1,54 @@
+// Where the shapes of a table lie, told so that somebody who knows the area sees a mistake: longitude and
+// latitude interchanged, a missing minus, places that stand for "unknown".
+//
+//   Extent extent;
+//   extent.Add({-69.31, 43.2, -69.2, 43.3}, file.Line());
+//   extent.Tell()   // "The places lie from 69.31° W to 69.2° W and from 43.2° N to 43.3° N"
+#ifndef HOST_EXTENT_H_
+#define HOST_EXTENT_H_
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+
+namespace Host {
+
+// As in "69.2° W and 43.2° N".
+std::string PlaceText(double lon, double lat);
+
+class Extent {
+ public:
+  // Of one shape, in degrees east and north.
+  struct Box {
+    double west, south, east, north;
+  };
+
+  void Add(const Box& box, int line);
+  // One sentence, without its full stop, and a line for each place that seems to mean "unknown".
+  // Nothing when there was no shape.
+  std::string Tell() const;
+
+ private:
+  struct End {
+    double degrees = 0;
+    int line = 0;  // of the shape that reaches it; 0 before the first one
+  };
+  struct Ends {
+    End west, south, east, north;
+    void Add(const Box& box, int line);
+    bool IsFarFrom(double lon, double lat) const;
+  };
+  struct Rows {
+    int64_t count = 0;
+    int first_line = 0;
+  };
+
+  Ends ends_;
+  // Points at whole degrees. Hardly any address lies there, but "-1, -1" is often written for none.
+  std::map<std::pair<int, int>, Rows> whole_;
+};
+
+}  // namespace Host
+
+#endif  // HOST_EXTENT_H_
