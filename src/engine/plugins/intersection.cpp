@@ -102,7 +102,7 @@ std::vector<Intersection::MeetingStreet> Intersection::ReadMeeting(
 
 bool Intersection::IsMeant(const MeetingStreet& street, Streets* streets) {
   if (types_.empty() || street.score > 1 - kRounding) return true;
-  if (!streets->best) FindBest(streets);
+  if (!streets->best) FindBest(street, streets);
   if (street.score > streets->best_score - kRounding) return true;
   const StringArray asked = types_.Read(streets->best.Get()),
                     own = types_.Read(street.street.Get());
@@ -111,14 +111,18 @@ bool Intersection::IsMeant(const MeetingStreet& street, Streets* streets) {
   });
 }
 
-void Intersection::FindBest(Streets* streets) {
+void Intersection::FindBest(const MeetingStreet& known, Streets* streets) {
+  streets->best = known.street;
+  streets->best_score = known.score;
+  const auto list = streets->all.As<IShapeList>();
   int32_t count = 0;
   Check(streets->all->Count(&count));
   for (int32_t i = 0; i < count; ++i) {
+    if (list && list->IsBelow(streets->best_score + 2 * kRounding, i)) continue;
     ComPtr<ICandidate> street = StreetAt(streets->all.Get(), i);
     double score = 0;
     Check(street->GetScore(&score));
-    if (streets->best && score <= streets->best_score) continue;
+    if (score <= streets->best_score) continue;
     streets->best = std::move(street);
     streets->best_score = score;
   }

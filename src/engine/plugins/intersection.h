@@ -79,7 +79,7 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
                          const std::vector<MeetingStreet>& others);
   // Whether no other street has the type and the direction that this one lacks.
   bool IsMeant(const MeetingStreet& street, Streets* streets);
-  static void FindBest(Streets* streets);
+  static void FindBest(const MeetingStreet& known, Streets* streets);
   ComPtr<ICandidate> MakeCrossing(const Pair& pair) const;
 
   LocatorReference reference_;

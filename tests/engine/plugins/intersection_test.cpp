@@ -75,6 +75,7 @@ class BestOnlyList final : public ComObject<IArray, IShapeList> {
     *out = shapes_;
     return S_OK;
   }
+  bool IsBelow(double, int32_t) override { return false; }
   bool WantsBest() override { return true; }
   HRESULT Count(int32_t* out) override { return streets_->Count(out); }
   HRESULT Element(int32_t index, IUnknown** out) override { return streets_->Element(index, out); }

@@ -20,6 +20,8 @@ struct IShapeList : IUnknown {
   static constexpr GUID kIid = Uuid("E2B7C0D4-6F19-4A83-8D5E-3B0C9A71F264");
   // One for each candidate.
   virtual HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) = 0;
+  // Whether the candidate scores less than this, as far as it shows before it is made.
+  virtual bool IsBelow(double score, int32_t index) = 0;
   // The request wants its best answer only: of several at one place, one is enough.
   virtual bool WantsBest() = 0;
 };
