@@ -50,34 +50,37 @@ ShapeSummary SummarizeShape(IPrimitiveShape* shape) {
 
 }  // namespace
 
-Intersection::Streets Intersection::ReadEnds(const PluginArguments& arguments, int32_t index) {
+Intersection::Streets Intersection::ReadStreets(const PluginArguments& arguments, int32_t index) {
   Streets streets;
   const Variant value = arguments.Single(index);
   if (value.Kind() == VT_EMPTY || value.Kind() == VT_NULL) return streets;
   streets.all = ObjectOf<IArray>(value);
   if (!streets.all) throw StatusError{E_INVALIDARG};
-  int32_t count = 0;
-  Check(streets.all->Count(&count));
+  Check(streets.all->Count(&streets.count));
+  return streets;
+}
+
+void Intersection::ReadEnds(Streets* streets) {
   std::vector<ShapeSummary> shapes;
-  if (const auto list = streets.all.As<IShapeList>()) {
+  if (streets->count == 0) return;
+  if (const auto list = streets->all.As<IShapeList>()) {
     Check(list->SummarizeShapes(&shapes));
-    streets.wants_best = list->WantsBest();
+    streets->wants_best = list->WantsBest();
   } else {
-    for (int32_t i = 0; i < count; ++i) {
-      const ComPtr<ICandidate> street = StreetAt(streets.all.Get(), i);
+    for (int32_t i = 0; i < streets->count; ++i) {
+      const ComPtr<ICandidate> street = StreetAt(streets->all.Get(), i);
       shapes.push_back(SummarizeShape(ReadStreetShape(street.Get()).Get()));
     }
   }
   const auto is_finite = [](const ShapeSummary::End& end) {
     return std::isfinite(end.x) && std::isfinite(end.y) && std::isfinite(end.z);
   };
-  for (int32_t i = 0; i < count; ++i) {
+  for (int32_t i = 0; i < streets->count; ++i) {
     const ShapeSummary& shape = shapes[i];
     if (shape.point_count < 2 || !is_finite(shape.first) || !is_finite(shape.last)) continue;
-    streets.ends.push_back({shape.first, shape.has_z, true, i});
-    streets.ends.push_back({shape.last, shape.has_z, false, i});
+    streets->ends.push_back({shape.first, shape.has_z, true, i});
+    streets->ends.push_back({shape.last, shape.has_z, false, i});
   }
-  return streets;
 }
 
 std::vector<Intersection::MeetingStreet> Intersection::ReadMeeting(
@@ -164,12 +167,17 @@ ComPtr<ICandidate> Intersection::MakeCrossing(const Pair& pair) const {
 }
 
 void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
-  Streets lists[] = {ReadEnds(arguments, 0), ReadEnds(arguments, 1)};
-  const std::vector<StreetEnd>&first = lists[0].ends, &second = lists[1].ends;
+  Streets lists[] = {ReadStreets(arguments, 0), ReadStreets(arguments, 1)};
   CSearchExtent extent;
   extent.SetGeometry(ObjectOf<IEnvelope>(arguments.OrEmpty(2)).Get());
   *out = ComPtr<IUnknown>();
-  if (first.empty() || second.empty()) return;
+  // A whole country has a hundred thousand places in a Main St, and mostly none in the other street.
+  const bool second_is_shorter = lists[1].count < lists[0].count;
+  for (const bool i : {second_is_shorter, !second_is_shorter}) {
+    ReadEnds(&lists[i]);
+    if (lists[i].ends.empty()) return;
+  }
+  const std::vector<StreetEnd>&first = lists[0].ends, &second = lists[1].ends;
 
   const auto place_of = [](const StreetEnd& end) { return std::tie(end.x, end.y, end.z); };
   for (Streets& streets : lists) {

@@ -54,6 +54,7 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   };
   struct Streets {
     ComPtr<IArray> all;  // null for none
+    int32_t count = 0;
     bool wants_best = false;
     std::vector<StreetEnd> ends;
     ComPtr<ICandidate> best;  // the one that fits the name best, once somebody has asked for it
@@ -72,7 +73,8 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     double GetScore() const { return (first->score + second->score) * 0.5; }
   };
 
-  static Streets ReadEnds(const PluginArguments& arguments, int32_t index);
+  static Streets ReadStreets(const PluginArguments& arguments, int32_t index);
+  static void ReadEnds(Streets* streets);
   static std::vector<MeetingStreet> ReadMeeting(IArray* streets, std::span<const StreetEnd> ends);
   // Of those that meet at a place.
   static bool IsCrossing(const Pair& pair, const std::vector<MeetingStreet>& streets,

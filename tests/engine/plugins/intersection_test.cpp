@@ -63,6 +63,7 @@ TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
   ComPtr<IArray> others = NewArray();
   others->Add(others.Get());
   EXPECT_EQ(method.Run({ListOf({a}), others}), E_NOINTERFACE);
+  EXPECT_EQ(method.Run({others, NewArray()}), S_OK) << "nothing to meet, so none is read";
   others->RemoveAll();
 }
 
