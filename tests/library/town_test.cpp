@@ -400,6 +400,7 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   const std::string words = "words '" + broker + " words'" + streets;
   const std::string left = Path("loc/Any words/vrel-") + std::string(32, '0');
   std::filesystem::create_directories(left);
+  std::filesystem::permissions(left, std::filesystem::perms(01700));  // as only such folders have
   EXPECT_EQ(Run(words + " & " VREL_HOST " " + words + " && wait $!").status, 0);
   EXPECT_TRUE(std::filesystem::exists(Path("loc/Any words/Freq/Streets")));
   std::vector<std::string> folders;
