@@ -28,34 +28,6 @@ void ForEachColumn(ITable* table, Visit visit) {
   });
 }
 
-// Visits the texts of these columns, row by row, until the visitor says false.
-template <class Visit>
-void ForEachRow(ITable* table, const StringArray& columns, Visit visit) {
-  const std::string sentence = "The columns of a table cannot be read";
-  std::vector<int32_t> places;
-  String names;
-  for (const String& column : columns) {
-    places.push_back(FindField(table, column.c_str()));
-    names += (names.empty() ? u"" : u",") + ListedName(column);
-  }
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  filter->PutSubFields(names.c_str());
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
-  HRESULT hr = S_OK;
-  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
-    StringArray texts;
-    for (const int32_t place : places) {
-      Variant value;
-      Must(row->GetValue(place, value.Out()), sentence);
-      texts.push_back(ToText(value));
-    }
-    if (!visit(texts)) return;
-  }
-  Must(hr, sentence);
-}
-
 // As in "2-Dec", which was 2-12.
 bool HasMonth(std::u16string_view text) {
   constexpr std::u16string_view kMonths = u"JanFebMarAprMayJunJulAugSepOctNovDec";
@@ -115,6 +87,33 @@ StringArray ColumnsOf(ITable* table) {
 
 std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }
 
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit) {
+  const std::string sentence = "The columns of a table cannot be read";
+  std::vector<int32_t> places;
+  String names;
+  for (const String& column : columns) {
+    places.push_back(FindField(table, column.c_str()));
+    names += (names.empty() ? u"" : u",") + ListedName(column);
+  }
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutSubFields(names.c_str());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
+    StringArray texts;
+    for (const int32_t place : places) {
+      Variant value;
+      Must(row->GetValue(place, value.Out()), sentence);
+      texts.push_back(ToText(value));
+    }
+    if (!visit(texts)) return;
+  }
+  Must(hr, sentence);
+}
+
 bool HoldsMostly(ITable* table, const StringArray& columns,
                  const std::function<bool(const StringArray&)>& condition) {
   constexpr int kEnough = 100;
@@ -124,24 +123,6 @@ bool HoldsMostly(ITable* table, const StringArray& columns,
     return with + without < kEnough;
   });
   return with > without;
-}
-
-std::vector<ColumnContent> ContentOf(ITable* table, const StringArray& columns) {
-  std::vector<ColumnContent> all;
-  for (const String& column : columns) all.push_back({column});
-  if (all.empty()) return all;
-  ForEachRow(table, columns, [&](const StringArray& texts) {
-    for (size_t i = 0; i < all.size(); ++i) {
-      ++all[i].rows;
-      if (texts[i].empty()) {
-        ++all[i].empty;
-      } else if (!IsHouseNumber(texts[i]) && ++all[i].odd == 1) {
-        all[i].example = texts[i];
-      }
-    }
-    return true;
-  });
-  return all;
 }
 
 bool IsHouseNumber(std::u16string_view text) {

@@ -22,15 +22,9 @@ bool MeanTheSame(const String& field, const String& other);
 StringArray ColumnsOf(ITable* table);
 std::string ListColumns(ITable* table);
 
-// What the rows of a column hold.
-struct ColumnContent {
-  String name;
-  int64_t rows = 0, empty = 0;
-  int64_t odd = 0;      // with a text that is no house number
-  String example = {};  // the first of these
-};
-// Reads all rows.
-std::vector<ColumnContent> ContentOf(ITable* table, const StringArray& columns);
+// Visits the texts of these columns, row by row, until the visitor says false.
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit);
 
 // Whether a text may be a house number, such as "12A", "12-14", "12 1/2" or "N6W23001", and not what
 // a spreadsheet has made of one: "2-Dec", "1.35E+04", "#REF!".

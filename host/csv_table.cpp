@@ -180,7 +180,8 @@ std::vector<std::string> CsvTable::Remarks() const {
                       " times in " + Listed(columns));
   }
   if (!twisted_.empty()) {
-    remarks.push_back("Letters with accents are spoilt, as in " + twisted_.substr(0, 40) +
+    remarks.push_back("Letters with accents are spoilt, as in " +
+                      ToUtf8(ToWide(twisted_).substr(0, 40)) +
                       ", and will not be found. This mostly mends the file; load it then:" +
                       CommandToRecode(path_, "UTF-8", "WINDOWS-1252"));
   }

@@ -195,28 +195,38 @@ std::string CommandForMore(const TablePath& from, const std::string& table,
          ForShell("SELECT *, " + columns + " FROM " + QuotedName(from.table));
 }
 
-// Prints for which rows the columns do not do what their roles need.
+// Prints how many rows will not be found by their number or with their town.
 void TellWhatCannotBeUsed(ITable* data, const StringArray& numbers, const StringArray& towns) {
   StringArray columns = numbers;
   columns.insert(columns.end(), towns.begin(), towns.end());
-  const std::vector<ColumnContent> contents = ContentOf(data, columns);
-  for (size_t i = 0; i < contents.size(); ++i) {
-    const ColumnContent& column = contents[i];
-    const std::string name = ToUtf8(column.name);
-    if (i < numbers.size() && column.odd > 0) {
-      std::printf(
-          "  %lld rows have no house number in the column %s but something else, such as \"%s\": "
-          "they "
-          "will not be found by it. A spreadsheet keeps numbers as they are in a column that is "
-          "formatted as text.\n",
-          static_cast<long long>(column.odd), name.c_str(), ToUtf8(column.example).c_str());
+  if (columns.empty()) return;
+  long long rows = 0, without_number = 0, without_town = 0;
+  std::string example;
+  ForEachRow(data, columns, [&](const StringArray& texts) {
+    const auto town = texts.begin() + numbers.size();
+    const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
+      return !text.empty() && !IsHouseNumber(text);
+    });
+    if (odd != town && ++without_number == 1) {
+      example = "\"" + ToUtf8(*odd) + "\" in the column " + ToUtf8(numbers[odd - texts.begin()]);
     }
-    if (i >= numbers.size() && column.empty * 2 > column.rows) {
-      std::printf(
-          "  %s is empty in %lld of %lld rows: they will not be found with their town. Where a "
-          "spreadsheet has joined cells, write the town into each row.\n",
-          name.c_str(), static_cast<long long>(column.empty), static_cast<long long>(column.rows));
-    }
+    // A street may have houses, and so a town, on one side only.
+    without_town += std::count(town, texts.end(), String()) == texts.end() - town;
+    ++rows;
+    return true;
+  });
+  if (without_number > 0) {
+    std::printf(
+        "  In %lld rows the house number cannot be used, such as %s: they will not be found by it. "
+        "Where a spreadsheet has changed the numbers, format their column as text and fill it "
+        "again.\n",
+        without_number, example.c_str());
+  }
+  if (!towns.empty() && without_town * 2 > rows) {
+    std::printf(
+        "  %lld of %lld rows have no town: they will not be found with it. Where a spreadsheet has "
+        "joined cells, write the town into each row.\n",
+        without_town, rows);
   }
 }
 

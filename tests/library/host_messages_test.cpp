@@ -119,8 +119,9 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"name,town,,\nElm,a,\nOak\n",
        "1 rows end before their last column, the first one in line 3"},
       {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
-      {"name\nRue Hébert\nRue HÃ©bert\n",
-       "Letters with accents are spoilt, as in Rue HÃ©bert, and will not be found. This mostly "
+      {"name\nRue Hébert\nRue Hyacinthe et Marie-Madeleine de HÃ©bert\n",
+       "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b, and will "
+       "not be found. This mostly "
        "mends "
        "the file; load it then:\n  iconv -f UTF-8 -t WINDOWS-1252 a.csv >a-utf8.csv\n"},
       {"no,version\n12.0,2.0\n,\n7.0,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};

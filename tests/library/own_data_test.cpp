@@ -227,13 +227,20 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   Run("load a.csv t.gpkg/a");
   Run("load b.csv t.gpkg/b");
   const std::string numbers =
-                        "  8 rows have no house number in the column number but something else, "
-                        "such as \"2-Dec\": they",
-                    towns = "  city is empty in 9 of 17 rows: they will not be found with";
+                        "  In 8 rows the house number cannot be used, such as \"2-Dec\" in the "
+                        "column number: they will not",
+                    towns = "  9 of 17 rows have no town: they will not be found with";
   EXPECT_THAT(Run("create A" + std::string(kStyle) + "t.gpkg/a"),
-              AllOf(HasSubstr(numbers), Not(HasSubstr("is empty in"))));
+              AllOf(HasSubstr(numbers), Not(HasSubstr("have no town"))));
   EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/b"),
               AllOf(HasSubstr(numbers), HasSubstr(towns)));
+  // With houses on one side only.
+  Write("streets.csv",
+        "street,left_from,left_to,right_from,right_to,left_city,right_city,wkt\n"
+        "Elm St,,,1,99,,Salem,\"LINESTRING (-69.2 43.2, -69.2 43.3)\"\n");
+  Run("load streets.csv t.gpkg/streets");
+  EXPECT_THAT(Run("create C 'United States and Canada - Streets' t.gpkg/streets"),
+              Not(HasSubstr("have no town")));
 }
 
 TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
