@@ -16,6 +16,12 @@ CachedResults::Found& CachedResults::At(size_t place) {
   return candidates.insert(next, {place, {}})->second;
 }
 
+const CachedResults::Found* CachedResults::Find(size_t place) const {
+  const auto next =
+      std::ranges::lower_bound(candidates, place, {}, &decltype(candidates)::value_type::first);
+  return next != candidates.end() && next->first == place ? &next->second : nullptr;
+}
+
 CachedResults* SearchResultCache::Find(bool double_dot, const Matches& matches, bool* is_new) {
   size_t hash = double_dot;
   for (const ComPtr<IMatch>& match : matches) {

@@ -47,7 +47,8 @@ class CachedResults {
   std::vector<std::pair<size_t, Found>>
       candidates;  // each with its place among the records, ascending
 
-  Found& At(size_t place);  // a new one for a record that has none
+  Found& At(size_t place);                // a new one for a record that has none
+  const Found* Find(size_t place) const;  // null for such a record
 };
 
 class SearchResultCache {

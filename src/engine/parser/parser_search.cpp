@@ -305,7 +305,6 @@ ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
   Check(hr);
   if (hr != S_OK) FindRecords(run.get(), cached);
   if (pruned_area_.IsValid()) return nullptr;
-  const std::vector<uint32_t>& ids = cached->records;
   const auto make = [this, run = run.get(), cached](size_t place, const auto& record) {
     CachedResults::Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
     // What the better parse made of a record counts.
@@ -313,17 +312,16 @@ ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
     if (!best.candidate || found.score > best.score) best = std::move(found);
     return ComPtr<ICandidate>(best.candidate);
   };
-  const auto is_below = [this, &ids, cached, scorer = run->scorer.get(), has_limits = false](
+  const auto is_below = [this, cached, scorer = run->scorer.get(), has_limits = false](
                             double score, IRecordBatch* records, size_t place) mutable {
+    const std::vector<uint32_t>& ids = cached->records;
     if (!std::exchange(has_limits, true)) scorer->FindLimits(records, ids, row_fields_);
-    const auto known = std::ranges::lower_bound(cached->candidates, place, {},
-                                                &std::pair<size_t, CachedResults::Found>::first);
-    const bool is_known = known != cached->candidates.end() && known->first == place;
-    return (!is_known || known->second.score < score) &&
-           scorer->IsBelow(score, records, ids[place], place);
+    const CachedResults::Found* const known = cached->Find(place);
+    return (!known || known->score < score) && scorer->IsBelow(score, records, ids[place], place);
   };
-  lists_.push_back(
-      {search, run, MakeObject<RecordList>(ids, OpenRecords(ids), best_only_, make, is_below)});
+  lists_.push_back({search, run,
+                    MakeObject<RecordList>(cached->records, OpenRecords(cached->records),
+                                           best_only_, make, is_below)});
   return lists_.back().list;
 }
 

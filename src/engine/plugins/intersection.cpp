@@ -118,9 +118,8 @@ void Intersection::FindBest(const MeetingStreet& known, Streets* streets) {
   streets->best = known.street;
   streets->best_score = known.score;
   const auto list = streets->all.As<IShapeList>();
-  int32_t count = 0;
-  Check(streets->all->Count(&count));
-  for (int32_t i = 0; i < count; ++i) {
+  for (int32_t i = 0; i < streets->count; ++i) {
+    // Limits are rounded up: this also passes over those that are just as good.
     if (list && list->IsBelow(streets->best_score + 2 * kRounding, i)) continue;
     ComPtr<ICandidate> street = StreetAt(streets->all.Get(), i);
     double score = 0;
