@@ -17,7 +17,7 @@ namespace Vrel {
 struct ShapeSummary;
 
 struct IShapeList : IUnknown {
-  static constexpr GUID kIid = Uuid("E2B7C0D4-6F19-4A83-8D5E-3B0C9A71F264");
+  static constexpr GUID kIid = Uuid("1A7E0BD1-A301-408B-8E57-D349DFAAC5B0");
   // One for each candidate.
   virtual HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) = 0;
   // Whether the candidate scores less than this, as far as it shows before it is made.
