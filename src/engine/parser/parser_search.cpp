@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "engine/definition/names.h"
 #include "engine/parser/parse_components.h"
@@ -15,6 +14,7 @@
 #include "module/values/objects.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
+#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -155,7 +155,7 @@ class NearestPlaces {
     const XYExtent& box = shapes_[place].box;
     const double x = (box.x_min + box.x_max) / 2 - x_, y = (box.y_min + box.y_max) / 2;
     if (!is_geographic_) return std::hypot(x, y - y_);
-    return std::hypot(std::remainder(x, 360) * std::cos((y + y_) * std::numbers::pi / 360), y - y_);
+    return std::hypot(std::remainder(x, 360) * std::cos((y + y_) / 2 * kDegree), y - y_);
   }
   double Radius(size_t place) const {
     const XYExtent& box = shapes_[place].box;

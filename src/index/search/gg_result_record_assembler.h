@@ -8,8 +8,8 @@
 //     if (!row->GetFieldValue(3, &city)) …
 //   }
 //
-// Members throw what they cannot read. Threads may read rows of one result at the same time, each row by one of them. Rows keep what
-// they need of the index, also after the search.
+// Members throw what they cannot read. Threads may read rows of one result at the same time, each row
+// by one of them. Rows keep what they need of the index, also after the search.
 #ifndef INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
 #define INDEX_SEARCH_GG_RESULT_RECORD_ASSEMBLER_H_
 
