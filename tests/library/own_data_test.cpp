@@ -30,6 +30,20 @@ class OwnData : public ConsoleHostTest {
   void RunShell(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
   }
+  // The addresses that a table has got, in the order of its rows.
+  std::vector<std::string> AnswersIn(const std::string& path) const {
+    const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + '/' + path);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    std::vector<std::string> answers;
+    EXPECT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+    while (cursor->NextRow(row.Out()) == S_OK) {
+      Variant address;
+      row->GetValue(FindField(table.Get(), u"Match_addr"), address.Out());
+      answers.push_back(ToUtf8(ToText(address)));
+    }
+    return answers;
+  }
 };
 
 TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
@@ -265,15 +279,19 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
         "number,street,lon,lat\n12,Elm St,-69.2,43.2\n7,Fir Rd,-69.201,43.201\n14,Oak "
         "Ave,-69.3,43.3\n");
   Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
-  Write("codes.csv", "zip,city,lon,lat\n04998,Salem,-69.2,43.2\n");
+  Write("codes.csv",
+        "zip,city,state,lon,lat\n04998,Salem,ME,-69.2,43.2\n05156,Dover,VT,-72.4,43.3\n");
   Write("state.csv",
         "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n7,Fir Rd,Orland,"
         "-69.201,43.201\n10,Oak Ave,Orland,-69.3,43.3\n12,Elm St,Dover,-68,44\n");
   Write("near.csv",
         "number,street,city,lon,lat\n12,Elm St,Dover,-69.31,43.3\n12,Elm St,Dover,-69.32,43.3\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
+  Write("c.csv",
+        "Street,City,State,Zip\n12 Elm St,Salem,ME,04998\n12 Elm St,Salem,Maine,4998\n12 Elm "
+        "St,,,04998-1234\n12 Elm St,Dover,VT,05156\n12 Elm St,Dover,VT,\n12 Elm St,Salem,,\n");
   Write("b.csv", "Street,City\n12 Elm St,Ft. d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
-  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b"}) {
+  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b", "c"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
@@ -282,17 +300,24 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
   Run("create far" + std::string(kStyle) + "t.gpkg/far");
   for (const auto& [names, said, customers, found] :
-       {std::tuple("own Codes", "streets in any.", "a", "\n2 matched, 0 tied, 0 un"),
+       {std::tuple("own Codes",
+                   "own does not know its town: asked for \"12 Elm St\" in any town of ME,", "c",
+                   "\n5 matched, 0 tied, 1 un"),
         std::tuple("far Codes", "not asked for streets with a town\n", "a",
                    "\n1 matched, 0 tied, 1 un"),
         std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
         // Dover has that house twice, and knows it better.
-        std::tuple("own Near", "streets in any.", "b", "\n2 matched, 1 tied, 0 un")}) {
+        std::tuple("own Near", "in any town, it answers with its own.", "b",
+                   "\n2 matched, 1 tied, 0 un")}) {
     const std::string all = "'All " + std::string(names) + "'";
     EXPECT_THAT(Run("combine " + all + " " + names), HasSubstr(said));
     EXPECT_THAT(Run("table " + all + " t.gpkg/" + customers + " 'out.gpkg/" + names + "'"),
                 HasSubstr(found));
   }
+  // A code or a state from elsewhere tells that it is another Elm St.
+  EXPECT_THAT(AnswersIn("out.gpkg/own Codes"),
+              testing::ElementsAre("12 Elm St", "12 Elm St", "12 Elm St", "05156, Dover, VT", "",
+                                   "12 Elm St"));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find("\n  ogr2ogr") + 1));
   Run("create Named" + std::string(kStyle) + "t.gpkg/own_town");
