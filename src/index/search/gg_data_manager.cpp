@@ -381,6 +381,7 @@ void CGGDataManager::LoadSpatialIndexes() {
     if (!SpatIndex::Exists(*files_, field)) continue;
     const auto index = MakeCounted<SpatIndex>();
     CheckDone(Succeeded(index->Open(files_, field, coordref)));
+    memory_.RegisterConsumer(index->GetRecords());
     indexes[field] = index;
     has_any = true;
   }

@@ -55,23 +55,20 @@ HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
     };
     OpenCells(open(u"cell"));
     values_source_ = open_list(u"val", sizeof(Value));
-    records_source_ = open_list(u"rec", sizeof(uint32_t));
+    const Source records = open_list(u"rec", sizeof(uint32_t));
+    records_ = MakeEngineObject<SpatialRecords>(records.stream, records.count, records.offset);
   });
 }
 
 void SpatIndex::LoadLists() {
   std::call_once(loaded_, [this] {
-    const auto read = [](Source& source, auto& list) {
-      if (!source.stream) throw CNotSupportedException();
-      list.Attach(source.stream, source.count, source.offset);
-    };
-    read(values_source_, values_);
-    read(records_source_, records_);
+    if (!records_) throw CNotSupportedException();
+    values_.Attach(values_source_.stream, values_source_.count, values_source_.offset);
     Check(projection_.Init(coordref_));
     ReadCells();
     CheckValues();
     ListCellsOfKeys();
-    cells_source_ = values_source_ = records_source_ = {};  // closes them
+    cells_source_ = values_source_ = {};  // closes them
   });
 }
 
@@ -146,7 +143,7 @@ void SpatIndex::CheckValues() const {
   uint32_t last = 0;
   for (uint64_t value = 0; value < values_.GetCount(); ++value) {
     const uint32_t first = values_[value].first;
-    if (first < last || first > records_.GetCount()) throw CArchiveException();
+    if (first < last || first > records_->GetCount()) throw CArchiveException();
     last = first;
   }
 }
@@ -162,7 +159,7 @@ void SpatIndex::ListCellsOfKeys() {
       }
       const Range values = FindValues(cell);
       for (uint32_t value = values.begin; value < values.end; ++value) {
-        if (const uint32_t key = values_[value].key; key < records_.GetCount()) body(key, cell);
+        if (const uint32_t key = values_[value].key; key < records_->GetCount()) body(key, cell);
       }
     }
   };
@@ -210,18 +207,18 @@ SpatIndex::Range SpatIndex::FindRecords(Range values, uint32_t key) const {
   const uint32_t first = values_[place].first;
   const uint64_t next = uint64_t{place} + 1;
   const uint32_t last =
-      next < values_.GetCount() ? values_[next].first : static_cast<uint32_t>(records_.GetCount());
+      next < values_.GetCount() ? values_[next].first : static_cast<uint32_t>(records_->GetCount());
   return {first, std::max(first, last)};
 }
 
 void SpatIndex::ReadRecords(Range records, std::vector<uint32_t>* out) const {
   out->resize(records.GetCount());
-  records_.CopyTo(out->data(), records.begin, records.GetCount());
+  records_->Read(records.begin, records.GetCount(), out->data());
 }
 
 bool SpatIndex::GetCells(uint32_t key, std::span<const uint32_t>* out) const {
   *out = {};
-  if (key >= records_.GetCount()) return false;
+  if (key >= records_->GetCount()) return false;
   if (uint64_t{key} + 1 < starts_.size()) {
     *out = std::span(cells_of_keys_).subspan(starts_[key], starts_[key + 1] - starts_[key]);
   }
@@ -298,8 +295,13 @@ void SpatIndex::WriteValues(CCompFileStream* stream) {
 
 void SpatIndex::WriteRecords(CCompFileStream* stream) {
   LoadLists();
-  Write(stream, records_.GetCount());
-  for (uint64_t i = 0; i < records_.GetCount(); ++i) stream->WriteUInt32(records_[i]);
+  Write(stream, records_->GetCount());
+  std::vector<uint32_t> records;
+  for (uint64_t first = 0, end; first < records_->GetCount(); first = end) {
+    end = std::min<uint64_t>(first + 4096, records_->GetCount());
+    ReadRecords({static_cast<uint32_t>(first), static_cast<uint32_t>(end)}, &records);
+    for (uint32_t record : records) stream->WriteUInt32(record);
+  }
 }
 
 }  // namespace Vrel

@@ -19,8 +19,9 @@
 //
 // With a positive width the grid spans the globe, and there are no columns and rows in the file.
 //
-// The lists are read, and the projection is made, when somebody first asks for records: an index is
-// opened more often than searched near a place, and they would take nearly all of the time.
+// Cells and values are read, and the projection is made, when somebody first asks for records: an
+// index is opened more often than searched near a place, and they would take nearly all of the
+// time. Of the records only those are read that somebody asks for (spatial_records.h).
 //
 // In a mapped container the files end in ".ubin" and begin with
 //
@@ -37,6 +38,7 @@
 
 #include "index/structures/spatial/cell_iterator.h"
 #include "index/structures/spatial/spatial_projection.h"
+#include "index/structures/spatial/spatial_records.h"
 #include "interfaces/index/structures/spatial/spat_index.h"
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "storage/streams/stream_array.h"
@@ -55,6 +57,7 @@ class SpatIndex final : public SpatIndexI {
   // Once, before anything else. Damage in the lists shows in the queries, which then fail.
   HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
                const SCoordref& coordref) override;
+  const CHndl<SpatialRecords>& GetRecords() const { return records_; }
 
   bool GetCell(double x, double y, uint32_t* cell) override;
   uint32_t GetValueCount(uint32_t cell) override;
@@ -107,7 +110,8 @@ class SpatIndex final : public SpatIndexI {
 
   SpatialGrid grid_;
   SCoordref coordref_;  // of the shapes
-  Source cells_source_, values_source_, records_source_;
+  CHndl<SpatialRecords> records_;
+  Source cells_source_, values_source_;
 
   std::once_flag loaded_;
   SpatialProjection projection_;
@@ -118,7 +122,6 @@ class SpatIndex final : public SpatIndexI {
   std::vector<uint32_t> pages_;
   std::vector<uint32_t> cells_;
   StreamArray<Value> values_;
-  StreamArray<uint32_t> records_;
   // The cells where each key occurs, key by key, and for each key where its cells begin.
   std::vector<uint32_t> cells_of_keys_, starts_;
 };
