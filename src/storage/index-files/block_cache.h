@@ -229,7 +229,7 @@ template <class Block>
 template <class Load, class Use>
 void BlockCache<Block>::UseLoaded(uint32_t number, Load&& load, Use&& use) {
   std::unique_ptr<Cached> cached = MakeRoom(1);
-  const bool is_replaced = cached != nullptr;
+  bool is_replaced = cached != nullptr;
   if (!cached) cached = std::make_unique<Cached>();
   load(cached->block);
   use(GetView(GetDataOf(cached->block)));
@@ -237,7 +237,7 @@ void BlockCache<Block>::UseLoaded(uint32_t number, Load&& load, Use&& use) {
     const AllReaders guard(*this);
     if (!entries_[number].GetData()) Insert(number, std::move(cached));
   }
-  MakeRoom(0);  // it may be larger than others
+  is_replaced |= MakeRoom(0) != nullptr;  // it may be larger than others
   ReportUse(GetReader(), is_replaced ? Miss::kReplaced : Miss::kLoaded);
 }
 

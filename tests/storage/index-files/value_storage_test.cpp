@@ -322,9 +322,11 @@ TEST(ValueStorage, ReadsMappedValuesInPlace) {
 class CountingManager final : public EngineObject<CGGMemoryManagerI> {
  public:
   void NoteMiss(uint32_t consumer) override { misses += consumer == 5; }
+  void NoteShortage(uint32_t consumer) override { shortages += consumer == 5; }
   void NoteHit(uint32_t consumer, uint32_t count) override { hits += consumer == 5 ? count : 0; }
 
   std::atomic<uint64_t> misses{0};
+  std::atomic<uint64_t> shortages{0};
   std::atomic<uint64_t> hits{0};
 };
 
@@ -403,6 +405,47 @@ TEST(ValueStorageCache, CountsWhatTextsTake) {
     ASSERT_LE(storage->GetMemoryUsed(), limit + limit / 10);
   }
   EXPECT_GE(storage->GetMemoryUsed(), limit * 3 / 4);
+}
+
+// The blocks of shapes take less memory when all of them are decoded.
+struct ShrinkingBlock {
+  struct View {
+    View(const void*, uint8_t) {}
+  };
+  uint64_t GetMemory() const { return memory; }
+  const void* GetData() const { return this; }
+  uint8_t GetDataShift() const { return 0; }
+  uint64_t memory;
+};
+
+class ShrinkingBlocks final : public BlockCache<ShrinkingBlock> {
+ public:
+  ShrinkingBlocks() { StartCache(100, 0, 1, 10000); }
+  void Read(uint32_t number) {
+    const auto use = [](ShrinkingBlock::View) {};
+    if (UseCached(number, use)) return;
+    ShrinkingBlock* loaded = nullptr;
+    const auto load = [&](ShrinkingBlock& block) {
+      block.memory = 30000;
+      loaded = &block;
+    };
+    UseLoaded(number, load, use);
+    loaded->memory = 10000;
+    UpdateMemory(number);
+  }
+};
+
+// A new block that is larger than the others takes their place though there was room for one more of
+// them. The manager gives memory only to those that tell so.
+TEST(BlockCache, TellsThatLargeBlocksReplaceOthers) {
+  const auto manager = MakeEngineObject<CountingManager>();
+  ShrinkingBlocks blocks;
+  blocks.SetMemoryLimit(500000);
+  blocks.AttachMemoryManager(5, manager.Get());
+  for (uint32_t i = 0; i < 1000; ++i) blocks.Read(i % 100);
+  EXPECT_EQ(manager->misses, 1000);
+  EXPECT_GT(manager->shortages, 900);
+  blocks.AttachMemoryManager(0, nullptr);
 }
 
 // Most columns hold house numbers or postal codes. What a block was decoded from must not stay.

@@ -304,6 +304,23 @@ TEST(SpatialIndex, HasNoFilesWithoutPlaces) {
   }
 }
 
+// A country has millions, and a request near a place wants a few.
+TEST(SpatialIndex, ReadsOnlyTheRecordsThatAreWanted) {
+  SpatialIndexes made(MakeRecords(20000, kTown));
+  made.Build(360, 180);
+  const Index index = made.Open(3);
+  SpatialRecords& records = *index->GetRecords();
+  const uint64_t unread = records.GetMemoryUsed(), all = records.GetMemoryWanted() - unread;
+  uint32_t id;
+  ASSERT_TRUE(index->Query(6, -71, 43)->Next(&id));
+  EXPECT_GT(records.GetMemoryUsed(), unread);
+  EXPECT_LE(records.GetMemoryUsed() - unread, all / 2);
+  std::vector<size_t> found, expected(7);
+  for (const Record& record : made.records) expected[record.keys[0]] += record.place.has_value();
+  for (uint32_t key = 0; key < 7; ++key) found.push_back(Query(*index, key, -72, 42).size());
+  EXPECT_EQ(found, expected);
+}
+
 TEST(SpatialIndexThreads, ShareOneIndex) {
   std::vector<Record> records = MakeRecords(300, {-3e6, -3e6, 3e6, 3e6});
   SpatialIndexes made(records, kGlobeFromAbove);
