@@ -19,11 +19,15 @@ int Run(int count, char** arguments) {
   app.require_subcommand(1);
   app.fallthrough();
   std::string library_path, file, locator, style, table, output, text;
-  std::vector<std::string> names, fields;
+  std::vector<std::string> names, columns, fields;
   double lon = 0, lat = 0;
   bool suggestions = false, all = false, as_broker = false, enter = false, take_out = false;
   Status status = kFound;
   void* library = nullptr;
+  const auto with_columns = [&] {
+    names.insert(names.end(), columns.begin(), columns.end());
+    return names;
+  };
   app.add_option("--library", library_path, "the library's file, when it lies elsewhere");
   const auto command = [&](const char* name, const char* what, auto run) {
     CLI::App* made = app.add_subcommand(name, what);
@@ -39,14 +43,14 @@ int Run(int count, char** arguments) {
           "csv", file,
           "a CSV file in UTF-8 whose first line names the columns; between them stand "
           "commas, semicolons, tabs or bars. Places come from columns such as lon and lat, or "
-          "wkt")
+          "from well-known text")
       ->required();
   load->add_option("table", table, "the new table")->required();
 
   command("styles", "lists what locators can be made of", [&] { ListStyles(); });
 
   CLI::App* create = command("create", "makes a locator from tables",
-                             [&] { Create(locator, style, names, suggestions); });
+                             [&] { Create(locator, style, with_columns(), suggestions); });
   create->add_option("locator", locator, "the new locator")->required();
   create->add_option("style", style, "one of the styles")->required();
   create
@@ -54,6 +58,9 @@ int Run(int count, char** arguments) {
                    "the table with the reference data, or role=table for each of several; "
                    "role=column, where a column has an unusual name")
       ->required();
+  create->add_option("--column", columns, "the same as role=column")
+      ->expected(1)
+      ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
   create->add_flag("--suggestions", suggestions, "also prepares it to suggest addresses");
 
   CLI::App* combine = command("combine", "makes a locator that asks others in turn",
@@ -87,17 +94,18 @@ int Run(int count, char** arguments) {
   suggest->add_option("text", text)->required();
 
   CLI::App* match = command("table", "finds the addresses of a table",
-                            [&] { status = MatchTable(locator, table, output, names); });
+                            [&] { status = MatchTable(locator, table, output, with_columns()); });
   match->add_option("locator", locator)->required();
   match->add_option("input", table, "the table with the addresses")->required();
   match->add_option("output", output, "the new table")->required();
   match
-      ->add_option("--column", names,
+      ->add_option("--column", columns,
                    "the column that has the addresses; or several, each as FIELD=COLUMN with the "
                    "field of the locator that it fills. Several for one field are joined, such as "
                    "Street=Nr and Street=Street. Without any the usual names are looked for")
       ->expected(1)
       ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
+  match->add_option("columns", names, "the same as --column");
 
   CLI::App* classes = command("classes", "makes an object of each class that is named", [&] {
     if (enter || take_out) RegisterClasses(library, enter);
