@@ -10,6 +10,7 @@
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/reverse_geocoding_properties.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/data/arrays.h"
@@ -73,6 +74,23 @@ void PrintNothing(const char* sentence, ILocator* locator) {
   std::printf(
       "The service may not have answered: LOCATION_VERBOSE=1 and LOCATION_ERRLOG=FILE write down "
       "what it said.\n");
+}
+
+// How far a locator looks for an address, as in " within 100 meters"; empty where it does not tell.
+std::string Reach(ILocator* locator) {
+  constexpr const char* kUnits[] = {
+      "units of its data", "inches",      "points",      "feet",   "yards",      "miles",
+      "nautical miles",    "millimeters", "centimeters", "meters", "kilometers", "degrees",
+      "decimeters"};
+  const auto settings = ComPtr<ILocator>(locator).As<IReverseGeocodingProperties>();
+  double distance = 0;
+  int32_t units = 0;
+  if (!settings || Failed(settings->GetReverseDistance(&distance)) ||
+      Failed(settings->GetReverseDistanceUnits(&units)) || distance <= 0 || units < 0 ||
+      units >= static_cast<int32_t>(std::size(kUnits))) {
+    return "";
+  }
+  return " within " + ToUtf8(ValueToUSString(distance)) + " " + kUnits[units];
 }
 
 ComPtr<ISpatialReference> Wgs84() {
@@ -145,7 +163,8 @@ Status Reverse(const std::string& path, double lon, double lat) {
                          ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
   // A locator that asks others only knows that none of them has an answer.
   if (hr == kNothingNear || hr == S_FALSE || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
-    PrintNothing(("Nothing near " + PlaceText(lon, lat) + ".").c_str(), locator.Get());
+    PrintNothing(("Nothing near " + PlaceText(lon, lat) + Reach(locator.Get()) + ".").c_str(),
+                 locator.Get());
     return kNothingFound;
   }
   Must(hr, "The locator " + path + " cannot search");
