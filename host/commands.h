@@ -11,9 +11,8 @@ namespace Host {
 enum Status : int { kFound = 0, kNothingFound = 1, kTrouble = 2 };
 
 // A CSV file becomes a table. Every column stays a text, so that 02458 keeps its zero; where one holds
-// nothing but numbers such as 12.0, they become 12. A column "wkt", or "lon" and "lat", becomes the
-// shape, in WGS 1984. Columns such as "longitude" and "y" make it, too, when they hold degrees and
-// nothing else; they stay in the table.
+// nothing but numbers such as 12.0, they become 12. Columns such as "lon" and "lat" in degrees, or one with
+// well-known text, also make the shapes, in WGS 1984. What cannot be used costs a row its place.
 void Load(const std::string& csv, const std::string& table);
 
 void ListStyles();

@@ -11,6 +11,8 @@ namespace Host {
 
 namespace {
 
+constexpr size_t kMostColumns = 2000;  // of a table in a GeoPackage
+
 // What stands between the columns of the first line, outside quotes: the most frequent one.
 char SeparatorOf(const std::string& line) {
   char best = ',';
@@ -30,8 +32,7 @@ char SeparatorOf(const std::string& line) {
 
 // Some spreadsheets write the separator in front of the column names, as in "sep=;".
 bool NamesSeparator(const std::string& line) {
-  const size_t size = line.size() - (line.ends_with('\r') ? 1 : 0);
-  return size == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
+  return line.size() == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
 }
 
 // The encoding of a file that is not UTF-8, as its first line shows it. Without a mark, UTF-16 has
@@ -69,102 +70,137 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
-  csv_init(&parser_, CSV_STRICT | CSV_STRICT_FINI | CSV_APPEND_NULL);
-  csv_set_blk_size(&parser_,
-                   8 << 20);  // by which it gets room for longer values; each time is slow
-  try {
-    if (!Read()) Fail("there are no column names");
-  } catch (...) {
-    csv_free(&parser_);
-    throw;
-  }
+  if (!Read()) Fail("there are no column names");
+  if (row_.size() > kMostColumns) Fail("there are more than 2000 columns");
+  if (text_.find('\r') != text_.npos) Fail("the lines end with carriage returns alone");
   columns_ = row_;
 }
 
 bool CsvFile::NextRow() {
+  rest_.clear();
   if (!Read()) return false;
-  if (row_.size() > columns_.size()) {
-    Fail("there are " + std::to_string(row_.size()) + " values for " +
-         std::to_string(columns_.size()) +
-         " columns; one that holds a separator itself is put in quotes");
-  }
   value_count_ = row_.size();
   row_.resize(columns_.size());
   return true;
 }
 
+bool CsvFile::Read() {
+  row_.clear();
+  do {
+    text_.clear();
+    if (!AddLine()) return false;
+    first_line_ = line_;
+    if (line_ == 1 && NamesSeparator(text_)) {
+      separator_ = text_[4];
+      text_.clear();
+    }
+  } while (SkipBlanks(0) == text_.size());
+  if (!separator_) separator_ = SeparatorOf(text_);
+  for (size_t at = 0; at <= text_.size(); ++at) {
+    std::string value = ReadValue(&at);
+    if (columns_.empty() || row_.size() < columns_.size()) {
+      row_.push_back(std::move(value));
+    } else if (!value.empty()) {
+      rest_ += (rest_.empty() ? "" : std::string(1, separator_)) + value;
+    }
+  }
+  return true;
+}
+
+std::string CsvFile::ReadValue(size_t* at) {
+  const size_t begin = SkipBlanks(*at);
+  if (text_[begin] == '"') {
+    const size_t size = text_.size();
+    const int64_t read = read_;
+    const int line = line_;
+    if (std::optional<std::string> value = ReadQuoted(begin + 1, at)) return *std::move(value);
+    with_odd_marks_.Add(first_line_);
+    if (line_ != line) {  // the further lines are rows
+      text_.resize(size);
+      file_.clear();
+      file_.seekg(read_ = read);
+      line_ = line;
+    }
+  }
+  *at = std::min(text_.find(separator_, begin), text_.size());
+  size_t end = *at;
+  while (end > begin && IsBlank(text_[end - 1])) --end;
+  return text_.substr(begin, end - begin);
+}
+
+std::optional<std::string> CsvFile::ReadQuoted(size_t begin, size_t* end) {
+  const int line = line_;
+  std::string value;
+  for (size_t from = begin;;) {
+    size_t mark = text_.find('"', from);
+    while (mark == text_.npos) {
+      const size_t size = text_.size();
+      if (!AddLine()) return std::nullopt;
+      mark = text_.find('"', size);
+    }
+    value.append(text_, from, mark - from);
+    from = mark + 2;
+    if (text_[mark + 1] == '"') {
+      value += '"';
+      continue;
+    }
+    *end = SkipBlanks(mark + 1);
+    if (*end < text_.size() && text_[*end] != separator_) return std::nullopt;
+    const ptrdiff_t more_rows =
+        (line_ - line) * (static_cast<ptrdiff_t>(columns_.size()) - 1);  // as separators
+    if (more_rows > 0 && std::ranges::count(value, separator_) == more_rows) {
+      with_rows_inside_.Add(first_line_);
+    }
+    return value;
+  }
+}
+
 // Memory must not run out for a file of zeros, or one in which a quoted value has no end. The shape
 // of a country takes some 100 MB.
-bool CsvFile::ReadLine(std::string* line) {
-  constexpr size_t kLongestRow = 256 << 20;
-  line->clear();
+bool CsvFile::AddLine() {
+  constexpr size_t kLongest = 256 << 20;
+  if (text_.size() > kLongest) return false;
+  const size_t end = text_.size(), begin = end + (end > 0);
+  if (end > 0) text_ += '\n';
   char piece[1 << 16];
   for (bool is_whole = false; !is_whole && file_;) {
     file_.getline(piece, sizeof(piece));
     const auto got = static_cast<size_t>(file_.gcount());
     is_whole = file_.good();  // the count has the end of the line, too
-    line->append(piece, is_whole ? got - 1 : got);
-    row_size_ += got;
-    if (row_size_ > kLongestRow) {
-      Fail("the row has more than 256 MB: a quotation mark may be missing");
-    }
+    text_.append(piece, is_whole ? got - 1 : got);
+    read_ += got;
+    if (text_.size() - begin > kLongest) Fail("the line has more than 256 MB");
     if (file_.rdstate() == std::ios::failbit && got > 0) file_.clear();  // the line goes on
-    if (line->find('\0', line->size() - std::min(line->size(), got)) != line->npos) break;
+    if (std::memchr(piece, 0, got - is_whole)) break;
   }
-  return !line->empty() || file_;
+  if (file_.bad()) Fail("the file cannot be read any further");
+  if (text_.size() == begin && !file_) {
+    text_.resize(end);
+    return false;
+  }
+  if (++line_ == 1 && text_.starts_with("\xEF\xBB\xBF")) text_.erase(0, 3);
+  const std::string_view line = std::string_view(text_).substr(begin);
+  const auto is_plain = [](char unit) { return static_cast<signed char>(unit) > 0; };
+  if (!std::ranges::all_of(line, is_plain)) CheckIsText(std::string(line));
+  if (text_.size() > begin && text_.ends_with('\r')) text_.pop_back();
+  return true;
 }
 
-bool CsvFile::Read() {
-  const auto add_value = [](void* text, size_t size, void* self) {
-    auto* file = static_cast<CsvFile*>(self);
-    file->row_.emplace_back(static_cast<const char*>(text), size);
-  };
-  const auto end_row = [](int, void* self) { ++static_cast<CsvFile*>(self)->row_count_; };
+void CsvFile::CheckIsText(const std::string& line) {
+  if (ToUtf8(ToWide(line)) == line && line.find('\0') == line.npos) return;
+  first_line_ = line_;
+  const std::string encoding = EncodingOf(line_ == 1 ? line : "");
+  Fail("the text is not UTF-8; this mostly helps" +
+       std::string(encoding == "WINDOWS-1252"
+                       ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
+                         "Macintosh or DOS program:"
+                       : ":") +
+       CommandToRecode(path_, encoding, "UTF-8"));
+}
 
-  row_.clear();
-  row_count_ = 0;
-  first_line_ = line_ + 1;
-  row_size_ = 0;
-  std::string line;
-  while (row_count_ == 0 && !is_done_) {
-    if (ReadLine(&line)) {
-      if (++line_ == 1 && line.starts_with("\xEF\xBB\xBF")) line.erase(0, 3);
-      if (ToUtf8(ToWide(line)) != line || line.find('\0') != line.npos) {
-        first_line_ = line_;
-        const std::string encoding = EncodingOf(line_ == 1 ? line : "");
-        Fail(
-            "the text is not UTF-8; this mostly helps" +
-            std::string(encoding == "WINDOWS-1252"
-                            ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an "
-                              "old Macintosh or DOS program:"
-                            : ":") +
-            CommandToRecode(path_, encoding, "UTF-8"));
-      }
-      if (line_ == 1 && NamesSeparator(line)) {
-        separator_ = line[4];
-        line.clear();
-      }
-      if (row_.empty() && line.empty()) first_line_ = line_ + 1;
-      if (columns_.empty() && first_line_ == line_) {
-        csv_set_delim(&parser_, separator_ ? separator_ : SeparatorOf(line));
-      }
-      line += '\n';
-      if (csv_parse(&parser_, line.data(), line.size(), add_value, end_row, this) != line.size()) {
-        const int error = csv_error(&parser_);
-        Fail(error != CSV_EPARSE ? csv_strerror(error)
-                                 : "a quotation mark stands within a value: such a value is put in "
-                                   "quotes, and the mark is doubled");
-      }
-      if (row_count_ > 1) Fail("the lines end with carriage returns alone");
-    } else {
-      is_done_ = true;
-      if (file_.bad()) Fail("the file cannot be read any further");
-      if (csv_fini(&parser_, add_value, end_row, this) != 0) {
-        Fail("a quoted value has no end");
-      }
-    }
-  }
-  return row_count_ > 0;
+size_t CsvFile::SkipBlanks(size_t at) const {
+  while (at < text_.size() && IsBlank(text_[at])) ++at;
+  return at;
 }
 
 void CsvFile::Fail(const std::string& what) const {

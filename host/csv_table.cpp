@@ -1,6 +1,7 @@
 #include "csv_table.h"
 
 #include <array>
+#include <set>
 
 #include "library.h"
 
@@ -50,6 +51,18 @@ bool MayHaveThousands(const std::string& text) {
 // As in "HÃ©bert": each letter with an accent has become two, the first of them mostly this one.
 bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") != text.npos; }
 
+// Whether a text begins as a shape does, such as "MULTIPOINT Z (".
+bool IsShape(const std::string& text) {
+  constexpr std::array<std::string_view, 4> kKinds = {"POINT", "LINESTRING", "POLYGON",
+                                                      "GEOMETRYCOLLECTION"};
+  std::string kind = text.substr(0, text.find('('));
+  if (kind.size() == text.size()) return false;
+  std::erase(kind, ' ');
+  if (kind.starts_with("MULTI")) kind.erase(0, 5);
+  kind.erase(kind.find_last_not_of("ZM") + 1);
+  return IsOneOf(kKinds, kind);
+}
+
 // "a, b and c"
 std::string Listed(const std::vector<std::string>& names) {
   std::string list;
@@ -63,27 +76,44 @@ std::string Listed(const std::vector<std::string>& names) {
 
 CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
   Survey();
+  NameColumns();
+  ChooseNames();
   Rewind();
-  for (const Column& column : all_) {
-    if (column.name.empty() && column.HasContent()) {
-      Fail("column " + std::to_string(column.place + 1) +
-           " has no name: give it one there, or delete that line if the names stand below it");
+}
+
+void CsvTable::NameColumns() {
+  std::erase_if(all_,
+                [](const Column& column) { return column.name.empty() && !column.HasContent(); });
+  std::set<String> taken;
+  for (Column& column : all_) {
+    const std::string place = std::to_string(column.place + 1), own = column.name,
+                      wanted = own.empty() ? "column_" + place : own;
+    column.name = wanted;
+    const auto is_taken = [&] {
+      String name = ToWide(column.name);
+      MakeUpper(&name);
+      return !taken.insert(name).second;
+    };
+    for (int i = 2; is_taken(); ++i) column.name = wanted + "_" + std::to_string(i);
+    columns_.push_back(column.name);
+    if (column.name != own && column.place < file_->columns().size()) {
+      renamed_.push_back("Column " + place + " is now " + column.name +
+                         ": it has no name of its own");
     }
   }
-  std::erase_if(all_, [](const Column& column) { return column.name.empty(); });
-  for (const Column& column : all_) columns_.push_back(column.name);
-  ChooseNames();
 }
 
 void CsvTable::Survey() {
   for (const std::string& name : file_->columns()) all_.push_back({all_.size(), name});
+  all_.push_back({all_.size(), ""});
   bool has_fractions = false;  // as in "43,2"
   for (; file_->NextRow(); ++row_count_) {
+    if (IsShifted()) shifted_.Add(file_->Line());
     for (Column& column : all_) {
-      if (column.place >= file_->ValueCount() && ++column.missing == 1) {
-        column.first_missing = file_->Line();
+      if (column.place >= file_->ValueCount() && column.place < file_->row().size()) {
+        column.missing.Add(file_->Line());
       }
-      const std::string& text = file_->row()[column.place];
+      const std::string& text = Cell(column);
       if (text.empty()) {
         column.has_empty = true;
       } else if (IsOneOf(kNothing, text)) {
@@ -101,11 +131,19 @@ void CsvTable::Survey() {
         (EmptyFraction(text) ? column.has_whole
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
+        column.has_shapes |= IsShape(text);
         if (twisted_.empty() && WasMadeUtf8Twice(text)) twisted_ = text;
       }
     }
   }
   for (Column& column : all_) column.has_thousands &= column.has_small && !has_fractions;
+  with_odd_marks_ = file_->WithOddMarks();
+  with_rows_inside_ = file_->WithRowsInside();
+  if (shifted_.count * 2 > row_count_) {
+    throw Trouble(path_ + ", line " + std::to_string(shifted_.first_line) +
+                  ": most rows have more values than there are names. Look whether the "
+                  "names stand in a line below, or values hold separators that are not in quotes");
+  }
 }
 
 // A name that stands for nothing does so in each row without a value, so there is no empty cell. It
@@ -135,7 +173,7 @@ bool CsvTable::NextRow() {
   if (!file_->NextRow()) return false;
   row_.clear();
   for (const Column& column : all_) {
-    std::string text = file_->row()[column.place];
+    std::string text = Cell(column);
     if (column.words.contains(text)) text.clear();
     if (column.IsWhole()) text.resize(EmptyFraction(text));
     if (column.has_thousands && MayHaveThousands(text)) text.erase(text.find(','), 1);
@@ -162,12 +200,25 @@ std::vector<std::string> CsvTable::Remarks() const {
     if (column.has_thousands) thousands.push_back(column.name);
   }
   std::vector<std::string> remarks;
-  if (!all_.empty() && all_.back().missing > 0) {
-    remarks.push_back(std::to_string(all_.back().missing) +
-                      " rows end before their last column, the first one in line " +
-                      std::to_string(all_.back().first_missing) +
-                      ": the rest is empty. A line break within a value looks the same");
+  const auto tell = [&](const CsvFile::Rows& rows, const char* what, const std::string& then) {
+    if (rows.count == 0) return;
+    remarks.push_back(std::to_string(rows.count) + " rows " + what + ", the first one in line " +
+                      std::to_string(rows.first_line) + ": " + then);
+  };
+  CsvFile::Rows cut;
+  for (const Column& column : all_) {
+    if (column.missing.count > cut.count) cut = column.missing;
   }
+  tell(cut, "end before their last column",
+       "the rest is empty. A line break within a value looks the same");
+  tell(shifted_, "have more values than there are names",
+       "the rest is in " + columns_.back() +
+           ". A value that holds a separator itself is put in quotes");
+  tell(with_odd_marks_, "have a value that begins with a quotation mark and is not in quotes",
+       "it is taken as it stands");
+  tell(with_rows_inside_, "have a value in quotes that seems to hold the lines below",
+       "a quotation mark may be missing or too many there");
+  remarks.insert(remarks.end(), renamed_.begin(), renamed_.end());
   if (!whole.empty()) remarks.push_back("Numbers such as 12.0 are now 12 in " + Listed(whole));
   if (!thousands.empty()) {
     remarks.push_back("Numbers such as 1,234 are now 1234 in " + Listed(thousands));

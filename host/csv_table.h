@@ -2,7 +2,8 @@
 //
 //   - Words for "empty", such as NULL, become empty cells. So do "NA" and "None" in columns where
 //     they are no names.
-//   - Columns without a name and without any content are left out.
+//   - Columns without a name and without any content are left out. Others get one, such as column_3, and
+//     so does what stands behind the last column. A second column "City" becomes "City_2".
 //   - Where a column holds nothing but whole numbers written as "12.0", they become "12": so are
 //     house numbers and postal codes written when some rows have none.
 //   - "1,234" becomes "1234" in columns that also have numbers such as "567", unless a comma begins
@@ -35,6 +36,10 @@ class CsvTable {
   bool NextRow();  // false at the end
   const Row& row() const { return row_; }
   int Line() const { return file_->Line(); }
+  // Whether the row has more values than there are names: they may stand in the wrong columns.
+  bool IsShifted() const { return !file_->Rest().empty(); }
+  // Whether a column has shapes as well-known text, such as "POINT (-69.2 43.2)".
+  bool HoldsShapes(size_t column) const { return all_[column].has_shapes; }
   [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
   void Rewind() { file_.emplace(path_); }  // the next row is the first one
 
@@ -44,27 +49,33 @@ class CsvTable {
 
  private:
   struct Column {
-    size_t place = 0;  // in the file
+    size_t place = 0;  // in the file; behind its last column stands the rest of a row
     std::string name;
     std::map<std::string, int64_t> words = {};  // that are empty cells, with their number
     std::vector<std::string> names = {};        // "NA" and "None" where they stay
-    int64_t missing = 0;                        // rows that end before it
-    int first_missing = 0;                      // the line of the first one
+    CsvFile::Rows missing = {};                 // that end before it
     // The kinds of its other cells; 12.0 is a whole number.
     bool has_empty = false, has_whole = false, has_number = false, has_text = false;
     bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
+    bool has_shapes = false;
 
     bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }
   };
 
   void Survey();
+  void NameColumns();
+  const std::string& Cell(const Column& column) const {
+    return column.place < file_->row().size() ? file_->row()[column.place] : file_->Rest();
+  }
   void ChooseNames();
 
   const std::string path_;
   std::string twisted_;  // the first text that was made UTF-8 twice
   std::optional<CsvFile> file_;
   std::vector<Column> all_;
+  CsvFile::Rows shifted_, with_odd_marks_, with_rows_inside_;
+  std::vector<std::string> renamed_;  // a remark for each
   Row columns_, row_;
   int64_t row_count_ = 0;
 };

@@ -25,25 +25,23 @@ std::string Latitude(double value) { return Degrees(value, 'N', 'S'); }
 
 std::string PlaceText(double lon, double lat) { return Longitude(lon) + " and " + Latitude(lat); }
 
-void Extent::Ends::Add(const Box& box, int line) {
-  const bool is_first = west.line == 0;
-  if (is_first || box.west < west.degrees) west = {box.west, line};
-  if (is_first || box.south < south.degrees) south = {box.south, line};
-  if (is_first || box.east > east.degrees) east = {box.east, line};
-  if (is_first || box.north > north.degrees) north = {box.north, line};
+void Extent::Ends::Add(double lon, double lat, int row) {
+  const bool is_first = west.row == 0;
+  if (is_first || lon < west.degrees) west = {lon, row};
+  if (is_first || lon > east.degrees) east = {lon, row};
+  if (is_first || lat < south.degrees) south = {lat, row};
+  if (is_first || lat > north.degrees) north = {lat, row};
 }
 
 bool Extent::Ends::IsFarFrom(double lon, double lat) const {
-  return west.line != 0 && (lon < west.degrees - kFar || lon > east.degrees + kFar ||
-                            lat < south.degrees - kFar || lat > north.degrees + kFar);
+  return west.row != 0 && (lon < west.degrees - kFar || lon > east.degrees + kFar ||
+                           lat < south.degrees - kFar || lat > north.degrees + kFar);
 }
 
-void Extent::Add(const Box& box, int line) {
-  const bool is_whole = box.west == box.east && box.south == box.north &&
-                        box.west == std::trunc(box.west) && box.south == std::trunc(box.south);
-  if (!is_whole) return ends_.Add(box, line);
-  Rows& rows = whole_[{static_cast<int>(box.west), static_cast<int>(box.south)}];
-  if (rows.count++ == 0) rows.first_line = line;
+void Extent::Add(double lon, double lat, int row) {
+  if (lon != std::trunc(lon) || lat != std::trunc(lat)) return ends_.Add(lon, lat, row);
+  Rows& rows = whole_[{static_cast<int>(lon), static_cast<int>(lat)}];
+  if (rows.count++ == 0) rows.first_row = row;
 }
 
 std::string Extent::Tell() const {
@@ -51,21 +49,20 @@ std::string Extent::Tell() const {
   std::string unknown;
   for (const auto& [place, rows] : whole_) {
     const auto [lon, lat] = place;
-    const double x = lon, y = lat;
-    if (!ends_.IsFarFrom(x, y)) {
-      all.Add({x, y, x, y}, rows.first_line);
+    if (!ends_.IsFarFrom(lon, lat)) {
+      all.Add(lon, lat, rows.first_row);
       continue;
     }
     unknown += "\n" + std::to_string(rows.count) + " rows lie far from them, at " +
-               PlaceText(x, y) + ", the first one in line " + std::to_string(rows.first_line) +
+               PlaceText(lon, lat) + ", the first one in row " + std::to_string(rows.first_row) +
                ". If that stands for an unknown place, leave it empty and load the file again";
   }
-  if (all.west.line == 0) return "";
-  // Ends far apart may be a mistake in a single row, which is found by its line.
+  if (all.west.row == 0) return "";
+  // Ends far apart may be a mistake in a single row, which is found by its number.
   const auto range = [](const End& from, const End& to, auto write) {
     const auto end = [&](const End& each) {
       return write(each.degrees) +
-             (to.degrees - from.degrees > kFar ? " (line " + std::to_string(each.line) + ")" : "");
+             (to.degrees - from.degrees > kFar ? " (row " + std::to_string(each.row) + ")" : "");
     };
     return write(from.degrees) == write(to.degrees) ? "at " + write(from.degrees)
                                                     : "from " + end(from) + " to " + end(to);

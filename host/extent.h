@@ -2,7 +2,7 @@
 // latitude interchanged, a missing minus, places that stand for "unknown".
 //
 //   Extent extent;
-//   extent.Add({-69.31, 43.2, -69.2, 43.3}, file.Line());
+//   extent.Add(-69.31, 43.2, row_number);
 //   extent.Tell()   // "The places lie from 69.31° W to 69.2° W and from 43.2° N to 43.3° N"
 #ifndef HOST_EXTENT_H_
 #define HOST_EXTENT_H_
@@ -19,12 +19,7 @@ std::string PlaceText(double lon, double lat);
 
 class Extent {
  public:
-  // Of one shape, in degrees east and north.
-  struct Box {
-    double west, south, east, north;
-  };
-
-  void Add(const Box& box, int line);
+  void Add(double lon, double lat, int row);
   // One sentence, without its full stop, and a line for each place that seems to mean "unknown".
   // Nothing when there was no shape.
   std::string Tell() const;
@@ -32,16 +27,16 @@ class Extent {
  private:
   struct End {
     double degrees = 0;
-    int line = 0;  // of the shape that reaches it; 0 before the first one
+    int row = 0;  // of the shape that reaches it; 0 before the first one
   };
   struct Ends {
     End west, south, east, north;
-    void Add(const Box& box, int line);
+    void Add(double lon, double lat, int row);
     bool IsFarFrom(double lon, double lat) const;
   };
   struct Rows {
     int64_t count = 0;
-    int first_line = 0;
+    int first_row = 0;
   };
 
   Ends ends_;

@@ -2,12 +2,12 @@
 #include <geos_c.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <optional>
 
 #include "commands.h"
 #include "csv_table.h"
-#include "extent.h"
 #include "library.h"
 #include "other_files.h"
 #include "platform/data/fields.h"
@@ -31,7 +31,7 @@ VREL_LATE(VREL_LIBRARY_GEOS, GEOS_init_r);
 
 namespace {
 
-constexpr char16_t kShape[] = u"Shape";
+constexpr double kFarthest = 1e9;  // from zero, in any unit
 
 std::optional<double> ToDegrees(std::string text, double limit) {
   // Many countries write "13,4".
@@ -53,30 +53,25 @@ std::optional<size_t> FindColumn(const CsvTable::Row& columns,
   return std::nullopt;
 }
 
-// Nothing for a shape that is empty.
-std::optional<Extent::Box> BoxOf(IGeometry* shape) {
-  ComPtr<IEnvelope> envelope;
-  Extent::Box box;
-  if (Failed(shape->GetEnvelope(envelope.Out())) ||
-      Failed(envelope->GetBounds(&box.west, &box.south, &box.east, &box.north))) {
-    return std::nullopt;
-  }
-  return box;
-}
-
-// Makes shapes of the columns that hold them.
+// Makes shapes of the columns that hold them. A cell that cannot be used costs the row its place, and
+// these columns stay in the table.
 class Shapes {
  public:
   Shapes(CsvTable* file, const std::string& csv, const TablePath& to)
       : file_(file), csv_(csv), to_(to) {
-    wkt_ = FindColumn(file_->columns(), {u"wkt"});
-    if (!wkt_) {
-      lon_ = FindColumn(file_->columns(), {u"lon"});
-      lat_ = FindColumn(file_->columns(), {u"lat"});
-      if (!lon_ || !lat_) FindDegrees();
-    }
-    if (wkt_) Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
+    const CsvTable::Row& columns = file_->columns();
+    for (size_t i = 0; i < columns.size() && !wkt_; ++i) {
+      if (file_->HoldsShapes(i)) wkt_ = i;
+    }
+    if (wkt_) {
+      Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
+    } else {
+      lon_ = FindColumn(columns,
+                        {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"});
+      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
+    }
+    ChooseType();
   }
   ~Shapes() {
     if (writer_) GEOSWKBWriter_destroy_r(geos_, writer_);
@@ -84,63 +79,64 @@ class Shapes {
     if (geos_) GEOS_finish_r(geos_);
   }
 
-  bool Any() const { return wkt_ || lon_; }
-  // The reason why columns that look like coordinates are not used as such.
-  const std::string& Doubt() const { return doubt_; }
-  // Whether the shape takes the column's place in the table.
-  bool Replaces(size_t column) const {
-    return column == wkt_ || (!columns_stay_ && (column == lon_ || column == lat_));
-  }
+  bool Any() const { return type_ != 0; }
+  int32_t Type() const { return type_; }  // a table has one for all its shapes
   ISpatialReference* Reference() const { return wgs84_.Get(); }
   // The command that makes the same table of the file as it stands.
   std::string GdalWay() const { return GdalCommand(csv_, to_, Any() ? Options("4326") : ""); }
 
-  // The shape of the file's last row; null when it has none.
-  ComPtr<IGeometry> Read() const {
-    if (wkt_) return file_->row()[*wkt_].empty() ? nullptr : ReadWkt();
-    const std::string &lon = file_->row()[*lon_], &lat = file_->row()[*lat_];
-    if (lon.empty() && lat.empty()) return nullptr;
-    if (lon.empty() || lat.empty()) {
-      if (columns_stay_) return nullptr;
-      file_->Fail("of lon and lat only one has a value");
+  // The shape of the file's last row; null when it has none that can be used.
+  ComPtr<IGeometry> Read() {
+    if (file_->IsShifted() || !HasColumns()) return nullptr;
+    ComPtr<IGeometry> shape = wkt_ ? ReadWkt() : ReadPoint();
+    if (shape && type_ != 0 && TypeOf(shape.Get()) != type_) {
+      return Refuse([] { return "the shape is of another kind than most"; });
     }
-    const double x = ReadDegrees(*lon_, 180), y = ReadDegrees(*lat_, 90);
-    if (x == 0 && y == 0) return nullptr;  // in the ocean: so many programs write an unknown place
-    auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(wgs84_.Get());
-    point->SetXY(x, y);
-    return point;
+    return shape;
+  }
+  // How many rows had a place that cannot be used, and why; empty without any.
+  std::string Doubt() const {
+    if (unused_.count == 0) return "";
+    return "In " + std::to_string(unused_.count) +
+           " rows the place cannot be used, the first one in line " +
+           std::to_string(unused_.first_line) + ": " + reason_;
   }
 
  private:
+  bool HasColumns() const { return wkt_ || (lon_ && lat_); }
   void StartGeos() {
     geos_ = GEOS_init_r();
     reader_ = GEOSWKTReader_create_r(geos_);
     writer_ = GEOSWKBWriter_create_r(geos_);
   }
-  // Finds columns with other usual names. They may mean something else, such as metres: they count
-  // only when every value is a number of degrees, and stay in the table, too.
-  void FindDegrees() {
-    const CsvTable::Row& columns = file_->columns();
-    lon_ =
-        FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"});
-    lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
-    columns_stay_ = lon_ && lat_ && !FindColumn(columns, {kShape}) && HoldDegrees();
-    if (!columns_stay_) lon_ = lat_ = std::nullopt;
+  static int32_t TypeOf(IGeometry* shape) {
+    int32_t type = 0;
+    shape->GetGeometryType(&type);
+    return type;
+  }
+  // Takes the kind that most of the first shapes have. There are none when most of the numbers are no
+  // degrees: columns of these names may mean metres, or something else.
+  void ChooseType() {
+    constexpr int64_t kEnough = 1000;
+    std::map<int32_t, int64_t> counts;
+    int64_t rows = 0, placed = 0;
+    for (; HasColumns() && placed + elsewhere_ < kEnough && file_->NextRow(); ++rows) {
+      const ComPtr<IGeometry> shape = Read();
+      if (!shape) continue;
+      ++counts[TypeOf(shape.Get())];
+      ++placed;
+    }
+    const auto less = [](const auto& one, const auto& other) { return one.second < other.second; };
+    if (placed > 0 && placed >= elsewhere_) type_ = std::ranges::max_element(counts, less)->first;
+    if (HasColumns() && rows == 0) type_ = IGeometry::kPoint;
+    unused_ = {};
     file_->Rewind();
   }
-  bool HoldDegrees() {
-    bool has_places = false;
-    while (file_->NextRow()) {
-      for (const auto& [column, limit] : {std::pair(*lon_, 180.0), std::pair(*lat_, 90.0)}) {
-        const std::string& text = file_->row()[column];
-        if (text.empty() || ToDegrees(text, limit)) continue;
-        doubt_ = "line " + std::to_string(file_->Line()) + ": " + WhyNoDegrees(column, limit);
-        return false;
-      }
-      has_places |= !file_->row()[*lon_].empty() && !file_->row()[*lat_].empty();
-    }
-    return has_places;
+  template <class Reason>
+  ComPtr<IGeometry> Refuse(Reason reason) {
+    if (unused_.count == 0) reason_ = reason();
+    unused_.Add(file_->Line());
+    return nullptr;
   }
   // ogr2ogr's options for the places and their system.
   std::string Options(const char* epsg_code) const {
@@ -165,8 +161,10 @@ class Shapes {
     }
     return deepest > kDeepest;
   }
-  ComPtr<IGeometry> ReadWkt() const {
+  ComPtr<IGeometry> ReadWkt() {
     const std::string& text = file_->row()[*wkt_];
+    const auto begin = [&] { return "\"" + text.substr(0, 40) + "\""; };
+    if (text.empty()) return nullptr;
     const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
     const std::unique_ptr<GEOSGeometry, decltype(destroy)> shape(
         IsDeep(text) ? nullptr : GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
@@ -176,22 +174,35 @@ class Shapes {
         shape ? GEOSWKBWriter_write_r(geos_, writer_, shape.get(), &size) : nullptr, free);
     ComPtr<IGeometry> geometry;
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
-      file_->Fail("\"" + text.substr(0, 40) + "\" is no shape as well-known text");
+      return Refuse([&] { return begin() + " is no shape as well-known text"; });
     }
-    const std::optional<Extent::Box> box = BoxOf(geometry.Get());
-    if (box && !(box->west >= -360 && box->east <= 360 && box->south >= -90 && box->north <= 90)) {
-      file_->Fail("\"" + text.substr(0, 40) + "\" is not in degrees" + WayForMetres());
+    ComPtr<IEnvelope> box;
+    double west = 0, south = 0, east = 0, north = 0;
+    if (Succeeded(geometry->GetEnvelope(box.Out())) &&
+        Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
+        !(west >= -360 && east <= 360 && south >= -90 && north <= 90)) {
+      ++elsewhere_;
+      return Refuse([&] { return begin() + " is not in degrees" + WayForMetres(); });
     }
     return geometry;
   }
-  double ReadDegrees(size_t column, double limit) const {
-    const std::optional<double> value = ToDegrees(file_->row()[column], limit);
-    if (!value) file_->Fail(WhyNoDegrees(column, limit));
-    return *value;
+  ComPtr<IGeometry> ReadPoint() {
+    const std::string &lon = file_->row()[*lon_], &lat = file_->row()[*lat_];
+    if (lon.empty() || lat.empty()) return nullptr;
+    const std::optional<double> x = ToDegrees(lon, 180), y = ToDegrees(lat, 90);
+    if (!x || !y) {
+      elsewhere_ += ToDegrees(x ? lat : lon, kFarthest).has_value();
+      return Refuse([&] { return x ? WhyNoDegrees(*lat_, 90) : WhyNoDegrees(*lon_, 180); });
+    }
+    if (*x == 0 && *y == 0) return nullptr;  // so many programs write an unknown place
+    auto point = CreateObject<IPoint>(kPointClass);
+    point->SetSpatialReference(wgs84_.Get());
+    point->SetXY(*x, *y);
+    return point;
   }
   // What a value of the last row is not, and what to do.
   std::string WhyNoDegrees(size_t column, double limit) const {
-    constexpr double kFarthest = 1e9, kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
+    constexpr double kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
     const std::string &text = file_->row()[column], &name = file_->columns()[column];
     if (text == name) return "the names of the columns stand there again: delete that line";
     const std::string what = "\"" + text + "\" in the column " + name +
@@ -209,41 +220,31 @@ class Shapes {
   const std::string csv_;
   const TablePath to_;
   std::optional<size_t> wkt_, lon_, lat_;
-  bool columns_stay_ = false;
-  std::string doubt_;
+  int32_t type_ = 0;
+  int64_t elsewhere_ = 0;  // rows with numbers that are no degrees
+  CsvFile::Rows unused_;
+  std::string reason_;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = nullptr;
   GEOSWKTReader* reader_ = nullptr;
   GEOSWKBWriter* writer_ = nullptr;
 };
 
-// The kind of the first shape: a table has one for all.
-int32_t FindShapeType(CsvTable* file, const Shapes& shapes) {
-  int32_t type = IGeometry::kPoint;
-  ComPtr<IGeometry> shape;
-  while (!shape && file->NextRow()) shape = shapes.Read();
-  if (shape) shape->GetGeometryType(&type);
-  file->Rewind();
-  return type;
-}
-
-ComPtr<IFieldsEdit> MakeFields(CsvTable* file, const Shapes& shapes) {
+// The shape, if there is any, and the columns of the file.
+ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shapes) {
   const ComPtr<IFieldsEdit> fields = NewFields();
   if (shapes.Any()) {
     const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
     definition->SetSpatialReference(shapes.Reference());
-    definition->SetGeometryType(FindShapeType(file, shapes));
-    const ComPtr<IFieldEdit> shape = NewField(kShape, kFieldGeometry);
+    definition->SetGeometryType(shapes.Type());
+    String name = u"Shape";
+    while (FindColumn(columns, {name.c_str()})) name += u'_';
+    const ComPtr<IFieldEdit> shape = NewField(name.c_str(), kFieldGeometry);
     shape->PutGeometryDefinition(definition.Get());
     fields->AddField(shape.Get());
   }
-  for (size_t i = 0; i < file->columns().size(); ++i) {
-    const String name = ToWide(file->columns()[i]);
-    if (shapes.Replaces(i)) continue;
-    if (FindField(fields.Get(), name.c_str()) >= 0) {
-      file->Fail("two columns are named \"" + file->columns()[i] + "\"");
-    }
-    fields->AddField(NewField(name.c_str(), kFieldText).Get());
+  for (const std::string& column : columns) {
+    fields->AddField(NewField(ToWide(column).c_str(), kFieldText).Get());
   }
   return fields;
 }
@@ -259,49 +260,35 @@ void Load(const std::string& csv, const std::string& path) {
     throw Trouble("The file " + csv + " " + way);
   }
   CsvTable file(csv);
-  const Shapes shapes(&file, csv, to);
+  Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind
   NewTable table(path);
-  table.Create(MakeFields(&file, shapes).Get());
+  const ComPtr<IFieldsEdit> fields = MakeFields(file.columns(), shapes);
+  table.Create(fields.Get());
 
-  std::vector<int32_t> places;  // of the columns in the table
-  for (size_t i = 0; i < file.columns().size(); ++i) {
-    places.push_back(
-        shapes.Replaces(i) ? -1 : FindField(table.Get(), ToWide(file.columns()[i]).c_str()));
-  }
-  const int32_t shape_place = FindField(table.Get(), kShape);
+  std::vector<int32_t> places;  // of these fields in the table
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
+    places.push_back(FindField(table.Get(), name.c_str()));
+  });
   const std::string sentence = "The table " + path + " cannot be written";
   ComPtr<ICursor> cursor;
   Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
   ComPtr<IRowBuffer> row;
   Must(table->NewRowBuffer(row.Out()), sentence);
   int64_t count = 0, placed = 0;
-  Extent extent;
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
-    for (size_t i = 0; i < places.size(); ++i) {
-      if (places[i] < 0) continue;
-      const std::string& text = file.row()[i];
-      Must(row->SetValue(places[i], text.empty() ? Variant::Null() : Variant(ToWide(text))),
+    const ComPtr<IGeometry> shape = shapes.Read();
+    auto place = places.begin();
+    if (shapes.Any()) {
+      placed += shape != nullptr;
+      Must(row->SetValue(*place++, shape ? Variant(shape) : Variant::Null()), sentence);
+    }
+    for (const std::string& text : file.row()) {
+      Must(row->SetValue(*place++, text.empty() ? Variant::Null() : Variant(ToWide(text))),
            sentence);
     }
-    if (shapes.Any()) {
-      const ComPtr<IGeometry> shape = shapes.Read();
-      placed += shape != nullptr;
-      const std::optional<Extent::Box> box = shape ? BoxOf(shape.Get()) : std::nullopt;
-      if (box) extent.Add(*box, file.Line());
-      if (Failed(row->SetValue(shape_place, shape ? Variant(shape) : Variant::Null()))) {
-        file.Fail("the shape is of another kind than the first one");
-      }
-    }
-    if (const HRESULT hr = cursor->InsertRow(row.Get(), nullptr); Failed(hr)) {
-      ComPtr<IErrorInfo> reason;  // of a full disk
-      if (GetErrorInfo(reason.Out()) == S_OK) {
-        SetErrorInfo(reason.Get());
-        Must(hr, sentence);
-      }
-      file.Fail("the row cannot be stored: its shape may be of another kind than the first one");
-    }
+    Must(cursor->InsertRow(row.Get(), nullptr), sentence);
   }
   Must(cursor->Flush(), sentence);
   table.Keep();
@@ -312,13 +299,10 @@ void Load(const std::string& csv, const std::string& path) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
   std::printf("%lld rows%s in %s\n", static_cast<long long>(count), missing.c_str(), path.c_str());
-  if (const std::string where = extent.Tell(); !where.empty()) std::printf("%s\n", where.c_str());
+  if (const std::string doubt = shapes.Doubt(); !doubt.empty()) std::printf("%s\n", doubt.c_str());
   for (const std::string& remark : file.Remarks()) std::printf("%s\n", remark.c_str());
   if (file.HasEmptyWords()) {
     std::printf("GDAL makes a table with the words as they stand:%s\n", shapes.GdalWay().c_str());
-  }
-  if (!shapes.Doubt().empty()) {
-    std::printf("There are no places because of %s\n", shapes.Doubt().c_str());
   }
 }
 

@@ -3,12 +3,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
 #include <map>
 
 #include "columns.h"
 #include "commands.h"
+#include "extent.h"
 #include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "interfaces/styles/reference_data_field.h"
@@ -16,6 +18,7 @@
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "library.h"
 #include "platform/data/fields.h"
+#include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
 
 namespace Host {
@@ -187,21 +190,63 @@ std::string QuotedName(const std::string& name) {
   return text + '"';
 }
 
-// GDAL's command for a new table in the same file: the old one and more columns, as SQL.
+// GDAL's command for a new table in the same file: the old one, or the rows of `source`, and more columns,
+// as SQL.
 std::string CommandForMore(const TablePath& from, const std::string& table,
-                           const std::string& columns) {
+                           const std::string& columns, const std::string& source = "") {
   return "\n  ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) +
-         " -nln " + ForShell(table) + " -dialect sqlite -sql " +
-         ForShell("SELECT *, " + columns + " FROM " + QuotedName(from.table));
+         " -nln " + ForShell(table) + (source.empty() ? "" : " -unsetFid") +
+         " -dialect sqlite -sql " +
+         ForShell("SELECT *, " + columns + " FROM " +
+                  (source.empty() ? QuotedName(from.table) : source));
+}
+
+// A name that no column has.
+std::string FreeName(ITable* table, String name) {
+  while (FindField(table, name.c_str()) >= 0) name += u'_';
+  return ToUtf8(name);
+}
+
+constexpr int kWidestRange = 20;
+
+// As in "200-204": houses on one side of a street.
+bool IsRange(const String& text) {
+  std::u16string_view rest, end;
+  const auto first = ToNumber<uint32_t>(std::u16string_view(text), &rest);
+  if (!rest.starts_with(u'-')) return false;
+  const int64_t more = int64_t{ToNumber<uint32_t>(rest.substr(1), &end)} - first;
+  return end.empty() && more > 0 && more <= kWidestRange && more % 2 == 0;
+}
+
+// The way to a house for each number of a range: a new table with a row for each of them.
+std::string WayToEach(ITable* data, const std::string& path, const String& column) {
+  const TablePath from(path);
+  const std::string number = FreeName(data, u"each_number"), step = FreeName(data, u"step"),
+                    width = FreeName(data, u"width"), text = QuotedName(ToUtf8(column)),
+                    each = from.table + "_each", widest = std::to_string(kWidestRange);
+  std::string steps = "0";
+  for (int i = 2; i <= kWidestRange; i += 2) steps += "," + std::to_string(i);
+  return "GDAL makes a row for each number. Take the new table " + from.file + "/" + each +
+         " with number=" + number + ":" +
+         CommandForMore(from, each,
+                        "iif(" + width + " BETWEEN 2 AND " + widest + ", " + text + " + " + step +
+                            ", " + text + ") || '' AS " + number,  // a text
+                        "(SELECT *, (" + text + " LIKE '%-%') * (substr(" + text + ", instr(" +
+                            text + ", '-') + 1) - " + text + ") AS " + width + " FROM " +
+                            QuotedName(from.table) + ") JOIN (SELECT value AS " + step +
+                            " FROM json_each('[" + steps + "]')) ON " + step + " = 0 OR " + step +
+                            " <= " + width + " AND " + width + " <= " + widest);
 }
 
 // Prints how many rows will not be found by their number or with their town.
-void TellWhatCannotBeUsed(ITable* data, const StringArray& numbers, const StringArray& towns) {
+void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArray& numbers,
+                          const StringArray& towns) {
   StringArray columns = numbers;
   columns.insert(columns.end(), towns.begin(), towns.end());
   if (columns.empty()) return;
-  long long rows = 0, without_number = 0, without_town = 0;
-  std::string example;
+  long long rows = 0, without_number = 0, without_town = 0, with_range = 0;
+  std::string example, range;
+  String column_with_range;
   ForEachRow(data, columns, [&](const StringArray& texts) {
     const auto town = texts.begin() + numbers.size();
     const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
@@ -209,6 +254,11 @@ void TellWhatCannotBeUsed(ITable* data, const StringArray& numbers, const String
     });
     if (odd != town && ++without_number == 1) {
       example = "\"" + ToUtf8(*odd) + "\" in the column " + ToUtf8(numbers[odd - texts.begin()]);
+    }
+    const auto several = std::find_if(texts.begin(), town, IsRange);
+    if (several != town && ++with_range == 1) {
+      range = ToUtf8(*several);
+      column_with_range = numbers[several - texts.begin()];
     }
     // A street may have houses, and so a town, on one side only.
     without_town += std::count(town, texts.end(), String()) == texts.end() - town;
@@ -228,6 +278,62 @@ void TellWhatCannotBeUsed(ITable* data, const StringArray& numbers, const String
         "joined cells, write the town into each row.\n",
         without_town, rows);
   }
+  if (with_range > 0) {
+    std::printf(
+        "  In %lld rows the house number stands for several, such as %s: one of them alone will be "
+        "taken for a neighbour. %s\n",
+        with_range, range.c_str(), WayToEach(data, path, column_with_range).c_str());
+  }
+}
+
+// Prints where the places of a table lie, whoever made it.
+void TellPlaces(ITable* data, const std::string& path) {
+  const std::string sentence = "The places of " + path + " cannot be read";
+  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
+  BString name;
+  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out()))) return;
+  const int32_t at = FindField(data, name.c_str());
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->AddSubField(ListedName(name.Str()).c_str());
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(data->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  Extent extent;
+  std::string odd;
+  for (int number = 1; (hr = cursor->NextRow(row.Out())) == S_OK; ++number) {
+    Variant shape;
+    ComPtr<IEnvelope> box;
+    ComPtr<IPoint> middle;
+    double lon = 0, lat = 0;
+    Must(row->GetValue(at, shape.Out()), sentence);
+    if (shape.Kind() != VT_UNKNOWN ||
+        Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
+        Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
+        Failed(middle->Project(wgs84.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+      continue;
+    }
+    if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
+      extent.Add(lon, lat, number);
+    } else if (odd.empty()) {
+      odd = ToUtf8(Format("%.1f, %.1f", lon, lat));
+    }
+  }
+  Must(hr, sentence);
+  if (const std::string where = extent.Tell(); !where.empty()) {
+    std::printf("  %s\n", where.c_str());
+  }
+  if (odd.empty()) return;
+  const TablePath from(path);
+  std::printf(
+      "  Places such as %s are no degrees, and nothing names their coordinate system. GDAL makes a "
+      "table %s/%s_placed that does, with its EPSG code:\n  ogr2ogr -f GPKG -update %s %s %s -nln "
+      "%s -a_srs EPSG:CODE\n",
+      odd.c_str(), from.file.c_str(), from.table.c_str(), ForShell(from.file).c_str(),
+      ForShell(from.file).c_str(), ForShell(from.table).c_str(),
+      ForShell(from.table + "_placed").c_str());
 }
 
 // Prints which column plays which role, and what a table without towns means.
@@ -252,35 +358,43 @@ void PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& p
   }
   std::printf("%s: %s\n", path.c_str(), played.c_str());
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
-  TellWhatCannotBeUsed(data, numbers, towns);
+  TellPlaces(data, path);
+  TellWhatCannotBeUsed(data, path, numbers, towns);
   if (!towns.empty() || town.empty()) return;
   const TablePath from(path);
   const std::string with_town = from.table + "_town";
   std::printf(
-      "  No column tells the town: \"12 Antrim St, Cambridge\" will not be found%s.\n"
+      "  No column tells the town: \"12 Antrim St, Cambridge\" may not be found%s, or be taken for "
+      "a "
+      "house here.\n"
       "  If the table has one, name it, as in %s=COLUMN. If all of it lies in one town, GDAL makes "
       "a "
       "table %s/%s that says so, with the name of yours:%s\n",
-      has_code ? " without its postal code" : ", only \"12 Antrim St\"", town.c_str(),
-      from.file.c_str(), with_town.c_str(),
-      CommandForMore(from, with_town, "'Cambridge' AS city").c_str());
+      has_code ? " without its postal code" : "", town.c_str(), from.file.c_str(),
+      with_town.c_str(), CommandForMore(from, with_town, "'Cambridge' AS city").c_str());
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
 std::string WayToSplit(ITable* data, const std::string& path, const String& column) {
   const TablePath from(path);
-  const auto free_name = [&](String name) {
-    while (FindField(data, name.c_str()) >= 0) name += u'_';
-    return ToUtf8(name);
-  };
-  const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
+  const bool has_more = HoldsMostly(data, {column}, [](const StringArray& texts) {
+    return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
+  });
+  const std::string number = FreeName(data, u"house_number"),
+                    street = FreeName(data, u"street_name"), town = FreeName(data, u"town_name"),
                     split = from.table + "_split", text = QuotedName(ToUtf8(column)),
                     blank = "instr(" + text + ", char(32))";
+  std::string columns = "substr(" + text + ", 1, " + blank + " - 1) AS " + number + ", substr(" +
+                        text + ", " + blank + " + 1" +
+                        (has_more ? ", instr(" + text + " || ',', ',') - " + blank + " - 1" : "") +
+                        ") AS " + street;
+  if (has_more) {
+    columns += ", trim(json_extract('[' || replace(json_quote(" + text +
+               "), ',', '\",\"') || ']', '$[1]')) AS " + town;
+  }
   return "GDAL splits it. Take the new table " + from.file + "/" + split +
-         " with number=" + number + " name=" + street + ":" +
-         CommandForMore(from, split,
-                        "substr(" + text + ", 1, " + blank + " - 1) AS " + number + ", substr(" +
-                            text + ", " + blank + " + 1) AS " + street);
+         " with number=" + number + " name=" + street + (has_more ? " city=" + town : "") + ":" +
+         CommandForMore(from, split, columns);
 }
 
 // Where the columns of these roles are one, some answers lie far off.

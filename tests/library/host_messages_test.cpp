@@ -9,6 +9,7 @@
 #include "http_server.h"
 #include "library.h"
 #include "library/console_host.h"
+#include "platform/data/rows.h"
 #include "street_style.h"
 
 namespace Vrel {
@@ -16,6 +17,36 @@ namespace Vrel {
 namespace {
 
 using testing::HasSubstr;
+
+// The names of the columns and the texts of the rows, without the shapes.
+std::string Contents(const std::string& path) {
+  const ComPtr<ITable> table = Host::OpenTable(path);
+  ComPtr<IFields> fields;
+  ComPtr<ICursor> cursor;
+  std::string text;
+  std::vector<int32_t> places;
+  int32_t at = 0;
+  table->get_Fields(fields.Out());
+  const auto add = [&](const std::string& each) { text += each + '|'; };
+  const auto end = [&] { text.back() = '\n'; };
+  Host::ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+    if (type == kFieldText) {
+      places.push_back(at);
+      add(ToUtf8(name));
+    }
+    ++at;
+  });
+  end();
+  EXPECT_EQ(table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()), S_OK);
+  for (ComPtr<IRow> row; cursor->NextRow(row.Out()) == S_OK; end()) {
+    for (const int32_t place : places) {
+      Variant value;
+      row->GetValue(place, value.Out());
+      add(ToUtf8(ToText(value)));
+    }
+  }
+  return text;
+}
 
 class HostMessages : public ConsoleHostTest {
  protected:
@@ -29,7 +60,7 @@ class HostMessages : public ConsoleHostTest {
 };
 
 TEST_F(HostMessages, LibrariesInTheFolderOfTheCallAreNotLoaded) {
-  Write("libcsv.so.3", "");
+  Write("libsqlite3.so.0", "");
   EXPECT_EQ(Run("--help").status, 0);
 }
 
@@ -41,7 +72,17 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"y,x,lat\n43.2,-69.2,\n", without},  // a column `lat` comes before `y`, and is empty
            {"x,y\n-69.2,43.2\n", with},
            {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
-           {"x,y,Shape\n-69.2,43.2,round\n", without},
+           {"x,y,Shape\n-69.2,43.2,round\n", with},
+           {"name,the_geom\nPoint (rear),POINT Z (-69.2 43.2 7)\n", with},
+           // A cell that cannot be used costs its row the place.
+           {"lon,lat\n-69.2,43.2\n-69.2,n/a\n43.2,-120\n",
+            "3 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "
+            "the "
+            "first one in line 3: \"n/a\" in the column lat is no number of degrees up to 90"},
+           {"wkt\nPOINT (1 2)\nPOINT (1\n\"LINESTRING (1 2, 3 4)\"\nPOINT (1 3)\n",
+            "4 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "
+            "the "
+            "first one in line 3: \"POINT (1\" is no shape"},
            {"lon,lat\n,\n", without},
            {"name\nElm\n", without}}) {
     Write("a.csv", csv);
@@ -60,11 +101,12 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
   std::string deep = "name,wkt\nElm,";
   for (int i = 0; i < 100'000; ++i) deep += "GEOMETRYCOLLECTION(";
   Write("deep.csv", deep + "\n");
-  for (const auto& [csv, said] : {std::pair("pipe.csv", "pipe.csv is no file"),
-                                  {"zeros.csv", "zeros.csv, line 2: the text is not UTF-8"},
-                                  {"deep.csv", "deep.csv, line 2: \"GEOMETRYCOLLECTION("}}) {
+  for (const auto& [csv, status, said] :
+       {std::tuple("pipe.csv", 2, "pipe.csv is no file"),
+        {"zeros.csv", 2, "zeros.csv, line 2: the text is not UTF-8"},
+        {"deep.csv", 0, "line 2: \"GEOMETRYCOLLECTION("}}) {
     const HostOutput loaded = Run(std::string("load ") + csv + " a.gpkg/a");
-    EXPECT_EQ(loaded.status, 2);
+    EXPECT_EQ(loaded.status, status);
     EXPECT_THAT(loaded.text, HasSubstr(said));
   }
 }
@@ -77,7 +119,7 @@ TEST_F(HostMessages, HoldNoControlCharacters) {
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
-  Write("a.csv", "name,number,longitude,latitude\n1st St,12,-69.2,43.2\nElm St,7,-69.2,none\n");
+  Write("a.csv", "name,number,longitude,latitude\n1st St,12,,\nElm St,7,-69.2,none\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
               HasSubstr("line 3: \"none\" in the column latitude is no number of degrees"));
   const std::string create = "create loc/A 'United States and Canada - Houses and Streets' ";
@@ -97,7 +139,6 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
   } kFiles[] = {
       {"name,lon,lat\nElm,NULL,NULL\nOak,-69.2,43.2\n\\N,nan,NaN\n",
        "3 rows, 2 of them without a place, in a.gpkg/a\n"
-       "The places lie at 69.2° W and at 43.2° N\n"
        "NULL is taken as an empty cell, 2 times in lon and lat\n"
        "NaN is taken as an empty cell, 1 times in lat\n"
        "\\N is taken as an empty cell, 1 times in name\n"
@@ -132,8 +173,6 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
     EXPECT_THAT(loaded.text, HasSubstr(said)) << csv;
     std::remove((folder_.Native() + "/a.gpkg").c_str());
   }
-  Write("a.csv", "name,,\nElm,,1\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 1: column 3 has no name"));
 }
 
 // Sixty seconds are long without a word.
@@ -153,13 +192,43 @@ TEST_F(HostMessages, ALockedFileIsWaitedFor) {
   EXPECT_EQ(pclose(host), 0);
 }
 
-// They have values that a table of answers hands on, which shapes are not.
-TEST_F(HostMessages, ColumnsWithOtherUsualNamesStay) {
-  Write("a.csv", "name,Latitude,x\nElm,43.2,-69.2\n");
-  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
-  std::ifstream file(folder_.Native() + "/a.gpkg", std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-  EXPECT_THAT(bytes, HasSubstr("Elm43.2-69.2"));
+// Its shapes are told by their kind, and no row or column is lost.
+TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
+  const struct {
+    std::string csv, table, said;
+  } kFiles[] = {
+      {"name,lat,lon\nElm,43.2,-69.2\n", "name|lat|lon\nElm|43.2|-69.2\n", ""},
+      {"name,wkt\nElm,POINT (1 2)\n", "name|wkt\nElm|POINT (1 2)\n", ""},
+      // Marks as spreadsheets take them.
+      {"a,b\n12\" Pizza,1\nJoe \"Bud\" Ray,2\n\"Bud\" Ray,3\n\"Joe \"Bud\" Ray\",4\n",
+       "a|b\n12\" Pizza|1\nJoe \"Bud\" Ray|2\n\"Bud\" Ray|3\n\"Joe \"Bud\" Ray\"|4\n",
+       "2 rows have a value that begins with a quotation mark and is not in quotes, the first one "
+       "in "
+       "line 4: it is taken as it stands\n"},
+      {"a\tb\n 12\" x \t\" 1\"\"\t\n2\" \n\n\t\n", "a|b\n12\" x| 1\"\t\n2\n|\n", ""},
+      // One that is never closed, before some that are.
+      {"a,b\n\"Elm,1\nOak,\"2,\n3\"\n\"\",4\nFir,\"5", "a|b\n\"Elm|1\nOak|2,\n3\n|4\nFir|\"5\n",
+       "2 rows have a value that begins with"},
+      {"a,b,c\n1,\"Elm,2\n3,Oak\",4\n", "a|b|c\n1|Elm,2\n3,Oak|4\n",
+       "1 rows have a value in quotes that seems to hold the lines below, the first one in line 2"},
+      // Columns without names of their own.
+      {"City,x,City,city_2,\nA,b,C,d,e\n", "City|x|City_2|city_2_2|column_5\nA|b|C|d|e\n",
+       "Column 3 is now City_2: it has no name of its own\n"},
+      {"a,b\n1,2,\n3,4,5,6\n7\n", "a|b|column_3\n1|2|\n3|4|5,6\n7||\n",
+       "1 rows have more values than there are names, the first one in line 3: the rest is in "
+       "column_3"}};
+  for (const auto& [csv, expected, said] : kFiles) {
+    Write("a.csv", csv);
+    const HostOutput loaded = Run("load a.csv a.gpkg/a");
+    EXPECT_EQ(loaded.status, 0) << csv;
+    EXPECT_THAT(loaded.text, HasSubstr(said)) << csv;
+    EXPECT_EQ(Contents(folder_.Native() + "/a.gpkg/a"), expected) << loaded.text;
+    std::remove((folder_.Native() + "/a.gpkg").c_str());
+  }
+  // In most rows it is the names that are wrong.
+  Write("a.csv", "Customers\nname,town\nElm,Salem\n");
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
+              HasSubstr("a.csv, line 2: most rows have more values than there are names"));
 }
 
 // A file that was made for a table goes with it, unless somebody else has put one there meanwhile.
@@ -196,7 +265,6 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("town.gpkg", "SQLite format 3\0"s);
   Write("old.csv", "name\nM\xFChle\n");
   Write("old-utf8.csv", "");  // of somebody
-  Write("metres.csv", "name,wkt\nElm,POINT (431200 5012300)\n");
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   Write("little.csv", "n\0a\0\n\0"s);
   Write("big.csv", "\0n\0a\0\n"s);
@@ -210,10 +278,6 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
             "line 2: the text is not UTF-8; this mostly helps, with MACINTOSH or CP850 in place of "
             "WINDOWS-1252 for a file of an old Macintosh or DOS program:\n"
             "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
-           {"metres.csv a.gpkg/a",
-            "\n  ogr2ogr -f GPKG -overwrite a.gpkg metres.csv -nln a -oo GEOM_POSSIBLE_NAMES=wkt "
-            "-a_srs "
-            "EPSG:CODE\n"},
            {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"},
            {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >little-utf8.csv\n"},
            {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >big-utf8.csv\n"}}) {
@@ -234,7 +298,7 @@ TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
     unsearched.erase(at, unsearched.find('\n', at) - at);
   }
   for (const auto& [name, style, said] : std::initializer_list<std::array<std::string, 3>>{
-           {"Good", kStreetStyle, "right_zip\n"},
+           {"Good", kStreetStyle, "and from 43.2° N to 43.211° N"},
            {"Unread", unread,
             "is read by 'OnLine', which the grammar does not define: no whole address will be "
             "found"},
@@ -242,7 +306,7 @@ TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
     Write("Locators/a.lot.xml", style);
     const HostOutput made = Run("create loc/" + name + " 'Sample - Ranges' town.gpkg/streets");
     EXPECT_EQ(made.status, 0);
-    EXPECT_THAT(made.text, testing::EndsWith(said + (name == "Good" ? "" : "\n"))) << name;
+    EXPECT_THAT(made.text, testing::EndsWith(said + "\n")) << name;
   }
 }
 

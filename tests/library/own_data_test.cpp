@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <regex>
 
 #include "library.h"
 #include "library/console_host.h"
@@ -27,6 +28,12 @@ class OwnData : public ConsoleHostTest {
     return output.text;
   }
   bool HasGdal() const { return std::system("command -v ogr2ogr >/dev/null") == 0; }
+  // The command that stands in a line of what the host has said.
+  void RunAdvice(const std::string& said) const {
+    const size_t begin = said.find("\n  ogr2ogr ") + 1;
+    ASSERT_NE(begin, 0) << said;
+    RunShell(said.substr(begin, said.find('\n', begin) - begin));
+  }
   void RunShell(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
   }
@@ -57,8 +64,7 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
   Write("customers.csv",
         "Customer;Full Address\r\nA;12 Elm St, Salem\r\nB;14A Elm Street, Salem, ME 04998\r\n");
   EXPECT_EQ(Run("load houses.csv town.gpkg/houses"),
-            "4 rows, 1 of them without a place, in town.gpkg/houses\n"
-            "The places lie at 69.2° W and at 43.2° N\n");
+            "4 rows, 1 of them without a place, in town.gpkg/houses\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load customers.csv in.gpkg/customers");
   EXPECT_EQ(
@@ -66,9 +72,11 @@ TEST_F(OwnData, OfASpreadsheetAndCustomersInOneColumn) {
           "houses=town.gpkg/houses streets=town.gpkg/streets"),
       R"(town.gpkg/houses: shape=Shape, number=House No, name=Street Name, city=Town, zip=Post Code
   without a column: number_suffix, prefix_dir, prefix_type, suffix_type, suffix_dir, state
+  The places lie at 69.2° W and at 43.2° N
 town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=LTOADD, right_from=RFROMADD, right_to=RTOADD, left_zip=ZIPL, right_zip=ZIPR
   without a column: line_prefix_dir, line_prefix_type, line_suffix_type, line_suffix_dir, left_city, right_city, line_state
-  No column tells the town: "12 Antrim St, Cambridge" will not be found without its postal code.
+  The places lie at 69.205° W and at 43.205° N
+  No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
   If the table has one, name it, as in left_city=COLUMN. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
   ogr2ogr -f GPKG -update town.gpkg town.gpkg -nln streets_town -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
@@ -140,7 +148,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
                     HasSubstr("the table has Name, Where, Which")));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
               HasSubstr("as in --column Street=Where"));
-  EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Street=Where --column City=Which"),
+  EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
             "1 matched, 0 tied, 0 unmatched\n");
 }
 
@@ -179,15 +187,13 @@ TEST_F(OwnData, WithCommasBehindTheThousands) {
         "number,street,city,lon,lat,houses\n\"1,234\",Elm St,Salem,-69.2,43.2,\"101,103\"\n"
         "567,Elm St,Salem,-69.21,43.2,105\n8A,Elm St,Salem,-69.22,43.2,8\n");
   EXPECT_EQ(Run("load houses.csv t.gpkg/houses"),
-            "3 rows in t.gpkg/houses\nThe places lie from 69.22° W to 69.2° W and at 43.2° N\n"
+            "3 rows in t.gpkg/houses\n"
             "Numbers such as 1,234 are now 1234 in number\n");
   Run("create loc/Town" + std::string(kStyle) + "t.gpkg/houses");
   EXPECT_THAT(Run("find loc/Town '1234 Elm St, Salem'"),
               HasSubstr("1234 Elm St, Salem\n  -69.2000"));
   Write("fractions.csv", "lon;lat;weight\n-69,2;43,201;1,234\n-69,21;43;5\n");
-  EXPECT_EQ(Run("load fractions.csv t.gpkg/fractions"),
-            "2 rows in t.gpkg/fractions\n"
-            "The places lie from 69.21° W to 69.2° W and from 43° N to 43.201° N\n");
+  EXPECT_EQ(Run("load fractions.csv t.gpkg/fractions"), "2 rows in t.gpkg/fractions\n");
 }
 
 // Somebody who knows the town sees by it what is wrong.
@@ -196,24 +202,22 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
   for (const auto& [rows, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"43.2,-69.2\n43.3,-69.3\n",
             "The places lie from 43.2° E to 43.3° E and from 69.3° S to 69.2° S. That is "
-            "Antarctica: "
-            "longitude and latitude may be interchanged\n"},
-           {"69.2,43.2\n", "The places lie at 69.2° E and at 43.2° N\n"},
+            "Antarctica: longitude and latitude may be interchanged\n"},
            {"-69.2,43.2\n69.2,43.2\n",
-            "The places lie from 69.2° W (line 2) to 69.2° E (line 3) and at 43.2° N\n"},
+            "The places lie from 69.2° W (row 1) to 69.2° E (row 2) and at 43.2° N\n"},
            {"-69.2,43.2\n-1,-1\n-69.21,43\n-1,-1\n",
             "The places lie from 69.21° W to 69.2° W and from 43° N to 43.2° N\n"
-            "2 rows lie far from them, at 1° W and 1° S, the first one in line 3. If that stands "
-            "for "
-            "an unknown place, leave it empty and load the file again\n"},
+            "2 rows lie far from them, at 1° W and 1° S, the first one in row 2. If that stands "
+            "for an unknown place, leave it empty and load the file again\n"},
            // Alaska, Hawaii and Florida.
            {"-149.9,61.218\n-157.858,21.307\n-80.19,25.76\n",
-            "The places lie from 157.858° W (line 3) to 80.19° W (line 4) and from 21.307° N (line "
-            "3) "
-            "to 61.218° N (line 2)\n"}}) {
-    Write("a.csv", "lon,lat\n" + rows);
-    const std::string told = Run("load a.csv a.gpkg/" + std::to_string(++tables));
-    EXPECT_EQ(told.substr(told.find('\n') + 1), said);
+            "The places lie from 157.858° W (row 2) to 80.19° W (row 3) and from 21.307° N (row 2) "
+            "to 61.218° N (row 1)\n"}}) {
+    const std::string table = std::to_string(++tables);
+    Write("a.csv", "lon,lat,number,street,city\n" +
+                       std::regex_replace(rows, std::regex("\n"), ",12,Elm St,Salem\n"));
+    Run("load a.csv a.gpkg/" + table);
+    EXPECT_THAT(Run("create " + table + kStyle + "a.gpkg/" + table), HasSubstr("\n  " + said));
   }
   // Nor are these places.
   for (const auto& [row, said] : std::initializer_list<std::pair<std::string, std::string>>{
@@ -221,7 +225,8 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
            {"-999,-999", "nothing for an unknown place"},
            {"lon,lat", "the names of the columns stand there again"}}) {
     Write("a.csv", "lon,lat\n" + row + "\n");
-    EXPECT_THAT(Run("load a.csv a.gpkg/none", 2), HasSubstr(said));
+    EXPECT_THAT(Run("load a.csv a.gpkg/" + std::to_string(++tables)),
+                AllOf(HasSubstr("1 rows, without places, in"), HasSubstr(said)));
   }
 }
 
@@ -271,6 +276,31 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
   EXPECT_THAT(Run("find loc/A '7 Oak Ave, Salem'"), HasSubstr("7 Oak Ave, Salem\n  -69.3"));
+  // And the town.
+  Write("b.csv", "place,lon,lat\n\"12A Elm St, Salem, ME 04998\",-69.2,43.2\n");
+  Run("load b.csv t.gpkg/b");
+  RunAdvice(Run("create loc/C" + std::string(kStyle) + "t.gpkg/b", 2));
+  Run("create loc/C" + std::string(kStyle) +
+      "t.gpkg/b_split number=house_number name=street_name city=town_name");
+  EXPECT_THAT(Run("find loc/C '12A Elm St, Salem, ME 04998'"), HasSubstr("12A Elm St, Salem\n"));
+}
+
+// Assessors write one number for all houses of a parcel.
+TEST_F(OwnData, WithSeveralNumbersInOne) {
+  Write("a.csv",
+        "HNR,street,city,lon,lat\n98-102,Elm St,Salem,-69.2,43.2\n37-12,Elm St,Salem,-69.3,43.2\n"
+        "12A,Elm St,Salem,-69.4,43.2\n");
+  Run("load a.csv t.gpkg/a");
+  const std::string advice = Run("create A" + std::string(kStyle) + "t.gpkg/a --column number=HNR");
+  EXPECT_THAT(advice, HasSubstr("  In 1 rows the house number stands for several, such as 98-102"));
+  if (!HasGdal()) return;
+  RunAdvice(advice);
+  EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/a_each number=each_number"),
+              Not(HasSubstr("stands for several")));
+  for (const std::string number : {"98", "100", "102", "37-12", "12A"}) {
+    EXPECT_THAT(Run("find B '" + number + " Elm St, Salem'"),
+                HasSubstr(number + " Elm St, Salem\n"));
+  }
 }
 
 // A table of a town's own houses rarely names it, and customers do.
@@ -410,12 +440,24 @@ TEST_F(OwnData, OfAShapefile) {
   EXPECT_LT(std::filesystem::file_size(folder_.Native() + "/loc/Town.lox"), 500'000u);
 }
 
-// The new file has gone when the command is copied, which can then add nothing to it.
-TEST_F(OwnData, OfShapesInMetres) {
-  Write("a.csv", "number,wkt\n1,POINT (1 2)\n2,POINT (500000 4300000)\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a", 2),
-              HasSubstr("\n  ogr2ogr -f GPKG -overwrite a.gpkg a.csv -nln a "));
-  EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/a.gpkg"));
+// Nobody else knows of which system they are.
+TEST_F(OwnData, OfPlacesInMetres) {
+  const std::string columns = "number,street,city,", row = "\n12,Elm St,Salem,";
+  Write("wkt.csv", columns + "wkt" + row + "POINT (500000 4300000)" + row + "POINT (1 2)" + row +
+                       "POINT (500001 4300000)\n");
+  Write("xy.csv", columns + "X,Y" + row + "500000,4300000\n");
+  for (const std::string name : {"wkt", "xy"}) {
+    const std::string table = "a.gpkg/" + name, load = Run("load " + name + ".csv " + table);
+    EXPECT_THAT(load,
+                AllOf(HasSubstr("rows, without places, in"), HasSubstr(" -a_srs EPSG:CODE\n")));
+    if (!HasGdal()) continue;
+    // Without the system, as a Shapefile may come.
+    RunAdvice(std::regex_replace(load, std::regex("-a_srs EPSG:CODE"), ""));
+    const std::string told = Run("create " + name + kStyle + table);
+    EXPECT_THAT(told, HasSubstr("  Places such as 500000.0, 4300000.0 are no degrees"));
+    RunAdvice(std::regex_replace(told, std::regex("CODE"), "32619"));
+    EXPECT_THAT(Run("create " + name + "2" + kStyle + table + "_placed"), HasSubstr("38.849° N"));
+  }
 }
 
 // What a person has to decide.

@@ -1076,7 +1076,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string bad_line = write("a.csv", "name,lon,lat\nElm,1,2\nOak,1\n");
   const std::string bad_shape =
       write("b.csv", "name,wkt\nElm,POINT (1 2)\n\"Oak\n St\",POINT (1\n");
-  const std::string bad_quote = write("c.csv", "name,b\nElm \"A\",1\n");
+  const std::string marks = write("c.csv", "name,b\nElm \"A\",1\n");
   const std::string bad_lines = write("d.csv", "name,b\rElm,1\r");
   const std::string semicolons = write("e.csv", "name;lon;lat\n110 1st St, Larkhaven;-69,2;43,2\n");
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
@@ -1085,10 +1085,11 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string streets = Path("town.gpkg/streets"), points = Path("town.gpkg/address_points");
   for (const auto& [arguments, status, words] :
        std::initializer_list<std::tuple<std::string, int, std::string>>{
-           {"load " + bad_line + " " + Path("new.gpkg/t"), 2, "a.csv, line 3: of lon and lat only"},
-           {"load " + bad_shape + " " + Path("new.gpkg/t"), 2, "b.csv, line 3: \"POINT (1\" is no"},
+           {"load " + bad_line + " " + Path("lists.gpkg/a"), 0,
+            "2 rows, 1 of them without a place"},
+           {"load " + bad_shape + " " + Path("lists.gpkg/b"), 0, "line 3: \"POINT (1\" is no"},
            {"load " + bad_line + " " + streets, 2, "already has a table \"streets\""},
-           {"load " + bad_quote + " " + Path("new.gpkg/t"), 2, "c.csv, line 2: a quotation mark"},
+           {"load " + marks + " " + Path("lists.gpkg/c"), 0, "1 rows"},
            {"load " + bad_lines + " " + Path("new.gpkg/t"), 2, "d.csv, line 1: the lines end with"},
            {"load /dev/stdin " + Path("new.gpkg/t") + " </dev/zero", 2, "/dev/stdin is no file"},
            {"load " + semicolons + " " + Path("lists.gpkg/e"), 0, "1 rows"},
