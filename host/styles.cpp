@@ -190,52 +190,45 @@ std::string QuotedName(const std::string& name) {
   return text + '"';
 }
 
-// GDAL's command for a new table in the same file: the old one, or the rows of `source`, and more columns,
-// as SQL.
-std::string CommandForMore(const TablePath& from, const std::string& table,
-                           const std::string& columns, const std::string& source = "") {
+// GDAL's command for a new table in the same file, which has the name of the old one and an ending. In the
+// SQL a "#" stands for the old one and an "@" for a column of it.
+std::string CommandForTable(const std::string& path, const char* ending, const std::string& sql,
+                            const String& column = {}) {
+  const TablePath from(path);
+  std::string text;
+  for (const char unit : sql) {
+    text += unit == '#'   ? QuotedName(from.table)
+            : unit == '@' ? QuotedName(ToUtf8(column))
+                          : std::string(1, unit);
+  }
   return "\n  ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) +
-         " -nln " + ForShell(table) + (source.empty() ? "" : " -unsetFid") +
-         " -dialect sqlite -sql " +
-         ForShell("SELECT *, " + columns + " FROM " +
-                  (source.empty() ? QuotedName(from.table) : source));
+         " -nln " + ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " +
+         ForShell(text);
 }
-
-// A name that no column has.
-std::string FreeName(ITable* table, String name) {
-  while (FindField(table, name.c_str()) >= 0) name += u'_';
-  return ToUtf8(name);
-}
-
-constexpr int kWidestRange = 20;
 
 // As in "200-204": houses on one side of a street.
 bool IsRange(const String& text) {
+  constexpr int kWidest = 20;
   std::u16string_view rest, end;
   const auto first = ToNumber<uint32_t>(std::u16string_view(text), &rest);
   if (!rest.starts_with(u'-')) return false;
   const int64_t more = int64_t{ToNumber<uint32_t>(rest.substr(1), &end)} - first;
-  return end.empty() && more > 0 && more <= kWidestRange && more % 2 == 0;
+  return end.empty() && more > 0 && more <= kWidest && more % 2 == 0;
 }
 
 // The way to a house for each number of a range: a new table with a row for each of them.
-std::string WayToEach(ITable* data, const std::string& path, const String& column) {
-  const TablePath from(path);
-  const std::string number = FreeName(data, u"each_number"), step = FreeName(data, u"step"),
-                    width = FreeName(data, u"width"), text = QuotedName(ToUtf8(column)),
-                    each = from.table + "_each", widest = std::to_string(kWidestRange);
-  std::string steps = "0";
-  for (int i = 2; i <= kWidestRange; i += 2) steps += "," + std::to_string(i);
-  return "GDAL makes a row for each number. Take the new table " + from.file + "/" + each +
-         " with number=" + number + ":" +
-         CommandForMore(from, each,
-                        "iif(" + width + " BETWEEN 2 AND " + widest + ", " + text + " + " + step +
-                            ", " + text + ") || '' AS " + number,  // a text
-                        "(SELECT *, (" + text + " LIKE '%-%') * (substr(" + text + ", instr(" +
-                            text + ", '-') + 1) - " + text + ") AS " + width + " FROM " +
-                            QuotedName(from.table) + ") JOIN (SELECT value AS " + step +
-                            " FROM json_each('[" + steps + "]')) ON " + step + " = 0 OR " + step +
-                            " <= " + width + " AND " + width + " <= " + widest);
+std::string WayToEach(const std::string& path, const String& column) {
+  return "GDAL makes a row for each number. Take the new table " + path +
+         "_each with number=each_number:" +
+         CommandForTable(path, "_each",
+                         "SELECT *, iif(each_width BETWEEN 2 AND 20, @ + each_step, @) || '' "
+                         "AS each_number "
+                         "FROM (SELECT *, (@ LIKE '%-%') * (substr(@, instr(@, '-') + 1) - @) "
+                         "AS each_width FROM #) "
+                         "JOIN (SELECT value AS each_step "
+                         "FROM json_each('[0,2,4,6,8,10,12,14,16,18,20]')) "
+                         "ON each_step = 0 OR each_step <= each_width AND each_width <= 20",
+                         column);
 }
 
 // Prints how many rows will not be found by their number or with their town.
@@ -282,7 +275,7 @@ void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArr
     std::printf(
         "  In %lld rows the house number stands for several, such as %s: one of them alone will be "
         "taken for a neighbour. %s\n",
-        with_range, range.c_str(), WayToEach(data, path, column_with_range).c_str());
+        with_range, range.c_str(), WayToEach(path, column_with_range).c_str());
   }
 }
 
@@ -326,14 +319,10 @@ void TellPlaces(ITable* data, const std::string& path) {
     std::printf("  %s\n", where.c_str());
   }
   if (odd.empty()) return;
-  const TablePath from(path);
   std::printf(
       "  Places such as %s are no degrees, and nothing names their coordinate system. GDAL makes a "
-      "table %s/%s_placed that does, with its EPSG code:\n  ogr2ogr -f GPKG -update %s %s %s -nln "
-      "%s -a_srs EPSG:CODE\n",
-      odd.c_str(), from.file.c_str(), from.table.c_str(), ForShell(from.file).c_str(),
-      ForShell(from.file).c_str(), ForShell(from.table).c_str(),
-      ForShell(from.table + "_placed").c_str());
+      "table %s_placed that does, with its EPSG code:%s -a_srs EPSG:CODE\n",
+      odd.c_str(), path.c_str(), CommandForTable(path, "_placed", "SELECT * FROM #").c_str());
 }
 
 // Prints which column plays which role, and what a table without towns means.
@@ -361,40 +350,41 @@ void PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& p
   TellPlaces(data, path);
   TellWhatCannotBeUsed(data, path, numbers, towns);
   if (!towns.empty() || town.empty()) return;
-  const TablePath from(path);
-  const std::string with_town = from.table + "_town";
   std::printf(
       "  No column tells the town: \"12 Antrim St, Cambridge\" may not be found%s, or be taken for "
       "a "
       "house here.\n"
       "  If the table has one, name it, as in %s=COLUMN. If all of it lies in one town, GDAL makes "
       "a "
-      "table %s/%s that says so, with the name of yours:%s\n",
-      has_code ? " without its postal code" : "", town.c_str(), from.file.c_str(),
-      with_town.c_str(), CommandForMore(from, with_town, "'Cambridge' AS city").c_str());
+      "table %s_town that says so, with the name of yours:%s\n",
+      has_code ? " without its postal code" : "", town.c_str(), path.c_str(),
+      CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #").c_str());
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
 std::string WayToSplit(ITable* data, const std::string& path, const String& column) {
-  const TablePath from(path);
-  const bool has_more = HoldsMostly(data, {column}, [](const StringArray& texts) {
+  const auto free_name = [&](String name) {
+    while (FindField(data, name.c_str()) >= 0) name += u'_';
+    return ToUtf8(name);
+  };
+  const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
+                    town = free_name(u"town_name");
+  const bool has_town = HoldsMostly(data, {column}, [](const StringArray& texts) {
     return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
   });
-  const std::string number = FreeName(data, u"house_number"),
-                    street = FreeName(data, u"street_name"), town = FreeName(data, u"town_name"),
-                    split = from.table + "_split", text = QuotedName(ToUtf8(column)),
-                    blank = "instr(" + text + ", char(32))";
-  std::string columns = "substr(" + text + ", 1, " + blank + " - 1) AS " + number + ", substr(" +
-                        text + ", " + blank + " + 1" +
-                        (has_more ? ", instr(" + text + " || ',', ',') - " + blank + " - 1" : "") +
-                        ") AS " + street;
-  if (has_more) {
-    columns += ", trim(json_extract('[' || replace(json_quote(" + text +
-               "), ',', '\",\"') || ']', '$[1]')) AS " + town;
+  std::string sql = "SELECT *, substr(@, 1, instr(@, char(32)) - 1) AS " + number +
+                    ", substr(@, instr(@, char(32)) + 1";
+  if (has_town) sql += ", instr(@ || ',', ',') - instr(@, char(32)) - 1";
+  sql += ") AS " + street;
+  if (has_town) {
+    sql +=
+        ", trim(json_extract('[' || replace(json_quote(@), ',', '\",\"') || ']', '$[1]')) "
+        "AS " +
+        town;
   }
-  return "GDAL splits it. Take the new table " + from.file + "/" + split +
-         " with number=" + number + " name=" + street + (has_more ? " city=" + town : "") + ":" +
-         CommandForMore(from, split, columns);
+  return "GDAL splits it. Take the new table " + path + "_split with number=" + number +
+         " name=" + street + (has_town ? " city=" + town : "") + ":" +
+         CommandForTable(path, "_split", sql + " FROM #", column);
 }
 
 // Where the columns of these roles are one, some answers lie far off.

@@ -78,7 +78,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   The places lie at 69.205° W and at 43.205° N
   No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
   If the table has one, name it, as in left_city=COLUMN. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
-  ogr2ogr -f GPKG -update town.gpkg town.gpkg -nln streets_town -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
+  ogr2ogr -f GPKG -update town.gpkg town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
@@ -277,7 +277,7 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
   EXPECT_THAT(Run("find loc/A '7 Oak Ave, Salem'"), HasSubstr("7 Oak Ave, Salem\n  -69.3"));
   // And the town.
-  Write("b.csv", "place,lon,lat\n\"12A Elm St, Salem, ME 04998\",-69.2,43.2\n");
+  Write("b.csv", "the #@,lon,lat\n\"12A Elm St, Salem, ME 04998\",-69.2,43.2\n");
   Run("load b.csv t.gpkg/b");
   RunAdvice(Run("create loc/C" + std::string(kStyle) + "t.gpkg/b", 2));
   Run("create loc/C" + std::string(kStyle) +
