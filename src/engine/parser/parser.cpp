@@ -564,6 +564,7 @@ HRESULT Parser::ParseRecord(IPropertySet* address, VARIANT_BOOL best_only,
 void Parser::ResetParseState() {
   candidates_->Reset();
   cursor_ = -1;
+  has_duplicates_ = false;
   finished_.clear();
   collected_ = 0;
   step_values_.clear();
@@ -590,7 +591,7 @@ void Parser::SetInput(size_t number, std::u16string_view text, const LE::Address
 }
 
 void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only) {
-  best_only_ = best_only;
+  best_only_ = has_duplicates_ = best_only;
   exact_only_ = exact_only;
   best_parse_score_ = 0;
   knows_street_ = false;

@@ -381,6 +381,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;
   uint32_t collected_ = 0;  // candidates of this request, kept or not
   int32_t cursor_ = -1;
+  bool has_duplicates_ = false;  // they are removed when they are read
 };
 
 }  // namespace Vrel

@@ -8,9 +8,11 @@ namespace Vrel {
 // ---- IQuery ------------------------------------------------------------------------------------
 
 HRESULT Parser::NextRecord() {
-  const auto count = static_cast<int32_t>(candidates_->size());
-  if (cursor_ < count) ++cursor_;
-  return cursor_ < count ? S_OK : S_FALSE;
+  return Guard([&] {
+    if (cursor_ < static_cast<int32_t>(candidates_->size())) ++cursor_;
+    if (has_duplicates_) candidates_->RemoveDuplicates(false, static_cast<size_t>(cursor_) + 1);
+    return cursor_ < static_cast<int32_t>(candidates_->size()) ? S_OK : S_FALSE;
+  });
 }
 
 HRESULT Parser::GetFieldCount(int32_t* out) {

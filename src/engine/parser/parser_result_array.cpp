@@ -124,26 +124,22 @@ auto ParserResultArray::Describe(ICandidate& candidate, const CandidateOrder& or
   return answer;
 }
 
-void ParserResultArray::RemoveDuplicates(bool compare_addresses) {
+void ParserResultArray::RemoveDuplicates(bool compare_addresses, size_t wanted) {
   if (compare_addresses != addresses_compared_) ForgetAnswers();
   addresses_compared_ = compare_addresses;
-  if (candidates_.size() < 2) return;  // and no shape is made for it
+  if (std::min(wanted, candidates_.size()) < 2) return;  // and no shape is made for it
   const CandidateOrder order(ranking_.Get());
-  std::vector<Answer> answers;
-  for (size_t i = distinct_count_; i < candidates_.size(); ++i) {
-    answers.push_back(Describe(*candidates_[i], order, compare_addresses));
-  }
-  size_t kept = distinct_count_;
-  for (size_t i = distinct_count_; i < candidates_.size(); ++i) {
-    const bool is_perfect = ScoreOf(*candidates_[i]) == 1.0;
-    if (answers_.insert(std::move(answers[i - distinct_count_])).second) {
-      candidates_[kept++] = candidates_[i];
-    } else {
-      perfect_count_ -= is_perfect;
+  size_t next = distinct_count_;
+  for (; next < candidates_.size() && distinct_count_ < wanted; ++next) {
+    if (answers_.insert(Describe(*candidates_[next], order, compare_addresses)).second) {
+      std::swap(candidates_[distinct_count_++], candidates_[next]);
     }
   }
-  candidates_.resize(kept);
-  distinct_count_ = kept;
+  const auto first = candidates_.begin() + static_cast<ptrdiff_t>(distinct_count_);
+  const auto last = candidates_.begin() + static_cast<ptrdiff_t>(next);
+  perfect_count_ -=
+      std::count_if(first, last, [](const auto& each) { return ScoreOf(*each) == 1.0; });
+  candidates_.erase(first, last);
 }
 
 void ParserResultArray::ForgetAnswers() {

@@ -29,7 +29,7 @@ HRESULT Parser::GenerateCandidates() {
     if (hr != E_INVALIDARG) Check(hr);
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
     const bool any = candidates_->size() != count_before;
-    candidates_->RemoveDuplicates(!best_only_);
+    if (!best_only_) candidates_->RemoveDuplicates(true);
     if (TracesSteps()) TraceCandidates(count_before, any, score_before);
     CloseLists();
     LeaveOutHopelessParses(result, step);
@@ -217,6 +217,7 @@ void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {
 
 void Parser::SortCandidates() {
   const CandidateOrder order(ranking_.Get());
+  if (candidates_->size() > model_->max_candidates) candidates_->RemoveDuplicates(!best_only_);
   std::vector<ComPtr<ICandidate>> all = candidates_->Take();
   if (GetMargin() > 0) ChooseNearest(&all);
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {

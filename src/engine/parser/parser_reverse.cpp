@@ -213,6 +213,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
   return EndRequest(Guard([&] {
     candidates_->Reset();
     cursor_ = -1;
+    has_duplicates_ = false;
     clock_.Restart();
     if (ranking_) Check(ranking_->SetLocation(nullptr, 0));  // that of the last text request
     ISpatialReference* const reference = model_->result_reference.Get();

@@ -74,15 +74,22 @@ bool HasPlace(const ComPtr<ICandidate>& candidate) {
 
 // A place that is known by several names is one answer.
 bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
-  double places[2][2] = {};
-  for (ICandidate* const each : {first, second}) {
+  const auto read = [](ICandidate* candidate, double* x, double* y) {
     ComPtr<IGeometry> shape;
-    Check(each->GetShape(shape.Out()));
+    Check(candidate->GetShape(shape.Out()));
     const auto point = shape.As<IPoint>();
-    double* const xy = places[each == second];
-    if (!point || point->GetXY(&xy[0], &xy[1]) != S_OK) return false;
-  }
-  return std::ranges::equal(places[0], places[1]);
+    return point && point->GetXY(x, y) == S_OK;
+  };
+  double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
+  return read(first, &x1, &y1) && read(second, &x2, &y2) && x1 == x2 && y1 == y2;
+}
+
+// Whether others are as good as the first one that lies somewhere.
+bool AreTied(const std::vector<ComPtr<ICandidate>>& found) {
+  const auto best = std::find_if(found.begin(), found.end(), HasPlace);
+  return best != found.end() && std::any_of(best + 1, found.end(), [&](const auto& other) {
+           return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
+         });
 }
 
 // Puts a clean list into the place of the request's categories. False when there are none.
@@ -187,11 +194,7 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
       return S_OK;
     };
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
-    const auto is_elsewhere = [&](const auto& other) {
-      return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
-    };
-    const bool is_tied = best != found.end() && (std::any_of(best + 1, found.end(), is_elsewhere) ||
-                                                 MayHaveBetter(best->Get()));
+    const bool is_tied = best != found.end() && (AreTied(found) || MayHaveBetter(best->Get()));
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
     ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return make_unmatched();
@@ -287,7 +290,7 @@ void MatchContext::ReadKey(IPropertySet* request, Inputs* inputs) const {
 MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold threshold,
                                               bool best_only, bool exact_only) {
   Parse(inputs, best_only, exact_only);
-  return CollectCandidates(inputs.key, threshold);
+  return CollectCandidates(inputs.key, threshold, best_only);
 }
 
 // ---- Step 1: what was asked --------------------------------------------------------------------
@@ -406,7 +409,7 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
 // ---- Step 4: the candidates --------------------------------------------------------------------
 
 MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& key,
-                                                         Threshold threshold) {
+                                                         Threshold threshold, bool best_only) {
   const double lowest =
       threshold == kMinimumMatchScore ? minimum_match_score_ : minimum_candidate_score_;
   const bool has_cells = key.location && !key.location->is_extent;
@@ -422,6 +425,7 @@ MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& k
     if (score * 100 < lowest) continue;
     if (has_cells && !LiesInCells(candidate.Get(), *key.location)) continue;
     found.push_back(std::move(candidate));
+    if (best_only && AreTied(found)) return found;  // the shapes of all others would be read
   }
   Check(hr);
   return found;

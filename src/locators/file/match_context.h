@@ -121,7 +121,7 @@ class MatchContext {
   void LogMissingAddress(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
   void Parse(const Inputs& inputs, bool best_only, bool exact_only);
-  Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold);
+  Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold, bool best_only);
   bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
                                    bool for_candidates);
