@@ -71,8 +71,6 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
   if (!Read()) Fail("there are no column names");
-  if (row_.size() > kMostColumns) Fail("there are more than 2000 columns");
-  if (text_.find('\r') != text_.npos) Fail("the lines end with carriage returns alone");
   columns_ = row_;
 }
 
@@ -98,6 +96,7 @@ bool CsvFile::Read() {
   if (!separator_) separator_ = SeparatorOf(text_);
   for (size_t at = 0; at <= text_.size(); ++at) {
     std::string value = ReadValue(&at);
+    if (row_.size() == kMostColumns) Fail("there are more than 2000 columns");
     if (columns_.empty() || row_.size() < columns_.size()) {
       row_.push_back(std::move(value));
     } else if (!value.empty()) {
@@ -117,8 +116,7 @@ std::string CsvFile::ReadValue(size_t* at) {
     with_odd_marks_.Add(first_line_);
     if (line_ != line) {  // the further lines are rows
       text_.resize(size);
-      file_.clear();
-      file_.seekg(read_ = read);
+      GoTo(read);
       line_ = line;
     }
   }
@@ -164,7 +162,7 @@ bool CsvFile::AddLine() {
   if (end > 0) text_ += '\n';
   char piece[1 << 16];
   for (bool is_whole = false; !is_whole && file_;) {
-    file_.getline(piece, sizeof(piece));
+    file_.getline(piece, sizeof(piece), line_end_);
     const auto got = static_cast<size_t>(file_.gcount());
     is_whole = file_.good();  // the count has the end of the line, too
     text_.append(piece, is_whole ? got - 1 : got);
@@ -178,12 +176,23 @@ bool CsvFile::AddLine() {
     text_.resize(end);
     return false;
   }
+  while (text_.size() > begin && text_.ends_with('\r')) text_.pop_back();
+  if (line_ == 0 && text_.find('\r') != text_.npos) {
+    line_end_ = '\r';  // alone, as old programs write it
+    text_.clear();
+    GoTo(0);
+    return AddLine();
+  }
   if (++line_ == 1 && text_.starts_with("\xEF\xBB\xBF")) text_.erase(0, 3);
   const std::string_view line = std::string_view(text_).substr(begin);
   const auto is_plain = [](char unit) { return static_cast<signed char>(unit) > 0; };
   if (!std::ranges::all_of(line, is_plain)) CheckIsText(std::string(line));
-  if (text_.size() > begin && text_.ends_with('\r')) text_.pop_back();
   return true;
+}
+
+void CsvFile::GoTo(int64_t place) {
+  file_.clear();
+  file_.seekg(read_ = place);
 }
 
 void CsvFile::CheckIsText(const std::string& line) {

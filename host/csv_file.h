@@ -65,6 +65,7 @@ class CsvFile {
   std::optional<std::string> ReadQuoted(size_t begin, size_t* end);
   bool IsBlank(char unit) const { return (unit == ' ' || unit == '\t') && unit != separator_; }
   size_t SkipBlanks(size_t at) const;
+  void GoTo(int64_t place);  // in the file
   void CheckIsText(const std::string& line);
 
   const std::string path_;
@@ -72,7 +73,7 @@ class CsvFile {
   Row columns_, row_;
   std::string rest_;
   std::string text_;  // the lines of the row, without the end of the last one
-  char separator_ = 0;
+  char separator_ = 0, line_end_ = '\n';
   size_t value_count_ = 0;
   int line_ = 0, first_line_ = 0;  // the last one read, and the row's first
   int64_t read_ = 0;               // bytes of the file

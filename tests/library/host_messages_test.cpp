@@ -206,6 +206,8 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
        "in "
        "line 4: it is taken as it stands\n"},
       {"a\tb\n 12\" x \t\" 1\"\"\t\n2\" \n\n\t\n", "a|b\n12\" x| 1\"\t\n2\n|\n", ""},
+      {"a,b\r1,\"2\r3\"\r\r4,5\r", "a|b\n1|2\n3\n4|5\n", ""},
+      {"a,b\r\r\n1,2\r\r\n", "a|b\n1|2\n", ""},
       // One that is never closed, before some that are.
       {"a,b\n\"Elm,1\nOak,\"2,\n3\"\n\"\",4\nFir,\"5", "a|b\n\"Elm|1\nOak|2,\n3\n|4\nFir|\"5\n",
        "2 rows have a value that begins with"},

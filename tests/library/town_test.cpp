@@ -1077,7 +1077,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string bad_shape =
       write("b.csv", "name,wkt\nElm,POINT (1 2)\n\"Oak\n St\",POINT (1\n");
   const std::string marks = write("c.csv", "name,b\nElm \"A\",1\n");
-  const std::string bad_lines = write("d.csv", "name,b\rElm,1\r");
+  const std::string returns = write("d.csv", "name,b\rElm,1\r");
   const std::string semicolons = write("e.csv", "name;lon;lat\n110 1st St, Larkhaven;-69,2;43,2\n");
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
@@ -1090,7 +1090,7 @@ TEST_F(Town, HostTellsWhatIsWrong) {
            {"load " + bad_shape + " " + Path("lists.gpkg/b"), 0, "line 3: \"POINT (1\" is no"},
            {"load " + bad_line + " " + streets, 2, "already has a table \"streets\""},
            {"load " + marks + " " + Path("lists.gpkg/c"), 0, "1 rows"},
-           {"load " + bad_lines + " " + Path("new.gpkg/t"), 2, "d.csv, line 1: the lines end with"},
+           {"load " + returns + " " + Path("lists.gpkg/d"), 0, "1 rows"},
            {"load /dev/stdin " + Path("new.gpkg/t") + " </dev/zero", 2, "/dev/stdin is no file"},
            {"load " + semicolons + " " + Path("lists.gpkg/e"), 0, "1 rows"},
            {"load " + tabs + " " + Path("lists.gpkg/f"), 0, "1 rows"},
