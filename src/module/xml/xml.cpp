@@ -84,6 +84,7 @@ class IncludeResolver {
     ComPtr<IXMLDOMNodeList> includes;
     Check(document->selectNodes(u"//include", includes.Out()));
     ComPtr<IXMLDOMNode> include;
+    Source source;
     for (int32_t i = 0; Item(includes.Get(), i, &include); ++i) {
       BString uri;
       if (include->getAttribute(u"uri", uri.Out()) != S_OK) {
@@ -91,13 +92,21 @@ class IncludeResolver {
       }
       bool is_strict = strict;
       GetXmlAttributeBool(include.Get(), u"strict", &is_strict);
-      const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level); });
+      const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level, &source); });
       if (is_strict || is_exhausted_) Check(hr);
       if (Failed(hr)) SetErrorInfo(nullptr);
     }
   }
 
  private:
+  // The file of the last include, since most follow others of the same file. It counts each time.
+  struct Source {
+    String path;
+    bool strict = false;
+    uint64_t bytes = 0;  // with its own includes
+    ComPtr<IXMLDOMDocument> document;
+  };
+
   [[noreturn]] static void RefuseFile(const Level& level, std::u16string_view uri,
                                       const char16_t* why) {
     const String by = level.path.empty() ? String() : level.path + u": ";
@@ -115,7 +124,8 @@ class IncludeResolver {
   // What all selections may take, at 5 to 45 ns: so much, and more for what is read.
   static constexpr uint64_t kSteps = 10'000'000, kStepsForNode = 20;
 
-  void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level) {
+  void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level,
+               Source* source) {
     if (level.depth >= kMostLevels || ++file_count_ > kMostFiles) {
       RefuseFile(level, uri, u"there are too many includes");
     }
@@ -123,25 +133,17 @@ class IncludeResolver {
     if (is_exhausted_) RefuseFile(level, uri, u"too many elements stand around it");
     FileSystemPath path(ResolveRelativeUri(level.path, uri));
     path.MakeAbsolute();
-    // Never an address in the network, nor a device without an end.
-    std::error_code error;
-    if (SchemeLength(uri) > 0 ||
-        !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
-      RefuseFile(level, uri, u"there is no such file");
+    if (!source->document || source->path != path.Text() || source->strict != strict) {
+      *source = {};
+      const uint64_t before = byte_count_;
+      const ComPtr<IXMLDOMDocument> document = Read(path, uri, strict, level);
+      *source = {path.Text(), strict, byte_count_ - before, document};
+    } else {
+      is_exhausted_ = source->bytes > kMostBytes - byte_count_;
+      if (is_exhausted_) RefuseFile(level, uri, u"it is too large");
+      byte_count_ += source->bytes;
     }
-    for (const Level* at = &level; at; at = at->outer) {
-      if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
-    }
-    ComPtr<IXMLDOMDocument> file;
-    std::string bytes;
-    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
-      is_exhausted_ = LastError() == kErrorTooLarge;
-      RefuseFile(level, uri, is_exhausted_ ? u"it is too large" : u"it cannot be read");
-    }
-    byte_count_ += bytes.size();
-    Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
-    bytes = {};
-    Resolve(file.Get(), strict, &level);
+    const ComPtr<IXMLDOMDocument>& file = source->document;
 
     BString xpath;
     const HRESULT has_xpath = include->getAttribute(u"xpath", xpath.Out());
@@ -166,6 +168,31 @@ class IncludeResolver {
       Check(parent->insertBefore(copy.Get(), include));
     }
     Check(parent->removeChild(include));
+  }
+
+  // A file with its own includes resolved.
+  ComPtr<IXMLDOMDocument> Read(const FileSystemPath& path, std::u16string_view uri, bool strict,
+                               const Level& level) {
+    // Never an address in the network, nor a device without an end.
+    std::error_code error;
+    if (SchemeLength(uri) > 0 ||
+        !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
+      RefuseFile(level, uri, u"there is no such file");
+    }
+    for (const Level* at = &level; at; at = at->outer) {
+      if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
+    }
+    ComPtr<IXMLDOMDocument> file;
+    std::string bytes;
+    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
+      is_exhausted_ = LastError() == kErrorTooLarge;
+      RefuseFile(level, uri, is_exhausted_ ? u"it is too large" : u"it cannot be read");
+    }
+    byte_count_ += bytes.size();
+    Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
+    bytes = {};
+    Resolve(file.Get(), strict, &level);
+    return file;
   }
 
   int file_count_ = 0;
