@@ -210,6 +210,15 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
          set->SetProperty(u"Adress", Variant(u"120 N Main St"));
          return addresses->GeocodeAddress(set.Get(), answer.Out());
        }},
+      {"a misspelt column beside another", S_OK, "it has no field \"Twon\"",
+       [&] {
+         const auto output = CreateObject<ITable>(kScratchTableClass);
+         const ComPtr<IFieldsEdit> columns = NewFields();
+         columns->AddField(NewField(u"Status", kFieldText).Get());
+         output.As<ITableCreation>()->Create(columns.Get());
+         return addresses->MatchTable(streets.Get(), u"Name,Twon", nullptr, output.Get(), u"Status",
+                                      NewPropertySet().Get(), nullptr);
+       }},
       {"coordinates that are none", E_INVALIDARG, "There is no coordinate system \"EPSG:1\"",
        [&] {
          ComPtr<ISpatialReference> reference;

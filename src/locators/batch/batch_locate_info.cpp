@@ -6,6 +6,7 @@
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "locators/base/request_log.h"
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -255,11 +256,20 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
   StringArray missing;
   bool has_address = false;
   for (const String& name : address_names_) {
-    address_columns_.push_back(name.empty() ? -1 : FindField(input_.cursor(), name.c_str()));
-    has_address |= address_columns_.back() >= 0;
-    if (!name.empty()) missing.push_back(name);
+    address_columns_.push_back(-1);
+    if (name.empty()) continue;
+    int32_t& column = address_columns_.back();
+    column = FindField(input_.cursor(), name.c_str());
+    // People write lists as "Street, City".
+    if (column < 0) column = FindField(input_.cursor(), String(Trim(name)).c_str());
+    has_address |= column >= 0;
+    if (column < 0) missing.push_back(name);
   }
   if (!has_address && !missing.empty()) ThrowMissing(u"input", Join(missing, u"\" or \""));
+  for (const String& name : missing) {
+    LogMistake(u"A table is matched without a part of its addresses: it has no field \"" + name +
+               u"\".");
+  }
   for (Copy& copy : copies_) {
     Check(input_.cursor()->FindField(copy.input_name.c_str(), &copy.input));
     if (copy.input < 0) ThrowMissing(u"input", copy.input_name);

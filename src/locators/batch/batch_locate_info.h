@@ -88,7 +88,7 @@ class BatchLocateInfo {
   // `keep_rows` is for threads: an input row stays as it is when the next one is read. Copies,
   // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
   // a table not all fields to copy, or the input none of the address fields, or no column in
-  // the place of one. One that it lacks beside others never has a value.
+  // the place of one. One that it lacks beside others never has a value, and the log says so.
   virtual HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
                        const char16_t* where, IUnknown* output, const char16_t* output_fields,
                        IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <set>
 #include <thread>
 
@@ -302,6 +303,8 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
                        nullptr, nullptr, true, true);
   };
   EXPECT_EQ(S_OK, init(u"Raod,Town"));
+  EXPECT_EQ(S_OK, init(u"Road, Town"));
+  EXPECT_EQ(0, std::ranges::count(batch_.address_columns(), -1));
   const char16_t* const kNoneFits =
       u"No column of the input belongs to a field of the locator. In their order, the fields are "
       u"Street, City, SingleLine.";
