@@ -13,6 +13,14 @@ namespace Host {
 
 namespace {
 
+// What a column may hold: a field of a request, or a piece of the street by its role in reference tables.
+const String kStreet = u"Street", kCity = u"City", kState = u"State", kZip = u"Zip",
+             kCountry = u"Country", kWhole = u"whole", kNumber = u"number",
+             kMaybeNumber = u"number?";
+const StringArray kLines = {u"2", u"3"};  // of "Address 2"
+const StringArray kPlaces = {kCity, kState, kZip, kCountry};
+const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefix_type",
+                               kStreet, u"suffix_type",   u"suffix_dir"};
 // More names of a column with house numbers than styles know: beside a column of streets it can
 // hardly be anything else.
 const StringArray kHouseNumber = {u"house_num",   u"house_nr",     u"hse_no",         u"hse_num",
@@ -21,56 +29,339 @@ const StringArray kHouseNumber = {u"house_num",   u"house_nr",     u"hse_no",   
 // Columns that may also count the rows, or tell the names of houses.
 const StringArray kMaybeHouseNumber = {u"house", u"number", u"no", u"num"};
 
-// The first of the names that the table has as a column. Where it has none, all columns with a
-// similar name.
-StringArray FindColumns(ITable* table, const StringArray& names) {
-  for (const String& name : names) {
-    const int32_t at = FindField(table, name.c_str());
-    if (at < 0) continue;
-    ComPtr<IFields> fields;
-    ComPtr<IField> field;
-    BString own;
-    if (Failed(table->get_Fields(fields.Out())) || Failed(fields->GetField(at, field.Out()))) break;
-    field->GetName(own.Out());
-    return {own.Str()};
-  }
-  return ColumnsLike(table, names);
+bool IsOneOf(const String& text, const StringArray& list) {
+  return std::ranges::count(list, text) > 0;
 }
 
-// The column with the house numbers that are missing in that of the street; empty without one.
-String FindNumbers(ITable* table, const String& street) {
-  StringArray names = UsualNamesOf("number");
-  std::erase_if(names,
-                [](const String& name) { return std::ranges::count(kMaybeHouseNumber, name) > 0; });
-  names.insert(names.end(), kHouseNumber.begin(), kHouseNumber.end());
-  for (const String& name : names) {
-    const StringArray columns = ColumnsLike(table, {name});
-    if (columns.empty()) continue;
-    const bool is_in_street =  // as in "12A Elm St", but not in "104 St"
-        HoldsMostly(table, {columns[0], street}, [](const StringArray& texts) {
-          const size_t end = texts[1].find_first_not_of(u"0123456789");
-          return texts[1].starts_with(texts[0]) && end <= texts[0].size();
-        });
-    return is_in_street ? String() : columns[0];
+bool BeginsWithDigit(const StringArray& texts) { return IsDigit(texts[0][0]); }
+// Not "anna@example.org" or "10.0.0.1".
+bool MayBeAddress(const StringArray& texts) {
+  return texts[0].find(u' ') != String::npos || texts[0].find_first_of(u"@.:/") == String::npos;
+}
+bool IsWordOfSecond(const StringArray& texts) {
+  return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
+}
+
+}  // namespace
+
+AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
+                               const std::string& path, const std::vector<InputColumn>& columns,
+                               const std::vector<std::string>& chosen)
+    : path_(path), table_(table) {
+  ReadFields(locator);
+  AddNamesOfStyles();
+  for (const InputColumn& column : columns) {
+    readings_.push_back(Read(column.name));
+    readings_.back().column = column.column;
+    readings_.back().name = Folded(column.name);
   }
-  if (HoldsNumbersAndStreets(table, street)) return {};
-  for (const String& name : kMaybeHouseNumber) {
-    const StringArray columns = ColumnsLike(table, {name});
-    const auto begins_with_digit = [](const StringArray& texts) { return IsDigit(texts[0][0]); };
-    if (!columns.empty() && HoldsMostly(table, {columns[0]}, begins_with_digit)) return columns[0];
+  Choose(chosen);
+  if (!is_whole_) FindFront();
+  Part* const street = PartOf(kStreet);
+  if (street && !is_whole_) FindStreet(street);
+  if (!is_whole_) FindPlaces();
+  // The middle of a town is no answer for a house: whoever wants it says so with --column.
+  const bool needs_street = chosen.empty() && street && IsAsked(*street);
+  if (needs_street ? street->columns.empty() : Columns().empty()) {
+    throw Trouble("No column of " + path_ + " has a usual name for " +
+                  (whole_.empty() ? "parts of an address: write "
+                                  : "addresses: write --column NAME for whole ones, or ") +
+                  "--column FIELD=NAME for each of " + FieldNames() + "; the table has " +
+                  ListColumns(table_.Get()));
+  }
+  MakeList();
+}
+
+// ---- What the names of columns say -------------------------------------------------------------
+
+void AddressColumns::ReadFields(ILocator* locator) {
+  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
+  ComPtr<IFields> fields;
+  if (!inputs) throw Trouble("This locator finds no addresses");
+  Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
+    const StringArray alike = NamesLike(name);
+    Variant known;
+    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
+    AddNames(alike[0], TextsOf(known));
+    AddNames(alike[0], alike);
+    inputs_.push_back(name);
+    parts_.push_back({name, alike[0]});
+  });
+  if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
+    ComPtr<IField> field;
+    BString name;
+    Variant known;
+    Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+    field->GetName(name.Out());
+    line->GetSingleLineFieldNames(known.Out());
+    whole_ = name.Str();
+    // It also takes what the locator has no field for.
+    for (const String& kind : {kStreet, kCity, kState, kZip}) {
+      if (PartOf(kind)) continue;
+      AddNames(kind, NamesLike(kind));
+      parts_.push_back({kind, kind});
+    }
+    AddNames(kWhole, TextsOf(known));
+  }
+  if (parts_.empty()) throw Trouble("This locator takes no address");
+  const StringArray order = {kStreet, kCity, kState, kZip};
+  std::ranges::stable_sort(parts_, {},
+                           [&](const Part& part) { return std::ranges::find(order, part.kind); });
+  SetErrorInfo(nullptr);
+}
+
+// The first kind that has a name keeps it.
+void AddressColumns::AddNames(const String& kind, const StringArray& names) {
+  for (const String& name : names) names_.emplace(Folded(name), std::pair(kind, names_.size()));
+}
+
+void AddressColumns::AddNamesOfStyles() {
+  // Behind "Address 1" comes "Address 2".
+  for (const auto& [name, meaning] : std::map(names_)) {
+    if (meaning.first != kStreet || !name.ends_with(u'1')) continue;
+    for (const String& line : kLines) AddNames(line, {name.substr(0, name.size() - 1) + line});
+  }
+  AddNames(u"customer", {u"name"});  // which is a street's in reference tables
+  AddNames(kMaybeNumber, kMaybeHouseNumber);
+  AddNames(kNumber, kHouseNumber);
+  std::map<std::string, StringArray> known = UsualNames();
+  for (const auto& [role, kind] :
+       {std::pair("city", kCity), {"state", kState}, {"zip", kZip}, {"country", kCountry}}) {
+    AddNames(kind, known[role]);
+  }
+  for (const String& piece : kOfStreet) {
+    AddNames(piece, known[piece == kStreet ? "name" : ToUtf8(piece)]);
+  }
+}
+
+// By the longest name at its end: "Street Number" is no number of a "STREET".
+AddressColumns::Reading AddressColumns::Read(const String& name) const {
+  for (size_t at = 0; at < name.size(); ++at) {
+    if (!BeginsWord(name, at)) continue;
+    const auto known = names_.find(Folded(name.substr(at)));
+    if (known == names_.end()) continue;
+    const auto& [kind, rank] = known->second;
+    const String front = name.substr(0, at);
+    Reading before = IsOneOf(kind, kPlaces) ? Read(front) : Reading();
+    if (before.kinds.empty() || !IsOneOf(before.kinds[0], kPlaces)) {
+      return {{kind}, Folded(front), rank};
+    }
+    if (!IsOneOf(kind, before.kinds)) before.kinds.push_back(kind);  // unlike "Zip/Postal Code"
+    return before;
+  }
+  const auto longer = names_.lower_bound(Folded(name));
+  const bool is_cut = name.size() == kLongestInShapefile && longer != names_.end() &&
+                      longer->first.starts_with(Folded(name));
+  return is_cut ? Reading{{longer->second.first}, {}, names_.size()} : Reading();
+}
+
+// ---- Which ones to take ------------------------------------------------------------------------
+
+void AddressColumns::Choose(const std::vector<std::string>& chosen) {
+  for (const std::string& text : chosen) {
+    const size_t sign = text.find('=');
+    std::string column = text;
+    Part* part = PartOf(kStreet) ? PartOf(kStreet) : &parts_[0];
+    if (FindField(table_.Get(), ToWide(text).c_str()) < 0 && sign != text.npos) {
+      const String field = ToWide(text.substr(0, sign));
+      const auto named = std::ranges::find_if(
+          parts_, [&](const Part& each) { return CompareNoCase(each.field, field) == 0; });
+      column = text.substr(sign + 1);
+      if (!whole_.empty() && CompareNoCase(field, whole_) == 0) {
+        is_whole_ = true;
+      } else if (named == parts_.end()) {
+        throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
+                      FieldNames());
+      } else {
+        part = &*named;
+      }
+    } else if (chosen.size() > 1) {
+      throw Trouble("Of several columns each needs its field, as in --column " +
+                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " + FieldNames());
+    }
+    if (FindField(table_.Get(), ToWide(column).c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
+                    ListColumns(table_.Get()));
+    }
+    part->columns.push_back(ToWide(column));
+    part->is_chosen = true;
+  }
+}
+
+// By a chosen column, else by the only one that has an address.
+void AddressColumns::FindFront() {
+  for (const Reading& reading : readings_) {
+    const auto has = [&](const Part& part) { return IsOneOf(reading.column, part.columns); };
+    if (!reading.kinds.empty() && std::ranges::any_of(parts_, has)) front_ = reading.name;
+  }
+  for (const String& kind : {kStreet, kWhole, kCity, kZip}) {
+    if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
+    StringArray fronts, columns, names;
+    for (const Reading& reading : readings_) {
+      if (reading.kinds != StringArray{kind}) continue;
+      if (reading.front.empty()) return;
+      if (IsOneOf(reading.front, fronts) ||
+          !HoldsMostly(table_.Get(), {reading.column}, MayBeAddress)) {
+        continue;
+      }
+      fronts.push_back(reading.front);
+      columns.push_back(reading.column);
+      names.push_back(reading.name);
+    }
+    if (columns.size() > 1) RefuseBoth(kind, columns);
+    if (columns.size() == 1) front_ = names[0];
+  }
+}
+
+std::vector<AddressColumns::Reading> AddressColumns::Of(const String& kind) const {
+  std::vector<Reading> found;
+  for (const Reading& reading : readings_) {
+    if (reading.kinds == StringArray{kind} && Belongs(reading)) found.push_back(reading);
+  }
+  std::ranges::stable_sort(found, {}, [](const Reading& reading) {
+    return std::pair(-static_cast<int>(reading.front.size()), reading.rank);
+  });
+  return found;
+}
+
+String AddressColumns::ColumnOf(const String& kind) const {
+  const std::vector<Reading> found = Of(kind);
+  if (found.empty()) return {};
+  if (found.size() > 1 && found[0].rank == found[1].rank && found[0].front == found[1].front) {
+    RefuseBoth(kind, {found[0].column, found[1].column});
+  }
+  return found[0].column;
+}
+
+void AddressColumns::RefuseBoth(const String& kind, const StringArray& columns) const {
+  const auto part = std::ranges::find(parts_, kind, &Part::kind);
+  const std::string field = ToUtf8(part == parts_.end() ? kStreet : part->field);
+  throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
+                " may be the field " + field + ": choose with --column " +
+                ForShell(field + "=" + ToUtf8(columns[0])));
+}
+
+void AddressColumns::FindStreet(Part* street) {
+  StringArray& columns = street->columns;
+  if (!street->is_chosen) {
+    String named = ColumnOf(kStreet);
+    if (named.empty()) {
+      const String whole = ColumnOf(kWhole);
+      is_whole_ = !whole.empty();
+      if (is_whole_) columns = {whole};
+      return;
+    }
+    const std::vector<Reading> streets = Of(kStreet);
+    if (front_.empty()) front_ = streets[0].name;
+    const String number = FindNumbers(named);
+    for (const Reading& other : streets) {  // "Address" beside "Street", which has no numbers
+      if (!number.empty() || HoldsNumbersAndStreets(table_.Get(), named)) break;
+      if (HoldsNumbersAndStreets(table_.Get(), other.column)) named = other.column;
+    }
+    for (const String& piece : kOfStreet) {
+      const String column = piece == kStreet ? named : piece == kNumber ? number : ColumnOf(piece);
+      const bool is_said = column != named && !column.empty() &&
+                           HoldsMostly(table_.Get(), {column, named}, IsWordOfSecond);
+      if (!column.empty() && !is_said) columns.push_back(column);
+    }
+    for (const String& line : kLines) {
+      if (const String column = ColumnOf(line); !column.empty()) street->lines.push_back(column);
+    }
+  }
+  if (columns.size() == 1) return;
+  if (HoldsMostly(table_.Get(), {columns[0]}, BeginsWithDigit) &&
+      !HoldsNumbersAndStreets(table_.Get(), columns[0])) {
+    number_ = columns[0];
+  } else if (street->is_chosen) {
+    street->lines.assign(columns.begin() + 1, columns.end());
+    columns.resize(1);
+  }
+}
+
+String AddressColumns::FindNumbers(const String& street) const {
+  const String column = ColumnOf(kNumber);
+  if (!column.empty() || HoldsNumbersAndStreets(table_.Get(), street)) return column;
+  for (const Reading& reading : Of(kMaybeNumber)) {
+    if (!reading.front.empty()) continue;  // "Customer No"
+    if (HoldsMostly(table_.Get(), {reading.column}, BeginsWithDigit)) return reading.column;
   }
   return {};
 }
 
-// A copy of a table, without its shapes, that has more columns: each holds some texts of the row
-// with blanks between them.
-ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins) {
+void AddressColumns::FindPlaces() {
+  for (Part& part : parts_) {
+    if (part.is_chosen || part.kind == kStreet) continue;
+    if (const String column = ColumnOf(part.kind); !column.empty()) part.columns = {column};
+  }
+  for (const Reading& reading : readings_) {
+    if (reading.kinds.size() < 2 || !Belongs(reading)) continue;
+    int fields = 0;
+    for (Part& part : parts_) {
+      if (!part.columns.empty() || !IsOneOf(part.kind, reading.kinds)) continue;
+      part.columns = {reading.column};
+      ++fields;
+    }
+    is_line_ |= fields > 1;  // nobody knows which word belongs to which field
+  }
+}
+
+// Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
+void AddressColumns::MakeList() {
+  bool has_town = false, knows_towns = false, is_told = false;
+  for (const Part& part : parts_) {
+    if (IsOneOf(part.kind, {kStreet, kState, kCountry})) continue;
+    is_told |= !part.columns.empty();
+    knows_towns |= IsAsked(part);
+    has_town |= !part.columns.empty() && IsAsked(part);
+  }
+  is_line_ = !whole_.empty() && (is_line_ || is_whole_ || !has_town);
+  knows_no_town_ = is_line_ && is_told && !knows_towns;
+  for (Part& part : parts_) {
+    if (!is_line_ && !IsAsked(part)) part.columns = part.lines = {};
+  }
+  std::vector<Piece> line;
+  std::map<String, std::vector<Piece>> fields;
+  for (const Part& part : parts_) {
+    std::vector<Piece>& pieces = is_line_ ? line : fields[part.field];
+    const char16_t* before = u", ";
+    for (const String& column : part.columns) {
+      if (std::ranges::count(pieces, column, &Piece::column) > 0) continue;
+      pieces.push_back({column, std::exchange(before, u" ")});
+    }
+    for (const String& column : part.lines) {
+      pieces.push_back({column, u", ", !is_line_ && !part.is_chosen});
+    }
+  }
+  const auto add = [&](const String& field, const std::vector<Piece>& pieces) {
+    String column = pieces.empty() ? String() : pieces[0].column;
+    if (pieces.size() > 1) {
+      column = field;
+      while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
+      joins_.emplace_back(column, pieces);
+    }
+    if (&field != &inputs_[0]) list_ += u',';
+    if (!column.empty()) list_ += ListedName(column);
+  };
+  for (const String& field : inputs_) add(field, fields[field]);
+  if (!whole_.empty()) add(whole_, line);
+}
+
+// ---- The table ---------------------------------------------------------------------------------
+
+ITable* AddressColumns::Table() {
+  if (!joins_.empty()) table_ = WithJoined();
+  joins_.clear();
+  return table_.Get();
+}
+
+// A copy without the shapes.
+ComPtr<ITable> AddressColumns::WithJoined() {
   const std::string sentence = "The columns of an address cannot be joined";
   ComPtr<IFields> old;
-  Must(from->get_Fields(old.Out()), sentence);
+  Must(table_->get_Fields(old.Out()), sentence);
   const ComPtr<IFieldsEdit> fields = NewFields();
   std::vector<int32_t> kept;
-  std::vector<std::vector<int32_t>> joined;
   int32_t at = 0;
   ForEachField(old.Get(), [&](IField* field, const String&, int32_t type) {
     if (type != kFieldGeometry && type != kFieldIdentifier) {
@@ -79,11 +370,12 @@ ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins)
     }
     ++at;
   });
-  for (const JoinedColumns& join : joins) {
-    fields->AddField(NewField(join.name.c_str(), kFieldText).Get());
+  std::vector<std::vector<std::pair<int32_t, const Piece*>>> joined;
+  for (const auto& [name, pieces] : joins_) {
+    fields->AddField(NewField(name.c_str(), kFieldText).Get());
     joined.emplace_back();
-    for (const String& column : join.columns) {
-      joined.back().push_back(FindField(from, column.c_str()));
+    for (const Piece& piece : pieces) {
+      joined.back().emplace_back(FindField(table_.Get(), piece.column.c_str()), &piece);
     }
   }
 
@@ -92,7 +384,7 @@ ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins)
   ComPtr<ICursor> read, write;
   ComPtr<IRowBuffer> copy;
   ComPtr<IRow> row;
-  Must(from->OpenCursor(nullptr, VARIANT_TRUE, read.Out()), sentence);
+  Must(table_->OpenCursor(nullptr, VARIANT_TRUE, read.Out()), sentence);
   Must(to->OpenInsertCursor(VARIANT_TRUE, write.Out()), sentence);
   Must(to->NewRowBuffer(copy.Out()), sentence);
   HRESULT hr = S_OK;
@@ -103,12 +395,19 @@ ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins)
       Must(row->GetValue(each, value.Out()), sentence);
       Must(copy->SetValue(place++, value), sentence);
     }
-    for (const std::vector<int32_t>& join : joined) {
+    for (const auto& pieces : joined) {
       String text;
-      for (const int32_t each : join) {
-        Must(row->GetValue(each, value.Out()), sentence);
+      for (const auto& [column, piece] : pieces) {
+        if (piece->is_spare && HasNumberAndStreet(text)) break;
+        Must(row->GetValue(column, value.Out()), sentence);
         const String part = ToText(value);
-        text += (text.empty() || part.empty() ? u"" : u" ") + part;
+        // "12 & 14" and "12, 14" have two.
+        if (piece->column == number_ && !part.empty() &&
+            !IsHouseNumber(part.substr(0, part.find_first_of(u",;&")))) {
+          if (++odd_numbers_ == 1) odd_number_ = part;
+        } else if (!part.empty()) {
+          text += (text.empty() ? u"" : piece->before) + part;
+        }
       }
       Must(copy->SetValue(place++, Variant(text)), sentence);
     }
@@ -119,178 +418,74 @@ ComPtr<ITable> WithJoined(ITable* from, const std::vector<JoinedColumns>& joins)
   return to;
 }
 
-}  // namespace
+// ---- For the user ------------------------------------------------------------------------------
 
-AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
-                               const std::string& path, const std::vector<std::string>& chosen)
-    : path_(path), table_(table) {
-  ReadFields(locator);
-  if (chosen.empty()) {
-    Find();
-  } else {
-    Choose(chosen);
-  }
+AddressColumns::Part* AddressColumns::PartOf(const String& kind) {
+  const auto part = std::ranges::find(parts_, kind, &Part::kind);
+  return part == parts_.end() ? nullptr : &*part;
+}
+
+StringArray AddressColumns::Columns() const {
+  StringArray columns;
   for (const Part& part : parts_) {
-    String column = part.columns.empty() ? String() : part.columns[0];
-    if (part.columns.size() > 1) {
-      column = part.field;
-      while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
-      joins_.push_back({column, part.columns});
-    }
-    if (&part != &parts_[0]) list_ += u',';
-    if (!column.empty()) list_ += ListedName(column);
+    columns.insert(columns.end(), part.columns.begin(), part.columns.end());
+    columns.insert(columns.end(), part.lines.begin(), part.lines.end());
   }
+  return columns;
 }
 
-ITable* AddressColumns::Table() {
-  if (!joins_.empty()) table_ = WithJoined(table_.Get(), std::exchange(joins_, {}));
-  return table_.Get();
-}
-
-void AddressColumns::ReadFields(ILocator* locator) {
-  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
-  ComPtr<IFields> fields;
-  if (!inputs) throw Trouble("This locator finds no addresses");
-  Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
-  const auto add = [&](const String& field, const VARIANT& known, const StringArray& more) {
-    parts_.push_back({field, TextsOf(known), {}});
-    StringArray& names = parts_.back().names;
-    names.insert(names.end(), more.begin(), more.end());
-  };
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-    Variant known;
-    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
-    add(name, known, NamesLike(name));
-  });
-  if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
-    ComPtr<IField> field;
-    BString name;
-    Variant known;
-    Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
-    field->GetName(name.Out());
-    line->GetSingleLineFieldNames(known.Out());
-    add(name.Str(), known, {name.Str()});
-    has_whole_ = true;
-  }
-  if (parts_.empty()) throw Trouble("This locator takes no address");
-  SetErrorInfo(nullptr);
-}
-
-void AddressColumns::Choose(const std::vector<std::string>& chosen) {
-  for (const std::string& text : chosen) {
-    const size_t sign = text.find('=');
-    std::string column = text;
-    Part* part = has_whole_ ? &parts_.back() : &parts_[0];
-    if (FindField(table_.Get(), ToWide(text).c_str()) < 0 && sign != text.npos) {
-      column = text.substr(sign + 1);
-      part = PartOf(text.substr(0, sign));
-    } else if (chosen.size() > 1) {
-      throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " + FieldNames());
-    }
-    if (FindField(table_.Get(), ToWide(column).c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
-                    ListColumns(table_.Get()));
-    }
-    part->columns.push_back(ToWide(column));
-  }
-}
-
-AddressColumns::Part* AddressColumns::PartOf(const std::string& field) {
-  for (auto part = parts_.rbegin(); part != parts_.rend(); ++part) {
-    if (CompareNoCase(part->field, ToWide(field)) == 0) return &*part;
-  }
-  throw Trouble("This locator has no field \"" + field + "\"; it has " + FieldNames());
-}
-
-void AddressColumns::Find() {
-  for (Part& part : parts_) {
-    part.columns = FindColumns(table_.Get(), part.names);
-    if (part.columns.size() < 2) continue;
-    const std::string field = ToUtf8(part.field);
-    throw Trouble("Of the columns of " + path_ + " both " + Joined(part.columns, " and ") +
-                  " may be the field " + field + ": choose with --column " +
-                  ForShell(field + "=" + ToUtf8(part.columns[0])));
-  }
-  if (TakeWhole() || TakeParts()) return;
-  throw Trouble("No column of " + path_ + " has a usual name for " +
-                (has_whole_ ? "addresses: write --column NAME for whole ones, or "
-                            : "parts of an address: write ") +
-                "--column FIELD=NAME for each of " + FieldNames() + "; the table has " +
-                ListColumns(table_.Get()));
-}
-
-// A column "Address" beside one for the town is the street; alone it is the whole address.
-bool AddressColumns::TakeWhole() {
-  if (!has_whole_ || parts_.back().columns.empty()) return false;
-  const auto last = parts_.end() - 1;
-  const bool has_street = Street() == last || !Street()->columns.empty();
-  if (has_street && HasTown()) {
-    last->columns.clear();
-    return false;
-  }
-  std::for_each(parts_.begin(), last, [](Part& part) { part.columns.clear(); });
-  return true;
-}
-
-// The middle of a town is no answer for a house: whoever wants it says so with --column.
-bool AddressColumns::TakeParts() {
-  const auto street = Street();
-  if (street == PartsEnd()) return HasTown();
-  if (street->columns.empty()) return false;
-  const String numbers = FindNumbers(table_.Get(), street->columns[0]);
-  if (!numbers.empty()) street->columns.insert(street->columns.begin(), numbers);
-  return true;
-}
-
-std::vector<AddressColumns::Part>::iterator AddressColumns::Street() {
-  return std::find_if(parts_.begin(), PartsEnd(),
-                      [](const Part& part) { return MeanTheSame(part.field, u"Street"); });
-}
-
-bool AddressColumns::HasTown() {
-  return std::any_of(parts_.begin(), PartsEnd(), [](const Part& part) {
-    return !part.columns.empty() && !MeanTheSame(part.field, u"Street") &&
-           !MeanTheSame(part.field, u"State");
-  });
+String AddressColumns::TownColumn() const {
+  const auto part = std::ranges::find(parts_, kCity, &Part::kind);
+  return part == parts_.end() || part->columns.size() != 1 ? String() : part->columns[0];
 }
 
 std::string AddressColumns::FieldNames() const {
-  StringArray names;
-  for (const Part& part : parts_) names.push_back(part.field);
-  return Joined(names, ", ");
-}
-
-std::string AddressColumns::Advice() {
-  const auto street = Street();
-  const auto has_no_digit = [](const StringArray& texts) {
-    return texts[0].find_first_of(u"0123456789") == String::npos;
-  };
-  if (street == PartsEnd() || street->columns.size() != 1 ||
-      !HoldsMostly(table_.Get(), street->columns, has_no_digit)) {
-    return {};
-  }
-  std::string options;
-  for (const Part& part : parts_) {
-    const std::string field = ToUtf8(part.field);
-    if (&part == &*street) options += " --column " + ForShell(field + "=NUMBERS");
-    for (const String& column : part.columns) {
-      options += " --column " + ForShell(field + "=" + ToUtf8(column));
-    }
-  }
-  return "Hardly any street has a house number, so its middle is found. If another column has the "
-         "numbers, name it, too:\n " +
-         options;
+  return Joined(inputs_, ", ") + (whole_.empty() ? "" : ", " + ToUtf8(whole_));
 }
 
 std::string AddressColumns::Sentence() const {
-  std::string sentence;
+  std::vector<std::pair<std::string, std::string>> taken;
+  StringArray missing;
   for (const Part& part : parts_) {
-    if (part.columns.empty()) continue;
-    sentence += (sentence.empty() ? "" : ", ") + ToUtf8(part.field) + " from " +
-                Joined(part.columns, " and ");
+    StringArray columns = part.columns;
+    columns.insert(columns.end(), part.lines.begin(), part.lines.end());
+    const std::string from = Joined(columns, " and "), field = ToUtf8(part.field);
+    if (columns.empty()) {
+      if (IsAsked(part) && !is_whole_) missing.push_back(part.field);
+    } else if (!taken.empty() && taken.back().second == from) {
+      taken.back().first += " and " + field;
+    } else {
+      taken.emplace_back(field, from);
+    }
   }
-  return sentence;
+  if (is_line_ && taken.size() == 1) taken[0].first = ToUtf8(whole_);
+  std::string sentence;
+  for (const auto& [field, from] : taken) {
+    sentence += (sentence.empty() ? "" : ", ") + field + " from " + from;
+  }
+  return sentence + (missing.empty() ? "" : "\n  without a column: " + Joined(missing));
+}
+
+std::string AddressColumns::Advice() const {
+  if (knows_no_town_) {
+    return "This locator does not know towns, and finds no address that names one: \"create\" "
+           "shows "
+           "how to tell it its town";
+  }
+  if (odd_numbers_ > 0) return TellOddNumbers(odd_numbers_, odd_number_, number_);
+  const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
+  const auto has_no_digit = [](const StringArray& texts) {
+    return texts[0].find_first_of(u"0123456789") == String::npos;
+  };
+  if (street == parts_.end() || street->columns.size() != 1 || is_whole_ ||
+      !HoldsMostly(table_.Get(), street->columns, has_no_digit)) {
+    return {};
+  }
+  const std::string field = ToUtf8(street->field);
+  return "Hardly any street has a house number, so its middle is found. If another column has the "
+         "numbers, name it, too:\n  --column " +
+         ForShell(field + "=NUMBERS") + " --column " +
+         ForShell(field + "=" + ToUtf8(street->columns[0]));
 }
 
 }  // namespace Host

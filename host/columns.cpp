@@ -8,17 +8,6 @@ namespace Host {
 
 namespace {
 
-constexpr size_t kLongestInShapefile = 10;
-
-// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO".
-String Folded(std::u16string_view name) {
-  String folded;
-  for (const char16_t unit : name) {
-    if (IsAlnum(unit)) folded += ToUpper(unit);
-  }
-  return folded;
-}
-
 template <class Visit>
 void ForEachColumn(ITable* table, Visit visit) {
   ComPtr<IFields> fields;
@@ -28,19 +17,35 @@ void ForEachColumn(ITable* table, Visit visit) {
   });
 }
 
-// As in "2-Dec", which was 2-12.
-bool HasMonth(std::u16string_view text) {
-  constexpr std::u16string_view kMonths = u"JanFebMarAprMayJunJulAugSepOctNovDec";
-  const size_t hyphen = text.find(u'-');
-  if (hyphen == text.npos) return false;
-  const auto is_month = [&](std::u16string_view part) {
-    const size_t at = kMonths.find(part);
-    return part.size() == 3 && at != kMonths.npos && at % 3 == 0;
-  };
-  return is_month(text.substr(0, hyphen)) || is_month(text.substr(hyphen + 1));
+// As in "2-Dec" and "Dec 2", which were 2-12 and 12-2.
+bool HasMonth(const String& text) {
+  for (const std::u16string_view month : {u"Jan", u"Feb", u"Mar", u"Apr", u"May", u"Jun", u"Jul",
+                                          u"Aug", u"Sep", u"Oct", u"Nov", u"Dec"}) {
+    const size_t at = text.find(month), end = at + month.size();
+    if (at != text.npos && (at == 0 || !IsAlnum(text[at - 1])) &&
+        (end == text.size() || !IsAlnum(text[end]))) {
+      return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace
+
+String Folded(std::u16string_view name) {
+  String folded;
+  for (const char16_t unit : name) {
+    if (IsAlnum(unit)) folded += ToUpper(unit);
+  }
+  return folded;
+}
+
+bool BeginsWord(std::u16string_view name, size_t at) {
+  if (!IsAlnum(name[at]) || at == 0 || !IsAlnum(name[at - 1])) return IsAlnum(name[at]);
+  const auto is_capital = [](char16_t unit) { return IsAlpha(unit) && ToUpper(unit) == unit; };
+  return IsDigit(name[at]) != IsDigit(name[at - 1]) ||
+         (is_capital(name[at]) && !is_capital(name[at - 1]));
+}
 
 StringArray ColumnsLike(ITable* table, const StringArray& names) {
   StringArray whole, cut;
@@ -116,11 +121,11 @@ void ForEachRow(ITable* table, const StringArray& columns,
 
 bool HoldsMostly(ITable* table, const StringArray& columns,
                  const std::function<bool(const StringArray&)>& condition) {
-  constexpr int kEnough = 100;
-  int with = 0, without = 0;
+  constexpr int kEnough = 100, kMostRows = 10'000;
+  int with = 0, without = 0, rows = 0;
   ForEachRow(table, columns, [&](const StringArray& texts) {
     if (std::ranges::count(texts, String()) == 0) ++(condition(texts) ? with : without);
-    return with + without < kEnough;
+    return with + without < kEnough && ++rows < kMostRows;
   });
   return with > without;
 }
@@ -136,14 +141,25 @@ bool IsHouseNumber(std::u16string_view text) {
     }
   }
   return std::ranges::any_of(text, IsDigit) && text.find_first_of(kNever) == text.npos &&
-         std::ranges::count(text, u'/') < 2 && !HasMonth(text);  // nor 12/2/2024
+         std::ranges::count(text, u'/') < 2 && !HasMonth(String(text));  // nor 12/2/2024
+}
+
+std::string TellOddNumbers(int64_t rows, const String& example, const String& column) {
+  return "In " + std::to_string(rows) + " rows the house number cannot be used, such as \"" +
+         ToUtf8(example) + "\" in the column " + ToUtf8(column) +
+         ": they will not be found by it. Where a spreadsheet has changed the numbers, format "
+         "their "
+         "column as text and fill it again.";
+}
+
+bool HasNumberAndStreet(std::u16string_view text) {
+  const size_t end = text.find_first_not_of(u"0123456789");
+  return end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
 }
 
 bool HoldsNumbersAndStreets(ITable* table, const String& column) {
-  return HoldsMostly(table, {column}, [](const StringArray& texts) {
-    const size_t end = texts[0].find_first_not_of(u"0123456789");
-    return end > 0 && end != String::npos && texts[0].find(u' ', end) <= end + 1;
-  });
+  return HoldsMostly(table, {column},
+                     [](const StringArray& texts) { return HasNumberAndStreet(texts[0]); });
 }
 
 }  // namespace Host

@@ -11,6 +11,13 @@
 
 namespace Host {
 
+constexpr size_t kLongestInShapefile = 10;  // letters of a name
+
+// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO".
+String Folded(std::u16string_view name);
+// Whether a word of a name begins there, as "City" does in "BillingCity" and in "billing-city".
+bool BeginsWord(std::u16string_view name, size_t at);
+
 // In the order of the table. Cut names count only when there is no whole one.
 StringArray ColumnsLike(ITable* table, const StringArray& names);
 
@@ -29,12 +36,15 @@ void ForEachRow(ITable* table, const StringArray& columns,
 // Whether a text may be a house number, such as "12A", "12-14", "12 1/2" or "N6W23001", and not what
 // a spreadsheet has made of one: "2-Dec", "1.35E+04", "#REF!".
 bool IsHouseNumber(std::u16string_view text);
+// What to do about rows with other ones, the first of which is the example.
+std::string TellOddNumbers(int64_t rows, const String& example, const String& column);
 
 // Whether a condition holds for most of the first hundred rows that have a value in each of the
-// columns. It gets these values as texts.
+// columns, among ten thousand. It gets these values as texts.
 bool HoldsMostly(ITable* table, const StringArray& columns,
                  const std::function<bool(const StringArray&)>& condition);
-// Whether a column has values such as "12A Elm St", and not "5th Ave".
+// Whether a text, or most of a column, is such as "12A Elm St", and not "5th Ave".
+bool HasNumberAndStreet(std::u16string_view text);
 bool HoldsNumbersAndStreets(ITable* table, const String& column);
 
 }  // namespace Host

@@ -1,7 +1,10 @@
 // The addresses of a table, all at once.
+#include <algorithm>
 #include <cstdio>
+#include <map>
 
 #include "address_columns.h"
+#include "columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "library.h"
@@ -22,6 +25,93 @@ ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
   return edit;
 }
 
+const String kGaveWay = u"in_";
+
+// The columns of a table for a locator with these answers. Where it was matched before, the old answers stand
+// together in their order: they are left out, and columns that gave way to them have their names back.
+std::vector<InputColumn> ColumnsForMatch(ITable* input, const StringArray& answers) {
+  static const StringArray kOfComposite = {u"Loc_name",  u"Status", u"Score",  u"Match_addr",
+                                           u"Addr_type", u"House",  u"Street", u"City",
+                                           u"State",     u"Zip",    u"Side",   u"Country"};
+  const StringArray columns = ColumnsOf(input);
+  StringArray old;
+  for (const StringArray& order : {answers, kOfComposite}) {
+    StringArray run;
+    auto next = order.begin();
+    for (const String& column : columns) {
+      const auto at = std::find(next, order.end(), column);
+      if (at == order.end() && !run.empty()) break;
+      if (at == order.end()) continue;
+      run.push_back(column);
+      next = at + 1;
+    }
+    if (std::ranges::count(run, u"Match_addr") > 0 && run.size() > old.size()) old = run;
+  }
+  std::vector<InputColumn> kept;
+  for (const String& column : columns) {
+    const String name = column.starts_with(kGaveWay) ? column.substr(kGaveWay.size()) : column;
+    const bool is_old = std::ranges::count(old, name) > 0;
+    if (!is_old || name != column) kept.push_back({column, is_old ? name : column});
+  }
+  return kept;
+}
+
+int32_t CountRows(ITable* table, const String& condition) {
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  int32_t count = 0;
+  Must(filter->PutWhere(condition.c_str()), "The answers cannot be counted");
+  Must(table->CountRows(filter.Get(), &count), "The answers cannot be counted");
+  return count;
+}
+
+String Quoted(String name) {
+  ReplaceAll(&name, u"\"", u"\"\"");
+  return u'"' + name + u'"';
+}
+
+// Prints what was found, and why other rows were not. The columns are those of the output that have the address.
+void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
+                 const String& town, const ProgressState& state) {
+  static constexpr std::pair<const char16_t*, const char*> kKinds[] = {
+      {u"'PointAddress', 'StreetAddress'", "houses"},
+      {u"'NearestAddress'", "houses nearby"},
+      {u"'Postal'", "postal codes"},
+      {u"'Locality'", "places"},
+      {u"'StreetName'", "streets"},
+      {u"'StreetInt'", "crossings"}};
+  const auto add = [](std::string* list, int32_t count, const std::string& what) {
+    if (count > 0) *list += (list->empty() ? "" : ", ") + std::to_string(count) + " " + what;
+    return count;
+  };
+  std::string kinds, reasons;
+  int32_t left = FindField(output, u"Addr_type") < 0 ? 0 : state.matched + state.tied;
+  for (const auto& [types, name] : kKinds) {
+    if (left == 0) break;
+    left -=
+        add(&kinds, CountRows(output, u"Status <> 'U' AND Addr_type IN (" + String(types) + u")"),
+            name);
+  }
+  add(&kinds, left, "others");
+  if (!kinds.empty()) std::printf("  found: %s\n", kinds.c_str());
+  if (state.unmatched == 0) return;
+
+  String is_empty = u"Status = 'U'";
+  for (const String& column : columns) is_empty += u" AND ifnull(" + Quoted(column) + u", '') = ''";
+  add(&reasons, CountRows(output, is_empty), "without an address");
+  if (!town.empty()) {
+    const String name = Quoted(town), table = Quoted(ToWide(path.table));
+    add(&reasons,
+        CountRows(output, u"Status = 'U' AND " + name + u" <> '' AND " + name +
+                              u" NOT IN (SELECT " + name + u" FROM " + table +
+                              u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
+        "in towns where nothing was found");
+  }
+  if (!reasons.empty()) std::printf("  not found: %s\n", reasons.c_str());
+  std::printf("  GDAL lists the unmatched:\n  ogr2ogr unmatched.csv %s %s -where %s\n",
+              ForShell(path.file).c_str(), ForShell(path.table).c_str(),
+              ForShell("Status = 'U'").c_str());
+}
+
 // Rows without an answer have an empty point, which other programs refuse to project and write as
 // "nan". Here they get no shape at all.
 void RemoveEmptyShapes(const NewTable& table) {
@@ -35,6 +125,7 @@ void RemoveEmptyShapes(const NewTable& table) {
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(filter->AddSubField(name.c_str()), sentence);
+  if (FindField(table.Get(), u"Status") >= 0) filter->PutWhere(u"Status = 'U'");
   Must(session->StartEditing(VARIANT_FALSE), sentence);
   HRESULT hr = table.Get()->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
   while (Succeeded(hr) && (hr = cursor->NextRow(row.Out())) == S_OK) {
@@ -59,29 +150,37 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
   const ComPtr<ITable> input = OpenTable(input_path);
-  AddressColumns addresses(locator.Get(), input, input_path, chosen);
 
   // The answer's fields, then the columns of the input, but not its shape.
   const ComPtr<IFieldsEdit> fields = NewFields();
   const ComPtr<IPropertySet> copies = NewPropertySet();
   ComPtr<IFields> match, columns;
+  StringArray answers;
   String answer;
   Must(geocoding->GetMatchFields(match.Out()), "The locator " + path + " cannot be opened");
   ForEachField(match.Get(), [&](IField* field, const String& name, int32_t) {
     fields->AddField(CopyOf(field, name).Get());
+    answers.push_back(name);
     answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
+  const std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
+  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen);
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
-  ForEachField(columns.Get(), [&](IField* field, const String& name, int32_t type) {
-    if (type == kFieldGeometry || type == kFieldIdentifier) return;
-    String copy = name;
-    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = u"in_" + copy;
-    fields->AddField(CopyOf(field, copy).Get());
-    copies->SetProperty(copy.c_str(), Variant(name));
-  });
+  std::map<String, String> copy_of;
+  for (const InputColumn& column : taken) {
+    ComPtr<IField> field;
+    String copy = column.name;
+    while (FindField(fields.Get(), copy.c_str()) >= 0) copy = kGaveWay + copy;
+    Must(columns->GetField(FindField(input.Get(), column.column.c_str()), field.Out()),
+         "The table " + input_path + " cannot be read");
+    fields->AddField(CopyOf(field.Get(), copy).Get());
+    copies->SetProperty(copy.c_str(), Variant(column.column));
+    copy_of[column.column] = copy;
+  }
   NewTable output(output_path);
   output.Create(fields.Get());
-  if (chosen.empty()) std::printf("%s\n", addresses.Sentence().c_str());
+  std::printf("%s\n", addresses.Sentence().c_str());
+  ITable* const table = addresses.Table();
   if (const std::string advice = addresses.Advice(); !advice.empty()) {
     std::printf("%s\n", advice.c_str());
   }
@@ -89,9 +188,8 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   bool cancelled = false;
   {
     Work work;
-    const HRESULT hr =
-        geocoding->MatchTable(addresses.Table(), addresses.List().c_str(), nullptr, output.Get(),
-                              answer.c_str(), copies.Get(), work.Tracker());
+    const HRESULT hr = geocoding->MatchTable(table, addresses.List().c_str(), nullptr, output.Get(),
+                                             answer.c_str(), copies.Get(), work.Tracker());
     cancelled = work.IsCancelled();
     state = work.State();
     if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
@@ -99,6 +197,10 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   output.Keep();
   if (state.unmatched > 0) RemoveEmptyShapes(output);
   std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
+  StringArray address;
+  for (const String& column : addresses.Columns()) address.push_back(copy_of[column]);
+  TellAnswers(output.Get(), TablePath(output_path), address, copy_of[addresses.TownColumn()],
+              state);
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
     std::printf(
         "None was found: look whether the right column was taken, and try one address with "

@@ -508,8 +508,8 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
   return rows;
 }
 
-StringArray UsualNamesOf(const std::string& wanted) {
-  StringArray names;
+std::map<std::string, StringArray> UsualNames() {
+  std::map<std::string, StringArray> names;
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
        "The styles cannot be listed");
@@ -517,9 +517,9 @@ StringArray UsualNamesOf(const std::string& wanted) {
     try {
       for (const ComPtr<IReferenceDataTable>& table : TablesOf(style.Get())) {
         for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
-          if (RoleName(role.Get()) != wanted) continue;
           const StringArray more = UsualNames(role.Get());
-          names.insert(names.end(), more.begin(), more.end());
+          StringArray& known = names[RoleName(role.Get())];
+          known.insert(known.end(), more.begin(), more.end());
         }
       }
     } catch (const Trouble&) {  // a style with a fault, which "styles" tells

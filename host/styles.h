@@ -1,10 +1,11 @@
 // Gives a style the tables and columns of the user.
 //
 //   AssignTables(style, {"houses=town.gpkg/houses", "streets=town.gpkg/streets", "number=HNR"});
-//   UsualNamesOf("number")                             // number, house_number, …
+//   UsualNames()["number"]                             // number, house_number, …
 #ifndef HOST_STYLES_H_
 #define HOST_STYLES_H_
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -16,8 +17,8 @@ namespace Host {
 // not tell. Prints what it took, and returns how many rows the tables have.
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments);
 
-// The names that columns for a role usually have, as all installed styles know them.
-StringArray UsualNamesOf(const std::string& role);
+// The names that columns for each role usually have, as all installed styles know them.
+std::map<std::string, StringArray> UsualNames();
 
 }  // namespace Host
 

@@ -81,7 +81,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   ogr2ogr -f GPKG -update town.gpkg town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
-            "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n");
+            "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
   EXPECT_THAT(Run("find loc/Town '7 Oak Ave, Salem'"), HasSubstr("9 Oak Ave"));  // 7 has no place
   Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
   EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
@@ -136,9 +136,10 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   }
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
             "Street from House No and Street, City from Town, State from ST, Zip from Post Code\n"
-            "1 matched, 0 tied, 0 unmatched\n");
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
   EXPECT_EQ(Run("table loc/Town in.gpkg/others out.gpkg/b"),
-            "Street from Address, City from Town\n1 matched, 0 tied, 0 unmatched\n");
+            "Street from Address, City from Town\n  without a column: State, Zip\n"
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
   EXPECT_THAT(Run("table loc/Town in.gpkg/fractions out.gpkg/d"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
@@ -149,7 +150,8 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
               HasSubstr("as in --column Street=Where"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
-            "1 matched, 0 tied, 0 unmatched\n");
+            "Street from Where, City from Which\n  without a column: State, Zip\n"
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
 }
 
 TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
@@ -165,20 +167,21 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
     Write("a.csv",
           "No," + std::string(column) + ",Street,City\n7,12,Elm St,Salem\n8,14,Elm St,Salem\n");
     Run("load a.csv " + table);
-    EXPECT_EQ(Run("table loc/Town " + table + " " + out), "Street from " + std::string(column) +
-                                                              " and Street, City from City\n"
-                                                              "2 matched, 0 tied, 0 unmatched\n");
+    EXPECT_EQ(Run("table loc/Town " + table + " " + out),
+              "Street from " + std::string(column) +
+                  " and Street, City from City\n"
+                  "2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
   }
   // The answers are matched again.
   EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
   Write("a.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,12\n");
   Run("load a.csv in.gpkg/named");
   const std::string advice = Run("table loc/Town in.gpkg/named out.gpkg/named");
-  EXPECT_THAT(advice, HasSubstr("\n  --column Street=NUMBERS --column Street=Street --column "
-                                "City=City\n"));
+  EXPECT_THAT(advice, HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/named out.gpkg/all --column Street=Nr --column "
-                "Street=Street --column City=City"),
-            "1 matched, 0 tied, 0 unmatched\n");
+                "Street=Street"),
+            "Street from Nr and Street, City from City\n1 matched, 0 tied, 0 unmatched\n"
+            "  found: 1 houses\n");
 }
 
 // Spreadsheets write them so once a column is formatted as numbers.
@@ -233,7 +236,7 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
 // What spreadsheets make of them.
 TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   std::string csv = "number,street,city,lon,lat\n";
-  for (const char* number : {"2-Dec", "Dec-12", "1.35E+04", "#REF!", "'12", "\"=\"\"12\"\"\"",
+  for (const char* number : {"2-Dec", "Dec 12", "1.35E+04", "#REF!", "'12", "\"=\"\"12\"\"\"",
                              "1\u00A0234", "12/2/2024"}) {
     csv += std::string(number) + ",Elm St,,-69.2,43.2\n";
   }

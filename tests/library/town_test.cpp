@@ -819,7 +819,10 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const HostOutput done = Run("table " + Path("loc/Town") + " " + Path("asked.gpkg/asked") + " " +
                               Path("found.gpkg/found") + " --column address");
   ASSERT_EQ(done.status, 0) << done.text;
-  EXPECT_EQ(done.text, "180 matched, 30 tied, 30 unmatched\n");
+  EXPECT_THAT(done.text, testing::HasSubstr(
+                             "\n180 matched, 30 tied, 30 unmatched\n"
+                             "  found: 90 houses, 30 houses nearby, 30 postal codes, 30 places, "
+                             "30 crossings\n"));
 
   ComPtr<IWorkspace> file;
   ComPtr<ITable> found;
@@ -1054,9 +1057,9 @@ TEST_F(Town, HostFillsAnEmptyTable) {
                Path("filled.gpkg/t") + " --column address")
         .text;
   };
-  EXPECT_EQ(match("none"), "0 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(match("none"), testing::HasSubstr("\n0 matched, 0 tied, 0 unmatched\n"));
   EXPECT_THAT(match("other"), testing::HasSubstr("already has a table"));
-  EXPECT_EQ(match("one"), "1 matched, 0 tied, 0 unmatched\n");
+  EXPECT_THAT(match("one"), testing::HasSubstr("\n1 matched, 0 tied, 0 unmatched\n"));
   EXPECT_THAT(match("one"), testing::HasSubstr("already has a table"));
 }
 

@@ -1,0 +1,131 @@
+// Which columns of a customer's table the console host takes for the address, and what it says of them and of the
+// rows that were not found.
+#include <gmock/gmock.h>
+
+#include "library/console_host.h"
+
+namespace Vrel {
+
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+// Two towns have the same houses, so that an address without its town is a tie.
+class CustomerTables : public ConsoleHostTest {
+ protected:
+  void SetUp() override {
+    ConsoleHostTest::SetUp();
+    Write("houses.csv",
+          "number,street,city,state,zip,lon,lat\n12,Elm St,Salem,ME,04998,-69.2,43.2\n"
+          "12,Elm St,Dover,ME,04997,-69.4,43.4\n12,N Oak St,Dover,ME,04997,-69.41,43.4\n"
+          "12,Oak St,Dover,ME,04997,-69.42,43.4\n7,Fir Rd,Salem,ME,04998,-69.21,43.2\n");
+    Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n");
+    for (const std::string name : {"houses", "own"}) {
+      Run("load " + name + ".csv town.gpkg/" + name);
+      Run("create " + name + " 'United States and Canada - Houses and Streets' town.gpkg/" + name);
+    }
+  }
+  // Matches the rows of a CSV file, each time into a new table.
+  std::string Match(const std::string& csv, const std::string& options = "",
+                    const std::string& locator = "houses") {
+    Write("a.csv", csv);
+    const std::string table = std::to_string(++tables_);
+    Run("load a.csv in.gpkg/" + table);
+    return Run("table " + locator + " in.gpkg/" + table + " out.gpkg/" + table + ' ' + options)
+        .text;
+  }
+
+  int tables_ = 0;
+};
+
+TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
+  for (const auto& [columns, row, said] :
+       std::initializer_list<std::tuple<std::string, std::string, std::string>>{
+           {"BillingStreet,BillingCity,BillingPostalCode", "12 Elm St,Dover,04997",
+            "Street from BillingStreet, City from BillingCity, Zip from BillingPostalCode\n"
+            "  without a column: State\n"},
+           {"name,addr:housenumber,addr:street,addr:city", "Rose,12,Elm St,Dover",
+            "Street from addr:housenumber and addr:street, City from addr:city\n"},
+           {"Home Address Line 1,Home Address City", "12 Elm St,Dover",
+            "City from Home Address City\n"},
+           {"Address 1 - Street,Address 1 - City", "12 Elm St,Dover",
+            "City from Address 1 - City\n"},
+           {"Email Address,Member Address,City", "a@example.org,12 Elm St,Dover",
+            "Street from Member Address, City from City\n"},
+           {"Street,Address,City", "Elm St,12 Elm St,Dover",
+            "Street from Address, City from City\n"},
+           {"Customer No,Customer Address,Customer City", "4711,12 Elm St,Dover",
+            "Street from Customer Address, "},
+           {"Address,City State Zip", "12 Elm St,Dover ME 04997",
+            "Street from Address, City and State and Zip from City State Zip\n"},
+           {"ADDRESS LINE 1,ADDRESS LINE 2,ADDRESS LINE 3", "12 Elm St,Apt 4,Dover ME 04997",
+            "Address from ADDRESS LINE 1 and ADDRESS LINE 2 and ADDRESS LINE 3\n"},
+           {"Address1,Address2,City", "PO Box 462,12 Elm St,Dover",
+            "Street from Address1 and Address2, City from City\n"},
+           {"HOUSE_NO,PREDIR,STREET_NAME,STREET_TYPE,TOWN", "12,N,Oak,St,Dover",
+            "Street from HOUSE_NO and PREDIR and STREET_NAME and STREET_TYPE, City from TOWN\n"},
+           {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
+            "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"}}) {
+    EXPECT_THAT(
+        Match(columns + '\n' + row + '\n'),
+        AllOf(HasSubstr(said), HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n")))
+        << columns;
+  }
+}
+
+TEST_F(CustomerTables, AreReadAsTheUserSays) {
+  const std::string one = "\n1 matched, 0 tied, 0 unmatched\n";
+  // What is not said is still found.
+  EXPECT_THAT(Match("Where,City\n12 Elm St,Dover\n", "--column Where"),
+              AllOf(HasSubstr("Street from Where, City from City\n"), HasSubstr(one)));
+  EXPECT_THAT(Match("Address,Which\n12 Elm St,Dover\n", "--column City=Which"),
+              AllOf(HasSubstr("Street from Address, City from Which\n"), HasSubstr(one)));
+  EXPECT_THAT(Match("All,City\n\"12 Elm St, Dover\",Salem\n", "--column Address=All"),
+              AllOf(HasSubstr("Address from All\n"), HasSubstr(one)));
+  EXPECT_THAT(
+      Match("A,B,City\nPO Box 462,12 Elm St,Dover\n", "--column Street=A --column Street=B"),
+      HasSubstr(one));
+  const std::string both =
+      "Billing Street,Billing City,Shipping Street,Shipping City\n7 Fir Rd,Salem,12 Elm St,Dover\n";
+  EXPECT_THAT(Match(both), HasSubstr("both Billing Street and Shipping Street may be the field"));
+  EXPECT_THAT(Match(both, "--column 'Shipping Street'"),
+              AllOf(HasSubstr("City from Shipping City\n"), HasSubstr(one)));
+}
+
+// Somebody corrects the addresses in the table of answers, and matches it again.
+TEST_F(CustomerTables, MayHaveAnswersAlready) {
+  Match("Address,City,Note\n12 Elm St,Dovr Twp,a\n");
+  Write("b.csv",
+        "Status,Score,Match_addr,Addr_type,House,Street,City,State,Zip,Side,Address,in_City,Note\n"
+        "M,100,\"7 Fir Rd, Salem, ME 04998\",PointAddress,7,Fir Rd,Salem,ME,04998,,12 Elm "
+        "St,Dover,a\n");
+  Run("load b.csv in.gpkg/b");
+  for (const std::string from : {"in.gpkg/b", "out.gpkg/b"}) {
+    const std::string to = from == "in.gpkg/b" ? "out.gpkg/b" : "out.gpkg/c";
+    EXPECT_THAT(Run("table houses " + from + ' ' + to).text,
+                HasSubstr("Street from Address, City from in_City\n"));
+    EXPECT_THAT(Run("table houses " + to + " out.gpkg/none --column x").text,
+                HasSubstr("Match_addr, Addr_type, House, Street, City, State, Zip, Side, Address, "
+                          "in_City, Note"));
+  }
+}
+
+TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
+  // A table of one town's houses that does not name it.
+  EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
+              AllOf(HasSubstr("does not know towns"), HasSubstr("0 matched, 0 tied, 1 unmatched")));
+  EXPECT_THAT(
+      Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
+            "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
+      AllOf(HasSubstr("In 1 rows the house number cannot be used, such as \"12-Jan\" in the column "
+                      "House No"),
+            HasSubstr("\n  found: 2 houses, 1 streets\n"),
+            HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"),
+            HasSubstr("\n  ogr2ogr unmatched.csv out.gpkg 2 -where \"Status = 'U'\"\n")));
+}
+
+}  // namespace
+
+}  // namespace Vrel
