@@ -66,7 +66,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     throw Trouble("No column of " + path_ + " has a usual name for " +
                   (whole_.empty() ? "parts of an address: write "
                                   : "addresses: write --column NAME for whole ones, or ") +
-                  "--column FIELD=NAME for each of " + FieldNames() + "; the table has " +
+                  "--column FIELD=NAME for each of " + Joined(inputs_) + "; the table has " +
                   ListColumns(table_.Get()));
   }
   MakeList();
@@ -96,6 +96,7 @@ void AddressColumns::ReadFields(ILocator* locator) {
     field->GetName(name.Out());
     line->GetSingleLineFieldNames(known.Out());
     whole_ = name.Str();
+    inputs_.push_back(whole_);
     // It also takes what the locator has no field for.
     for (const String& kind : {kStreet, kCity, kState, kZip}) {
       if (PartOf(kind)) continue;
@@ -172,13 +173,14 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
         is_whole_ = true;
       } else if (named == parts_.end()) {
         throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
-                      FieldNames());
+                      Joined(inputs_));
       } else {
         part = &*named;
       }
     } else if (chosen.size() > 1) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " + FieldNames());
+                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " +
+                    Joined(inputs_));
     }
     if (FindField(table_.Get(), ToWide(column).c_str()) < 0) {
       throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
@@ -244,8 +246,9 @@ void AddressColumns::RefuseBoth(const String& kind, const StringArray& columns) 
 
 void AddressColumns::FindStreet(Part* street) {
   StringArray& columns = street->columns;
-  if (!street->is_chosen) {
-    String named = ColumnOf(kStreet);
+  needs_lines_ = columns.size() > 1;
+  if (!needs_lines_) {
+    String named = columns.empty() ? ColumnOf(kStreet) : columns[0];
     if (named.empty()) {
       const String whole = ColumnOf(kWhole);
       is_whole_ = !whole.empty();
@@ -253,12 +256,14 @@ void AddressColumns::FindStreet(Part* street) {
       return;
     }
     const std::vector<Reading> streets = Of(kStreet);
-    if (front_.empty()) front_ = streets[0].name;
+    if (front_.empty() && !streets.empty()) front_ = streets[0].name;
     const String number = FindNumbers(named);
     for (const Reading& other : streets) {  // "Address" beside "Street", which has no numbers
-      if (!number.empty() || HoldsNumbersAndStreets(table_.Get(), named)) break;
+      if (street->is_chosen || !number.empty() || HoldsNumbersAndStreets(table_.Get(), named))
+        break;
       if (HoldsNumbersAndStreets(table_.Get(), other.column)) named = other.column;
     }
+    columns.clear();
     for (const String& piece : kOfStreet) {
       const String column = piece == kStreet ? named : piece == kNumber ? number : ColumnOf(piece);
       const bool is_said = column != named && !column.empty() &&
@@ -273,7 +278,7 @@ void AddressColumns::FindStreet(Part* street) {
   if (HoldsMostly(table_.Get(), {columns[0]}, BeginsWithDigit) &&
       !HoldsNumbersAndStreets(table_.Get(), columns[0])) {
     number_ = columns[0];
-  } else if (street->is_chosen) {
+  } else if (needs_lines_) {
     street->lines.assign(columns.begin() + 1, columns.end());
     columns.resize(1);
   }
@@ -330,21 +335,22 @@ void AddressColumns::MakeList() {
       pieces.push_back({column, std::exchange(before, u" ")});
     }
     for (const String& column : part.lines) {
-      pieces.push_back({column, u", ", !is_line_ && !part.is_chosen});
+      pieces.push_back({column, u", ", !is_line_ && !needs_lines_});
     }
   }
-  const auto add = [&](const String& field, const std::vector<Piece>& pieces) {
+  if (is_line_) fields[whole_] = std::move(line);
+  bool is_first = true;
+  for (const String& field : inputs_) {
+    const std::vector<Piece>& pieces = fields[field];
     String column = pieces.empty() ? String() : pieces[0].column;
     if (pieces.size() > 1) {
       column = field;
       while (FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
       joins_.emplace_back(column, pieces);
     }
-    if (&field != &inputs_[0]) list_ += u',';
+    if (!std::exchange(is_first, false)) list_ += u',';
     if (!column.empty()) list_ += ListedName(column);
-  };
-  for (const String& field : inputs_) add(field, fields[field]);
-  if (!whole_.empty()) add(whole_, line);
+  }
 }
 
 // ---- The table ---------------------------------------------------------------------------------
@@ -437,10 +443,6 @@ StringArray AddressColumns::Columns() const {
 String AddressColumns::TownColumn() const {
   const auto part = std::ranges::find(parts_, kCity, &Part::kind);
   return part == parts_.end() || part->columns.size() != 1 ? String() : part->columns[0];
-}
-
-std::string AddressColumns::FieldNames() const {
-  return Joined(inputs_, ", ") + (whole_.empty() ? "" : ", " + ToUtf8(whole_));
 }
 
 std::string AddressColumns::Sentence() const {

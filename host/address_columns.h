@@ -3,8 +3,8 @@
 //   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"});
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
-// The name of a column ends with what locators and styles know as the name of a part. What stands in front of that,
-// as in "BillingCity", has to begin the name of the street's column, too.
+// The name of a column ends with what locators and styles know as the name of a part. What stands in front
+// of that, as in "BillingCity", has to begin the name of the street's column, too.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -24,9 +24,9 @@ struct InputColumn {
 
 class AddressColumns {
  public:
-  // `chosen` has "field=column" for what a field gets in place of the column that is found; several for one field
-  // are joined. A column alone is the street, or the whole address where no other one tells the town. A Trouble says
-  // what to do when there is no address, or more than one.
+  // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for
+  // one field, which are joined. A column alone is the street, or the whole address where no other one tells
+  // the town. A Trouble says what to do when there is no address, or more than one.
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
 
@@ -78,18 +78,18 @@ class AddressColumns {
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
-  std::string FieldNames() const;
   ComPtr<ITable> WithJoined();
 
   const std::string path_;
   ComPtr<ITable> table_;
   StringArray inputs_;       // the fields of the locator
-  String whole_;             // the one for an address in one line; empty without it
+  String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::map<String, std::pair<String, size_t>> names_;  // folded, with their kinds and ranks
   std::vector<Reading> readings_;
   String front_;                // the name of the street's column, or of a chosen one
   bool is_whole_ = false;       // the column of the street has all
+  bool needs_lines_ = false;    // all that the user has named
   bool is_line_ = false;        // asked in one line
   bool knows_no_town_ = false;  // while the table has them
   std::vector<std::pair<String, std::vector<Piece>>> joins_;  // new columns, yet to be made

@@ -35,7 +35,7 @@ Status Reverse(const std::string& locator, double lon, double lat);
 Status Suggest(const std::string& locator, const std::string& text);
 
 // Finds the address of each row, and writes a new table with the answers and the row's columns.
-// `columns` are those with the addresses, see address_columns.h; without any they are looked for.
+// `columns` take the place of those that are found, see address_columns.h.
 Status MatchTable(const std::string& locator, const std::string& input, const std::string& output,
                   const std::vector<std::string>& columns);
 

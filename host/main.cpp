@@ -99,10 +99,11 @@ int Run(int count, char** arguments) {
   match->add_option("input", table, "the table with the addresses")->required();
   match->add_option("output", output, "the new table")->required();
   match
-      ->add_option("--column", columns,
-                   "the column that has the addresses; or several, each as FIELD=COLUMN with the "
-                   "field of the locator that it fills. Several for one field are joined, such as "
-                   "Street=Nr and Street=Street. Without any the usual names are looked for")
+      ->add_option(
+          "--column", columns,
+          "the column that has the addresses, or FIELD=COLUMN for a field of the locator. "
+          "The other parts are found by the usual names. Several for one field are joined, "
+          "such as Street=Nr and Street=Street")
       ->expected(1)
       ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
   match->add_option("columns", names, "the same as --column");

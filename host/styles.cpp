@@ -238,15 +238,16 @@ void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArr
   columns.insert(columns.end(), towns.begin(), towns.end());
   if (columns.empty()) return;
   long long rows = 0, without_number = 0, without_town = 0, with_range = 0;
-  std::string example, range;
-  String column_with_range;
+  std::string range;
+  String odd_number, odd_column, column_with_range;
   ForEachRow(data, columns, [&](const StringArray& texts) {
     const auto town = texts.begin() + numbers.size();
     const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
       return !text.empty() && !IsHouseNumber(text);
     });
     if (odd != town && ++without_number == 1) {
-      example = "\"" + ToUtf8(*odd) + "\" in the column " + ToUtf8(numbers[odd - texts.begin()]);
+      odd_number = *odd;
+      odd_column = numbers[odd - texts.begin()];
     }
     const auto several = std::find_if(texts.begin(), town, IsRange);
     if (several != town && ++with_range == 1) {
@@ -259,11 +260,7 @@ void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArr
     return true;
   });
   if (without_number > 0) {
-    std::printf(
-        "  In %lld rows the house number cannot be used, such as %s: they will not be found by it. "
-        "Where a spreadsheet has changed the numbers, format their column as text and fill it "
-        "again.\n",
-        without_number, example.c_str());
+    std::printf("  %s\n", TellOddNumbers(without_number, odd_number, odd_column).c_str());
   }
   if (!towns.empty() && without_town * 2 > rows) {
     std::printf(

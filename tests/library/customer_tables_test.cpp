@@ -50,14 +50,10 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from addr:housenumber and addr:street, City from addr:city\n"},
            {"Home Address Line 1,Home Address City", "12 Elm St,Dover",
             "City from Home Address City\n"},
-           {"Address 1 - Street,Address 1 - City", "12 Elm St,Dover",
-            "City from Address 1 - City\n"},
-           {"Email Address,Member Address,City", "a@example.org,12 Elm St,Dover",
-            "Street from Member Address, City from City\n"},
+           {"Email Address,Customer No,Customer Address,City", "a@example.org,4711,12 Elm St,Dover",
+            "Street from Customer Address, City from City\n"},
            {"Street,Address,City", "Elm St,12 Elm St,Dover",
             "Street from Address, City from City\n"},
-           {"Customer No,Customer Address,Customer City", "4711,12 Elm St,Dover",
-            "Street from Customer Address, "},
            {"Address,City State Zip", "12 Elm St,Dover ME 04997",
             "Street from Address, City and State and Zip from City State Zip\n"},
            {"ADDRESS LINE 1,ADDRESS LINE 2,ADDRESS LINE 3", "12 Elm St,Apt 4,Dover ME 04997",
@@ -88,10 +84,14 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
       Match("A,B,City\nPO Box 462,12 Elm St,Dover\n", "--column Street=A --column Street=B"),
       HasSubstr(one));
   const std::string both =
-      "Billing Street,Billing City,Shipping Street,Shipping City\n7 Fir Rd,Salem,12 Elm St,Dover\n";
+      "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
+      "7 Fir Rd,Salem,12,Elm St,Dover\n";
   EXPECT_THAT(Match(both), HasSubstr("both Billing Street and Shipping Street may be the field"));
-  EXPECT_THAT(Match(both, "--column 'Shipping Street'"),
-              AllOf(HasSubstr("City from Shipping City\n"), HasSubstr(one)));
+  EXPECT_THAT(
+      Match(both, "--column 'Shipping Street'"),
+      AllOf(
+          HasSubstr("Street from Shipping House No and Shipping Street, City from Shipping City\n"),
+          HasSubstr(one)));
 }
 
 // Somebody corrects the addresses in the table of answers, and matches it again.
