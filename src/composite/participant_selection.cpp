@@ -37,6 +37,8 @@ HRESULT ParticipantSelection::Parse(std::u16string_view text, IFields* address_f
 bool ParticipantSelection::Accepts(IPropertySet* request) const {
   std::vector<Variant> values;
   values.reserve(columns_.size());
+  String texts;
+  bool has_texts_only = true;
   for (const auto& [name, alias] : columns_) {
     Variant value;
     if (Failed(request->GetProperty(name.c_str(), value.Out()))) {
@@ -46,10 +48,24 @@ bool ParticipantSelection::Accepts(IPropertySet* request) const {
       String text(Trim(ViewOfText(value.Get().bstrVal)));
       MakeUpper(&text);
       value = Variant(text);
+      texts += text;
+    } else {
+      has_texts_only &= value.Kind() == VT_EMPTY;
+      texts += u'\1';
     }
+    texts += u'\0';
     values.push_back(std::move(value));
   }
-  return query_.EvaluateExpression(values);
+  constexpr size_t kLongest = 200;
+  if (!has_texts_only || texts.size() > kLongest) return query_.EvaluateExpression(values);
+  {
+    const std::lock_guard hold(lock_);
+    if (const auto known = known_.find(texts); known != known_.end()) return known->second;
+  }
+  const bool is_accepted = query_.EvaluateExpression(values);
+  const std::lock_guard hold(lock_);
+  if (known_.size() < kMostKnown) known_.emplace(std::move(texts), is_accepted);
+  return is_accepted;
 }
 
 }  // namespace Vrel

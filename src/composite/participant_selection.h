@@ -9,6 +9,8 @@
 #define COMPOSITE_PARTICIPANT_SELECTION_H_
 
 #include <memory>
+#include <mutex>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -35,6 +37,11 @@ class ParticipantSelection {
 
   SqlQuery query_;
   std::vector<std::pair<String, String>> columns_;  // name and alias of each field that it reads
+
+  // What the query said of the first texts: most requests name one of a few countries or states.
+  static constexpr size_t kMostKnown = 64;
+  mutable std::mutex lock_;
+  mutable std::unordered_map<String, bool> known_;
 };
 
 }  // namespace Vrel
