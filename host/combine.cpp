@@ -11,6 +11,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/geometry/geometry.h"
+#include "spellings.h"
 #include "whereabouts.h"
 
 namespace Host {
@@ -54,24 +55,22 @@ String FieldLike(IFields* fields, const String& wanted) {
   return found;
 }
 
-// A town as people write it, in capitals: "Saint Albans City" is "St. Albans", too.
-StringArray WaysToWrite(String town) {
-  static const StringArray kForms[] = {
-      {u"SAINT", u"ST", u"ST."}, {u"MOUNT", u"MT", u"MT."}, {u"FORT", u"FT", u"FT."},
-      {u"NORTH", u"N", u"N."},   {u"SOUTH", u"S", u"S."},   {u"EAST", u"E", u"E."},
-      {u"WEST", u"W", u"W."},
-  };
-  MakeUpper(&town);
-  const size_t end = std::min(town.find(u' '), town.size());
-  StringArray firsts = {town.substr(0, end)}, others = {town.substr(end)}, ways;
-  for (const StringArray& forms : kForms) {
-    if (std::ranges::find(forms, firsts[0]) != forms.end()) firsts = StringArray(forms);
-  }
-  for (const std::u16string_view kind : {u" CITY", u" TOWN", u" VILLAGE"}) {
-    if (town.ends_with(kind)) others.push_back(town.substr(end, town.size() - end - kind.size()));
-  }
-  for (const String& first : firsts) {
-    for (const String& other : others) ways.push_back(first + other);
+// A town as people write it: "Saint Albans City" is "St. Albans", too.
+StringArray WaysToWrite(const String& town) {
+  StringArray ways = {u""};
+  for (size_t at = 0, end; at < town.size(); at = end + 1) {
+    end = std::min(town.find(u' ', at), town.size());
+    StringArray words = TownWords().WaysToWrite(town.substr(at, end - at)), longer;
+    for (size_t i = 0, count = words.size(); i < count; ++i) {
+      const bool is_short = !words[i].empty() && words[i].size() <= 3;
+      if (is_short && end < town.size()) words.push_back(words[i] + u'.');
+    }
+    for (const String& way : ways) {
+      for (const String& word : words) {
+        longer.push_back(way.empty() || word.empty() ? way + word : way + u' ' + word);
+      }
+    }
+    ways = std::move(longer);
   }
   return ways;
 }
@@ -102,14 +101,21 @@ String HasCode(const String& field, const std::set<String>& codes) {
   return condition;
 }
 
-// The same for states: "Mass." and "Massachusetts" have the letters of "MA" in this order.
-String HasState(const String& field, const std::set<String>& states) {
-  String condition = IsEmpty(field);
-  for (const String& state : states) {
-    condition +=
-        u" OR " + field + u" LIKE " + Quoted(state.substr(0, 1) + u'%' + state.substr(1) + u'%');
+// The same for states or countries, however they are written: "U.S.A." stands in the list as "U.S.A".
+String HasName(const String& field, const Spellings& known, const std::set<String>& names) {
+  StringArray ways;
+  for (const String& name : names) {
+    for (const String& way : known.WaysToWrite(name)) ways.push_back(Quoted(way));
   }
-  return condition;
+  return IsEmpty(field) + u" OR RTRIM(" + field + u", '.')" + IsOneOf(ways);
+}
+
+// Those that hold at the same time; empty ones hold always.
+String AllOf(StringArray conditions) {
+  std::erase(conditions, String());
+  if (conditions.size() == 1) return conditions[0];
+  for (String& each : conditions) each = u'(' + each + u')';
+  return ToWide(Joined(conditions, " AND "));
 }
 
 void TellTowns(const std::string& path, const Whereabouts& around, bool reads_codes) {
@@ -207,7 +213,9 @@ class CompositeDefinition {
     std::vector<ComPtr<IField>> added;
     ForEachField(InputsOf(path, locator.Get()).Get(),
                  [&](IField* field, const String& name, int32_t) {
-                   if (FieldLike(inputs_.Get(), name).empty()) added.emplace_back(field);
+                   if (MeanTheSame(name, u"Country")) with_countries_.push_back(path);
+                   const String known = FieldLike(inputs_.Get(), name);
+                   if (known.empty()) added.emplace_back(field);
                  });
     for (const ComPtr<IField>& field : added) {
       int32_t place = 0;
@@ -227,27 +235,52 @@ class CompositeDefinition {
   // fields are empty where the participant reads them itself.
   static String RequestsInAnyTown(const Whereabouts& around, const String& town, const String& code,
                                   const String& state) {
-    StringArray conditions;
+    String of_code, of_state;
     if (!code.empty()) {
-      conditions.push_back(around.codes.empty() ? town + u" <> '' OR " + IsEmpty(code)
-                                                : HasCode(code, around.codes));
+      of_code =
+          around.codes.empty() ? town + u" <> '' OR " + IsEmpty(code) : HasCode(code, around.codes);
     }
     if (!state.empty() && !around.states.empty()) {
-      conditions.push_back(HasState(state, around.states));
+      of_state = HasName(state, StateNames(), around.states);
     }
-    for (String& each : conditions) each = u'(' + each + u')';
-    return ToWide(Joined(conditions, " AND "));
+    return AllOf({of_code, of_state});
   }
 
-  // Tells which requests a participant with these fields can answer, as a condition; empty for all.
+  // Those for its own country. `country` is the composite's field.
+  String RequestsInCountry(const std::string& path, const ComPtr<ILocator>& locator,
+                           const String& country) const {
+    std::set<String> own = CountriesOf(locator, with_countries_);
+    if (own.empty()) {
+      own = {u"US", u"CA"};  // whose addresses the shipped styles and classic locators read
+      std::printf(
+          "%s does not know its country, nor do the others: it is asked for addresses in the "
+          "United "
+          "States and Canada\n",
+          path.c_str());
+    }
+    return HasName(country, CountryNames(), own);
+  }
+
+  // The composite's field with this meaning, if a participant with these fields does not read it.
+  String UnreadField(IFields* fields, const char16_t* meaning) const {
+    return FieldLike(fields, meaning).empty() ? FieldLike(inputs_.Get(), meaning) : String();
+  }
+
+  // Tells which requests a participant with these fields can answer, as a condition; empty for all. What a
+  // request says about the place and the participant does not read must hold for all that it knows.
   String RequestsFor(const std::string& path, const ComPtr<ILocator>& locator, IFields* fields,
                      bool* is_in_any_town) const {
+    const String country = UnreadField(fields, u"Country");
+    return AllOf({RequestsInTowns(path, locator, fields, is_in_any_town),
+                  country.empty() ? String() : RequestsInCountry(path, locator, country)});
+  }
+
+  String RequestsInTowns(const std::string& path, const ComPtr<ILocator>& locator, IFields* fields,
+                         bool* is_in_any_town) const {
     const auto is_read = [&](const char16_t* meaning) {
       return !FieldLike(fields, meaning).empty();
     };
-    const auto unread = [&](const char16_t* meaning) {
-      return is_read(meaning) ? String() : FieldLike(inputs_.Get(), meaning);
-    };
+    const auto unread = [&](const char16_t* meaning) { return UnreadField(fields, meaning); };
     const String street = unread(u"Street"), town = unread(u"City"), code = unread(u"Zip");
     // A town is no answer for a house.
     if (!street.empty()) return IsEmpty(street);
@@ -307,6 +340,7 @@ class CompositeDefinition {
 
   const std::string folder_;
   std::vector<std::string> participants_;
+  std::vector<std::string> with_countries_;  // those that read a country
   const ComPtr<IPropertySet> set_ = NewPropertySet();
   std::vector<Participant> order_;
   const ComPtr<IFieldsEdit> inputs_ = NewFields();

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cctype>
 #include <cmath>
+#include <iterator>
 #include <map>
+#include <optional>
 
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/distance_unit.h"
@@ -13,6 +15,7 @@
 #include "platform/data/arrays.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/geometry.h"
+#include "spellings.h"
 
 namespace Host {
 
@@ -28,31 +31,55 @@ struct Place {
   }
 };
 
+struct Box {
+  double west, south, east, north;
+
+  // Whether it may be that of a town or a few.
+  bool IsTown() const {
+    constexpr double kWidest = 0.3;  // some 25 km; of 259 towns the widest has 20 km
+    return east - west <= kWidest && north - south <= kWidest;
+  }
+  // With `margin` degrees around it.
+  Box Grown(double margin) const {
+    return {west - margin, south - margin, east + margin, north + margin};
+  }
+};
+
 struct House {
   Place place;
-  std::string street;
+  std::string street, state;
 };
 
-struct Code {
-  Place place;
-  String state;
-};
+constexpr size_t kFew = 10;          // less than one of so many houses
+constexpr double kFarthest = 15000;  // meters from a place to an answer: locators look no further
 
-// Asks locators what is at a place.
+// Asks locators that have an index of their own. Others may ask services on the web, for which thousands
+// of places are too many.
 class Asker {
  public:
-  Asker() { MakeSpatialReference(kWgs84Text, wgs84_.Out()); }
+  Asker() { Must(MakeSpatialReference(kWgs84Text, wgs84_.Out()), "WGS 84 is not known"); }
+
+  static std::vector<ComPtr<ILocator>> Open(const std::vector<std::string>& paths) {
+    std::vector<ComPtr<ILocator>> locators;
+    for (const std::string& path : paths) {
+      const ComPtr<ILocator> locator = OpenLocator(path);
+      if (locator.As<ILocatorExtraction2>()) locators.push_back(locator);
+    }
+    return locators;
+  }
 
   // The answer at a place; null when there is none near.
   ComPtr<IPropertySet> Ask(const ComPtr<ILocator>& locator, const Place& place) const {
-    const auto reverse = locator.As<IReverseGeocoding>();
+    constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
     const auto point = CreateObject<IPoint>(kPointClass);
     point->SetSpatialReference(wgs84_.Get());
     point->SetXY(place.lon, place.lat);
     ComPtr<IPropertySet> answer;
-    return reverse && reverse->ReverseGeocode(point.Get(), VARIANT_FALSE, answer.Out()) == S_OK
-               ? answer
-               : nullptr;
+    const HRESULT hr =
+        locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE, answer.Out());
+    // A style may lack the way back.
+    if (hr != kNothingNear && hr != E_FAIL) Must(hr, "A locator cannot tell what is at a place");
+    return answer;
   }
 
   // False for an answer without a place, and for none.
@@ -67,31 +94,42 @@ class Asker {
            point->GetXY(&place->lon, &place->lat) == S_OK;
   }
 
-  // Points all over the area of a locator and `margin` degrees around it. None when it is too wide for a
-  // town or a few.
-  std::vector<Place> PointsOver(const ComPtr<ILocator>& locator, double margin) const {
-    constexpr double kWidest = 0.3;  // degrees, some 25 km; of 259 towns the widest has 20 km
-    constexpr int kColumns = 31;
+  // Where the data of a locator lie. None for one without an index, or with an empty one.
+  std::optional<Box> AreaOf(const ComPtr<ILocator>& locator) const {
     const auto known = locator.As<ILocatorExtentInfo>();
     ComPtr<IEnvelope> box;
-    double west = 0, south = 0, east = 0, north = 0;
-    std::vector<Place> points;
+    Box area;
     if (!known || Failed(known->GetIndexExtent(box.Out())) || Failed(box->Project(wgs84_.Get())) ||
-        Failed(box->GetBounds(&west, &south, &east, &north)) || east - west > kWidest ||
-        north - south > kWidest) {
-      return points;
+        Failed(box->GetBounds(&area.west, &area.south, &area.east, &area.north)) ||
+        !(area.west <= area.east && area.south <= area.north)) {
+      return {};
     }
-    const double width = east - west + 2 * margin, height = north - south + 2 * margin;
-    for (int at = 0; at < kColumns * kColumns; ++at) {
-      points.push_back({west - margin + width * (at % kColumns) / (kColumns - 1),
-                        south - margin + height * (at / kColumns) / (kColumns - 1)});
-    }
-    return points;
+    return area;
   }
 
  private:
   ComPtr<ISpatialReference> wgs84_;
 };
+
+// Points all over an area, so many that each place has one within `kFarthest`, unless the area is larger
+// than the United States.
+std::vector<Place> PointsOver(const Box& area) {
+  const auto count = [](double degrees) {
+    constexpr double kApart = 0.19;  // 21 km
+    return static_cast<int>(std::clamp(degrees / kApart + 2, 31.0, 301.0));
+  };
+  const double width = area.east - area.west, height = area.north - area.south;
+  const int columns = count(width * std::cos((area.south + area.north) / 2 * kDegree)),
+            rows = count(height);
+  std::vector<Place> points;
+  for (int row = 0; row < rows; ++row) {
+    for (int column = 0; column < columns; ++column) {
+      points.push_back(
+          {area.west + width * column / (columns - 1), area.south + height * row / (rows - 1)});
+    }
+  }
+  return points;
+}
 
 void LookWithin(const ComPtr<ILocator>& locator, double meters) {
   const auto settings = locator.As<IReverseGeocodingProperties>();
@@ -109,13 +147,17 @@ std::string StreetOf(IPropertySet* answer) {
 }
 
 // Some of a locator's houses, from all parts of its area.
-std::vector<House> SomeHouses(const Asker& asker, const ComPtr<ILocator>& locator) {
+std::vector<House> SomeHouses(const Asker& asker, const ComPtr<ILocator>& locator,
+                              const Box& area) {
   std::vector<House> houses;
-  LookWithin(locator, 1000);  // at most some 800 lie between any address and one of the points
-  for (const Place& point : asker.PointsOver(locator, 0)) {
+  // Between any address of a town and one of the points lie at most some 800.
+  LookWithin(locator, area.IsTown() ? 1000 : kFarthest);
+  for (const Place& point : PointsOver(area)) {
     const ComPtr<IPropertySet> address = asker.Ask(locator, point);
     Place place;
-    if (asker.ReadPlace(address.Get(), &place)) houses.push_back({place, StreetOf(address.Get())});
+    if (asker.ReadPlace(address.Get(), &place)) {
+      houses.push_back({place, StreetOf(address.Get()), TextOf(address.Get(), u"State")});
+    }
   }
   return houses;
 }
@@ -146,23 +188,41 @@ StringArray TownsOf(const Asker& asker, const std::vector<House>& houses,
   return towns;
 }
 
-// The postal codes in and around the area of a locator.
-std::map<String, Code> CodesAround(const Asker& asker, const ComPtr<ILocator>& houses,
-                                   const std::vector<ComPtr<ILocator>>& locators) {
-  std::map<String, Code> codes;
-  const std::vector<Place> points = asker.PointsOver(houses, 0.1);
-  for (const ComPtr<ILocator>& locator : locators) {
-    if (KnowsStreets(locator)) continue;
-    LookWithin(locator, 15000);
-    for (const Place& point : points) {
+// The postal codes in and around an area, with their places.
+std::map<String, Place> CodesAround(const Asker& asker, const Box& area,
+                                    const std::vector<ComPtr<ILocator>>& locators) {
+  std::map<String, Place> codes;
+  for (const Place& point : PointsOver(area.Grown(0.1))) {
+    for (const ComPtr<ILocator>& locator : locators) {
       const ComPtr<IPropertySet> answer = asker.Ask(locator, point);
       const std::string code = TextOf(answer.Get(), u"Zip");
       Place place;
-      if (code.empty() || !asker.ReadPlace(answer.Get(), &place)) continue;
-      codes.try_emplace(ToWide(code), place, ToWide(TextOf(answer.Get(), u"State")));
+      if (!code.empty() && asker.ReadPlace(answer.Get(), &place)) {
+        codes.try_emplace(ToWide(code), place);
+      }
     }
   }
   return codes;
+}
+
+// The states or countries that locators name at these houses, if they do so at so many. A few may lie
+// elsewhere, as the next town beyond a border.
+std::set<String> NamesAt(const Asker& asker, const std::vector<House>& houses,
+                         const std::vector<ComPtr<ILocator>>& locators, const char16_t* field,
+                         size_t least) {
+  std::map<String, size_t> counts;
+  for (const House& house : houses) {
+    String name;
+    for (size_t i = 0; i < locators.size() && name.empty(); ++i) {
+      name = ToWide(TextOf(asker.Ask(locators[i], house.place).Get(), field));
+    }
+    if (!name.empty()) ++counts[name];
+  }
+  std::set<String> names;
+  for (const auto& [name, count] : counts) {
+    if (count >= least) names.insert(name);
+  }
+  return names;
 }
 
 }  // namespace
@@ -173,25 +233,51 @@ Whereabouts FindWhereabouts(const ComPtr<ILocator>& houses,
   // in 272 towns 97 of 100 have a code within this many times the distance, and 91 the nearest one.
   constexpr double kFarther = 1.5;
   const Asker asker;
-  const std::vector<House> some = SomeHouses(asker, houses);
-  std::vector<ComPtr<ILocator>> locators;
-  for (const std::string& path : others) locators.push_back(OpenLocator(path));
-  Whereabouts found{!some.empty(), TownsOf(asker, some, locators), {}, {}};
+  Whereabouts found;
+  const std::optional<Box> area = asker.AreaOf(houses);
+  if (!area || !area->IsTown()) return found;
+  const std::vector<House> some = SomeHouses(asker, houses, *area);
+  const std::vector<ComPtr<ILocator>> locators = Asker::Open(others);
+  found.is_town = !some.empty();
+  found.towns = TownsOf(asker, some, locators);
   if (!found.is_town || !found.towns.empty()) return found;
 
-  const std::map<String, Code> codes = CodesAround(asker, houses, locators);
+  std::vector<ComPtr<ILocator>> places;  // those who know nothing but codes or towns
+  std::ranges::remove_copy_if(locators, std::back_inserter(places), KnowsStreets);
+  for (const ComPtr<ILocator>& each : places) LookWithin(each, kFarthest);
+  found.states = NamesAt(asker, some, places, u"State", some.size() / kFew);
+  const std::map<String, Place> codes = CodesAround(asker, *area, places);
   for (const House& house : some) {
     double nearest = 360;
-    for (const auto& [code, at] : codes) {
-      nearest = std::min(nearest, house.place.DistanceTo(at.place));
+    for (const auto& [code, place] : codes) {
+      nearest = std::min(nearest, house.place.DistanceTo(place));
     }
-    for (const auto& [code, at] : codes) {
-      if (house.place.DistanceTo(at.place) > kFarther * nearest) continue;
-      found.codes.insert(code);
-      if (at.state.size() == 2) found.states.insert(at.state);
+    for (const auto& [code, place] : codes) {
+      if (house.place.DistanceTo(place) <= kFarther * nearest) found.codes.insert(code);
     }
   }
   return found;
+}
+
+std::set<String> CountriesOf(const ComPtr<ILocator>& houses,
+                             const std::vector<std::string>& others) {
+  const Asker asker;
+  const std::optional<Box> area = asker.AreaOf(houses);
+  const std::vector<ComPtr<ILocator>> locators = Asker::Open(others);
+  std::set<String> countries;
+  if (!area || locators.empty()) return countries;
+  for (const ComPtr<ILocator>& each : locators) LookWithin(each, kFarthest);
+  const std::vector<House> all = SomeHouses(asker, houses, *area);
+  std::map<std::string, std::vector<House>> states;
+  for (const House& house : all) states[house.state].push_back(house);
+  for (const auto& [state, some] : states) {
+    // A single town of Ontario makes a table one of Canada, too. But military post offices, which have no
+    // such state, lie in many countries.
+    const size_t least = (StateNames().Knows(ToWide(state)) ? some : all).size() / kFew;
+    countries.merge(NamesAt(asker, some, locators, u"Country", least));
+  }
+  if (countries.contains(u"PR")) countries.insert(u"US");  // Puerto Rico has its post
+  return countries;
 }
 
 bool KnowsStreets(const ComPtr<ILocator>& locator) {

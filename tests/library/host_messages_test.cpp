@@ -345,6 +345,13 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
       return testing::Matches(has_all)(request);
     })) << name;
   }
+  // Who knows the town of houses without one is looked up at some 1,000 places: too many for a service.
+  Write("own.csv", "number,street,lon,lat\n12,Elm St,1,2\n14,Elm St,1.1,2.1\n");
+  ASSERT_EQ(Run("load own.csv a.gpkg/own").status, 0);
+  ASSERT_EQ(Run("create Own 'United States and Canada - Houses and Streets' a.gpkg/own").status, 0);
+  const size_t before = service.Requests().size();
+  ASSERT_EQ(Run("combine 'Own Web' Own Web").status, 0);
+  EXPECT_EQ(service.Requests().size(), before);
   ASSERT_EQ(Run("load " VREL_TOWN "/streets.csv a.gpkg/streets").status, 0);
   ASSERT_EQ(Run("create Classic classic_streets a.gpkg/streets").status, 0);
   for (const std::string name : {"Web", "Classic"}) {

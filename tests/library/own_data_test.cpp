@@ -358,6 +358,41 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Run("find Named '12 Elm St, Salem'", 1);
 }
 
+// Countries stand in the field that only the places read, and the others heed it all the same.
+TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
+  Write("here.csv", "number,street,city,state,lon,lat\n12,Elm St,Salem,ME,-69.2,43.2\n");
+  Write("there.csv", "number,street,city,lon,lat\n12,Elm St,Salem,13.4,52.5\n");
+  Write("codes.csv", "zip,city,state,lon,lat\n10115,New York,NY,-74,40.7\n");
+  Write("places.csv",
+        "name,region,state,country,lon,lat\nSalem,Maine,ME,US,-69.2,43.2\n"
+        "New York,New York,NY,US,-74,40.7\nBerlin,Berlin,,DE,13.4,52.5\n");
+  Write("c.csv",
+        "Street,City,Zip,Country\n12 Elm St,Salem,,\n12 Elm St,Salem,,usa\n12 Elm St,Salem,,U.S.A."
+        "\n12 Elm St,Salem,,United States of America\n12 Elm St,Salem,,Canada\n12 Elm St,Salem,,"
+        "Germany\n,Berlin,10115,Germany\n,,10115,US\n");
+  for (const std::string name : {"here", "there", "codes", "places", "c"}) {
+    Run("load " + name + ".csv t.gpkg/" + name);
+  }
+  for (const std::string name : {"here", "there"}) {
+    Run("create " + name + std::string(kStyle) + "t.gpkg/" + name);
+  }
+  Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
+  Run("create Places 'World - Places' t.gpkg/places");
+  const std::string here = "12 Elm St, Salem, ME", there = "12 Elm St, Salem",
+                    berlin = "Berlin, Berlin, DE", code = "10115, New York, NY";
+  const std::string none;
+  for (const auto& [houses, found] :
+       {std::pair("here", std::vector{here, here, here, here, none, none, berlin, code}),
+        std::pair("there", std::vector{there, none, none, none, none, there, berlin, code})}) {
+    for (const auto& [all, option] : {std::pair("All", ""), std::pair("Any", "--broker ")}) {
+      const std::string name = std::string(all) + houses;
+      Run("combine " + std::string(option) + name + " " + houses + " Codes Places");
+      Run("table " + name + " t.gpkg/c t.gpkg/" + name);
+      EXPECT_EQ(AnswersIn("t.gpkg/" + name), found) << name;
+    }
+  }
+}
+
 // A new locator takes the place of the old one by the command that is shown.
 TEST_F(OwnData, ThatIsNewEachMonth) {
   for (const std::string month : {"may", "june"}) {

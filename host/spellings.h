@@ -1,0 +1,31 @@
+// Names and words as people write them, from the lists of the installed styles.
+//
+//   CountryNames().WaysToWrite(u"US")    // US, United States, USA, U.S.A …
+#ifndef HOST_SPELLINGS_H_
+#define HOST_SPELLINGS_H_
+
+#include <vector>
+
+#include "library.h"
+
+namespace Host {
+
+class Spellings {
+ public:
+  // A file of the styles, and the XPath of the groups of spellings in it. Throws a Trouble without it.
+  Spellings(const char16_t* file, const char16_t* groups);
+
+  bool Knows(const String& name) const { return WaysToWrite(name).size() > 1; }
+  StringArray WaysToWrite(const String& name) const;  // the name itself among them
+
+ private:
+  std::vector<StringArray> groups_;
+};
+
+const Spellings& CountryNames();
+const Spellings& StateNames();  // of the United States and Canada
+const Spellings& TownWords();   // "St" and "Saint"; "City" and nothing
+
+}  // namespace Host
+
+#endif  // HOST_SPELLINGS_H_
