@@ -137,7 +137,8 @@ void TellTowns(const std::string& path, const Whereabouts& around, bool reads_co
 }
 
 // The participants' properties, and the composite's own inputs: those of the first participant that
-// reads streets, then what only others ask for, such as the postal code.
+// reads streets, then what only others ask for, such as the postal code. What participants name differently
+// has its plain name.
 class CompositeDefinition {
  public:
   CompositeDefinition(const std::string& folder, std::vector<std::string> participants)
@@ -216,6 +217,7 @@ class CompositeDefinition {
                    if (MeanTheSame(name, u"Country")) with_countries_.push_back(path);
                    const String known = FieldLike(inputs_.Get(), name);
                    if (known.empty()) added.emplace_back(field);
+                   if (!known.empty() && CompareNoCase(known, name) != 0) UsePlainName(known);
                  });
     for (const ComPtr<IField>& field : added) {
       int32_t place = 0;
@@ -259,6 +261,13 @@ class CompositeDefinition {
           path.c_str());
     }
     return HasName(country, CountryNames(), own);
+  }
+
+  // For a field that participants name differently: "Zone" becomes "Zip", which other hosts send, too.
+  void UsePlainName(const String& name) {
+    ForEachField(inputs_.Get(), [&](IField* field, const String& each, int32_t) {
+      if (each == name) ComPtr<IField>(field).As<IFieldEdit>()->PutName(NamesLike(name)[0].c_str());
+    });
   }
 
   // The composite's field with this meaning, if a participant with these fields does not read it.

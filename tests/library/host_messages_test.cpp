@@ -5,6 +5,7 @@
 #include <array>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "http_server.h"
 #include "library.h"
@@ -354,6 +355,12 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
   EXPECT_EQ(service.Requests().size(), before);
   ASSERT_EQ(Run("load " VREL_TOWN "/streets.csv a.gpkg/streets").status, 0);
   ASSERT_EQ(Run("create Classic classic_streets a.gpkg/streets").status, 0);
+  // It calls the code "Zone", as no other does.
+  ASSERT_EQ(Run("combine Mixed Classic Town").status, 0);
+  std::stringstream mixed;
+  mixed << std::ifstream(folder_.Native() + "/Mixed.loc").rdbuf();
+  EXPECT_THAT(mixed.str(),
+              testing::AllOf(HasSubstr("\nFields = Zip"), HasSubstr("\nCL.Classic.Input = Zip")));
   for (const std::string name : {"Web", "Classic"}) {
     EXPECT_THAT(Run("combine --broker Any Town " + name).text,
                 HasSubstr("The locator " + name + " has no words that could be written down"));
