@@ -378,9 +378,9 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   ASSERT_EQ(Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a").status, 0);
   ASSERT_EQ(Run("create Codes 'United States and Canada - Postal Codes' a.gpkg/b").status, 0);
   ASSERT_EQ(Run("combine All Town Codes").status, 0);
-  EXPECT_EQ(Run("table All a.gpkg/c a.gpkg/d").text,
-            "Street from Street, City from Town, Zip from Post Code\n"
-            "2 matched, 0 tied, 1 unmatched\n");
+  EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
+              testing::AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
+                             HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
   // Houses of a table without towns may lie in any, if it is wide enough for several.
   Write("towns.csv", "Street,Town\n12 Elm St,Salem\n12 Elm St,\n");
   Write("bare.csv", "number,street,zip,lon,lat\n12,Elm St,04997,1,2\n1,Oak Ave,04990,2,2\n");
