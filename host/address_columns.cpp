@@ -34,9 +34,9 @@ bool IsOneOf(const String& text, const StringArray& list) {
 }
 
 bool BeginsWithDigit(const StringArray& texts) { return IsDigit(texts[0][0]); }
-// Not "anna@example.org" or "10.0.0.1".
-bool MayBeAddress(const StringArray& texts) {
-  return texts[0].find(u' ') != String::npos || texts[0].find_first_of(u"@.:/") == String::npos;
+// Of another kind, such as "anna@example.org" or "10.0.0.1".
+bool IsOtherAddress(const StringArray& texts) {
+  return texts[0].find(u' ') == String::npos && texts[0].find_first_of(u"@.:/") != String::npos;
 }
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
@@ -204,7 +204,7 @@ void AddressColumns::FindFront() {
       if (reading.kinds != StringArray{kind}) continue;
       if (reading.front.empty()) return;
       if (IsOneOf(reading.front, fronts) ||
-          !HoldsMostly(table_.Get(), {reading.column}, MayBeAddress)) {
+          HoldsMostly(table_.Get(), {reading.column}, IsOtherAddress)) {
         continue;
       }
       fronts.push_back(reading.front);
@@ -407,9 +407,7 @@ ComPtr<ITable> AddressColumns::WithJoined() {
         if (piece->is_spare && HasNumberAndStreet(text)) break;
         Must(row->GetValue(column, value.Out()), sentence);
         const String part = ToText(value);
-        // "12 & 14" and "12, 14" have two.
-        if (piece->column == number_ && !part.empty() &&
-            !IsHouseNumber(part.substr(0, part.find_first_of(u",;&")))) {
+        if (piece->column == number_ && IsSpoiltNumber(part)) {
           if (++odd_numbers_ == 1) odd_number_ = part;
         } else if (!part.empty()) {
           text += (text.empty() ? u"" : piece->before) + part;

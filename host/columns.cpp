@@ -17,19 +17,6 @@ void ForEachColumn(ITable* table, Visit visit) {
   });
 }
 
-// As in "2-Dec" and "Dec 2", which were 2-12 and 12-2.
-bool HasMonth(const String& text) {
-  for (const std::u16string_view month : {u"Jan", u"Feb", u"Mar", u"Apr", u"May", u"Jun", u"Jul",
-                                          u"Aug", u"Sep", u"Oct", u"Nov", u"Dec"}) {
-    const size_t at = text.find(month), end = at + month.size();
-    if (at != text.npos && (at == 0 || !IsAlnum(text[at - 1])) &&
-        (end == text.size() || !IsAlnum(text[end]))) {
-      return true;
-    }
-  }
-  return false;
-}
-
 }  // namespace
 
 String Folded(std::u16string_view name) {
@@ -130,6 +117,18 @@ bool HoldsMostly(ITable* table, const StringArray& columns,
   return with > without;
 }
 
+bool IsSpoiltNumber(std::u16string_view text) {
+  for (const std::u16string_view month : {u"Jan", u"Feb", u"Mar", u"Apr", u"May", u"Jun", u"Jul",
+                                          u"Aug", u"Sep", u"Oct", u"Nov", u"Dec"}) {
+    const size_t at = text.find(month), end = at + month.size();
+    if (at != text.npos && (at == 0 || !IsAlnum(text[at - 1])) &&
+        (end == text.size() || !IsAlnum(text[end]))) {
+      return true;
+    }
+  }
+  return std::ranges::count(text, u'/') > 1 || text.find(u"E+") != text.npos;
+}
+
 bool IsHouseNumber(std::u16string_view text) {
   constexpr std::u16string_view kNever = u",;:&+=*_!()'\"";
   constexpr std::u16string_view kNotInside =
@@ -141,15 +140,14 @@ bool IsHouseNumber(std::u16string_view text) {
     }
   }
   return std::ranges::any_of(text, IsDigit) && text.find_first_of(kNever) == text.npos &&
-         std::ranges::count(text, u'/') < 2 && !HasMonth(String(text));  // nor 12/2/2024
+         !IsSpoiltNumber(text);
 }
 
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column) {
   return "In " + std::to_string(rows) + " rows the house number cannot be used, such as \"" +
          ToUtf8(example) + "\" in the column " + ToUtf8(column) +
          ": they will not be found by it. Where a spreadsheet has changed the numbers, format "
-         "their "
-         "column as text and fill it again.";
+         "their column as text and fill it again.";
 }
 
 bool HasNumberAndStreet(std::u16string_view text) {

@@ -33,8 +33,10 @@ std::string ListColumns(ITable* table);
 void ForEachRow(ITable* table, const StringArray& columns,
                 const std::function<bool(const StringArray&)>& visit);
 
-// Whether a text may be a house number, such as "12A", "12-14", "12 1/2" or "N6W23001", and not what
-// a spreadsheet has made of one: "2-Dec", "1.35E+04", "#REF!".
+// What a spreadsheet has made of a house number: "2-Dec", "12/2/2024", "1.35E+04".
+bool IsSpoiltNumber(std::u16string_view text);
+// Whether a text may be a house number of reference data, such as "12A", "12-14", "12 1/2" or "N6W23001",
+// and neither that nor "#REF!". Requests forgive more.
 bool IsHouseNumber(std::u16string_view text);
 // What to do about rows with other ones, the first of which is the example.
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column);
