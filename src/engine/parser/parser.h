@@ -32,6 +32,7 @@
 #include "engine/definition/failures.h"
 #include "engine/definition/output_defs.h"
 #include "engine/definition/ranking_strategy.h"
+#include "engine/parser/best_scores.h"
 #include "engine/parser/index_words.h"
 #include "engine/parser/named_searches.h"
 #include "engine/parser/parse_components.h"
@@ -374,6 +375,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   bool unrestricted_ = false;       // records outside the area count, too
   CSearchExtent pruned_area_;       // to which candidates were cut when there were too many
   double best_parse_score_ = 0;     // of a candidate of any search
+  BestScores best_scores_;          // of requests for all candidates
   double minimum_match_score_ = 1;  // from 0 to 1
   std::vector<std::pair<uint32_t, Variant>> step_values_;  // of the parse that is looked at
   // Those that have their address. They are held, so that no new one gets the memory address of a

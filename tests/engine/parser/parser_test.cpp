@@ -486,12 +486,12 @@ StringArray BestOf(const ComPtr<IParserQuery>& parser, const char16_t* text, boo
   return best;
 }
 
-// Of a long street, most houses are told by their numbers and never looked at. That must not change
-// which ones are the best.
-TEST(ParserTest, FindsTheBestOfManyHouses) {
+// A long street. Its locator reads texts in two ways, and hands out so many candidates.
+StreetLocator MakeLongStreet(const String& most) {
   constexpr int32_t kCount = 1'250;
   std::vector<Street> houses;
-  for (int32_t i = 0; i < kCount; ++i) {
+  for (int32_t row = 0; row < kCount; ++row) {
+    const int32_t i = row / 2;  // each house comes twice, as one answer
     Street house = kStreets[0];
     house.suffix_type = i % 3 == 0 ? u"AVE" : u"ST";
     if (i % 5 == 0) house.city = u"Easton";
@@ -500,15 +500,21 @@ TEST(ParserTest, FindsTheBestOfManyHouses) {
     house.line[1] = house.line[3] += i * 1e-5;  // two answers at one place would be one
     houses.push_back(house);
   }
-  StreetLocator town(
-      [](String* xml) {
+  return StreetLocator(
+      [&](String* xml) {
         ReadInTwoWays(xml);
         ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000");
         ReplaceAll(xml, u"<properties>",
-                   u"<properties><prop name=\"MaxCandidates\">9999</prop>"
-                   u"<prop name=\"MaxPerfectCandidates\">9999</prop>");
+                   u"<properties><prop name=\"MaxCandidates\">" + most +
+                       u"</prop><prop name=\"MaxPerfectCandidates\">9999</prop>");
       },
       false, 0, houses);
+}
+
+// Most houses are told by their numbers and never looked at. That must not change which ones are the
+// best.
+TEST(ParserTest, FindsTheBestOfManyHouses) {
+  StreetLocator town = MakeLongStreet(u"9999");
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const char16_t* text : {u"5006 N Main St", u"3001 N Main St, Easton", u"20000 N Main St",
                                u"2502 N Mian Ave", u"50 Main Ave, Springfield",
@@ -518,6 +524,25 @@ TEST(ParserTest, FindsTheBestOfManyHouses) {
     EXPECT_FALSE(best.empty());
     EXPECT_THAT(BestOf(parser, text, true), testing::UnorderedElementsAreArray(best))
         << ToUtf8(text);
+  }
+}
+
+// Nor which ones are handed out where few are wanted.
+TEST(ParserTest, HandsOutTheFirstOfManyCandidates) {
+  constexpr size_t kMost = 30;
+  StreetLocator town = MakeLongStreet(u"9999"), short_lists = MakeLongStreet(u"30");
+  const ComPtr<IParserQuery> all = town.OpenParser(), first = short_lists.OpenParser();
+  for (const char16_t* text :
+       {u"Main St", u"N Mian Ave", u"3001 N Main St, Easton", u"20000 N Main St",
+        u"2502 N Mian Ave", u"8011 1302 N Main St", u"1302 8011 N Main St"}) {
+    const auto find = [&](const ComPtr<IParserQuery>& parser) {
+      EXPECT_EQ(S_OK, parser->ParseText(text, VARIANT_FALSE, VARIANT_FALSE));
+      return Answers(parser);
+    };
+    StringArray expected = find(all);
+    EXPECT_GT(expected.size(), 2 * kMost) << ToUtf8(text);
+    expected.resize(kMost);
+    EXPECT_EQ(find(first), expected) << ToUtf8(text);
   }
 }
 
