@@ -110,6 +110,10 @@ HRESULT Parser::SetSearchArea(IEnvelope* extent, IPoint* location, double distan
   location_ = ComPtr(location);
   distance_ = distance;
   search_area_ = search_extent_;
+  if (!extent && !location) return S_OK;
+  // Here it takes none of the time that the request has.
+  const auto searches = model_->index.As<IAreaSearches>();
+  if (const HRESULT hr = searches ? searches->PrepareAreaSearches() : S_OK; Failed(hr)) return hr;
   if (!location) return S_OK;
   search_area_.Reset();
   if (HRESULT hr = location->GetEnvelope(search_area_.Out()); Failed(hr)) return hr;

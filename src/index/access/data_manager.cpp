@@ -72,7 +72,7 @@ IndexOptions ReadOptions(const IndexSource& source) {
 
 // ---- An opened index ---------------------------------------------------------------------------
 
-class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
+class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearches> {
  public:
   explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
     // Without a name there is no folder of its own: no component may come from elsewhere.
@@ -122,6 +122,14 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl> {
   HRESULT GetAllRecords(ISearchResult** out) override {
     return ReadIndex(out, [&] {
       return HandOutRows(MakeEngineObject<CWholeDBRecords>(index_->GetRecordCount()), out);
+    });
+  }
+  HRESULT PrepareAreaSearches() override {
+    return ReadIndex([&] {
+      for (uint32_t field = 0; field < index_->GetProximityIndexCount(); ++field) {
+        SpatIndexI* lists = nullptr;
+        if (index_->GetProximityIndex(field, &lists) && lists) lists->GetValueCount(0);
+      }
     });
   }
   HRESULT GetStoredRecordCount(uint64_t* out) override {

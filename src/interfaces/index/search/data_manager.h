@@ -80,6 +80,14 @@ struct IDataManagerImpl : IUnknown {
                                   ICompleter** out) = 0;
 };
 
+// The same object.
+struct IAreaSearches : IUnknown {
+  static constexpr GUID kIid = Uuid("8D1B32AE-02DF-4342-8FD1-6DB061A23F4A");
+  // Reads what the first search near a place would otherwise read: whoever limits the time of his
+  // searches calls it before. Later calls do nothing.
+  virtual HRESULT PrepareAreaSearches() = 0;
+};
+
 }  // namespace Vrel
 
 #endif  // INTERFACES_INDEX_SEARCH_DATA_MANAGER_H_
