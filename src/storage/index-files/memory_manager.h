@@ -8,7 +8,7 @@
 //
 // Half of the budget is shared out at once, to each component as much as it could use in
 // proportion. After every 10,000 hits of their caches the shares change: what is free goes to full
-// caches that miss; when nothing is, those that miss often get it from those that seldom do.
+// caches that miss; when nothing is, memory moves to those where it saves most misses.
 //
 // Any thread may call it, but not while it holds a lock that a consumer takes when it is asked for
 // its memory.

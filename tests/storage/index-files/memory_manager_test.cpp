@@ -115,22 +115,25 @@ TEST(MemoryManager, GivesFreeMemoryToFullCaches) {
   EXPECT_EQ(of[0].limit, 283);
 }
 
-TEST(MemoryManager, TakesFromThoseThatSeldomMiss) {
-  Components of(4);
-  of.memory.SetBudget(10 * kMiB);
-  for (size_t i : {0, 1, 2, 3}) {
-    of[i].wanted = 100 * kMiB;
+TEST(MemoryManager, GivesMemoryToThoseThatNeedItMost) {
+  Components of(5);
+  of.memory.SetBudget(13 * kMiB + 1000);  // a little is always left
+  for (size_t i : {0, 1, 2, 3, 4}) {
+    of[i].wanted = (i == 4 ? 400 : 100) * kMiB;
     of[i].used = of[i].limit = i == 3 ? kMiB : 3 * kMiB;
   }
-  of[3].Use(0, 1);
-  of[0].Use(500, 0);    // well
-  of[1].Use(400, 100);  // poorly
-  of[2].Use(5, 50);     // too seldom to tell
-  of[3].Use(10000, 1);  // well, but small
+  of[0].manager->NoteMiss(of[0].index);
+  of[0].Use(500, 0);     // misses nothing
+  of[1].Use(10000, 90);  // hits more often, but would miss less with a little more
+  of[2].Use(5, 10);
+  of[3].Use(5, 1);   // is small
+  of[4].Use(5, 90);  // needs much for that
+  of[0].manager->NoteMiss(of[0].index);
   EXPECT_EQ(of[0].limit, 2 * kMiB);
-  EXPECT_EQ(of[1].limit, 5 * kMiB);
+  EXPECT_EQ(of[1].limit, 6 * kMiB + 1000);
   EXPECT_EQ(of[2].limit, 2 * kMiB);
   EXPECT_EQ(of[3].limit, kMiB);
+  EXPECT_EQ(of[4].limit, 2 * kMiB);
 }
 
 // Components that are opened for one caller must not pile up.
