@@ -199,20 +199,23 @@ void AddressColumns::FindFront() {
   }
   for (const String& kind : {kStreet, kWhole, kCity, kZip}) {
     if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
-    StringArray fronts, columns, names;
+    std::vector<Reading> found;  // one of each front
     for (const Reading& reading : readings_) {
       if (reading.kinds != StringArray{kind}) continue;
       if (reading.front.empty()) return;
-      if (IsOneOf(reading.front, fronts) ||
-          HoldsMostly(table_.Get(), {reading.column}, IsOtherAddress)) {
-        continue;
+      if (std::ranges::count(found, reading.front, &Reading::front) == 0 &&
+          !HoldsMostly(table_.Get(), {reading.column}, IsOtherAddress)) {
+        found.push_back(reading);
       }
-      fronts.push_back(reading.front);
-      columns.push_back(reading.column);
-      names.push_back(reading.name);
     }
+    const auto is_empty = [&](const Reading& reading) {
+      return !HoldsMostly(table_.Get(), {reading.column}, [](const StringArray&) { return true; });
+    };
+    if (found.size() > 1) std::erase_if(found, is_empty);
+    StringArray columns;
+    for (const Reading& reading : found) columns.push_back(reading.column);
     if (columns.size() > 1) RefuseBoth(kind, columns);
-    if (columns.size() == 1) front_ = names[0];
+    if (!found.empty()) front_ = found[0].name;
   }
 }
 

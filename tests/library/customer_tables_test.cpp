@@ -48,7 +48,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "  without a column: State\n"},
            {"name,addr:housenumber,addr:street,addr:city", "Rose,12,Elm St,Dover",
             "Street from addr:housenumber and addr:street, City from addr:city\n"},
-           {"Home Address Line 1,Home Address City", "12 Elm St,Dover",
+           {"Home Address Line 1,Home Address City,Work Address", "12 Elm St,Dover,",
             "City from Home Address City\n"},
            {"Email Address,Customer No,Customer Address,City", "a@example.org,4711,12 Elm St,Dover",
             "Street from Customer Address, City from City\n"},
