@@ -252,6 +252,9 @@ bool CGGDatabaseWrp::CacheData(const CHndl<CGGShapeSaverI>& shapes) {
       CacheRecord(shapes);
       ++record_count_;
     }
+    if (Failed(hr) && !ErrorOfThread::Own()) {
+      FailWith(hr, Format(u"Record %u of the reference data cannot be read.", record_count_ + 1));
+    }
     Check(hr);
     for (const Field& field : fields_) {
       if (field.store) field.store->Close();

@@ -173,7 +173,9 @@ void CalculatePolygonCentroid::ReadParameters(IPropertySet* set) {
 
 // By the area's own units: while an index is built, the locator has no reference yet.
 bool CalculatePolygonCentroid::IsKept(IGeometry* area) const {
-  if (!(kept_from_ > 0)) return false;
+  VARIANT_BOOL is_empty = VARIANT_FALSE;
+  Check(area->IsEmpty(&is_empty));
+  if (!(kept_from_ > 0) || is_empty) return false;
   ComPtr<ISpatialReference> reference;
   ComPtr<IEnvelope> extent;
   MapUnit unit;

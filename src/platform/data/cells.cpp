@@ -132,6 +132,10 @@ HRESULT ValueFromCell(const Column& column, const Cell& cell, const char* bytes,
     case Cell::kInteger:
       return IntegerValue(column.type, cell.integer, out);
     case Cell::kReal:
+      if (!std::isfinite(cell.real)) {  // SQLite itself stores what is no number so
+        out->vt = VT_NULL;
+        return S_OK;
+      }
       return RealValue(column.type, cell.real, out);
     case Cell::kText: {
       std::string_view text(bytes + cell.offset, cell.size);
@@ -145,8 +149,10 @@ HRESULT ValueFromCell(const Column& column, const Cell& cell, const char* bytes,
         HRESULT hr = ShapeFromStored(blob, column.reference.Get(), shape.Out());
         if (Failed(hr)) return hr;
         out->punkVal = shape.Detach();
-      } else {
+      } else if (column.type == kFieldBinary) {
         out->punkVal = NewMemoryBlob(blob.data(), cell.size).Detach();
+      } else {
+        return TextValue(blob, out);  // some programs write texts so
       }
       out->vt = VT_UNKNOWN;
       return S_OK;

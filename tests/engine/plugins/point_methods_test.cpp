@@ -260,6 +260,10 @@ TEST_F(CentroidTest, KeepsLargeAreas) {
       EXPECT_EQ(method_.Run({area}), S_OK);
       EXPECT_EQ(ObjectOf<IPoint>(method_.value) == nullptr, size == 80) << ToUtf8(system);
     }
+    const auto nothing = CreateObject<IGeometry>(kPolygonClass);
+    nothing->SetSpatialReference(reference.Get());
+    EXPECT_EQ(method_.Run({nothing}), S_OK);
+    EXPECT_EQ(PlaceOf(method_.value), "empty");
   }
 }
 

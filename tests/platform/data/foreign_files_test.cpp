@@ -480,6 +480,14 @@ TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
             Sql("SELECT ifnull(Key, '-') || ' ' || Small FROM T"));
 }
 
+TEST_F(ForeignFilesTest, MayStoreTextsAsBytes) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT, Number INTEGER);"
+                    "INSERT INTO T (Name, Number) VALUES (CAST('Elm' AS BLOB), x'3132')"));
+  const ComPtr<ITable> table = OpenTable(Open().Get(), u"T");
+  EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(table.Get(), 1));
+  EXPECT_EQ(StringArray{u"12"}, ReadColumn(table.Get(), 2));
+}
+
 TEST_F(ForeignFilesTest, MayTellTimesOfOtherZones) {
   ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Time DATETIME);"
                     "INSERT INTO T (Time) VALUES ('2024-02-29T20:30:00-05:00'),"
