@@ -106,6 +106,7 @@ HRESULT RefDataStyle::SetDescription(const char16_t* text) {
 }
 
 HRESULT RefDataStyle::GetOutputFields(IFields** out) {
+  const Turn turn(lock_);
   return GuardOut(out, [&] {
     Check(EnsureInitialized());
     OutputDefs outputs;

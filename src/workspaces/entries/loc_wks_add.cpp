@@ -30,6 +30,7 @@
 #include "platform/progress/progress.h"
 #include "platform/xml/xml.h"
 #include "storage/locator/locator_storage.h"
+#include "workspaces/entries/adding_turn.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/reference_data.h"
 #include "workspaces/entries/stored_paths.h"
@@ -124,6 +125,7 @@ HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
   if (addition.name.empty() || !addition.object) return Refused(E_INVALIDARG);
   const CancelScope scope(addition.tracker);
   return Run([&] {
+    const AddingTurn turn(addition.object);
     ComPtr<ILocator> added = AddObject(addition);
     if (stored) *stored = added.Detach();
   });

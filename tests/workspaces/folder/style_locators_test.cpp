@@ -1,6 +1,8 @@
 // From a style file to the files of a locator in a folder.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "build/index_builder.h"
 #include "full_disk.h"
 #include "interfaces/engine/definition/string_enum.h"
@@ -69,6 +71,22 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   const auto definition = MakeObject<LE::Configuration>();
   EXPECT_EQ(S_OK, definition->LoadFromFile((folder / u"Town.loc.xml").c_str()));
   EXPECT_EQ(S_OK, add(u"Second"));
+}
+
+TEST_F(StyleLocatorsTest, MakesLocatorsForSeveralThreads) {
+  AssignTable();
+  std::vector<std::jthread> threads;
+  for (const String name : {u"Town1", u"Town2", u"Town3"}) {
+    threads.emplace_back([&, name] {
+      const auto own = LocatorWorkspace::Open(folder / u"");
+      EXPECT_EQ(S_OK, own->AddLocator(name.c_str(), style_.Get(), nullptr, nullptr, nullptr));
+    });
+  }
+  threads.clear();
+  for (const std::string name : {"Town1", "Town2", "Town3"}) {
+    EXPECT_THAT(FilesOf(name),
+                testing::ElementsAre(name + ".loc", name + ".loc.xml", name + ".lox"));
+  }
 }
 
 TEST_F(StyleLocatorsTest, GivesAStoredStyleBackWhole) {
