@@ -12,6 +12,7 @@
 #ifndef LOCATORS_BASE_LOCATOR_SETTING_H_
 #define LOCATORS_BASE_LOCATOR_SETTING_H_
 
+#include <cmath>
 #include <limits>
 
 #include "interfaces/locators/address_inputs.h"
@@ -79,6 +80,14 @@ inline Variant Wrap(double value) { return Variant(value); }
 inline Variant Wrap(VARIANT_BOOL value) { return Variant(value != 0); }
 inline Variant Wrap(const char16_t* value) { return Variant(value); }
 inline Variant Wrap(BSTR value) { return Variant(BString::Attach(value)); }  // takes it over
+// What a host gives: a distance is a finite number.
+template <class T>
+Variant Given(T value) {
+  if constexpr (std::is_same_v<T, double>) {
+    if (!std::isfinite(value)) throw StatusError{E_INVALIDARG};
+  }
+  return Wrap(value);
+}
 inline void Unwrap(const VARIANT& value, int32_t* out) { *out = value.lVal; }
 inline void Unwrap(const VARIANT& value, double* out) { *out = value.dblVal; }
 inline void Unwrap(const VARIANT& value, VARIANT_BOOL* out) { *out = value.boolVal; }
@@ -138,12 +147,12 @@ inline constexpr const LocatorSetting* kLocatorSettings[] = {VREL_SETTINGS(VREL_
 template <class Base>
 class SettingMembers : public Base {
  public:
-#define VREL_SETTING(Interface, Name, ...)                                                \
-  HRESULT Get##Name(settings::Argument<&Interface::Get##Name> out) {                      \
-    return GetSetting(settings::k##Name, out);                                            \
-  }                                                                                       \
-  HRESULT Set##Name(settings::Argument<&Interface::Set##Name> value) {                    \
-    return Guard([&] { return WriteSetting(settings::k##Name, settings::Wrap(value)); }); \
+#define VREL_SETTING(Interface, Name, ...)                                                 \
+  HRESULT Get##Name(settings::Argument<&Interface::Get##Name> out) {                       \
+    return GetSetting(settings::k##Name, out);                                             \
+  }                                                                                        \
+  HRESULT Set##Name(settings::Argument<&Interface::Set##Name> value) {                     \
+    return Guard([&] { return WriteSetting(settings::k##Name, settings::Given(value)); }); \
   }
   VREL_SETTINGS(VREL_SETTING)
 #undef VREL_SETTING

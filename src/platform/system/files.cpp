@@ -20,6 +20,7 @@
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
+#include "platform/system/descriptors.h"
 
 namespace Vrel {
 
@@ -61,8 +62,8 @@ bool Status(std::u16string_view path, struct stat* out) {
 int OpenNative(const std::string& path, int flags, mode_t rights) {
   if (path.empty()) return -1;
   const bool reads = (flags & (O_ACCMODE | O_CREAT)) == O_RDONLY;
-  const int file = Retry(
-      [&] { return open(path.c_str(), flags | O_CLOEXEC | (reads ? O_NONBLOCK : 0), rights); });
+  const int file = BesideStreams(Retry(
+      [&] { return open(path.c_str(), flags | O_CLOEXEC | (reads ? O_NONBLOCK : 0), rights); }));
   if (file < 0) {
     Fail(SystemErrorFromErrno(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen));
     return -1;
@@ -411,7 +412,7 @@ bool ScratchHold::Take(const String& path) {
   const std::string native = NativePath(path);
   if (!IsScratchName(native.substr(native.rfind('/') + 1))) return true;
   const auto open_with = [&](int flags) {
-    return open(native.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    return BesideStreams(open(native.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   };
   file_ = open_with(O_RDWR);
   const bool is_folder = file_ < 0 && errno == EISDIR;
@@ -767,7 +768,7 @@ bool CFile::CreateUnique(std::u16string_view folder, std::u16string_view prefix,
   made.append(kVaried).append(kExtension);
   std::string native = NativePath(made);
   if (native.empty()) return false;
-  const int file = mkostemps(native.data(), kExtension.size(), O_CLOEXEC);
+  const int file = BesideStreams(mkostemps(native.data(), kExtension.size(), O_CLOEXEC));
   if (file < 0) return Fail(SystemErrorFromErrno(errno, SystemCall::kCreate));
   if (!Lock(file, true)) {
     close(file);
@@ -791,8 +792,8 @@ bool CFile::CreateScratch(std::u16string_view path) {
   int file;
   do {  // again when another process has made a file of the name meanwhile
     if (unlink(native.c_str()) != 0 && errno != ENOENT) return Done(-1);
-    file = Retry(
-        [&] { return open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly); });
+    file = BesideStreams(Retry(
+        [&] { return open(native.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly); }));
   } while (file < 0 && errno == EEXIST);
   if (file < 0) return Done(-1, SystemCall::kCreate);
   unlink(native.c_str());

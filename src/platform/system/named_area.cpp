@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "platform/system/descriptors.h"
 #include "platform/system/errors.h"
 
 namespace Vrel {
@@ -29,7 +30,7 @@ class LockedFolder {
       error_ = ErrorOfErrno();
       return;
     }
-    file_ = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    file_ = BesideStreams(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat status;
     if (file_ < 0 || fstat(file_, &status) != 0) {
       error_ = ErrorOfErrno();
@@ -102,8 +103,8 @@ uint32_t NamedArea::Open(uint32_t kind, const std::function<void(void* memory)>*
   if (name_.empty()) return fail(kErrorInvalidParameter);
   const LockedFolder folder;
   if (folder.Error() != 0) return fail(folder.Error());
-  file_ = openat(folder.File(), name_.c_str(),
-                 O_RDWR | O_NOFOLLOW | O_CLOEXEC | (build ? O_CREAT : 0), 0600);
+  file_ = BesideStreams(openat(folder.File(), name_.c_str(),
+                               O_RDWR | O_NOFOLLOW | O_CLOEXEC | (build ? O_CREAT : 0), 0600));
   if (file_ < 0) return fail(!build && errno == ENOENT ? kErrorNotFound : ErrorOfErrno());
   const bool unheld = flock(file_, LOCK_EX | LOCK_NB) == 0;
   if (unheld && !build) {

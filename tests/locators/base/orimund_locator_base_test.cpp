@@ -137,6 +137,7 @@ TEST_F(OrimundLocatorBaseTest, HasTheseSettings) {
     EXPECT_EQ(locator_->GetEndOffset(&number), S_OK);
     EXPECT_EQ(number, rounded);
   }
+  EXPECT_EQ(locator_->SetEndOffsetDistance(NAN), E_INVALIDARG);
   for (const auto& [code, name, read] : {std::tuple(12, u"Decimeters", 12),
                                          {13, u"ReferenceDataUnits", 0},
                                          {-1, u"ReferenceDataUnits", 0}}) {

@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "in_child.h"
+#include "platform/system/named_area.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -507,6 +508,23 @@ TEST(CFile, FailuresAreThrownWithTheirCause) {
   EXPECT_EQ(kClosed, cause([&] { closed.GetLength(); }));
   EXPECT_EQ(kClosed, cause([&] { closed.Flush(); }));
   closed.Close();
+}
+
+TEST(CFile, TakesNoPlaceOfClosedStreams) {
+  const TempFolder folder;
+  EXPECT_EQ(0, InChild(/*ordinary=*/false, [&] {
+              for (const int stream : {0, 1, 2}) close(stream);
+              CFile made, unique, scratch;
+              String path;
+              const NamedArea area(u"streams", 1, 100, [](void*) {});
+              const bool is_done = made.Open(folder / u"a", FileMode::kCreate) &&
+                                   unique.CreateUnique(folder / u"", u"b", &path) &&
+                                   scratch.CreateScratch(folder / u"c") && area.Memory();
+              for (const int stream : {0, 1, 2}) {
+                if (write(stream, "hello", 5) >= 0) return 2;
+              }
+              return is_done ? 0 : 1;
+            }));
 }
 
 TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
