@@ -209,6 +209,7 @@ void CheckDefinition(IXMLDOMNode* document, IPropertySet* settings) {
 HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t* keyword,
                                ITrackCancel* tracker) {
   return Guard([&] {
+    std::unique_lock turn(lock_);
     Check(EnsureInitialized());  // the engine knows the properties that are written
     const ComPtr<IXMLDOMNode> document = MakeDefinition();
     CheckDefinition(document.Get(), properties_.Get());
@@ -217,6 +218,7 @@ HRESULT RefDataStyle::OnCreate(int32_t reason, int32_t reserved, const char16_t*
     Check(definition->LoadFromDocument(document.Get(), nullptr));
     Check(definition->SetProperties(properties_.Get()));
     Check(definition->GetDataSourceMode(&mode));
+    turn.unlock();  // the host's tracker is asked
     // One without data of its own has no index.
     Check(mode == IConfiguration::kIndexed
               ? BuildLocatorIndex(definition.Get(), workspace_name_.Get(), tracker)

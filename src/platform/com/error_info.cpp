@@ -161,6 +161,7 @@ String ReasonOf(HRESULT code) {
       {HResultFromSystemError(kErrorPathNotFound), u"There is no such folder."},
       {HResultFromSystemError(kErrorSharing), u"Locked by another program."},
       {HResultFromSystemError(kErrorDiskFull), u"The disk is full."},
+      {HResultFromSystemError(kErrorMaxThreads), u"The system starts no more threads."},
   };
   for (const auto& [known, meaning] : kMeanings) {
     if (code == known) return meaning;

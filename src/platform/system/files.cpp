@@ -254,9 +254,9 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
       }
     }
     return true;
-  } catch (const CFileException&) {
+  } catch (const CFileException& failure) {
     bytes->clear();
-    return false;
+    return Fail(static_cast<uint32_t>(failure.error));
   }
 }
 

@@ -39,22 +39,22 @@ String FileLocInfo::GetPath() const {
   return path_.empty() ? folder_ + GetName() + (IsStyle() ? u".lot" : u".loc") : path_;
 }
 
-bool FileLocInfo::ReadFile(bool with_properties) {
+HRESULT FileLocInfo::ReadFile(bool with_properties) {
   LocatorFileHeader header;
   IPropertySet* properties = with_properties ? Properties().Get() : nullptr;
-  if (Failed(ReadLocatorFile(path_, &header, properties))) return false;
+  if (HRESULT hr = ReadLocatorFile(path_, &header, properties); Failed(hr)) return hr;
   SetName(header.name);
   SetCategory(header.category);
   SetDescription(header.description);
   SetType(header.is_style ? kStyle : kLocator);
-  if (!properties) return true;
+  if (!properties) return S_OK;
   // An older name of the property.
   Variant value;
   if (Succeeded(properties->GetProperty(u"100kmIDDefaultValue", value.Out()))) {
     Check(properties->SetProperty(u"HundredKmIDDefaultValue", value));
     Check(properties->RemoveProperty(u"100kmIDDefaultValue"));
   }
-  return true;
+  return S_OK;
 }
 
 void FileLocInfo::CheckCanStore() {

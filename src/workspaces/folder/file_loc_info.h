@@ -1,7 +1,7 @@
 // The entry of a locator in a folder: one ".loc", ".lot" or older index file (locator_file.h).
 //
 //   FileLocInfo found(workspace, folders, path);
-//   if (!found.ReadFile(/*with_properties=*/false)) …                      // none of ours
+//   if (Failed(found.ReadFile(/*with_properties=*/false))) …               // none of ours
 //
 //   FileLocInfo made(workspace, folders);
 //   made.SetType(LocInfoBase::kLocator);
@@ -23,8 +23,8 @@ class FileLocInfo final : public LocInfoBase {
   // A new one, or that of an existing file.
   FileLocInfo(LocWks* workspace, const LocatorFolders& folders, const String& path = {});
 
-  // False for a file that is no entry or cannot be read.
-  bool ReadFile(bool with_properties);
+  // E_FAIL for a file that is no entry; another code for one that cannot be read.
+  HRESULT ReadFile(bool with_properties);
   String GetPath() const;
 
   void CheckCanStore() override;

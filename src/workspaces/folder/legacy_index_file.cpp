@@ -312,7 +312,7 @@ HRESULT ReadLegacyIndexFile(const String& path, LocatorFileHeader* header,
     LegacySource source(path, ReadDump(text));
     LocatorFileHeader style;
     ComPtr<IPropertySet> read = NewPropertySet();
-    Check(ReadLocatorFile(source.FindStyleFile(), &style, read.Get()));
+    CheckFormat(Succeeded(ReadLocatorFile(source.FindStyleFile(), &style, read.Get())));
     source.WriteProperties(read.Get());
     *header = {FileSystemPath(path).GetName(), u"Address",
                style.description.empty() ? String(u"Salvek Index") : style.description, false};

@@ -6,6 +6,7 @@
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/data/property_set.h"
+#include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "workspaces/folder/legacy_index_file.h"
 
@@ -218,7 +219,9 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     kind = kStyle;
   }
   std::string text;
-  if (!ReadWholeFile(path, &text, kLongestLocatorFile)) return E_FAIL;
+  if (!ReadWholeFile(path, &text, kLongestLocatorFile)) {
+    return LastError() == kErrorTooLarge ? E_FAIL : HResultFromSystemError(LastError());
+  }
 
   LocatorFileHeader read;
   read.name = FileSystemPath(path).GetBaseName();

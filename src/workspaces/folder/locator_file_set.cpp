@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
+#include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "platform/system/process.h"
 #include "workspaces/folder/legacy_index_file.h"
@@ -18,7 +21,13 @@ bool IsSameFolder(const String& a, const String& b) {
 
 void AddMatchingFiles(const String& folder, std::u16string_view pattern, StringArray* paths) {
   std::vector<FolderEntry> entries;
-  if (folder.empty() || !ListFolder(folder, pattern, &entries)) return;
+  if (folder.empty()) return;
+  if (!ListFolder(folder, pattern, &entries)) {
+    const uint32_t error = LastError();
+    if (error == kErrorNotFound || error == kErrorPathNotFound) return;
+    const HRESULT hr = HResultFromSystemError(error);
+    throw StatusError{FailWith(hr, u"The folder " + folder + u" cannot be read: " + ReasonOf(hr))};
+  }
   for (const FolderEntry& entry : entries) {
     if (!entry.is_folder) paths->push_back(folder + entry.name);
   }

@@ -195,7 +195,7 @@ LocWks::Entries LocatorWorkspace::ListEntries(int32_t kind, std::u16string_view 
   FinishChanges();
   for (const String& path : LocatorFileSet(folders_).ListAll(kind)) {
     auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
-    if (!entry->ReadFile(with_properties)) continue;
+    if (Failed(entry->ReadFile(with_properties))) continue;
     if (!category.empty() && CompareNoCase(entry->GetCategory(), category) != 0) continue;
     entries.push_back(std::move(entry));
   }
@@ -219,7 +219,11 @@ LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_
   std::vector<FolderEntry> files;
   if (!path.empty()) {
     auto entry = std::make_unique<FileLocInfo>(this, folders_, path);
-    if (entry->ReadFile(/*with_properties=*/true)) return entry;
+    const HRESULT hr = entry->ReadFile(/*with_properties=*/true);
+    if (Succeeded(hr)) return entry;
+    if (hr != E_FAIL && FileExists(path)) {  // it is there, though it cannot be opened now
+      throw StatusError{FailWith(hr, path + u": " + ReasonOf(hr))};
+    }
     ExplainFailure(kLocatorNotFound, u"The file " + path + u" is no locator, or cannot be read.");
   } else if (!folders_.workspace.empty() && !ListFolder(folders_.workspace, u"*.loc", &files)) {
     const HRESULT hr = HResultFromSystemError(LastError());

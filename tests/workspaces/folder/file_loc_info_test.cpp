@@ -55,7 +55,7 @@ TEST_F(FileLocInfoTest, TheFileSaysWhereAndWhoseALocatorIs) {
     EXPECT_EQ(kLocatorExists, Guard([&] { New(each.folders, each.type, u"STREETS")->Create(); }));
 
     FileLocInfo found(store.Get(), each.folders, made->GetPath());
-    ASSERT_TRUE(found.ReadFile(true)) << ToUtf8(each.file);
+    ASSERT_EQ(S_OK, found.ReadFile(true)) << ToUtf8(each.file);
     EXPECT_EQ(each.type, found.GetType());
     EXPECT_EQ(each.owner, found.GetOwner());
     ComPtr<IPropertySet> properties;

@@ -1,7 +1,9 @@
 #include "workspaces/folder/locator_workspace.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include "in_child.h"
 #include "new_process.h"
 #include "platform/com/failure.h"
 #include "platform/system/process.h"
@@ -42,6 +44,23 @@ TEST_F(FolderTest, NothingIsWrittenOverAnEntryThatCannotBeRead) {
   std::string text;
   ReadWholeFile(folder / u"Streets.lox", &text);
   EXPECT_EQ("of that one", text);
+}
+
+// A host must not take it for deleted.
+TEST_F(FolderTest, ALocatorThatCannotBeReadIsThere) {
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
+  chmod(ToUtf8(folder / u"Streets.loc").c_str(), 0);
+  chmod(ToUtf8(folder / u"").c_str(), 0711);  // its files can be opened, not listed
+  EXPECT_EQ(0, InChild(/*ordinary=*/true, [&] {
+              ComPtr<ILocator> locator;
+              ComPtr<IEnumLocatorName> names;
+              const bool is_found =
+                  workspace->GetLocator(u"Streets", locator.Out()) != E_ACCESSDENIED ||
+                  TakeErrorText().find(u"Streets.loc: Not allowed") == String::npos;
+              const HRESULT hr =
+                  workspace->GetLocatorNames(ILocatorWorkspace::kBoth, nullptr, names.Out());
+              return is_found ? 1 : hr == E_ACCESSDENIED ? 0 : 2;
+            }));
 }
 
 // A folder stands where a file should go.
