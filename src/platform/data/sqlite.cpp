@@ -214,7 +214,11 @@ class GuardedFiles {
 
  private:
   static sqlite3_vfs* Usual() {
-    static sqlite3_vfs* const usual = sqlite3_vfs_find(nullptr);
+    static sqlite3_vfs* const usual = [] {
+      sqlite3_vfs* const found = sqlite3_vfs_find(nullptr);
+      if (!found) throw std::bad_alloc();  // SQLite could not begin
+      return found;
+    }();
     return usual;
   }
 
