@@ -1,5 +1,7 @@
 #include "platform/data/reading_limit.h"
 
+#include <ctime>
+
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 
@@ -9,9 +11,17 @@ namespace {
 
 constinit thread_local ReadingLimit* limit_of_thread = nullptr;
 
+// A slow disk does not count.
+double SecondsOfThread() {
+  timespec now = {};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+  return static_cast<double>(now.tv_sec) + 1e-9 * static_cast<double>(now.tv_nsec);
+}
+
 }  // namespace
 
-ReadingLimit::ReadingLimit(const Bounds& bounds) : left_(bounds), outer_(limit_of_thread) {
+ReadingLimit::ReadingLimit(const Bounds& bounds)
+    : left_(bounds), end_(SecondsOfThread() + 60), outer_(limit_of_thread) {
   limit_of_thread = this;
 }
 
@@ -22,7 +32,7 @@ int ReadingLimit::Longest() { return limit_of_thread ? limit_of_thread->left_.lo
 bool ReadingLimit::Take(uint64_t Bounds::*what, uint64_t count) {
   if (!limit_of_thread) return true;
   uint64_t& left = limit_of_thread->left_.*what;
-  const bool is_enough = left >= count;
+  const bool is_enough = left >= count && SecondsOfThread() < limit_of_thread->end_;
   left = is_enough ? left - count : 0;
   if (!is_enough) {
     Guard([] { FailWith(E_ABORT, u"It has more rows, or longer texts, than may be read."); });

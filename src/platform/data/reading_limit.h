@@ -1,5 +1,5 @@
 // Bounds what this thread takes from GeoPackages that somebody else has chosen: a view may have no
-// end, and any texts.
+// end, and any texts. It may call few functions (Store::Authorize), and compute for a minute.
 //
 //   const ReadingLimit limit({.steps = 25'000'000, .sorted_bytes = 1 << 30, .longest = 1 << 20});
 //   hr = table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out());    // fails beyond them
@@ -31,6 +31,7 @@ class [[nodiscard]] ReadingLimit {
   static bool Take(uint64_t Bounds::*what, uint64_t count);  // false when less is left
 
   Bounds left_;
+  const double end_;  // of the time that the thread has computed, in seconds
   ReadingLimit* const outer_;
 };
 

@@ -155,7 +155,21 @@ std::shared_ptr<Store> Store::OpenTemporary() {
   return store;
 }
 
-int Store::Authorize(void* self, int action, const char*, const char*, const char*, const char*) {
+// Whether a view that somebody else has chosen may call the function: its work grows with its texts
+// alone. SQLite tells of no other while a single one looks for one long text in another.
+static bool IsQuick(std::string_view function) {
+  constexpr std::string_view kQuick[] = {
+      "abs", "avg",    "coalesce", "count",  "date",  "datetime", "hex",   "ifnull",
+      "iif", "length", "lower",    "max",    "min",   "nullif",   "round", "substr",
+      "sum", "time",   "total",    "typeof", "upper", "zeroblob"};
+  return std::ranges::find(kQuick, function) != std::end(kQuick);
+}
+
+int Store::Authorize(void* self, int action, const char*, const char* name, const char*,
+                     const char*) {
+  if (action == SQLITE_FUNCTION && ReadingLimit::Longest() >= 0 && !IsQuick(name)) {
+    return SQLITE_DENY;
+  }
   if (!static_cast<Store*>(self)->reading_only_) return SQLITE_OK;
   bool reads = action == SQLITE_SELECT || action == SQLITE_READ || action == SQLITE_FUNCTION ||
                action == SQLITE_RECURSIVE;

@@ -173,6 +173,17 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
     }
     EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
   }
+  // One call of such a function may take a minute.
+  ASSERT_EQ("",
+            Sql("CREATE VIEW Slow AS SELECT Id, instr(Name, Id) Name FROM V;"
+                "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('Slow', 'attributes')"));
+  const ComPtr<ITable> slow = OpenTable(Open().Get(), u"Slow");
+  EXPECT_EQ(30u, ReadColumn(slow.Get(), 1).size());
+  {
+    const ReadingLimit limit(kCases[0].bounds);
+    EXPECT_NE(30u, ReadColumn(slow.Get(), 1).size());
+    EXPECT_THAT(ReasonOfFailure(), HasSubstr("instr"));
+  }
   const ComPtr<ITable> table = OpenTable(workspace.Get(), u"V");
   const FullDisk disk(1 << 20);
   EXPECT_NE(30u, ReadColumn(table.Get(), 1).size());
