@@ -32,7 +32,20 @@ char SeparatorOf(const std::string& line) {
 
 // Some spreadsheets write the separator in front of the column names, as in "sep=;".
 bool NamesSeparator(const std::string& line) {
-  return line.size() == 5 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
+  return line.find_last_not_of('\r') == 4 && CompareNoCase(ToWide(line.substr(0, 4)), u"sep=") == 0;
+}
+
+// What ends the lines. Old programs write carriage returns alone, and names in quotes may hold either.
+char FindLineEnd(std::istream& file) {
+  bool is_quoted = false;
+  char end = '\r';
+  for (int unit; (unit = file.get()) > 0;) {  // a zero is in no text
+    if (unit == '"') is_quoted = !is_quoted;
+    if (unit == '\n') end = '\n';
+    const bool is_end = unit == '\n' || (unit == '\r' && file.peek() != '\r');
+    if (is_end && !is_quoted) return unit == '\r' && file.peek() != '\n' ? '\r' : '\n';
+  }
+  return end;  // a mark in the names is a letter
 }
 
 // The encoding of a file that is not UTF-8, as its first line shows it. Without a mark, UTF-16 has
@@ -70,6 +83,8 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
+  line_end_ = FindLineEnd(file_);
+  GoTo(0);
   if (!Read()) Fail("there are no column names");
   columns_ = row_;
 }
@@ -144,13 +159,16 @@ std::optional<std::string> CsvFile::ReadQuoted(size_t begin, size_t* end) {
     }
     *end = SkipBlanks(mark + 1);
     if (*end < text_.size() && text_[*end] != separator_) return std::nullopt;
-    const ptrdiff_t more_rows =
-        (line_ - line) * (static_cast<ptrdiff_t>(columns_.size()) - 1);  // as separators
-    if (more_rows > 0 && std::ranges::count(value, separator_) == more_rows) {
-      with_rows_inside_.Add(first_line_);
-    }
+    if (line_ != line && HoldsRows(value, line_ - line)) with_rows_inside_.Add(first_line_);
     return value;
   }
+}
+
+// An address of several lines has commas, too, but blanks behind them.
+bool CsvFile::HoldsRows(const std::string& value, int line_ends) const {
+  ptrdiff_t count = 0;
+  for (size_t i = 0; i < value.size(); ++i) count += value[i] == separator_ && value[i + 1] != ' ';
+  return count > 0 && count == line_ends * (static_cast<ptrdiff_t>(columns_.size()) - 1);
 }
 
 // Memory must not run out for a file of zeros, or one in which a quoted value has no end. The shape
@@ -175,13 +193,6 @@ bool CsvFile::AddLine() {
   if (text_.size() == begin && !file_) {
     text_.resize(end);
     return false;
-  }
-  while (text_.size() > begin && text_.ends_with('\r')) text_.pop_back();
-  if (line_ == 0 && text_.find('\r') != text_.npos) {
-    line_end_ = '\r';  // alone, as old programs write it
-    text_.clear();
-    GoTo(0);
-    return AddLine();
   }
   if (++line_ == 1 && text_.starts_with("\xEF\xBB\xBF")) text_.erase(0, 3);
   const std::string_view line = std::string_view(text_).substr(begin);

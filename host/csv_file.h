@@ -6,7 +6,8 @@
 //
 // A value in quotation marks may hold separators, line breaks and, doubled, marks: its last mark stands
 // before a separator or at the end of a line. Where that is not so, the marks are letters like others, as
-// in 12" Pizza and "Bud" Smith. A first mark that has lost its last one thus costs no row.
+// in 12" Pizza and "Bud" Smith. A first mark that has lost its last one thus costs no row, unless a value
+// below ends with a mark.
 #ifndef HOST_CSV_FILE_H_
 #define HOST_CSV_FILE_H_
 
@@ -63,7 +64,11 @@ class CsvFile {
   std::string ReadValue(size_t* at);  // which is behind the value then
   // From behind its first mark to behind its last one; nothing where that is a letter.
   std::optional<std::string> ReadQuoted(size_t begin, size_t* end);
-  bool IsBlank(char unit) const { return (unit == ' ' || unit == '\t') && unit != separator_; }
+  bool HoldsRows(const std::string& value, int line_ends) const;
+  // A carriage return may stand before the end of each line.
+  bool IsBlank(char unit) const {
+    return (unit == ' ' || unit == '\t' || unit == '\r') && unit != separator_;
+  }
   size_t SkipBlanks(size_t at) const;
   void GoTo(int64_t place);  // in the file
   void CheckIsText(const std::string& line);

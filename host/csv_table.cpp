@@ -51,16 +51,19 @@ bool MayHaveThousands(const std::string& text) {
 // As in "HÃ©bert": each letter with an accent has become two, the first of them mostly this one.
 bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") != text.npos; }
 
-// Whether a text begins as a shape does, such as "MULTIPOINT Z (".
+// Whether a text begins as a shape does, such as "MULTIPOINT Z (1" or "LineString (1". "Point (rear)" is a
+// name.
 bool IsShape(const std::string& text) {
-  constexpr std::array<std::string_view, 4> kKinds = {"POINT", "LINESTRING", "POLYGON",
-                                                      "GEOMETRYCOLLECTION"};
-  std::string kind = text.substr(0, text.find('('));
-  if (kind.size() == text.size()) return false;
+  constexpr std::array<std::string_view, 3> kKinds = {"POINT", "LINESTRING", "POLYGON"};
+  const size_t open = text.find('('), inside = text.find_first_not_of("( ", open);
+  if (inside == text.npos) return false;
+  std::string kind = text.substr(0, open);
   std::erase(kind, ' ');
+  for (char& letter : kind) letter = static_cast<char>(ToUpper(letter));
+  if (kind == "GEOMETRYCOLLECTION") return true;
   if (kind.starts_with("MULTI")) kind.erase(0, 5);
   kind.erase(kind.find_last_not_of("ZM") + 1);
-  return IsOneOf(kKinds, kind);
+  return IsOneOf(kKinds, kind) && (IsDigit(text[inside]) || text[inside] == '-');
 }
 
 // "a, b and c"
@@ -131,7 +134,7 @@ void CsvTable::Survey() {
         (EmptyFraction(text) ? column.has_whole
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
-        column.has_shapes |= IsShape(text);
+        column.shapes += IsShape(text) ? 1 : -1;
         if (twisted_.empty() && WasMadeUtf8Twice(text)) twisted_ = text;
       }
     }
@@ -175,7 +178,7 @@ bool CsvTable::NextRow() {
   for (const Column& column : all_) {
     std::string text = Cell(column);
     if (column.words.contains(text)) text.clear();
-    if (column.IsWhole()) text.resize(EmptyFraction(text));
+    if (const size_t whole = EmptyFraction(text); whole && column.IsWhole()) text.resize(whole);
     if (column.has_thousands && MayHaveThousands(text)) text.erase(text.find(','), 1);
     row_.push_back(std::move(text));
   }

@@ -38,8 +38,8 @@ class CsvTable {
   int Line() const { return file_->Line(); }
   // Whether the row has more values than there are names: they may stand in the wrong columns.
   bool IsShifted() const { return !file_->Rest().empty(); }
-  // Whether a column has shapes as well-known text, such as "POINT (-69.2 43.2)".
-  bool HoldsShapes(size_t column) const { return all_[column].has_shapes; }
+  // Whether most texts of a column are shapes, such as "POINT (-69.2 43.2)".
+  bool HoldsShapes(size_t column) const { return all_[column].shapes > 0; }
   [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
   void Rewind() { file_.emplace(path_); }  // the next row is the first one
 
@@ -57,7 +57,7 @@ class CsvTable {
     // The kinds of its other cells; 12.0 is a whole number.
     bool has_empty = false, has_whole = false, has_number = false, has_text = false;
     bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
-    bool has_shapes = false;
+    int64_t shapes = 0;                             // less the other texts
 
     bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }

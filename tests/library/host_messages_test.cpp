@@ -199,7 +199,10 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
     std::string csv, table, said;
   } kFiles[] = {
       {"name,lat,lon\nElm,43.2,-69.2\n", "name|lat|lon\nElm|43.2|-69.2\n", ""},
-      {"name,wkt\nElm,POINT (1 2)\n", "name|wkt\nElm|POINT (1 2)\n", ""},
+      {"name,wkt\nElm,POINT (1 2)\nOak,Point (1 3)\n",
+       "name|wkt\nElm|POINT (1 2)\nOak|Point (1 3)\n", "2 rows in"},
+      {"note,x,y\nPOINT (5 north),1,2\nnew,1,2\n", "note|x|y\nPOINT (5 north)|1|2\nnew|1|2\n",
+       "2 rows in"},
       // Marks as spreadsheets take them.
       {"a,b\n12\" Pizza,1\nJoe \"Bud\" Ray,2\n\"Bud\" Ray,3\n\"Joe \"Bud\" Ray\",4\n",
        "a|b\n12\" Pizza|1\nJoe \"Bud\" Ray|2\n\"Bud\" Ray|3\n\"Joe \"Bud\" Ray\"|4\n",
@@ -209,6 +212,8 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
       {"a\tb\n 12\" x \t\" 1\"\"\t\n2\" \n\n\t\n", "a|b\n12\" x| 1\"\t\n2\n|\n", ""},
       {"a,b\r1,\"2\r3\"\r\r4,5\r", "a|b\n1|2\n3\n4|5\n", ""},
       {"a,b\r\r\n1,2\r\r\n", "a|b\n1|2\n", ""},
+      {"a,\"b\rc\"\r\n1,\"2\r\n3\"\r\n", "a|b\rc\n1|2\r\n3\n", ""},
+      {"a,\"b\nc\"\r1,2\r", "a|b\nc\n1|2\n", ""},
       // One that is never closed, before some that are.
       {"a,b\n\"Elm,1\nOak,\"2,\n3\"\n\"\",4\nFir,\"5", "a|b\n\"Elm|1\nOak|2,\n3\n|4\nFir|\"5\n",
        "2 rows have a value that begins with"},
@@ -228,9 +233,12 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
     EXPECT_EQ(Contents(folder_.Native() + "/a.gpkg/a"), expected) << loaded.text;
     std::remove((folder_.Native() + "/a.gpkg").c_str());
   }
+  // An address of two lines is no row.
+  Write("a.csv", "name,address\nElm,\"12 Elm St\nSalem, ME\"\n");
+  EXPECT_EQ(Run("load a.csv a.gpkg/a").text, "1 rows, without places, in a.gpkg/a\n");
   // In most rows it is the names that are wrong.
   Write("a.csv", "Customers\nname,town\nElm,Salem\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a").text,
+  EXPECT_THAT(Run("load a.csv a.gpkg/b").text,
               HasSubstr("a.csv, line 2: most rows have more values than there are names"));
 }
 
