@@ -101,13 +101,22 @@ String HasCode(const String& field, const std::set<String>& codes) {
   return condition;
 }
 
-// The same for states or countries, however they are written: "U.S.A." stands in the list as "U.S.A".
-String HasName(const String& field, const Spellings& known, const std::set<String>& names) {
+// The same for states, however they are written: "Calif." stands in the list as "Calif".
+String HasState(const String& field, const std::set<String>& states) {
   StringArray ways;
-  for (const String& name : names) {
-    for (const String& way : known.WaysToWrite(name)) ways.push_back(Quoted(way));
+  for (const String& state : states) {
+    for (const String& way : StateNames().WaysToWrite(state)) ways.push_back(Quoted(way));
   }
   return IsEmpty(field) + u" OR RTRIM(" + field + u", '.')" + IsOneOf(ways);
+}
+
+// That a request names no country but these. What is none, such as "N/A" or "United States (US)", says
+// nothing. SQLite searches one long text in 14 µs, and a list of the same 750 names in 200.
+String HasNoOtherCountry(const String& field, const std::set<String>& countries) {
+  String others = u"|";
+  for (const String& name : CountryNames().AllBut(countries)) others += name + u'|';
+  return IsEmpty(field) + u" OR INSTR(" + Quoted(others) + u", '|' || RTRIM(" + field +
+         u", '.') || '|') = 0";
 }
 
 // Those that hold at the same time; empty ones hold always.
@@ -243,7 +252,7 @@ class CompositeDefinition {
           around.codes.empty() ? town + u" <> '' OR " + IsEmpty(code) : HasCode(code, around.codes);
     }
     if (!state.empty() && !around.states.empty()) {
-      of_state = HasName(state, StateNames(), around.states);
+      of_state = HasState(state, around.states);
     }
     return AllOf({of_code, of_state});
   }
@@ -260,7 +269,7 @@ class CompositeDefinition {
           "States and Canada\n",
           path.c_str());
     }
-    return HasName(country, CountryNames(), own);
+    return HasNoOtherCountry(country, own);
   }
 
   // For a field that participants name differently: "Zone" becomes "Zip", which other hosts send, too.

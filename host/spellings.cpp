@@ -1,6 +1,7 @@
 #include "spellings.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
@@ -46,6 +47,19 @@ StringArray Spellings::WaysToWrite(const String& name) const {
     for (const String& way : group) {
       if (std::ranges::none_of(all, is(way))) all.push_back(way);
     }
+  }
+  return all;
+}
+
+StringArray Spellings::AllBut(const std::set<String>& names) const {
+  StringArray left_out, all;
+  for (const String& name : names) {
+    const StringArray ways = WaysToWrite(name);
+    left_out.insert(left_out.end(), ways.begin(), ways.end());
+  }
+  for (const StringArray& group : groups_) {
+    std::ranges::copy_if(group, std::back_inserter(all),
+                         [&](const String& way) { return std::ranges::count(left_out, way) == 0; });
   }
   return all;
 }

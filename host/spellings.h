@@ -4,6 +4,7 @@
 #ifndef HOST_SPELLINGS_H_
 #define HOST_SPELLINGS_H_
 
+#include <set>
 #include <vector>
 
 #include "library.h"
@@ -16,7 +17,8 @@ class Spellings {
   Spellings(const char16_t* file, const char16_t* groups);
 
   bool Knows(const String& name) const { return WaysToWrite(name).size() > 1; }
-  StringArray WaysToWrite(const String& name) const;  // the name itself among them
+  StringArray WaysToWrite(const String& name) const;        // the name itself among them
+  StringArray AllBut(const std::set<String>& names) const;  // nor any other way to write these
 
  private:
   std::vector<StringArray> groups_;
