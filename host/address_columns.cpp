@@ -23,11 +23,12 @@ const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefi
                                kStreet, u"suffix_type",   u"suffix_dir"};
 // More names of a column with house numbers than styles know: beside a column of streets it can
 // hardly be anything else.
-const StringArray kHouseNumber = {u"house_num",   u"house_nr",     u"hse_no",         u"hse_num",
-                                  u"street_no",   u"street_num",   u"st_no",          u"st_num",
-                                  u"addr_number", u"building_num", u"building_number"};
-// Columns that may also count the rows, or tell the names of houses.
-const StringArray kMaybeHouseNumber = {u"house", u"number", u"no", u"num"};
+const StringArray kHouseNumber = {u"house_num", u"house_nr",  u"hse_no",
+                                  u"hse_num",   u"street_no", u"street_num",
+                                  u"st_no",     u"st_num",    u"addr_number"};
+// Columns that may also count the rows or a company's buildings, or tell the names of houses.
+const StringArray kMaybeHouseNumber = {u"house", u"number",       u"no",
+                                       u"num",   u"building_num", u"building_number"};
 
 bool IsOneOf(const String& text, const StringArray& list) {
   return std::ranges::count(list, text) > 0;
@@ -84,7 +85,7 @@ void AddressColumns::ReadFields(ILocator* locator) {
     Variant known;
     inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
     AddNames(alike[0], TextsOf(known));
-    AddNames(alike[0], alike);
+    AddNames(alike[0], {name});  // not all that are alike: a "Zone" may be one for building
     inputs_.push_back(name);
     parts_.push_back({name, alike[0]});
   });
