@@ -163,8 +163,14 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     answers.push_back(name);
     answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
-  const std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
+  std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
   AddressColumns addresses(locator.Get(), input, input_path, taken, chosen);
+  // An old answer stays where the user takes it for the address.
+  for (const String& column : addresses.Columns()) {
+    if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
+      taken.push_back({column, column});
+    }
+  }
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
   std::map<String, String> copy_of;
   for (const InputColumn& column : taken) {

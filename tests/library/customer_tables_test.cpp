@@ -52,6 +52,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from Home Address City\n"},
            {"Email Address,Customer No,Customer Address,City", "a@example.org,4711,12 Elm St,Dover",
             "Street from Customer Address, City from City\n"},
+           {"Building Number,Address,City,Zone", "3,12 Elm St,Dover,R-2",
+            "Street from Address, City from City\n"},
            {"Street,Address,City", "Elm St,12 Elm St,Dover",
             "Street from Address, City from City\n"},
            {"Address,City State Zip", "12 Elm St,Dover ME 04997",
@@ -110,6 +112,8 @@ TEST_F(CustomerTables, MayHaveAnswersAlready) {
                 HasSubstr("Match_addr, Addr_type, House, Street, City, State, Zip, Side, Address, "
                           "in_City, Note"));
   }
+  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/d --column Match_addr").text,
+              HasSubstr("Street from Match_addr, City from in_City\n"));
 }
 
 TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
