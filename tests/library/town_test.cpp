@@ -497,6 +497,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm St, 04998", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"21 St James St, 04997", "M Postal 04997, Otter Cove, ME"},
            {"04998", "M Postal 04998, Larkhaven, ME"},
+           {"4998", "M Postal 04998, Larkhaven, ME"},
            {"B9Z9Z9", "M Postal B9Z 9Z9, Larkhaven, NS"},
            // Crossings, and an address with its cross street.
            {"Elm St & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998",
@@ -604,6 +605,17 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven", u"ME", u"99999", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"ME", u"4998", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Gull Village", u"ME", u"04998", "12 Elm St, Larkhaven, ME 04998"},
+      // A house in another state, or in another region by its code, is no answer.
+      {u"12 Elm St", u"Larkhaven", u"CA", u"90210", "(none)"},
+      {u"12 Elm St (rear)", u"Larkhaven", u"California", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"", u"90210", "(none)"},
+      {u"12 Elm St (rear)", u"Larkhaven", u"N/A", u"CA 90210", "(none)"},
+      // But a field may say nothing, and a code may be misspelt.
+      {u"12 Elm St", u"Larkhaven", u"US-ME", u"N/A", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Larkhaven", u"Mainne", u"0499B", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Larkhaven", u"", u"04989", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St (rear)", u"Larkhaven", u"Orange County", u"09498",
+       "12 Elm St, Larkhaven, ME 04998"},
       // What else people write into the first field.
       {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
