@@ -227,6 +227,8 @@ class Pieces:
             "joined line": lambda: a.suffix_type and Pieces(
                 Address(a | {"name": a.name + a.suffix_type}), {}, self.choose).get("short line"),
             "post town": lambda: post_town.upper() != a.city.upper() and post_town,
+            "other state": lambda: self.choose([state for state in STATES if state != a.state]),
+            "far code": lambda: a.zip and self.choose([code for code in self.post_towns if code[0] != a.zip[0]]),
             "full~": lambda: misspelt(a.text(), self.choose),
             "name~": lambda: len(a.name) > 4 and error("name", a.name),
             "short name~": lambda: a.suffix_type and len(a.name) > 4 and (
