@@ -331,7 +331,16 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", ""}},
       {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", "P 135 15 Elm St", ""}},
       {"135 16 Elm St", {"", "", "", ""}},
-      {"137D1-8 Elm St", {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", ""}},
+      {"137D1-8 Elm St",
+       {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", "S 137 Elm St"}},
+      // A flat that is glued to the number, or stands in front of it.
+      {"125#3 Elm St", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"125-C1 Elm St", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"Unit 4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"Apt 4B 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      // Another street, which the points leave open.
+      {"125 Elm St Ext", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"125 Elm St N", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
       {"22W365 Grid Rd", {"P 22W365 Grid Rd", "P 22W365 Grid Rd", "P 22W365 Grid Rd", ""}},
       {"22W367 Grid Rd", {"", "", "", ""}},
       {"22 Grid Rd", {"P 22 Grid Rd", "P 22 Grid Rd", "P 22 Grid Rd", ""}},
@@ -449,6 +458,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Main St N, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St, East Larkhaven, ME", "U"},  // not the eastern part of the street
+           // Another country, another highway, and a street that begins with the name of a town.
+           {"12 Elm St, Larkhaven, Bermuda", "U"},
+           {"12 Elm St, Larkhaven CB2 1TN, United Kingdom", "U"},
+           {"1010 State Route 9A, Larkhaven", "U"},
+           {"12 Larkhaven Elm St, 04997", "M Postal 04997, Otter Cove, ME"},
            // Saint and Street, 1st and First, an alternate name.
            {"21 St James St, Larkhaven", "M StreetAddress 21 Saint James St, Larkhaven, ME 04998"},
            {"220 First Street, Larkhaven", "M StreetAddress 220 1st St, Larkhaven, ME 04998"},
@@ -616,6 +630,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven", u"", u"04989", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St (rear)", u"Larkhaven", u"Orange County", u"09498",
        "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"Larkhaven, England", u"", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
       // What else people write into the first field.
       {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
