@@ -213,9 +213,7 @@ void AddressColumns::FindFront() {
       return !HoldsMostly(table_.Get(), {reading.column}, [](const StringArray&) { return true; });
     };
     if (found.size() > 1) std::erase_if(found, is_empty);
-    StringArray columns;
-    for (const Reading& reading : found) columns.push_back(reading.column);
-    if (columns.size() > 1) RefuseBoth(kind, columns);
+    if (found.size() > 1) RefuseBoth(found);
     if (!found.empty()) front_ = found[0].name;
   }
 }
@@ -235,13 +233,15 @@ String AddressColumns::ColumnOf(const String& kind) const {
   const std::vector<Reading> found = Of(kind);
   if (found.empty()) return {};
   if (found.size() > 1 && found[0].rank == found[1].rank && found[0].front == found[1].front) {
-    RefuseBoth(kind, {found[0].column, found[1].column});
+    RefuseBoth({found[0], found[1]});
   }
   return found[0].column;
 }
 
-void AddressColumns::RefuseBoth(const String& kind, const StringArray& columns) const {
-  const auto part = std::ranges::find(parts_, kind, &Part::kind);
+void AddressColumns::RefuseBoth(const std::vector<Reading>& readings) const {
+  StringArray columns;
+  for (const Reading& reading : readings) columns.push_back(reading.column);
+  const auto part = std::ranges::find(parts_, readings[0].kinds[0], &Part::kind);
   const std::string field = ToUtf8(part == parts_.end() ? kStreet : part->field);
   throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
                 " may be the field " + field + ": choose with --column " +
@@ -270,9 +270,10 @@ void AddressColumns::FindStreet(Part* street) {
     columns.clear();
     for (const String& piece : kOfStreet) {
       const String column = piece == kStreet ? named : piece == kNumber ? number : ColumnOf(piece);
-      const bool is_said = column != named && !column.empty() &&
-                           HoldsMostly(table_.Get(), {column, named}, IsWordOfSecond);
-      if (!column.empty() && !is_said) columns.push_back(column);
+      if (column.empty()) continue;
+      const bool is_said =
+          column != named && HoldsMostly(table_.Get(), {column, named}, IsWordOfSecond);
+      if (!is_said) columns.push_back(column);
     }
     for (const String& line : kLines) {
       if (const String column = ColumnOf(line); !column.empty()) street->lines.push_back(column);
@@ -473,8 +474,7 @@ std::string AddressColumns::Sentence() const {
 std::string AddressColumns::Advice() const {
   if (knows_no_town_) {
     return "This locator does not know towns, and finds no address that names one: \"create\" "
-           "shows "
-           "how to tell it its town";
+           "shows how to tell it its town";
   }
   if (odd_numbers_ > 0) return TellOddNumbers(odd_numbers_, odd_number_, number_);
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);

@@ -74,7 +74,7 @@ class AddressColumns {
   // Those of one kind that belong to the address, the most usual names first.
   std::vector<Reading> Of(const String& kind) const;
   String ColumnOf(const String& kind) const;
-  [[noreturn]] void RefuseBoth(const String& kind, const StringArray& columns) const;
+  [[noreturn]] void RefuseBoth(const std::vector<Reading>& readings) const;  // of one kind
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }

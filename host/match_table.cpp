@@ -210,8 +210,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
     std::printf(
         "None was found: look whether the right column was taken, and try one address with "
-        "\"find\", "
-        "with and without its town\n");
+        "\"find\", with and without its town\n");
   }
   if (!cancelled) return kFound;
   throw Trouble("Cancelled: " + output_path + " has only the rows that were done by then");
