@@ -34,6 +34,13 @@ bool IsOneOf(const String& text, const StringArray& list) {
   return std::ranges::count(list, text) > 0;
 }
 
+// The field's names for a column. Only who calls a postal code "Zone" means that: else it is one for building.
+StringArray ColumnsNamedLike(const String& field) {
+  StringArray names = NamesLike(field);
+  if (field != u"Zone") std::erase(names, u"Zone");
+  return names;
+}
+
 bool BeginsWithDigit(const StringArray& texts) { return IsDigit(texts[0][0]); }
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
 bool IsOtherAddress(const StringArray& texts) {
@@ -81,11 +88,11 @@ void AddressColumns::ReadFields(ILocator* locator) {
   if (!inputs) throw Trouble("This locator finds no addresses");
   Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
   ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-    const StringArray alike = NamesLike(name);
+    const StringArray alike = ColumnsNamedLike(name);
     Variant known;
     inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
     AddNames(alike[0], TextsOf(known));
-    AddNames(alike[0], {name});  // not all that are alike: a "Zone" may be one for building
+    AddNames(alike[0], alike);
     inputs_.push_back(name);
     parts_.push_back({name, alike[0]});
   });
@@ -101,7 +108,7 @@ void AddressColumns::ReadFields(ILocator* locator) {
     // It also takes what the locator has no field for.
     for (const String& kind : {kStreet, kCity, kState, kZip}) {
       if (PartOf(kind)) continue;
-      AddNames(kind, NamesLike(kind));
+      AddNames(kind, ColumnsNamedLike(kind));
       parts_.push_back({kind, kind});
     }
     AddNames(kWhole, TextsOf(known));
