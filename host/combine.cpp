@@ -101,11 +101,11 @@ String HasCode(const String& field, const std::set<String>& codes) {
   return condition;
 }
 
-// The same for states, however they are written: "Calif." stands in the list as "Calif".
-String HasState(const String& field, const std::set<String>& states) {
+// The same for states or countries, however they are written: "U.S.A." stands in the list as "U.S.A".
+String HasName(const String& field, const Spellings& known, const std::set<String>& names) {
   StringArray ways;
-  for (const String& state : states) {
-    for (const String& way : StateNames().WaysToWrite(state)) ways.push_back(Quoted(way));
+  for (const String& name : names) {
+    for (const String& way : known.WaysToWrite(name)) ways.push_back(Quoted(way));
   }
   return IsEmpty(field) + u" OR RTRIM(" + field + u", '.')" + IsOneOf(ways);
 }
@@ -252,7 +252,7 @@ class CompositeDefinition {
           around.codes.empty() ? town + u" <> '' OR " + IsEmpty(code) : HasCode(code, around.codes);
     }
     if (!state.empty() && !around.states.empty()) {
-      of_state = HasState(state, around.states);
+      of_state = HasName(state, StateNames(), around.states);
     }
     return AllOf({of_code, of_state});
   }
@@ -269,7 +269,9 @@ class CompositeDefinition {
           "States and Canada\n",
           path.c_str());
     }
-    return HasNoOtherCountry(country, own);
+    // 10115 is a code in New York, too: without its country it says nothing.
+    return KnowsStreets(locator) ? HasNoOtherCountry(country, own)
+                                 : HasName(country, CountryNames(), own);
   }
 
   // For a field that participants name differently: "Zone" becomes "Zip", which other hosts send, too.

@@ -369,7 +369,7 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
   Write("c.csv",
         "Street,City,Zip,Country\n12 Elm St,Salem,,\n12 Elm St,Salem,,usa\n12 Elm St,Salem,,U.S.A."
         "\n12 Elm St,Salem,,N/A\n12 Elm St,Salem,,Canada\n12 Elm St,Salem,,"
-        "Germany\n,Berlin,10115,Germany\n,,10115,US\n");
+        "Germany\n,Berlin,10115,Germany\n,Berlin,10115,Deutschland\n,,10115,US\n");
   for (const std::string name : {"here", "there", "codes", "places", "c"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
@@ -382,8 +382,9 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
                     berlin = "Berlin, Berlin, DE", code = "10115, New York, NY";
   const std::string none;
   for (const auto& [houses, found] :
-       {std::pair("here", std::vector{here, here, here, here, none, none, berlin, code}),
-        std::pair("there", std::vector{there, none, none, there, none, there, berlin, code})}) {
+       {std::pair("here", std::vector{here, here, here, here, none, none, berlin, none, code}),
+        std::pair("there",
+                  std::vector{there, none, none, there, none, there, berlin, none, code})}) {
     for (const auto& [all, option] : {std::pair("All", ""), std::pair("Any", "--broker ")}) {
       const std::string name = std::string(all) + houses;
       Run("combine " + std::string(option) + name + " " + houses + " Codes Places");
