@@ -1,5 +1,6 @@
 #include "platform/data/reading_limit.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "platform/com/com_object.h"
@@ -28,6 +29,12 @@ ReadingLimit::ReadingLimit(const Bounds& bounds)
 ReadingLimit::~ReadingLimit() { limit_of_thread = outer_; }
 
 int ReadingLimit::Longest() { return limit_of_thread ? limit_of_thread->left_.longest : -1; }
+
+void ReadingLimit::Shorten() {
+  if (!limit_of_thread) return;
+  int& longest = limit_of_thread->left_.longest;
+  longest = std::min(longest, 1 << 15);
+}
 
 bool ReadingLimit::Take(uint64_t Bounds::*what, uint64_t count) {
   if (!limit_of_thread) return true;

@@ -1,5 +1,5 @@
 // Bounds what this thread takes from GeoPackages that somebody else has chosen: a view may have no
-// end, and any texts. It may call few functions (Store::Authorize), and compute for a minute.
+// end, any texts and slow functions. All of it may compute for a minute.
 //
 //   const ReadingLimit limit({.steps = 25'000'000, .sorted_bytes = 1 << 30, .longest = 1 << 20});
 //   hr = table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out());    // fails beyond them
@@ -26,6 +26,8 @@ class [[nodiscard]] ReadingLimit {
   static bool TakeSteps(uint64_t count) { return Take(&Bounds::steps, count); }
   static bool TakeSortedBytes(uint64_t count) { return Take(&Bounds::sorted_bytes, count); }
   static int Longest();  // below 0: as long as SQLite allows
+  // A view calls functions that take long for long texts: from now on none is longer than 32 KB.
+  static void Shorten();
 
  private:
   static bool Take(uint64_t Bounds::*what, uint64_t count);  // false when less is left

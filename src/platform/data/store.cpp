@@ -155,8 +155,8 @@ std::shared_ptr<Store> Store::OpenTemporary() {
   return store;
 }
 
-// Whether a view that somebody else has chosen may call the function: its work grows with its texts
-// alone. SQLite tells of no other while a single one looks for one long text in another.
+// Whether the function's work grows with its texts alone. Others look for one text in another, and
+// SQLite ends no call: with a megabyte each, one may take minutes.
 static bool IsQuick(std::string_view function) {
   constexpr std::string_view kQuick[] = {
       "abs", "avg",    "coalesce", "count",  "date",  "datetime", "hex",   "ifnull",
@@ -167,10 +167,13 @@ static bool IsQuick(std::string_view function) {
 
 int Store::Authorize(void* self, int action, const char*, const char* name, const char*,
                      const char*) {
-  if (action == SQLITE_FUNCTION && ReadingLimit::Longest() >= 0 && !IsQuick(name)) {
-    return SQLITE_DENY;
+  const Store& store = *static_cast<Store*>(self);
+  if (action == SQLITE_FUNCTION && !IsQuick(name)) {
+    ReadingLimit::Shorten();
+    const int longest = ReadingLimit::Longest();
+    if (store.is_being_read_) sqlite3_limit(store.db_, SQLITE_LIMIT_LENGTH, longest);
   }
-  if (!static_cast<Store*>(self)->reading_only_) return SQLITE_OK;
+  if (!store.reading_only_) return SQLITE_OK;
   bool reads = action == SQLITE_SELECT || action == SQLITE_READ || action == SQLITE_FUNCTION ||
                action == SQLITE_RECURSIVE;
   return reads ? SQLITE_OK : SQLITE_DENY;
@@ -186,19 +189,22 @@ Statement Store::PrepareReading(std::string_view sql) {
 }
 
 CancellableReading::CancellableReading(Store& store)
-    : db_(store.db()), longest_(sqlite3_limit(db_, SQLITE_LIMIT_LENGTH, ReadingLimit::Longest())) {
-  constexpr int kStepsBetweenQuestions = 100'000;  // about a millisecond
-  const auto must_end = [](void*) {
+    : store_(store),
+      longest_(sqlite3_limit(store.db(), SQLITE_LIMIT_LENGTH, ReadingLimit::Longest())),
+      steps_(ReadingLimit::Longest() < 0 ? 100'000 : 100) {
+  const auto must_end = [](void* steps) {
     const bool goes_on =
-        ReadingLimit::TakeSteps(kStepsBetweenQuestions) && !CancelScope::IsCancelled();
+        ReadingLimit::TakeSteps(*static_cast<const int*>(steps)) && !CancelScope::IsCancelled();
     return goes_on ? 0 : 1;
   };
-  sqlite3_progress_handler(db_, kStepsBetweenQuestions, must_end, nullptr);
+  sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
+  store.is_being_read_ = true;
 }
 
 CancellableReading::~CancellableReading() {
-  sqlite3_progress_handler(db_, 0, nullptr, nullptr);
-  sqlite3_limit(db_, SQLITE_LIMIT_LENGTH, longest_);
+  store_.is_being_read_ = false;
+  sqlite3_progress_handler(store_.db(), 0, nullptr, nullptr);
+  sqlite3_limit(store_.db(), SQLITE_LIMIT_LENGTH, longest_);
 }
 
 // ---- Transactions ------------------------------------------------------------------------------

@@ -97,6 +97,7 @@ class Store {
 
  private:
   friend class WriteScope;
+  friend class CancellableReading;
   void Begin();
   void Commit();
   void Rollback();
@@ -105,6 +106,7 @@ class Store {
   sqlite3* db_;
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
+  bool is_being_read_ = false;            // by a CancellableReading
   std::atomic<bool> is_checked_ = false;  // it is a GeoPackage
 };
 
@@ -150,8 +152,9 @@ class [[nodiscard]] CancellableReading {
   CancellableReading& operator=(const CancellableReading&) = delete;
 
  private:
-  sqlite3* const db_;
+  Store& store_;
   const int longest_;  // that a value may be otherwise
+  const int steps_;    // between two questions: a millisecond, or few calls of slow functions
 };
 
 // One write that is no insertion of a cursor: all or nothing.

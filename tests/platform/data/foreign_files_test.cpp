@@ -173,17 +173,21 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
     }
     EXPECT_EQ(30u, ReadColumn(table.Get(), 1).size()) << "without a limit";
   }
-  // One call of such a function may take a minute.
-  ASSERT_EQ("",
-            Sql("CREATE VIEW Slow AS SELECT Id, instr(Name, Id) Name FROM V;"
-                "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('Slow', 'attributes')"));
+  // With long texts, one call of such a function may take minutes.
+  ASSERT_EQ("", Sql("CREATE VIEW Slow AS SELECT Id, trim(Name, Id) Name FROM V;"
+                    "CREATE VIEW Short AS SELECT Id, trim(' Elm ') Name"
+                    " FROM (SELECT 1 Id UNION SELECT 2);"
+                    "INSERT INTO gpkg_contents (table_name, data_type)"
+                    " VALUES ('Slow', 'attributes'), ('Short', 'attributes')"));
   const ComPtr<ITable> slow = OpenTable(Open().Get(), u"Slow");
-  EXPECT_EQ(30u, ReadColumn(slow.Get(), 1).size());
   {
     const ReadingLimit limit(kCases[0].bounds);
+    EXPECT_EQ((StringArray{u"Elm", u"Elm"}),
+              ReadColumn(OpenTable(Open().Get(), u"Short").Get(), 1));
     EXPECT_NE(30u, ReadColumn(slow.Get(), 1).size());
-    EXPECT_THAT(ReasonOfFailure(), HasSubstr("instr"));
+    EXPECT_THAT(ReasonOfFailure(), HasSubstr("too big"));
   }
+  EXPECT_EQ(30u, ReadColumn(slow.Get(), 1).size());
   const ComPtr<ITable> table = OpenTable(workspace.Get(), u"V");
   const FullDisk disk(1 << 20);
   EXPECT_NE(30u, ReadColumn(table.Get(), 1).size());
