@@ -1,6 +1,7 @@
 #include "platform/http/http_client.h"
 
 #include <curl/curl.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +10,7 @@
 #include <optional>
 
 #include "platform/com/com_object.h"
+#include "platform/system/descriptors.h"
 #include "platform/system/late_function.h"
 #include "platform/system/process.h"
 
@@ -109,6 +111,10 @@ class HttpClient::Transfer {
     Set(
         CURLOPT_WRITEFUNCTION, +[](char* bytes, size_t size, size_t count, void* transfer) {
           return static_cast<Transfer*>(transfer)->Take(bytes, size * count);
+        });
+    Set(
+        CURLOPT_OPENSOCKETFUNCTION, +[](void*, curlsocktype, curl_sockaddr* to) -> curl_socket_t {
+          return BesideStreams(socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol));
         });
     fork_ = ForkCount();
   }

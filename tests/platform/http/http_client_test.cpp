@@ -73,7 +73,24 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
   EXPECT_EQ(std::string("a\0b", 3), answer.body);
 }
 
-// What a header says is meant for the server that was asked.
+// What a host prints into a stream that it has closed must not go to the server.
+TEST(HttpClient, TakesNoPlaceOfClosedStreams) {
+  HttpServer server([](const std::string& path) { return HttpServer::Answer(200, path); });
+  EXPECT_EQ(0, InChild(/*ordinary=*/false, [&] {
+              for (const int stream : {0, 1, 2}) close(stream);
+              HttpClient client;
+              HttpAnswer answer;
+              if (client.Get(server.Address(u"/"), &answer) != S_OK) return 1;
+              for (const int stream : {0, 1, 2}) {
+                sockaddr address;
+                socklen_t size = sizeof(address);
+                if (getpeername(stream, &address, &size) == 0 && address.sa_family == AF_INET)
+                  return 2;
+              }
+              return 0;
+            }));
+}
+
 // On one connection each would read what the other was told.
 TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
   HttpServer server([](const std::string& path) { return HttpServer::Answer(200, path); });
@@ -88,6 +105,7 @@ TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
   EXPECT_EQ(2u, server.ConnectionCount());
 }
 
+// What a header says is meant for the server that was asked.
 TEST(HttpClient, HeadersStayWithTheirHost) {
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
