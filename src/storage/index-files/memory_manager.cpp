@@ -1,7 +1,6 @@
 #include "storage/index-files/memory_manager.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 #include <vector>
 
@@ -24,7 +23,6 @@ class MemoryManager::Shares final : public EngineObject<CGGMemoryManagerI> {
 
  private:
   struct Use {
-    uint64_t hits = 0;
     uint64_t misses = 0;
     uint64_t shortages = 0;
   };
@@ -115,7 +113,6 @@ void MemoryManager::Shares::SetBudget(uint64_t bytes) {
 void MemoryManager::Shares::NoteHit(uint32_t consumer, uint32_t count) {
   HmAutoLock guard(lock_);
   if (consumer >= records_.size()) return;
-  records_[consumer].now.hits += count;
   hits_ += count;
 }
 
