@@ -631,6 +631,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven", u"", u"04989", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St (rear)", u"Larkhaven", u"Orange County", u"09498",
        "12 Elm St, Larkhaven, ME 04998"},
+      {u"1010 State Route 9", u"Larkhaven", u"ME", u"N/A",
+       "1010 State Route 9, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven, England", u"", u"", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
       // What else people write into the first field.
