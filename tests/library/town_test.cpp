@@ -969,23 +969,37 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
             manager->GetLocatorWorkspaceFromPath(ToWide(Path("picks")).c_str(), workspace.Out()));
   const struct {
     const char16_t *locator, *typed;
-    const char *text, *house;
+    const char *text, *house, *type;
   } kPicks[] = {
-      {u"Points", u"60 elm", "60 Elm St, Larkhaven, ME", "60 Elm St, Larkhaven, ME 04998"},
-      {u"Points", u"62 elm", "62 Elm St, Larkhaven, ME", "60 Elm St, Larkhaven, ME 04998"},
-      {u"Points", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
+      {u"Points", u"60 elm", "60 Elm St, Larkhaven, ME", "60 Elm St, Larkhaven, ME 04998",
+       "PointAddress"},
+      // A neighbour is told as one.
+      {u"Points", u"62 elm", "62 Elm St, Larkhaven, ME", "60 Elm St, Larkhaven, ME 04998",
+       "NearestAddress"},
+      {u"Points", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",
+       "NearestAddress"},
+      {u"Points", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999",
+       "NearestAddress"},
       {u"Points", u"saint-e", "Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC",
-       "14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
+       "14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9", "NearestAddress"},
       // A label has a comma before the code, an address has none.
-      {u"Points", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "310 Elm St, Larkhaven, ME 04998"},
-      {u"Both", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "Elm St, Larkhaven, ME 04998"},
+      {u"Points", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "310 Elm St, Larkhaven, ME 04998",
+       "NearestAddress"},
+      {u"Both", u"elm 04998", "Elm St, Larkhaven, ME, 04998", "Elm St, Larkhaven, ME 04998",
+       "StreetName"},
       // The other locator knows the number.
-      {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998"},
+      {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998",
+       "StreetAddress"},
       // Neither does.
-      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
-      // This one tells a neighbour, whether its suggestion was picked or typed.
-      {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999"},
-      {u"Houses", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999"}};
+      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",
+       "NearestAddress"},
+      // This one finds neighbours also for texts that are no pick.
+      {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",
+       "NearestAddress"},
+      {u"Houses", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999",
+       "NearestAddress"},
+  };
+  std::map<std::string, std::string> scores;
   for (const auto& pick : kPicks) {
     ComPtr<ILocator> locator;
     ASSERT_EQ(S_OK, workspace->GetLocator(pick.locator, locator.Out()));
@@ -1006,22 +1020,24 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
     EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), pick.house) << pick.text;
     EXPECT_EQ(TextOf(match.Get(), u"House"),
               std::string(pick.house, strspn(pick.house, "0123456789")));
-    const bool tells_neighbours = pick.locator == String(u"Houses");
-    const std::string type = TextOf(match.Get(), u"Addr_type");
-    if (tells_neighbours) {
-      EXPECT_EQ(type, "NearestAddress");
-    } else {
-      EXPECT_THAT(type, testing::AnyOf("PointAddress", "StreetAddress", "StreetName"));
+    EXPECT_EQ(TextOf(match.Get(), u"Addr_type"), pick.type) << pick.text;
+    if (pick.type == std::string("NearestAddress")) {
+      // From every locator with the same score.
+      const std::string score = TextOf(match.Get(), u"Score");
+      EXPECT_EQ(scores.try_emplace(pick.text, score).first->second, score) << pick.text;
     }
     ASSERT_EQ(S_OK,
               locator.As<IAddressCandidates>()->FindCandidates(asked.Get(), candidates.Out()));
-    EXPECT_GT(CountOf(candidates.Get()), 0) << pick.text;
+    ASSERT_GT(CountOf(candidates.Get()), 0) << pick.text;
+    ComPtr<IUnknown> first;
+    ASSERT_EQ(S_OK, candidates->Element(0, first.Out()));
+    EXPECT_EQ(TextOf(first.As<IPropertySet>().Get(), u"Addr_type"), pick.type) << pick.text;
     // The text alone is no pick.
     const std::string address = std::regex_replace(pick.text, std::regex(", (?=\\d)"), " ");
     asked->RemoveProperty(u"magicKey");
     ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
     EXPECT_EQ(TextOf(match.Get(), u"Status") != "U",
-              tells_neighbours || std::string(pick.house).starts_with(address))
+              pick.locator == String(u"Houses") || std::string(pick.house).starts_with(address))
         << pick.text;
   }
 }

@@ -410,8 +410,7 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
 
 MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& key,
                                                          Threshold threshold, bool best_only) {
-  const double lowest =
-      threshold == kMinimumMatchScore ? minimum_match_score_ : minimum_candidate_score_;
+  const double lowest = GetLeastScore(threshold);
   const bool has_cells = key.location && !key.location->is_extent;
   Candidates found;
   HRESULT hr = S_OK;

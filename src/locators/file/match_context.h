@@ -74,6 +74,9 @@ class MatchContext {
   HRESULT GeocodeAddress(IPropertySet* request, IPropertySet** out);
 
   enum Threshold { kMinimumCandidateScore, kMinimumMatchScore };
+  double GetLeastScore(Threshold threshold) const {
+    return threshold == kMinimumMatchScore ? minimum_match_score_ : minimum_candidate_score_;
+  }
   // All candidates from that score on, the best one first, of the kinds that the request wants.
   HRESULT FindCandidates(IPropertySet* request, Threshold threshold, IArray** out);
   HRESULT IsIntersection(IPropertySet* request, VARIANT_BOOL* out);

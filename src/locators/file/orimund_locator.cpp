@@ -81,13 +81,15 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     GetPropertyAsString(found.Get(), u"Status", &status);
     const PickedText picked = ReadPickedText(address);
     if (status == u"U" || !picked.IsAnsweredBy(found.Get())) {
-      const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
+      const FollowedPick other =
+          FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore);
       ComPtr<IPropertySet> house;
-      if (other) {
-        Check(context_->GeocodeAddress(other.Get(), house.Out()));
+      if (other.request) {
+        Check(context_->GeocodeAddress(other.request.Get(), house.Out()));
         GetPropertyAsString(house.Get(), u"Status", &status);
       }
       if (house && status != u"U") {
+        other.TellNeighbour(house.Get());
         found = house;
       } else if (picked.wanted != PickedAnswer::kAny) {
         Check(MakeUnmatchedResult(found.Out()));
@@ -114,10 +116,15 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
       is_answered = picked.IsAnsweredBy(candidate.As<IPropertySet>().Get());
     }
     if (!is_answered) {
-      const ComPtr<IPropertySet> other = FollowSuggestion(address, picked);
+      const FollowedPick other = FollowSuggestion(address, picked, threshold);
       ComPtr<IArray> houses;
-      if (other) Check(context_->FindCandidates(other.Get(), threshold, houses.Out()));
+      if (other.request) {
+        Check(context_->FindCandidates(other.request.Get(), threshold, houses.Out()));
+      }
       if (CountOf(houses.Get()) > 0) {
+        ComPtr<IUnknown> first;  // a neighbour is the only one
+        Check(houses->Element(0, first.Out()));
+        other.TellNeighbour(first.As<IPropertySet>().Get());
         found = houses;
       } else if (picked.wanted != PickedAnswer::kAny) {
         found = NewArray();

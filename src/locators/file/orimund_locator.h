@@ -158,9 +158,15 @@ class OrimundLocator
     bool IsAnsweredBy(IPropertySet* answer) const;
   };
   PickedText ReadPickedText(IPropertySet* request) const;
-  // For a suggestion with a number that its street does not have: makes a request for the house
-  // with the nearest one (orimund_locator_suggest.cpp). Null for any other request.
-  ComPtr<IPropertySet> FollowSuggestion(IPropertySet* request, const PickedText& picked);
+  // Where a suggestion leads whose number its street does not have: to its neighbour.
+  struct FollowedPick {
+    ComPtr<IPropertySet> request;           // null for any other suggestion
+    std::optional<double> neighbour_score;  // when the answer does not say itself that it is one
+    void TellNeighbour(IPropertySet* answer) const;
+  };
+  // (orimund_locator_suggest.cpp)
+  FollowedPick FollowSuggestion(IPropertySet* request, const PickedText& picked,
+                                MatchContext::Threshold threshold);
   ICompleter* GetCompleter();  // null without suggestions
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed

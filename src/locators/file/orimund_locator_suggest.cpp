@@ -1,6 +1,9 @@
 // What completes an input. The locator's completer searches; the locator only says where the
 // request comes from and where its rows lead to.
 #include <algorithm>
+#include <cmath>
+#include <optional>
+#include <span>
 
 #include "locators/base/magic_key.h"
 #include "locators/file/orimund_locator.h"
@@ -26,38 +29,59 @@ ComPtr<IPropertySet> ProjectLocation(IPropertySet* request, ISpatialReference* r
   return copy;
 }
 
-// The words of a label or an address. Only labels have a comma before the postal code.
-StringArray WordsOf(std::u16string_view address) {
-  return DelimitedList(address, u", ", /*trim=*/false, /*drop_empty=*/true);
+// A label or an address.
+struct Label {
+  // Only labels have a comma before the postal code.
+  explicit Label(std::u16string_view text)
+      : words(DelimitedList(text, u", ", /*trim=*/false, /*drop_empty=*/true)) {
+    if (words.empty() || !IsDigit(words[0].front())) return;
+    String digits = words[0];
+    std::erase(digits, u'-');  // 37-52 is 3752
+    std::u16string_view rest;
+    const auto first = ToNumber<double>(digits, &rest);
+    const bool is_street = rest.size() > 1 && IsAlpha(rest[0]) && IsAlpha(rest[1]);  // 12th
+    if (!is_street) number = first;
+  }
+  std::span<const String> WithoutNumber() const { return std::span(words).subspan(number ? 1 : 0); }
+
+  StringArray words;
+  std::optional<double> number;  // of the house
+};
+
+// Whether an address is the one that a label names, which may lack its end.
+bool BeginsWith(std::span<const String> address, std::span<const String> label) {
+  return label.size() <= address.size() &&
+         std::equal(label.begin(), label.end(), address.begin(),
+                    [](const String& a, const String& b) { return CompareNoCase(a, b) == 0; });
 }
 
-bool AreEqual(const String& a, const String& b) { return CompareNoCase(a, b) == 0; }
-
-bool BeginsWith(std::u16string_view address, std::u16string_view label) {
-  const StringArray words = WordsOf(address), wanted = WordsOf(label);
-  return wanted.size() <= words.size() &&
-         std::equal(wanted.begin(), wanted.end(), words.begin(), AreEqual);
-}
+constexpr double kHalfScore = 50;  // numbers by which a house is half as near
 
 // How a house differs from the one that a label names, the more important first.
 struct Difference {
   bool is_elsewhere = false;  // the address lacks the end of the label: its postal code
-  uint64_t number = 0;        // between the first words that differ, if both are numbers
+  double number = 0;          // how far apart the numbers are; across the street is farther
   auto operator<=>(const Difference&) const = default;
 };
 
-Difference Compare(std::u16string_view address, std::u16string_view label) {
+Difference Compare(const Label& address, const Label& label) {
   Difference difference;
-  const std::u16string_view end = label.substr(label.find_last_of(u" ,") + 1);
-  difference.is_elsewhere = FindNoCase(address, end) == String::npos;
-  const StringArray words = WordsOf(address), wanted = WordsOf(label);
-  const auto [word, other] = std::ranges::mismatch(words, wanted, AreEqual);
-  if (word != words.end() && other != wanted.end() && IsDigit(word->front()) &&
-      IsDigit(other->front())) {
-    const auto x = ToNumber<uint64_t>(*word), y = ToNumber<uint64_t>(*other);
-    difference.number = x < y ? y - x : x - y;
+  difference.is_elsewhere = std::ranges::none_of(address.words, [&](const String& word) {
+    return CompareNoCase(word, label.words.back()) == 0;
+  });
+  if (label.number && address.number) {
+    const double apart = std::abs(*label.number - *address.number);
+    difference.number = apart + (std::fmod(apart, 2) != 0 ? kHalfScore : 0);
+  } else if (label.number) {
+    difference.number = HUGE_VAL;
   }
   return difference;
+}
+
+// What locators that look for neighbours give them, so that hosts may rely on one limit.
+double ScoreNeighbour(double distance) {
+  constexpr double kMostLost = 4.31, kNext = 0.8;
+  return LE::RoundToDigits(100 - kMostLost * (1 - kNext * std::exp2(-distance / kHalfScore)), 2);
 }
 
 }  // namespace
@@ -84,33 +108,45 @@ OrimundLocator::PickedText OrimundLocator::ReadPickedText(IPropertySet* request)
 bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
   String address;
   if (text.empty() || Failed(GetPropertyAsString(answer, u"Match_addr", &address))) return true;
-  return BeginsWith(address, text);
+  return BeginsWith(Label(address).words, Label(text).words);
 }
 
-ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
-                                                      const PickedText& picked) {
-  const String& line = picked.text;
-  ComPtr<IPropertySet> asked;
-  if (line.empty() || picked.wanted == PickedAnswer::kItself) return asked;
+void OrimundLocator::FollowedPick::TellNeighbour(IPropertySet* answer) const {
+  String type;
+  if (!neighbour_score) return;
+  Check(answer->SetProperty(u"Score", Variant(*neighbour_score)));
+  GetPropertyAsString(answer, u"Addr_type", &type);
+  if (type == u"PointAddress") {
+    Check(answer->SetProperty(u"Addr_type", Variant(u"NearestAddress")));
+  }
+}
+
+OrimundLocator::FollowedPick OrimundLocator::FollowSuggestion(IPropertySet* request,
+                                                              const PickedText& picked,
+                                                              MatchContext::Threshold threshold) {
+  if (picked.text.empty() || picked.wanted == PickedAnswer::kItself) return {};
   const ComPtr<ICompleter> completer(GetCompleter());
   const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
-  if (!source) return asked;
+  if (!source) return {};
 
   std::vector<uint32_t> records;
-  Check(source->FindRecords(line.c_str(), &records));
-  if (records.empty()) return asked;
+  Check(source->FindRecords(picked.text.c_str(), &records));
+  if (records.empty()) return {};
+  const Label label(picked.text);
+  FollowedPick followed;
+  ComPtr<IPropertySet>& asked = followed.request;
   Check(CopyPropertySet(request, asked.Out()));
   const auto find_address = [&] {
     ComPtr<IPropertySet> house;
     String address;
     Check(context_->GeocodeAddress(asked.Get(), house.Out()));
     GetPropertyAsString(house.Get(), u"Match_addr", &address);
-    return address;
+    return Label(address);
   };
-  // The house may be there and lie just outside the cells of its street.
+  // The house may be there and lie just outside the cells of its street. Most locators also find its
+  // neighbour by the text.
   Check(asked->RemoveProperty(u"magicKey"));
-  const String by_text = find_address();
-  if (BeginsWith(by_text, line)) return asked;
+  if (BeginsWith(find_address().WithoutNumber(), label.WithoutNumber())) return followed;
   MagicKeyRecord house_key;
   house_key.sub_source_name = opened_->name;
   const auto ask_for = [&](uint32_t record) {
@@ -118,25 +154,23 @@ ComPtr<IPropertySet> OrimundLocator::FollowSuggestion(IPropertySet* request,
     Check(asked->SetProperty(u"magicKey", Variant(MagicKey::Encode(house_key))));
   };
   // The houses that are as near as any: for a label without a number all of its street.
-  Difference least{true, UINT64_MAX};
+  Difference least{true, HUGE_VAL};
   std::vector<uint32_t> nearest = {records[0]};
   for (const uint32_t record : records) {
     ask_for(record);
-    const String address = find_address();
-    if (std::ranges::none_of(address, IsDigit)) continue;  // it has no place, or no number
-    if (CompareNoCase(by_text, address) == 0) {
-      // The text alone has found this neighbour, and its answer says that it is one.
-      Check(asked->RemoveProperty(u"magicKey"));
-      return asked;
-    }
-    const Difference difference = Compare(address, line);
+    const Label address = find_address();
+    if (address.words.empty()) continue;  // it has no place
+    const Difference difference = Compare(address, label);
     if (difference > least) continue;
     if (difference < least) nearest.clear();
     least = difference;
     nearest.push_back(record);
   }
   ask_for(nearest[nearest.size() / 2]);
-  return asked;
+  // A house that stands for its street is not the one that was picked, either.
+  if (least.number == 0 && label.number) return followed;
+  followed.neighbour_score = ScoreNeighbour(least.number);
+  return *followed.neighbour_score < context_->GetLeastScore(threshold) ? FollowedPick() : followed;
 }
 
 HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
