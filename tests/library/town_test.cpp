@@ -1042,6 +1042,60 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
   }
 }
 
+// Of several towns without the house none is the right one, but the nearest comes first.
+TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
+  std::ofstream(Path("elms.csv")) << "number,street,city,state,zip,lon,lat\n"
+                                     "10,Elm St,Larkhaven,ME,04998,-69.20,43.20\n"
+                                     "690,Elm St,Larkhaven,ME,04998,-69.21,43.20\n"
+                                     "4,Elm St,Otter Cove,ME,04999,-69.41,43.30\n"
+                                     "8,Elm St,Otter Cove,ME,04999,-69.40,43.30\n"
+                                     "12,Elm St,Salem,MA,01970,-70.90,42.50\n"
+                                     "700,Elm Ave,Salem,ME,04997,-69.60,43.30\n";
+  ASSERT_EQ(Run("load elms.csv elms.gpkg/elms").status, 0);
+  ASSERT_EQ(
+      Run("create elms/Elms 'United States and Canada - Houses and Streets' elms.gpkg/elms").status,
+      0);
+  const LoadedLibrary library(VREL_LIBRARY);
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> workspace;
+  ComPtr<ILocator> locator;
+  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
+  ASSERT_EQ(S_OK,
+            manager->GetLocatorWorkspaceFromPath(ToWide(Path("elms")).c_str(), workspace.Out()));
+  ASSERT_EQ(S_OK, workspace->GetLocator(u"Elms", locator.Out()));
+  ComPtr<ISpatialReference> wgs84;
+  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
+  ComPtr<IPoint> cove;
+  ASSERT_EQ(S_OK, CreateInstance(kPointClass, cove.Out()));
+  cove->SetSpatialReference(wgs84.Get());
+  cove->SetXY(-69.405, 43.3);
+
+  const struct {
+    const char16_t* text;
+    const char *answer, *near_the_cove;
+  } kRows[] = {
+      {u"702 Elm St", "T 690 Elm St, Larkhaven, ME 04998", "T 8 Elm St, Otter Cove, ME 04999"},
+      {u"702 Elm St, ME", "T 690 Elm St, Larkhaven, ME 04998", "T 8 Elm St, Otter Cove, ME 04999"},
+      {u"702 Elm St, MA", "M 12 Elm St, Salem, MA 01970", "M 12 Elm St, Salem, MA 01970"},
+      {u"702 Elm St, Larkhaven", "M 690 Elm St, Larkhaven, ME 04998",
+       "M 690 Elm St, Larkhaven, ME 04998"},
+      // One of them has it.
+      {u"10 Elm St", "M 10 Elm St, Larkhaven, ME 04998", "M 10 Elm St, Larkhaven, ME 04998"},
+      {u"702 Elm Ave", "M 700 Elm Ave, Salem, ME 04997", "M 700 Elm Ave, Salem, ME 04997"},
+  };
+  for (const auto& row : kRows) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    request->SetProperty(u"Address", Variant(row.text));
+    for (const char* const answer : {row.answer, row.near_the_cove}) {
+      ComPtr<IPropertySet> match;
+      ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      EXPECT_EQ(TextOf(match.Get(), u"Status") + " " + TextOf(match.Get(), u"Match_addr"), answer)
+          << ToUtf8(row.text);
+      request->SetProperty(u"location", Variant(cove));
+    }
+  }
+}
+
 class SettingLines final : public ComObject<IEnumBSTR> {
  public:
   explicit SettingLines(StringArray lines) : lines_(std::move(lines)) {}

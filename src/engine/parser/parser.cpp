@@ -271,6 +271,20 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   search_timeout = ReadNumber(properties, u"SearchTimeout", std::numeric_limits<double>::max());
 }
 
+// Those that a request may have in an input of their own. A postal code, which is searched as a number,
+// changes along a street.
+void ParserModel::FindNamesOfPlaces() {
+  const StringArray fields = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
+  const StringArray modes = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldSearchModes);
+  for (uint32_t i = 0; i < fields.size(); ++i) {
+    BString input;
+    if (modes[i].empty() &&
+        definition->GetDictionaryInputField(fields[i].c_str(), input.Out()) == S_OK) {
+      names_of_places.push_back(i);
+    }
+  }
+}
+
 // ---- Binding the grammar to the fields of the index --------------------------------------------
 
 void Parser::BindSymbols(Grammar* grammar) {
@@ -352,6 +366,7 @@ void Parser::Open(IDataManager* index) {
     model_->index = ComPtr<IDataManager>(index);
     model_->unmapped =
         LE::ReadNames(model_->definition.Get(), &IConfiguration::GetUnmappedFieldRefs);
+    model_->FindNamesOfPlaces();
 
     // Where the data name no system, the definition may.
     const ComPtr<IDataManagerImpl> components = model_->index.As<IDataManagerImpl>();
@@ -566,6 +581,7 @@ void Parser::ResetParseState() {
   cursor_ = -1;
   has_duplicates_ = false;
   finished_.clear();
+  neighbours_ = {};
   collected_ = 0;
   step_values_.clear();
   for (auto& [name, cache] : search_caches_) cache.Clear();

@@ -93,6 +93,7 @@ struct ParserModel {
   LE::AddressInputs inputs;
   std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
   std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
+  std::vector<uint32_t> names_of_places;  // fields of the index, such as the town and the state
   StringArray unmapped;                   // fields without a column: an empty text fits them
   uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
   uint32_t record_start = kNoIndex;       // of several fields
@@ -111,6 +112,7 @@ struct ParserModel {
   friend class TextParser;
   void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   void FillGrammar(Grammar* grammar);
+  void FindNamesOfPlaces();
 
   std::mutex lock_;
   std::atomic<uint32_t> version_ = 1;
@@ -291,6 +293,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   bool AddNeededWord(SearchRun* run);
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void CloseLists();
+  void FindOtherTown(SearchRun* run, const CachedResults& cached);
   void NoteEmptySearch(LE::DelayedSearch* search);
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
   // Whether a search finds nothing once it has this condition, too.
@@ -361,6 +364,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   EmptyCombinations empty_combinations_;
   // By field and text, and whether typing errors are forgiven.
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
+  // A house near the number that is asked for, and one that is as good: on such a street of another
+  // town, which does not have the number either.
+  struct {
+    ComPtr<ICandidate> best, other;
+  } neighbours_;
   std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
   struct OpenList {
     const LE::NamedSearch* search;

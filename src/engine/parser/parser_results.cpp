@@ -223,6 +223,13 @@ void Parser::SortCandidates() {
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });
+  if (!all.empty() && all.front() == neighbours_.best) {
+    CandidateOrder by_rank = order;
+    by_rank.ignore_scores = true;
+    const bool is_first =
+        CompareCandidates(by_rank, neighbours_.other.Get(), neighbours_.best.Get()) < 0;
+    all.insert(all.begin() + !is_first, neighbours_.other);
+  }
   if (all.size() > model_->max_candidates && all.size() > 1) all.resize(model_->max_candidates);
   for (const ComPtr<ICandidate>& each : all) candidates_->AddCandidate(each.Get(), false);
 }
