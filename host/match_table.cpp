@@ -35,7 +35,11 @@ std::vector<InputColumn> ColumnsForMatch(ITable* input, const StringArray& answe
                                            u"State",     u"Zip",    u"Side",   u"Country"};
   const StringArray columns = ColumnsOf(input);
   StringArray old;
-  for (const StringArray& order : {answers, kOfComposite}) {
+  for (StringArray order : {answers, kOfComposite}) {
+    // Beside houses only composites answer with a country, and they name the locator, too.
+    if (order[0] == kOfComposite[0] && std::ranges::count(columns, order[0]) == 0) {
+      std::erase(order, u"Country");
+    }
     StringArray run;
     auto next = order.begin();
     for (const String& column : columns) {

@@ -100,8 +100,9 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
 TEST_F(CustomerTables, MayHaveAnswersAlready) {
   Match("Address,City,Note\n12 Elm St,Dovr Twp,a\n");
   Write("b.csv",
-        "Status,Score,Match_addr,Addr_type,House,Street,City,State,Zip,Side,Address,in_City,Note\n"
-        "M,100,\"7 Fir Rd, Salem, ME 04998\",PointAddress,7,Fir Rd,Salem,ME,04998,,12 Elm "
+        "Status,Score,Match_addr,Addr_type,House,Street,City,State,Zip,Side,Country,Address,in_"
+        "City,Note\n"
+        "M,100,\"7 Fir Rd, Salem, ME 04998\",PointAddress,7,Fir Rd,Salem,ME,04998,,US,12 Elm "
         "St,Dover,a\n");
   Run("load b.csv in.gpkg/b");
   for (const std::string from : {"in.gpkg/b", "out.gpkg/b"}) {
@@ -109,8 +110,8 @@ TEST_F(CustomerTables, MayHaveAnswersAlready) {
     EXPECT_THAT(Run("table houses " + from + ' ' + to).text,
                 HasSubstr("Street from Address, City from in_City\n"));
     EXPECT_THAT(Run("table houses " + to + " out.gpkg/none --column x").text,
-                HasSubstr("Match_addr, Addr_type, House, Street, City, State, Zip, Side, Address, "
-                          "in_City, Note"));
+                HasSubstr("Match_addr, Addr_type, House, Street, City, State, Zip, Side, Country, "
+                          "Address, in_City, Note"));
   }
   EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/d --column Match_addr").text,
               HasSubstr("Street from Match_addr, City from in_City\n"));
