@@ -306,6 +306,17 @@ TEST_F(OwnData, WithSeveralNumbersInOne) {
   }
 }
 
+// An empty text fits a column that a table lacks: it is no code of an unknown town.
+TEST_F(OwnData, WithoutPostalCodes) {
+  Write("houses.csv", "number,street,city,state,lon,lat\n12,Elm St,Orland,ME,-69.2,43.2\n");
+  Write("a.csv",
+        "Street,City,State,Zip\n12 Elm St,Orland,ME,04997\n12 Elm St (rear),Orland,,04997\n12 Elm "
+        "St,Dover,ME,\n12 Elm St,Dover,ME,04998\n12 Elm St,Dover,,\n");
+  for (const std::string name : {"houses", "a"}) Run("load " + name + ".csv t.gpkg/" + name);
+  Run("create Houses" + std::string(kStyle) + "t.gpkg/houses");
+  EXPECT_THAT(Run("table Houses t.gpkg/a found.gpkg/a"), HasSubstr("\n2 matched, 0 tied, 3 un"));
+}
+
 // A table of a town's own houses rarely names it, and customers do.
 TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("own.csv",
