@@ -67,6 +67,7 @@ class RowScorer {
   const size_t key_;
   const StringArray spellings_;                    // of the name
   const bool has_number_;                          // in the name
+  const bool is_town_;                             // the name has a state behind it
   std::optional<Zone> zone_;                       // none until needed
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends

@@ -1,6 +1,7 @@
 #include "classic/engine/street_line.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -263,6 +264,22 @@ bool IsCountry(std::u16string_view word) {
   return word == u"USA" || word == u"US" || word == u"CANADA";
 }
 
+// Whether the words behind a street name another one, as in "Elm St School 345 Oak Ave": then the
+// first is only the name of something. "Elm St at Oak Ave" is a corner, but "12 Elm St at Oak Ave" a
+// house.
+bool NameOtherStreet(std::span<const String> words, bool has_house) {
+  constexpr std::u16string_view kConnectors[] = {u"AT", u"NEAR", u"OPP", u"OPPOSITE"};
+  bool has_number = false;
+  for (size_t at = 0; at < words.size(); ++at) {
+    if (std::ranges::find(kConnectors, words[at]) != std::end(kConnectors)) return !has_house;
+    const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
+    const bool is_saint = words[at] == u"ST" && at + 1 < words.size();  // "Port St Lucie"
+    if (type && !is_saint && (has_number || IsOnlyOfStreets(type->standard))) return true;
+    has_number = has_number || IsDigit(words[at][0]);
+  }
+  return false;
+}
+
 // Whether the words name a town, and no flat or part of the street.
 bool IsTown(StringArray words) {
   words.insert(words.begin(), String());  // the first word is no flat
@@ -276,7 +293,8 @@ bool IsTown(StringArray words) {
 std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_house) {
   for (size_t comma = line.find(u','); comma != line.npos;) {
     const size_t next = line.find(u',', comma + 1);
-    if (IsTown(SplitWords(line.substr(comma + 1, next - comma - 1)))) {
+    const StringArray words = SplitWords(line.substr(comma + 1, next - comma - 1));
+    if (IsTown(words) && !NameOtherStreet(words, has_house)) {
       const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
       const String& name = street[kStreetName];
       const bool is_street = !name.empty() && (!IsDigit(name[0]) || !street[kHouse].empty());
@@ -328,9 +346,13 @@ bool IsState(const String& word, std::u16string_view type_of_street) {
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   LineEnd end;
   String house;
-  StringArray words = SplitWords(line);
-  if (has_house) TakeHouse(&words, &house);
-  DropUnits(&words);
+  const auto split = [&](std::u16string_view text) {
+    StringArray words = SplitWords(text);
+    if (has_house) TakeHouse(&words, &house);
+    DropUnits(&words);
+    return words;
+  };
+  StringArray words = split(line);
   if (words.size() > 2 && IsCountry(words.back()) && IsDigit(words[words.size() - 2][0])) {
     words.pop_back();
   }
@@ -351,9 +373,13 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
     words.resize(words.size() - count);
     end.without_zone = join(words.size());
   }
-  end.before_town = FindStreetBeforeTown(line, has_house);
+  end.before_town = FindStreetBeforeTown(line, !house.empty());
   const size_t street = FindEndOfStreet(words);
-  if (IsTown({words.begin() + street, words.end()})) {
+  // With a comma in front of the town all words up to there belong to the street.
+  const size_t in_front = end.before_town.empty() ? words.size() : split(end.before_town).size();
+  const size_t until = std::clamp(in_front, street, words.size());
+  const std::span<const String> rest(words.begin() + street, words.begin() + until);
+  if (IsTown({words.begin() + street, words.end()}) && !NameOtherStreet(rest, !house.empty())) {
     end.likely_street = join(street);
     end.town = JoinWords({words.begin() + street, words.end()});
     end.has_state = IsState(words.back(), part_of(street, kStreetType));
@@ -501,6 +527,16 @@ StringArray SpellingsOf(const AddressParts& street) {
     spellings.insert(spellings.end(), more.begin(), more.end());
   }
   return spellings;
+}
+
+bool EndsInState(std::u16string_view name) {
+  constexpr std::u16string_view kCodes =
+      u" AB AK AL AR AZ BC CA CO CT DC DE FL GA HI IA ID IL IN KS KY LA MA MB MD ME MI MN MO MS"
+      u" MT NB NC ND NE NH NJ NL NM NS NT NU NV NY OH OK ON OR PA PE QC RI SC SD SK TN TX UT VA"
+      u" VT WA WI WV WY YT ";
+  const size_t last = name.rfind(u' ');
+  return last != name.npos && name.size() - last == 3 &&
+         kCodes.find(String(name.substr(last)) + u' ') != kCodes.npos;
 }
 
 bool HaveSameNumbers(std::u16string_view name, std::u16string_view other) {

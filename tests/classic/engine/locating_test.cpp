@@ -254,6 +254,34 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
   EXPECT_EQ("150 OAK ST", town.Find({"150 Oak St", "02139"})[0]["Match_addr"]);
 }
 
+// What stands behind a street may be a flat, a remark or the town, but no other street.
+TEST(LocatingTest, DropsNoOtherStreet) {
+  constexpr ClassicStreet kStreets[] = {
+      {u"QUARRY", u"RD", {0, 0, 100, 0}, u"04999"},
+      {u"CAMBRIDGE", u"PKWY", {0, 50, 100, 50}, u"04999"},
+  };
+  EngineClient engine(kStreets);
+  engine.Set("MinimumMatchScore", "85");
+  const std::pair<const char*, const char*> kCases[] = {
+      {"Quarry Rd", "QUARRY RD"},
+      {"Quarry Rd School", "QUARRY RD"},
+      {"Quarry Rd Port St Lucie", "QUARRY RD"},
+      {"150 Quarry Rd near Oak Ave", "150 QUARRY RD"},
+      {"Quarry Rd at Oak Ave", ""},
+      {"Quarry Rd opposite Oak", ""},
+      {"Quarry Rd School Oak Ave", ""},
+      {"Quarry Rd School 345 Oak Way", ""},
+      {"Quarry Rd, 345 Oak St", ""},
+      {"150 Crescent Cambridge MA", ""},
+  };
+  for (const auto& [street, address] : kCases) {
+    for (const char* behind : {"", ", Larkhaven", ", Larkhaven, ME 04999"}) {
+      std::vector<Answer> found = engine.Find({std::string(street) + behind, "04999"});
+      EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"]) << street << behind;
+    }
+  }
+}
+
 TEST(LocatingTest, KnowsTheTypesOfItsTable) {
   constexpr ClassicStreet kStreets[] = {
       {u"MONKTON", u"RDG", {0, 0, 100, 0}},
