@@ -220,16 +220,10 @@ void Parser::SortCandidates() {
   if (candidates_->size() > model_->max_candidates) candidates_->RemoveDuplicates(!best_only_);
   std::vector<ComPtr<ICandidate>> all = candidates_->Take();
   if (GetMargin() > 0) ChooseNearest(&all);
+  if (std::ranges::count(all, neighbours_.best) > 0) all.push_back(neighbours_.other);
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });
-  if (!all.empty() && all.front() == neighbours_.best) {
-    CandidateOrder by_rank = order;
-    by_rank.ignore_scores = true;
-    const bool is_first =
-        CompareCandidates(by_rank, neighbours_.other.Get(), neighbours_.best.Get()) < 0;
-    all.insert(all.begin() + !is_first, neighbours_.other);
-  }
   if (all.size() > model_->max_candidates && all.size() > 1) all.resize(model_->max_candidates);
   for (const ComPtr<ICandidate>& each : all) candidates_->AddCandidate(each.Get(), false);
 }
