@@ -9,6 +9,8 @@ namespace {
 constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
 // "US HWY 40" and "40" for "US 40": a row with the very name is better.
 constexpr double kSameRoad = 0.95, kSameNumber = 0.9;
+// Beside a street of the very name in the zone: "W Elm St" for "Elm St", and "Elm Ave".
+constexpr double kLongerName = 0.98, kOtherStreet = 0.5;
 constexpr double kHouseWeight = 30, kZoneWeight = 10;
 
 double WeightOf(size_t part) {
@@ -109,7 +111,46 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
   sum += SumSides(row, estimates, &weight, match);
   const double nearness = Nearness(row, estimates);
   if (match) match->is_in_zone = nearness == 1 && AskedZone().is_known;
-  return 100 * sum / weight * (1 + nearness) / 2;
+  return 100 * sum / weight * (1 + nearness) / 2 * Likeliness(row, estimates);
+}
+
+RowScorer::Sibling RowScorer::SiblingOf(size_t row) {
+  if (key_ != kStreetName || SpellingOf(row) != 1) return kNone;
+  Sibling sibling = kNone;
+  for (const size_t part : {kPreDir, kPreType, kStreetType, kSufDir}) {
+    if (rows_.Text(rows_.Number(row, part)) == request_[part]) continue;
+    if (!request_[part].empty()) return kOther;
+    sibling = kLonger;
+  }
+  return sibling;
+}
+
+double RowScorer::Likeliness(size_t row, bool estimates) {
+  const Sibling sibling = SiblingOf(row);
+  if (sibling == kNone) return 1;
+  if (estimates && !has_full_name_) {
+    ++guesses_;
+    return 1;
+  }
+  if (!HasFullName()) return 1;
+  return sibling == kLonger ? kLongerName : kOtherStreet;
+}
+
+bool RowScorer::HasFullName() {
+  if (has_full_name_) return *has_full_name_;
+  const bool has_zone = table_.HasZones() && !request_[kZone].empty();
+  const auto is_in_zone = [&](size_t row) {
+    const uint32_t zones[] = {rows_.Number(row, kZone), rows_.GetSide(row, 0).zone,
+                              rows_.GetSide(row, 1).zone};
+    return std::ranges::any_of(
+        zones, [&](uint32_t zone) { return PlainZone(rows_.Text(zone)) == AskedZone().text; });
+  };
+  has_full_name_ = false;
+  for (size_t row = 0; row < rows_.size() && !*has_full_name_; ++row) {
+    has_full_name_ =
+        SpellingOf(row) == 1 && SiblingOf(row) == kNone && (!has_zone || is_in_zone(row));
+  }
+  return *has_full_name_;
 }
 
 const RowScorer::Zone& RowScorer::AskedZone() {

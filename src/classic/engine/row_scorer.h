@@ -55,6 +55,14 @@ class RowScorer {
   // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
   // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
   double Nearness(size_t row, bool estimates);
+  // A street that is called like that of the address, but for its type or direction. "W Elm St" may be
+  // what people call "Elm St".
+  enum Sibling { kNone, kLonger, kOther };
+  Sibling SiblingOf(size_t row);
+  // Whether the zone has a street of the very name.
+  bool HasFullName();
+  // 1, or less for the siblings of such a street.
+  double Likeliness(size_t row, bool estimates);
   const HouseFit& FitHouse(uint32_t from, uint32_t to);
 
   const EngineSettings& settings_;
@@ -69,6 +77,7 @@ class RowScorer {
   const bool has_number_;                          // in the name
   const bool is_town_;                             // the name has a state behind it
   std::optional<Zone> zone_;                       // none until needed
+  std::optional<bool> has_full_name_;              // likewise
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate

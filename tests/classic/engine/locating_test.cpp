@@ -282,6 +282,39 @@ TEST(LocatingTest, DropsNoOtherStreet) {
   }
 }
 
+// "Elm Ave" in the same zone is not what "Elm St" means, as long as there is an Elm St. A direction may
+// have been left out.
+TEST(LocatingTest, AStreetRulesOutItsSiblings) {
+  constexpr ClassicStreet kStreets[] = {
+      {u"WINSLOW", u"RD", {0, 0, 100, 0}, u"Hertford", 100},
+      {u"WINSLOW", u"ST", {0, 50, 100, 50}, u"Hertford", 700},
+      {u"N ELM", u"ST", {0, 90, 100, 90}, u"Hertford", 700},
+      {u"E ELM", u"ST", {0, 80, 100, 80}, u"Hertford", 100},
+      {u"ELM", u"ST", {0, 70, 100, 70}, u"Hertford", 100},
+      {u"WINSLOW", u"ST", {0, 60, 100, 60}, u"Troy", 700},
+  };
+  EngineClient engine(kStreets);
+  engine.Set("MinimumMatchScore", "85");
+  const struct {
+    const char *street, *zone, *found;
+  } kCases[] = {
+      {"150 Winslow Rd", "Hertford", "M 150 WINSLOW RD"},
+      {"750 Winslow Rd", "Hertford", ""},
+      {"750 Winslow Rd, Hertford", "", ""},
+      {"750 Winslow Rd", "Troy", "M 750 WINSLOW ST"},
+      {"750 Winslow", "Hertford", "M 750 WINSLOW ST"},
+      {"750 S Elm St", "Hertford", "M 750 N ELM ST"},
+      {"750 E Elm St", "Hertford", ""},
+      {"750 Elm St", "Hertford", "M 750 N ELM ST"},
+      {"150 Elm St", "Hertford", "M 150 ELM ST"},
+  };
+  for (const auto& [street, zone, address] : kCases) {
+    std::vector<Answer> found = engine.Find({street, zone});
+    EXPECT_EQ(address, found.empty() ? "" : found[0]["Status"] + " " + found[0]["Match_addr"])
+        << street << "; " << zone;
+  }
+}
+
 TEST(LocatingTest, KnowsTheTypesOfItsTable) {
   constexpr ClassicStreet kStreets[] = {
       {u"MONKTON", u"RDG", {0, 0, 100, 0}},
