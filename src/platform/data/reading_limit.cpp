@@ -42,7 +42,9 @@ bool ReadingLimit::Take(uint64_t Bounds::*what, uint64_t count) {
   const bool is_enough = left >= count && SecondsOfThread() < limit_of_thread->end_;
   left = is_enough ? left - count : 0;
   if (!is_enough) {
-    Guard([] { FailWith(E_ABORT, u"It has more rows, or longer texts, than may be read."); });
+    Guard([] {
+      FailWith(E_ABORT, u"It has more rows, longer texts or slower functions than may be read.");
+    });
   }
   return is_enough;
 }

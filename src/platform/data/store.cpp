@@ -159,9 +159,9 @@ std::shared_ptr<Store> Store::OpenTemporary() {
 // SQLite ends no call: with a megabyte each, one may take minutes.
 static bool IsQuick(std::string_view function) {
   constexpr std::string_view kQuick[] = {
-      "abs", "avg",    "coalesce", "count",  "date",  "datetime", "hex",   "ifnull",
-      "iif", "length", "lower",    "max",    "min",   "nullif",   "round", "substr",
-      "sum", "time",   "total",    "typeof", "upper", "zeroblob"};
+      "abs",    "avg",    "coalesce", "count", "date",   "datetime", "hex",     "ifnull",
+      "iif",    "length", "lower",    "max",   "min",    "nullif",   "round",   "row_number",
+      "substr", "sum",    "time",     "total", "typeof", "upper",    "zeroblob"};
   return std::ranges::find(kQuick, function) != std::end(kQuick);
 }
 
