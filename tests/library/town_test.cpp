@@ -640,6 +640,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St Building Oak", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"Elm St 12", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St, Larkhaven, ME 04998", u"-", u"N/A", u"-", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St Apt 4, Larkhaven, ME 04998", u"Larkhaven", u"ME", u"04998",
        "12 Elm St, Larkhaven, ME 04998"},
       {u"120 Ochard Ln, Larkhaven", u"Larkhaven", u"ME", u"",
