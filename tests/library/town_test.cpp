@@ -1051,7 +1051,9 @@ TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
                                      "4,Elm St,Otter Cove,ME,04999,-69.41,43.30\n"
                                      "8,Elm St,Otter Cove,ME,04999,-69.40,43.30\n"
                                      "12,Elm St,Salem,MA,01970,-70.90,42.50\n"
-                                     "700,Elm Ave,Salem,ME,04997,-69.60,43.30\n";
+                                     "700,Elm Ave,Salem,ME,04997,-69.60,43.30\n"
+                                     "10,Mill Rd,Larkhaven,ME,04998,-69.405,43.310\n"
+                                     "90,Mill Rd,Otter Cove,ME,04999,-69.405,43.308\n";
   ASSERT_EQ(Run("load elms.csv elms.gpkg/elms").status, 0);
   ASSERT_EQ(
       Run("create elms/Elms 'United States and Canada - Houses and Streets' elms.gpkg/elms").status,
@@ -1080,6 +1082,8 @@ TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
       {u"702 Elm St, MA", "M 12 Elm St, Salem, MA 01970", "M 12 Elm St, Salem, MA 01970"},
       {u"702 Elm St, Larkhaven", "M 690 Elm St, Larkhaven, ME 04998",
        "M 690 Elm St, Larkhaven, ME 04998"},
+      // A road across the border of two towns is near on both sides.
+      {u"12 Mill Rd", "T 10 Mill Rd, Larkhaven, ME 04998", "T 10 Mill Rd, Larkhaven, ME 04998"},
       // One of them has it.
       {u"10 Elm St", "M 10 Elm St, Larkhaven, ME 04998", "M 10 Elm St, Larkhaven, ME 04998"},
       {u"702 Elm Ave", "M 700 Elm Ave, Salem, ME 04997", "M 700 Elm Ave, Salem, ME 04997"},

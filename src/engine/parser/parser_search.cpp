@@ -131,6 +131,9 @@ class NearestPlaces {
   }
 
   bool IsNearer(size_t place, size_t than) const { return Distance(place) < Distance(than); }
+  bool IsMuchNearer(size_t place, size_t than) const {
+    return Distance(place) < Distance(than) / 2;
+  }
 
   // The place is one of those measured last.
   void Add(double score, size_t place) {
@@ -555,6 +558,10 @@ void Parser::FindOtherTown(SearchRun* run, const CachedResults& cached) {
   neighbour.candidate->score = best->second.score;
   RankCandidate(neighbour.candidate->source_record.Get(), neighbour.candidate.Get());
   neighbour.candidate->score = neighbour.score;
+  // A road may cross the border of a town. Both sides are near then, and the number decides.
+  if (location_ && !run->nearest.IsMuchNearer(nearest, best->first)) {
+    neighbour.candidate->rank = best->second.candidate->rank;
+  }
   neighbours_ = {best->second.candidate, neighbour.candidate};
   run->search->results->AddCandidate(neighbour.candidate.Get(), /*best_only=*/false);
 }
