@@ -33,7 +33,8 @@ uint32_t GetTickCount() {
 }
 
 std::tm LocalTime() {
-  const time_t now = time(nullptr);
+  const time_t now =
+      Now(CLOCK_REALTIME) / kFileTimeSecond;  // time() lags behind by some milliseconds
   std::tm local = {};
   localtime_r(&now, &local);
   return local;
