@@ -264,14 +264,13 @@ bool IsCountry(std::u16string_view word) {
   return word == u"USA" || word == u"US" || word == u"CANADA";
 }
 
-// Whether the words behind a street name another one, as in "Elm St School 345 Oak Ave": then the
-// first is only the name of something. "Elm St at Oak Ave" is a corner, but "12 Elm St at Oak Ave" a
-// house.
-bool NameOtherStreet(std::span<const String> words, bool has_house) {
+// Whether the words behind a street without a house number name another one, as in "Elm St School 345
+// Oak Ave" and "Elm St at Oak Ave": then the first is the name of something, or one of a corner.
+bool NameOtherStreet(std::span<const String> words) {
   constexpr std::u16string_view kConnectors[] = {u"AT", u"NEAR", u"OPP", u"OPPOSITE"};
   bool has_number = false;
   for (size_t at = 0; at < words.size(); ++at) {
-    if (std::ranges::find(kConnectors, words[at]) != std::end(kConnectors)) return !has_house;
+    if (std::ranges::find(kConnectors, words[at]) != std::end(kConnectors)) return true;
     const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
     const bool is_saint = words[at] == u"ST" && at + 1 < words.size();  // "Port St Lucie"
     if (type && !is_saint && (has_number || IsOnlyOfStreets(type->standard))) return true;
@@ -294,7 +293,7 @@ std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_hous
   for (size_t comma = line.find(u','); comma != line.npos;) {
     const size_t next = line.find(u',', comma + 1);
     const StringArray words = SplitWords(line.substr(comma + 1, next - comma - 1));
-    if (IsTown(words) && !NameOtherStreet(words, has_house)) {
+    if (IsTown(words) && (has_house || !NameOtherStreet(words))) {
       const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
       const String& name = street[kStreetName];
       const bool is_street = !name.empty() && (!IsDigit(name[0]) || !street[kHouse].empty());
@@ -379,7 +378,7 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   const size_t in_front = end.before_town.empty() ? words.size() : split(end.before_town).size();
   const size_t until = std::clamp(in_front, street, words.size());
   const std::span<const String> rest(words.begin() + street, words.begin() + until);
-  if (IsTown({words.begin() + street, words.end()}) && !NameOtherStreet(rest, !house.empty())) {
+  if (IsTown({words.begin() + street, words.end()}) && (!house.empty() || !NameOtherStreet(rest))) {
     end.likely_street = join(street);
     end.town = JoinWords({words.begin() + street, words.end()});
     end.has_state = IsState(words.back(), part_of(street, kStreetType));

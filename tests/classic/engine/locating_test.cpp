@@ -267,6 +267,8 @@ TEST(LocatingTest, DropsNoOtherStreet) {
       {"Quarry Rd School", "QUARRY RD"},
       {"Quarry Rd Port St Lucie", "QUARRY RD"},
       {"150 Quarry Rd near Oak Ave", "150 QUARRY RD"},
+      {"150 Quarry Rd off Oak Ave", "150 QUARRY RD"},
+      {"150 Quarry Rd between Oak Ave and Elm St", "150 QUARRY RD"},
       {"Quarry Rd at Oak Ave", ""},
       {"Quarry Rd opposite Oak", ""},
       {"Quarry Rd School Oak Ave", ""},
