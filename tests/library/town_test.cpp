@@ -512,7 +512,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm St, 04998", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"21 St James St, 04997", "M Postal 04997, Otter Cove, ME"},
            {"04998", "M Postal 04998, Larkhaven, ME"},
-           {"4998", "M Postal 04998, Larkhaven, ME"},
+           {"4998", "U"},  // any number, or the code of another country
            {"B9Z9Z9", "M Postal B9Z 9Z9, Larkhaven, NS"},
            // Crossings, and an address with its cross street.
            {"Elm St & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998",
@@ -634,6 +634,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"1010 State Route 9", u"Larkhaven", u"ME", u"N/A",
        "1010 State Route 9, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven, England", u"", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven, TX 75168", u"", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven, ME 04998", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
       // What else people write into the first field.
       {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
