@@ -144,9 +144,9 @@ bool IsHouseNumber(std::u16string_view text) {
 }
 
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column) {
-  return "In " + std::to_string(rows) + " rows the house number cannot be used, such as \"" +
+  return "In " + Counted(rows, "row", "rows") + " the house number cannot be used, such as \"" +
          ToUtf8(example) + "\" in the column " + ToUtf8(column) +
-         ": they will not be found by it. Where a spreadsheet has changed the numbers, format "
+         ": no such row will be found by it. Where a spreadsheet has changed the numbers, format "
          "their column as text and fill it again.";
 }
 

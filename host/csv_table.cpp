@@ -203,23 +203,26 @@ std::vector<std::string> CsvTable::Remarks() const {
     if (column.has_thousands) thousands.push_back(column.name);
   }
   std::vector<std::string> remarks;
-  const auto tell = [&](const CsvFile::Rows& rows, const char* what, const std::string& then) {
+  const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,
+                        const char* what, const std::string& then) {
     if (rows.count == 0) return;
-    remarks.push_back(std::to_string(rows.count) + " rows " + what + ", the first one in line " +
+    remarks.push_back(Counted(rows.count, one, several) + what + ", the first one in line " +
                       std::to_string(rows.first_line) + ": " + then);
   };
   CsvFile::Rows cut;
   for (const Column& column : all_) {
     if (column.missing.count > cut.count) cut = column.missing;
   }
-  tell(cut, "end before their last column",
+  tell(cut, "row ends", "rows end", " before the last column",
        "the rest is empty. A line break within a value looks the same");
-  tell(shifted_, "have more values than there are names",
+  tell(shifted_, "row has", "rows have", " more values than there are names",
        "the rest is in " + columns_.back() +
            ". A value that holds a separator itself is put in quotes");
-  tell(with_odd_marks_, "have a value that begins with a quotation mark and is not in quotes",
+  tell(with_odd_marks_, "row has", "rows have",
+       " a value that begins with a quotation mark and is not in quotes",
        "it is taken as it stands");
-  tell(with_rows_inside_, "have a value in quotes that seems to hold the lines below",
+  tell(with_rows_inside_, "row has", "rows have",
+       " a value in quotes that seems to hold the lines below",
        "a quotation mark may be missing or too many there");
   remarks.insert(remarks.end(), renamed_.begin(), renamed_.end());
   if (!whole.empty()) remarks.push_back("Numbers such as 12.0 are now 12 in " + Listed(whole));
@@ -230,8 +233,8 @@ std::vector<std::string> CsvTable::Remarks() const {
     remarks.push_back(name + " is taken as a name in " + Listed(columns));
   }
   for (const auto& [word, columns] : emptied) {
-    remarks.push_back(word + " is taken as an empty cell, " + std::to_string(counts[word]) +
-                      " times in " + Listed(columns));
+    remarks.push_back(word + " is taken as an empty cell, " +
+                      Counted(counts[word], "time", "times") + " in " + Listed(columns));
   }
   if (!twisted_.empty()) {
     remarks.push_back("Letters with accents are spoilt, as in " +

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstdio>
 
+#include "library.h"
+
 namespace Host {
 
 namespace {
@@ -53,7 +55,7 @@ std::string Extent::Tell() const {
       all.Add(lon, lat, rows.first_row);
       continue;
     }
-    unknown += "\n" + std::to_string(rows.count) + " rows lie far from them, at " +
+    unknown += "\n" + Counted(rows.count, "row lies", "rows lie") + " far from them, at " +
                PlaceText(lon, lat) + ", the first one in row " + std::to_string(rows.first_row) +
                ". If that stands for an unknown place, leave it empty and load the file again";
   }

@@ -81,6 +81,10 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
   }
 }
 
+std::string Counted(int64_t count, const char* one, const char* several) {
+  return std::to_string(count) + ' ' + (count == 1 ? one : several);
+}
+
 void Must(HRESULT hr, const std::string& sentence) {
   if (Failed(hr)) throw Trouble(sentence + " (" + ToUtf8(ReasonOf(hr)) + ")");
 }

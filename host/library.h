@@ -31,6 +31,9 @@ struct Trouble : std::runtime_error {
 // The whole of a program. An exception becomes its last sentence and the status 2.
 int RunProgram(int (*run)(int, char**), int count, char** arguments);
 
+// "1 row has", "2 rows have": a number with what it counts.
+std::string Counted(int64_t count, const char* one, const char* several);
+
 // Throws for a failed status code: the sentence, and what the library says about the reason.
 void Must(HRESULT hr, const std::string& sentence);
 

@@ -97,8 +97,8 @@ class Shapes {
   // How many rows had a place that cannot be used, and why; empty without any.
   std::string Doubt() const {
     if (unused_.count == 0) return "";
-    return "In " + std::to_string(unused_.count) +
-           " rows the place cannot be used, the first one in line " +
+    return "In " + Counted(unused_.count, "row", "rows") +
+           " the place cannot be used, the first one in line " +
            std::to_string(unused_.first_line) + ": " + reason_;
   }
 
@@ -298,7 +298,7 @@ void Load(const std::string& csv, const std::string& path) {
   } else if (placed < count) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
-  std::printf("%lld rows%s in %s\n", static_cast<long long>(count), missing.c_str(), path.c_str());
+  std::printf("%s%s in %s\n", Counted(count, "row", "rows").c_str(), missing.c_str(), path.c_str());
   if (const std::string doubt = shapes.Doubt(); !doubt.empty()) std::printf("%s\n", doubt.c_str());
   for (const std::string& remark : file.Remarks()) std::printf("%s\n", remark.c_str());
   if (file.HasEmptyWords()) {

@@ -10,6 +10,7 @@
 #include "library.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
+#include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 #include "progress.h"
 
@@ -68,47 +69,45 @@ int32_t CountRows(ITable* table, const String& condition) {
   return count;
 }
 
-String Quoted(String name) {
-  ReplaceAll(&name, u"\"", u"\"\"");
-  return u'"' + name + u'"';
-}
-
 // Prints what was found, and why other rows were not. The columns are those of the output that have the address.
 void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
                  const String& town, const ProgressState& state) {
-  static constexpr std::pair<const char16_t*, const char*> kKinds[] = {
-      {u"'PointAddress', 'StreetAddress'", "houses"},
-      {u"'NearestAddress'", "houses nearby"},
-      {u"'Postal'", "postal codes"},
-      {u"'Locality'", "places"},
-      {u"'StreetName'", "streets"},
-      {u"'StreetInt'", "crossings"}};
-  const auto add = [](std::string* list, int32_t count, const std::string& what) {
-    if (count > 0) *list += (list->empty() ? "" : ", ") + std::to_string(count) + " " + what;
+  static constexpr struct {
+    const char16_t* types;
+    const char *one, *several;
+  } kKinds[] = {{u"'PointAddress', 'StreetAddress'", "house", "houses"},
+                {u"'NearestAddress'", "house nearby", "houses nearby"},
+                {u"'Postal'", "postal code", "postal codes"},
+                {u"'Locality'", "place", "places"},
+                {u"'StreetName'", "street", "streets"},
+                {u"'StreetInt'", "crossing", "crossings"}};
+  const auto add = [](std::string* list, int32_t count, const char* one, const char* several) {
+    if (count > 0) *list += (list->empty() ? "" : ", ") + Counted(count, one, several);
     return count;
   };
+  const auto quoted = [](const String& name) { return ToWide(QuoteName(name)); };
   std::string kinds, reasons;
   int32_t left = FindField(output, u"Addr_type") < 0 ? 0 : state.matched + state.tied;
-  for (const auto& [types, name] : kKinds) {
+  for (const auto& [types, one, several] : kKinds) {
     if (left == 0) break;
     left -=
         add(&kinds, CountRows(output, u"Status <> 'U' AND Addr_type IN (" + String(types) + u")"),
-            name);
+            one, several);
   }
-  add(&kinds, left, "others");
+  add(&kinds, left, "other", "others");
   if (!kinds.empty()) std::printf("  found: %s\n", kinds.c_str());
   if (state.unmatched == 0) return;
 
   String is_empty = u"Status = 'U'";
-  for (const String& column : columns) is_empty += u" AND ifnull(" + Quoted(column) + u", '') = ''";
-  add(&reasons, CountRows(output, is_empty), "without an address");
+  for (const String& column : columns) is_empty += u" AND ifnull(" + quoted(column) + u", '') = ''";
+  add(&reasons, CountRows(output, is_empty), "without an address", "without an address");
   if (!town.empty()) {
-    const String name = Quoted(town), table = Quoted(ToWide(path.table));
+    const String name = quoted(town), table = quoted(ToWide(path.table));
     add(&reasons,
         CountRows(output, u"Status = 'U' AND " + name + u" <> '' AND " + name +
                               u" NOT IN (SELECT " + name + u" FROM " + table +
                               u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
-        "in towns where nothing was found");
+        "in a town where nothing was found", "in towns where nothing was found");
   }
   if (!reasons.empty()) std::printf("  not found: %s\n", reasons.c_str());
   std::printf("  GDAL lists the unmatched:\n  ogr2ogr unmatched.csv %s %s -where %s\n",

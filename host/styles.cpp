@@ -19,6 +19,7 @@
 #include "library.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
+#include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 
 namespace Host {
@@ -183,13 +184,6 @@ void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& pa
       "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
 }
 
-// A name as SQL takes it.
-std::string QuotedName(const std::string& name) {
-  std::string text = "\"";
-  for (const char unit : name) text += unit == '"' ? std::string("\"\"") : std::string(1, unit);
-  return text + '"';
-}
-
 // GDAL's command for a new table in the same file, which has the name of the old one and an ending. In the
 // SQL a "#" stands for the old one and an "@" for a column of it.
 std::string CommandForTable(const std::string& path, const char* ending, const std::string& sql,
@@ -197,8 +191,8 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
   const TablePath from(path);
   std::string text;
   for (const char unit : sql) {
-    text += unit == '#'   ? QuotedName(from.table)
-            : unit == '@' ? QuotedName(ToUtf8(column))
+    text += unit == '#'   ? QuoteName(from.table)
+            : unit == '@' ? QuoteName(column)
                           : std::string(1, unit);
   }
   return "\n  ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) +
@@ -264,15 +258,16 @@ void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArr
   }
   if (!towns.empty() && without_town * 2 > rows) {
     std::printf(
-        "  %lld of %lld rows have no town: they will not be found with it. Where a spreadsheet has "
+        "  %lld of %s no town, and will not be found with it. Where a spreadsheet has "
         "joined cells, write the town into each row.\n",
-        without_town, rows);
+        without_town, Counted(rows, "row has", "rows have").c_str());
   }
   if (with_range > 0) {
     std::printf(
-        "  In %lld rows the house number stands for several, such as %s: one of them alone will be "
+        "  In %s the house number stands for several, such as %s: one of them alone will be "
         "taken for a neighbour. %s\n",
-        with_range, range.c_str(), WayToEach(path, column_with_range).c_str());
+        Counted(with_range, "row", "rows").c_str(), range.c_str(),
+        WayToEach(path, column_with_range).c_str());
   }
 }
 

@@ -68,7 +68,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"}}) {
     EXPECT_THAT(
         Match(columns + '\n' + row + '\n'),
-        AllOf(HasSubstr(said), HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n")))
+        AllOf(HasSubstr(said), HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 house\n")))
         << columns;
   }
 }
@@ -124,9 +124,9 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
-      AllOf(HasSubstr("In 1 rows the house number cannot be used, such as \"12-Jan\" in the column "
+      AllOf(HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
                       "House No"),
-            HasSubstr("\n  found: 2 houses, 1 streets\n"),
+            HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"),
             HasSubstr("\n  ogr2ogr unmatched.csv out.gpkg 2 -where \"Status = 'U'\"\n")));
 }

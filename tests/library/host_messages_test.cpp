@@ -66,7 +66,7 @@ TEST_F(HostMessages, LibrariesInTheFolderOfTheCallAreNotLoaded) {
 }
 
 TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
-  const std::string with = "rows in", without = "rows, without places, in";
+  const std::string with = "row in", without = ", without places, in";
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"Latitude;LONG\n43,2;-69,2\n;\n43,3;\n0,0;0\n",
             "4 rows, 3 of them without a place, in"},
@@ -141,9 +141,9 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"name,lon,lat\nElm,NULL,NULL\nOak,-69.2,43.2\n\\N,nan,NaN\n",
        "3 rows, 2 of them without a place, in a.gpkg/a\n"
        "NULL is taken as an empty cell, 2 times in lon and lat\n"
-       "NaN is taken as an empty cell, 1 times in lat\n"
-       "\\N is taken as an empty cell, 1 times in name\n"
-       "nan is taken as an empty cell, 1 times in lon\n"
+       "NaN is taken as an empty cell, 1 time in lat\n"
+       "\\N is taken as an empty cell, 1 time in name\n"
+       "nan is taken as an empty cell, 1 time in lon\n"
        "GDAL makes a table with the words as they stand:\n"
        "  ogr2ogr -f GPKG -overwrite a.gpkg a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
        "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
@@ -158,8 +158,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       // Several columns with many of them.
       {"dir,type\nNA,NA\nN,NA\nNA,St\n", "NA is taken as an empty cell, 4 times in dir and type\n"},
       {"dir,type\nNA,Ave\nN,Rd\nNA,St\n", "NA is taken as a name in dir\n"},
-      {"name,town,,\nElm,a,\nOak\n",
-       "1 rows end before their last column, the first one in line 3"},
+      {"name,town,,\nElm,a,\nOak\n", "1 row ends before the last column, the first one in line 3"},
       {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
       {"name\nRue Hébert\nRue Hyacinthe et Marie-Madeleine de HÃ©bert\n",
        "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b, and will "
@@ -218,12 +217,12 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
       {"a,b\n\"Elm,1\nOak,\"2,\n3\"\n\"\",4\nFir,\"5", "a|b\n\"Elm|1\nOak|2,\n3\n|4\nFir|\"5\n",
        "2 rows have a value that begins with"},
       {"a,b,c\n1,\"Elm,2\n3,Oak\",4\n", "a|b|c\n1|Elm,2\n3,Oak|4\n",
-       "1 rows have a value in quotes that seems to hold the lines below, the first one in line 2"},
+       "1 row has a value in quotes that seems to hold the lines below, the first one in line 2"},
       // Columns without names of their own.
       {"City,x,City,city_2,\nA,b,C,d,e\n", "City|x|City_2|city_2_2|column_5\nA|b|C|d|e\n",
        "Column 3 is now City_2: it has no name of its own\n"},
       {"a,b\n1,2,\n3,4,5,6\n7\n", "a|b|column_3\n1|2|\n3|4|5,6\n7||\n",
-       "1 rows have more values than there are names, the first one in line 3: the rest is in "
+       "1 row has more values than there are names, the first one in line 3: the rest is in "
        "column_3"}};
   for (const auto& [csv, expected, said] : kFiles) {
     Write("a.csv", csv);
@@ -235,7 +234,7 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   }
   // An address of two lines is no row.
   Write("a.csv", "name,address\nElm,\"12 Elm St\nSalem, ME\"\n");
-  EXPECT_EQ(Run("load a.csv a.gpkg/a").text, "1 rows, without places, in a.gpkg/a\n");
+  EXPECT_EQ(Run("load a.csv a.gpkg/a").text, "1 row, without places, in a.gpkg/a\n");
   // In most rows it is the names that are wrong.
   Write("a.csv", "Customers\nname,town\nElm,Salem\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/b").text,

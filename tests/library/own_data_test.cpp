@@ -136,10 +136,10 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   }
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
             "Street from House No and Street, City from Town, State from ST, Zip from Post Code\n"
-            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
   EXPECT_EQ(Run("table loc/Town in.gpkg/others out.gpkg/b"),
             "Street from Address, City from Town\n  without a column: State, Zip\n"
-            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
   EXPECT_THAT(Run("table loc/Town in.gpkg/fractions out.gpkg/d"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
@@ -151,7 +151,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
               HasSubstr("as in --column Street=Where"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
             "Street from Where, City from Which\n  without a column: State, Zip\n"
-            "1 matched, 0 tied, 0 unmatched\n  found: 1 houses\n");
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
 }
 
 TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
@@ -181,7 +181,7 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   EXPECT_EQ(Run("table loc/Town in.gpkg/named out.gpkg/all --column Street=Nr --column "
                 "Street=Street"),
             "Street from Nr and Street, City from City\n1 matched, 0 tied, 0 unmatched\n"
-            "  found: 1 houses\n");
+            "  found: 1 house\n");
 }
 
 // Spreadsheets write them so once a column is formatted as numbers.
@@ -229,7 +229,7 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
            {"lon,lat", "the names of the columns stand there again"}}) {
     Write("a.csv", "lon,lat\n" + row + "\n");
     EXPECT_THAT(Run("load a.csv a.gpkg/" + std::to_string(++tables)),
-                AllOf(HasSubstr("1 rows, without places, in"), HasSubstr(said)));
+                AllOf(HasSubstr("1 row, without places, in"), HasSubstr(said)));
   }
 }
 
@@ -250,8 +250,8 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   Run("load b.csv t.gpkg/b");
   const std::string numbers =
                         "  In 8 rows the house number cannot be used, such as \"2-Dec\" in the "
-                        "column number: they will not",
-                    towns = "  9 of 17 rows have no town: they will not be found with";
+                        "column number: no such row",
+                    towns = "  9 of 17 rows have no town, and will not be found with";
   EXPECT_THAT(Run("create A" + std::string(kStyle) + "t.gpkg/a"),
               AllOf(HasSubstr(numbers), Not(HasSubstr("have no town"))));
   EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/b"),
@@ -295,7 +295,7 @@ TEST_F(OwnData, WithSeveralNumbersInOne) {
         "12A,Elm St,Salem,-69.4,43.2\n");
   Run("load a.csv t.gpkg/a");
   const std::string advice = Run("create A" + std::string(kStyle) + "t.gpkg/a --column number=HNR");
-  EXPECT_THAT(advice, HasSubstr("  In 1 rows the house number stands for several, such as 98-102"));
+  EXPECT_THAT(advice, HasSubstr("  In 1 row the house number stands for several, such as 98-102"));
   if (!HasGdal()) return;
   RunAdvice(advice);
   EXPECT_THAT(Run("create B" + std::string(kStyle) + "t.gpkg/a_each number=each_number"),
@@ -498,8 +498,7 @@ TEST_F(OwnData, OfPlacesInMetres) {
   Write("xy.csv", columns + "X,Y" + row + "500000,4300000\n");
   for (const std::string name : {"wkt", "xy"}) {
     const std::string table = "a.gpkg/" + name, load = Run("load " + name + ".csv " + table);
-    EXPECT_THAT(load,
-                AllOf(HasSubstr("rows, without places, in"), HasSubstr(" -a_srs EPSG:CODE\n")));
+    EXPECT_THAT(load, AllOf(HasSubstr(", without places, in"), HasSubstr(" -a_srs EPSG:CODE\n")));
     if (!HasGdal()) continue;
     // Without the system, as a Shapefile may come.
     RunAdvice(std::regex_replace(load, std::regex("-a_srs EPSG:CODE"), ""));
