@@ -164,8 +164,8 @@ HRESULT PlaceNameAliasSupport::EnsureAliasTableLoaded() {
 }
 
 HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* fields,
-                                           IPropertySet* request) {
-  if (!fields || !request) return E_INVALIDARG;
+                                           ComPtr<IPropertySet>* request) {
+  if (!fields || !request || !*request) return E_INVALIDARG;
   if (HRESULT hr = EnsureAliasTableLoaded(); Failed(hr)) return hr;
   return Guard([&] {
     StringArray names, keys;
@@ -175,11 +175,11 @@ HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* 
       Check(field->GetName(name.Out()));
       if (!place_name) {
         String value;
-        if (Failed(GetPropertyAsString(request, name.c_str(), &value))) {
+        if (Failed(GetPropertyAsString(request->Get(), name.c_str(), &value))) {
           BString alias;
           Check(field->GetAlias(alias.Out()));
           if (!alias.IsEmpty()) name = std::move(alias);  // an empty one is no name
-          GetPropertyAsString(request, name.c_str(), &value);
+          GetPropertyAsString(request->Get(), name.c_str(), &value);
         }
         keys.emplace_back(Trim(value));
       }
@@ -187,9 +187,12 @@ HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* 
     }
     std::vector<std::u16string_view> address;
     if (!index_->Find(keys, &address)) return E_FAIL;
+    ComPtr<IPropertySet> changed;
+    Check(CopyPropertySet(request->Get(), changed.Out()));
     for (size_t i = 0; i < std::min(address.size(), names.size()); ++i) {
-      Check(request->SetProperty(names[i].c_str(), Variant(address[i])));
+      Check(changed->SetProperty(names[i].c_str(), Variant(address[i])));
     }
+    *request = std::move(changed);
     return S_OK;
   });
 }

@@ -12,7 +12,7 @@
 //   </placename_alias_table>
 //
 //   aliases.ReadAliasTable(locator_element, folder);
-//   if (aliases.FindAliases(u"City Hall", fields, request) == S_OK) …    // now an address
+//   if (aliases.FindAliases(u"City Hall", fields, &request) == S_OK) …    // now another one
 //
 // Threads: many may call FindAliases, and the first one loads the table. Changes of the table or
 // its description must not run beside any other call.
@@ -64,11 +64,11 @@ class PlaceNameAliasSupport {
 
   // ---- Requests --------------------------------------------------------------------------------
 
-  // When the place name is an alias, writes its address into the request: property `fields[i]` gets
-  // address field i. Without a place name the value of the first field is looked up, and those of
-  // the others, where they are not empty, have to agree with the row. E_FAIL, with the request
-  // untouched, when no row or more than one agrees.
-  HRESULT FindAliases(const char16_t* place_name, IFields* fields, IPropertySet* request);
+  // When the place name is an alias, the request becomes a copy with its address, since hosts ask
+  // again with theirs: property `fields[i]` gets address field i. Without a place name the value of
+  // the first field is looked up, and those of the others, where they are not empty, have to agree
+  // with the row. E_FAIL, with the same request, when no row or more than one agrees.
+  HRESULT FindAliases(const char16_t* place_name, IFields* fields, ComPtr<IPropertySet>* request);
   // Reads the table unless that was done or has failed; one that was locked is tried again. E_FAIL
   // without a table.
   HRESULT EnsureAliasTableLoaded();

@@ -81,11 +81,13 @@ class PlaceNameAliasTest : public StoreTest {
       fields->AddField(field.Get());
       if (value) request->SetProperty(kNames[count - 1], Variant(value));
     }
-    const HRESULT hr = aliases_.FindAliases(place, fields.Get(), request.Get());
+    ComPtr<IPropertySet> found = request;
+    const HRESULT hr = aliases_.FindAliases(place, fields.Get(), &found);
+    EXPECT_EQ(hr != S_OK, found == request) << "the host may ask the next address with its request";
     std::string result = hr == S_OK ? "found" : hr == E_FAIL ? "none" : "error";
     for (size_t i = 0; i < count; ++i) {
       String value;
-      GetPropertyAsString(request.Get(), kNames[i], &value, u"-");
+      GetPropertyAsString(found.Get(), kNames[i], &value, u"-");
       result += (i ? "|" : ": ") + ToUtf8(value);
     }
     return result;
@@ -117,7 +119,8 @@ TEST_F(PlaceNameAliasTest, PutTheirAddressIntoTheRequest) {
       {u"", {u"x"}, "none: x"},
   };
   for (const auto& one : kCases) EXPECT_EQ(LookUp(one.place, one.request), one.result);
-  EXPECT_EQ(aliases_.FindAliases(u"x", nullptr, NewPropertySet().Get()), E_INVALIDARG);
+  ComPtr<IPropertySet> request = NewPropertySet();
+  EXPECT_EQ(aliases_.FindAliases(u"x", nullptr, &request), E_INVALIDARG);
 }
 
 TEST_F(PlaceNameAliasTest, AreLoadedOnceUntilSomethingChanges) {

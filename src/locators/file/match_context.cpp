@@ -392,17 +392,17 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
     if (EndsRequest(hr)) throw StatusError{hr};
     return;
   }
-  IPropertySet* const request = inputs.request.Get();
+  ComPtr<IPropertySet> request = inputs.request;
   const VARIANT_BOOL best_only = best ? VARIANT_TRUE : VARIANT_FALSE;
   const VARIANT_BOOL exact_only = exact ? VARIANT_TRUE : VARIANT_FALSE;
-  const bool has_category = NormalizeCategoryProperty(request);
+  const bool has_category = NormalizeCategoryProperty(request.Get());
   const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
-  const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), request);
+  const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), &request);
   if (EndsRequest(found)) throw StatusError{found};
   if (inputs.is_line && !has_category && found != S_OK) {
     Check(parser_->ParseText(inputs.line.c_str(), best_only, exact_only));
   } else {
-    Check(parser_->ParseRecord(request, best_only, exact_only));
+    Check(parser_->ParseRecord(request.Get(), best_only, exact_only));
   }
 }
 
