@@ -258,7 +258,8 @@ String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> na
 // box crosses the date line.
 GeoBox ReadBox(IEnvelope* envelope) {
   double west, south, east, north;
-  Check(envelope->GetBounds(&west, &south, &east, &north));
+  const HRESULT hr = envelope->GetBounds(&west, &south, &east, &north);
+  if (Failed(hr)) throw StatusError{FailWith(hr, u"The request has an empty box.")};
   if (west > east) std::swap(west, east);
   if (south > north) std::swap(south, north);
   const double width = east - west;
