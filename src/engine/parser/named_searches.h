@@ -42,6 +42,7 @@ class CachedResults {
   struct Found {
     double score = 0;                  // in the parse that it fits best
     ComPtr<Candidate> candidate = {};  // null when another record of the search is better
+    double with_number = 0;  // what a candidate would score with the number that is asked for
   };
   std::vector<uint32_t> records;
   std::vector<std::pair<size_t, Found>>

@@ -51,10 +51,7 @@ HRESULT ParseComponents::GetComponent(const char16_t* path, bool standardized, V
   VariantInit(out);
   if (steps_.size() <= ParseTree::kTop) return E_FAIL;
   return Guard([&] {
-    uint32_t found = Find(tree_.Child(ParseTree::kTop), path, &Symbol::name);
-    if (found == ParseStep::kNoStep) {
-      found = Find(tree_.Child(ParseTree::kTop), path, &Symbol::display_name);
-    }
+    const uint32_t found = Find(path);
     if (found == ParseStep::kNoStep) return Variant(u"").CopyTo(out);
     for (const auto& [step, standard] : standards_) {
       if (standardized && step == found) return Variant(standard).CopyTo(out);
@@ -63,27 +60,36 @@ HRESULT ParseComponents::GetComponent(const char16_t* path, bool standardized, V
   });
 }
 
-// Among the steps from `first` on and all that is inside them.
-uint32_t ParseComponents::Find(uint32_t first, std::u16string_view path,
-                               String Symbol::*name_of) const {
-  struct Place {
-    uint32_t step;
-    std::u16string_view path;
-  };
-  for (std::vector<Place> open{{first, path}}; !open.empty();) {
-    const Place at = open.back();
-    open.pop_back();
-    if (at.step == ParseStep::kNoStep) continue;
-    open.push_back({tree_.Next(at.step), at.path});
-    const Symbol* symbol = tree_.SymbolOf(at.step);
-    if (!symbol) continue;
-    const std::u16string_view name = symbol->*name_of;
-    if (name == at.path) return at.step;
-    std::u16string_view inner = at.path;
-    if (inner.starts_with(name) && inner[name.size()] == u'.') inner.remove_prefix(name.size() + 1);
-    open.push_back({tree_.Child(at.step), inner});
+namespace {
+
+// False when the path does not end with this name.
+bool RemoveLast(std::u16string_view name, std::u16string_view* path) {
+  if (!path->ends_with(name)) return false;
+  std::u16string_view rest = path->substr(0, path->size() - name.size());
+  if (!rest.empty() && rest.back() != u'.') return false;
+  if (!rest.empty()) rest.remove_suffix(1);
+  *path = rest;
+  return true;
+}
+
+}  // namespace
+
+uint32_t ParseComponents::Find(std::u16string_view path) const {
+  uint32_t matched = ParseStep::kNoStep;  // as the symbol of that name
+  for (uint32_t i = ParseTree::kTop + 1; i < steps_.size(); ++i) {
+    if (Fits(i, path, &Symbol::name)) return i;
+    if (matched == ParseStep::kNoStep && Fits(i, path, &Symbol::display_name)) matched = i;
   }
-  return ParseStep::kNoStep;
+  return matched;
+}
+
+bool ParseComponents::Fits(uint32_t step, std::u16string_view path, String Symbol::*name_of) const {
+  const Symbol* const symbol = tree_.SymbolOf(step);
+  if (!symbol || !RemoveLast(symbol->*name_of, &path)) return false;
+  while (!path.empty() && (step = tree_.Parent(step)) > ParseTree::kTop) {
+    RemoveLast(tree_.SymbolOf(step)->*name_of, &path);
+  }
+  return path.empty();
 }
 
 }  // namespace Vrel

@@ -25,8 +25,10 @@ class ParseComponents final : public ComObject<IGetParseComponents> {
   HRESULT GetComponent(const char16_t* path, bool standardized, VARIANT* out) override;
 
  private:
-  // By one of the symbols' names; ParseStep::kNoStep for none.
-  uint32_t Find(uint32_t first, std::u16string_view path, String Symbol::*name_of) const;
+  // ParseStep::kNoStep when nothing fits.
+  uint32_t Find(std::u16string_view path) const;
+  // Whether the path ends at this step. The symbols go by one of their names.
+  bool Fits(uint32_t step, std::u16string_view path, String Symbol::*name_of) const;
 
   // The tree of the parse, on copies of what it stands on: few requests ask for a component.
   const std::shared_ptr<const Grammar> grammar_;

@@ -491,10 +491,12 @@ void Parser::FindRecords(SearchRun* run, CachedResults* cached) {
 void Parser::FindOtherTown(SearchRun* run, const CachedResults& cached) {
   const auto score_of = [](const auto& each) { return each.second.score; };
   const auto best = std::ranges::max_element(cached.candidates, {}, score_of);
-  if (best == cached.candidates.end() || best->second.score == 1 ||
+  if (best == cached.candidates.end() ||
       best->second.score < std::max(minimum_match_score_, candidates_->best_score())) {
     return;
   }
+  const double with_number = best->second.with_number;
+  if (with_number < best->second.score + ParseScorer::kRounding) return;  // the house is there
   const std::span<const uint32_t> ids = cached.records;
   const ComPtr<IRecordBatch> records = OpenRecords(ids);
   ParseScorer& scorer = *run->scorer;
@@ -508,12 +510,6 @@ void Parser::FindOtherTown(SearchRun* run, const CachedResults& cached) {
     }
     return found;
   };
-  constexpr double kNoCandidate = 2;  // no record scores that
-  scorer.FindLimits(records.Get(), ids.first(1), row_fields_);
-  score(best->first, kNoCandidate);
-  const double with_number = scorer.ScoreWithNumber();
-  if (with_number < best->second.score + ParseScorer::kRounding) return;  // the house is there
-
   std::vector<uint32_t> town(model_->names_of_places.size());
   const auto read_town = [&](size_t place) {
     for (size_t i = 0; i < town.size(); ++i) {
@@ -538,7 +534,7 @@ void Parser::FindOtherTown(SearchRun* run, const CachedResults& cached) {
     if (!is_elsewhere(i) || scorer.IsBelow(street, records.Get(), ids[i])) continue;
     if (neighbour.candidate && !run->nearest.IsNearer(i, nearest)) continue;
     CachedResults::Found found = score(i, minimum_match_score_);
-    if (!found.candidate || scorer.ScoreWithNumber() < street) continue;
+    if (!found.candidate || found.with_number < street) continue;
     neighbour = std::move(found);
     nearest = i;
   }
@@ -665,7 +661,7 @@ CachedResults::Found Parser::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseR
   const bool is_best = score > least + run->margin - ParseScorer::kRounding;
   if (!is_best && run->margin > 0 && !IsNear(run->near, candidate.Get())) return {score};
   RankCandidate(record.Get(), candidate.Get());
-  return {score, std::move(candidate)};
+  return {score, std::move(candidate), run->scorer->ScoreWithNumber()};
 }
 
 bool Parser::IsNear(const CSearchExtent& area, ICandidate* candidate) {
