@@ -84,12 +84,9 @@ bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
   return read(first, &x1, &y1) && read(second, &x2, &y2) && x1 == x2 && y1 == y2;
 }
 
-// Whether others are as good as the first one that lies somewhere.
-bool AreTied(const std::vector<ComPtr<ICandidate>>& found) {
-  const auto best = std::find_if(found.begin(), found.end(), HasPlace);
-  return best != found.end() && std::any_of(best + 1, found.end(), [&](const auto& other) {
-           return HasPlace(other) && !ArePlacesEqual(other.Get(), best->Get());
-         });
+// Whether another one, which is as good as the best, lies elsewhere.
+bool AreTied(const ComPtr<ICandidate>& best, const ComPtr<ICandidate>& other) {
+  return other != best && HasPlace(other) && !ArePlacesEqual(other.Get(), best.Get());
 }
 
 // Puts a clean list into the place of the request's categories. False when there are none.
@@ -194,7 +191,8 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
       return S_OK;
     };
     const auto best = std::find_if(found.begin(), found.end(), HasPlace);
-    const bool is_tied = best != found.end() && (AreTied(found) || MayHaveBetter(best->Get()));
+    const bool is_tied =
+        best != found.end() && (AreTied(*best, found.back()) || MayHaveBetter(best->Get()));
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
     ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return make_unmatched();
@@ -413,6 +411,7 @@ MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& k
   const double lowest = GetLeastScore(threshold);
   const bool has_cells = key.location && !key.location->is_extent;
   Candidates found;
+  ComPtr<ICandidate> best;  // the first one that lies somewhere
   HRESULT hr = S_OK;
   while ((hr = query_->NextRecord()) == S_OK) {
     Variant value;
@@ -423,8 +422,11 @@ MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& k
     Check(candidate->GetScore(&score));
     if (score * 100 < lowest) continue;
     if (has_cells && !LiesInCells(candidate.Get(), *key.location)) continue;
-    found.push_back(std::move(candidate));
-    if (best_only && AreTied(found)) return found;  // the shapes of all others would be read
+    found.push_back(candidate);
+    if (!best_only) continue;
+    // That decides it, and the shapes of all others would be read.
+    if (best && AreTied(best, candidate)) return found;
+    if (!best && HasPlace(candidate)) best = std::move(candidate);
   }
   Check(hr);
   return found;
