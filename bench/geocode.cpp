@@ -210,7 +210,7 @@ void RunOnce(const std::string& locator, const std::string& results, const Optio
   for (size_t i = 0; i < queries.size(); ++i) {
     const std::clock_t begin = std::clock();
     const std::string answer = own.Ask(queries[i]);
-    if (2 * i >= queries.size()) times.push_back(1e3 * (std::clock() - begin) / CLOCKS_PER_SEC);
+    if (i >= queries.size() / 2) times.push_back(1e3 * (std::clock() - begin) / CLOCKS_PER_SEC);
     if (!answer.empty()) file << queries[i].at("id") << ',' << answer << '\n';
   }
   if (!file.flush()) throw Trouble("The results cannot be written");
