@@ -282,6 +282,18 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     EXPECT_EQ(S_OK, locator.As<IAddressCandidates>()->FindCandidates(within.Get(), found.Out()));
     EXPECT_EQ(1, CountOf(found.Get()));
 
+    // Of equal ones the nearest.
+    for (const auto& [y, answer] :
+         {std::pair(20.0, "T 100 51.0204 0.0000"), {30.0, "T 100 51.0204 50.0000"}}) {
+      point->SetSpatialReference(meters.Get());
+      point->SetXY(51, y);
+      ASSERT_EQ(S_OK, point->Project(degrees.Get()));
+      const auto near = Address(u"150 Main");
+      near->SetProperty(u"location", Variant(point));
+      EXPECT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(near.Get(), match.Out()));
+      EXPECT_EQ(answer, Describe(match.Get()));
+    }
+
     point->Project(meters.Get());
     point->SetXY(51, 5000);
     EXPECT_EQ(static_cast<HRESULT>(0x80040217), locator.As<IReverseGeocoding>()->ReverseGeocode(

@@ -188,6 +188,15 @@ HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const Matc
     if (inputs == kAddressFields && ReadGiven(address, u"searchExtent", &asked)) {
       extent = ReadGeometry<IEnvelope>(address, u"searchExtent", ShapeReference().Get());
     }
+    std::optional<ScopedProperties> properties;
+    if (inputs == kAddressFields && ReadGiven(address, u"location", &asked)) {
+      const auto place = ReadGeometry<IPoint>(address, u"location", ShapeReference().Get());
+      double x, y;
+      if (place && Succeeded(place->GetXY(&x, &y))) {
+        properties.emplace(&properties_);
+        properties->Set(u"SearchNear", Variant(ValueToUSString(x) + u' ' + ValueToUSString(y)));
+      }
+    }
     const HRESULT hr = WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
       return library->FindCandidates(locator, values, extent.Get(), out);
     });

@@ -261,11 +261,22 @@ bool AddressMatcher::Choice::Add(EngineMatch match, const ComPtr<IGeometry>& sha
   if (!match.point || (extent_ && !Contains(extent_, match.point.Get()))) return true;
   match.status = u'M';
   matches_->push_back(std::move(match));
-  return all_ || matches_->size() < 2;
+  return all_ || matcher_.settings_.near || matches_->size() < 2;
+}
+
+void AddressMatcher::Choice::PreferNear() {
+  const auto [x, y] = *matcher_.settings_.near;
+  const double scale = matcher_.table_.XScale(y);
+  std::ranges::stable_sort(*matches_, {}, [&, x = x, y = y](const EngineMatch& match) {
+    double to_x, to_y;
+    Check(match.point->GetXY(&to_x, &to_y));
+    return std::pair(-match.score, std::hypot((to_x - x) * scale, to_y - y));
+  });
 }
 
 int32_t AddressMatcher::Choice::Finish() {
   if (is_low_) return LE_LOW_SCORE;
+  if (matcher_.settings_.near) PreferNear();
   if (!all_ && matches_->size() > 1) {
     matches_->resize(matcher_.settings_.match_if_tie ? 1 : 0);
     if (!matches_->empty()) matches_->front().status = u'T';

@@ -55,6 +55,8 @@ class AddressMatcher {
     int32_t Finish();  // as Find
 
    private:
+    void PreferNear();  // of equal matches, to the place of the request
+
     const AddressMatcher& matcher_;
     const bool all_;
     const double least_;

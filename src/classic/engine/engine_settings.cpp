@@ -118,6 +118,8 @@ EngineSettings::EngineSettings(const LE_Properties& list) {
   mode = ToNumber<int32_t>(properties.Text("Mode"));
   input_type = ToNumber<int32_t>(properties.Text("InputAddressType"));
   all_candidates = properties.Flag("CandidateMode");
+  const StringArray place = DelimitedList(properties.Text("SearchNear"), u" ", false, true);
+  if (place.size() == 2) near = {ToNumber<double>(place[0]), ToNumber<double>(place[1])};
 
   fields = ReadFields(properties);
   supports_intersections = properties.Flag("SupportIntersections");

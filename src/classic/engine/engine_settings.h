@@ -7,6 +7,7 @@
 #ifndef CLASSIC_ENGINE_ENGINE_SETTINGS_H_
 #define CLASSIC_ENGINE_ENGINE_SETTINGS_H_
 
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -73,6 +74,8 @@ struct EngineSettings {
   int32_t mode = kMatch;
   int32_t input_type = kEither;
   bool all_candidates = false;
+  // Of equal matches the nearest to this place comes first. In the coordinates of the reference data.
+  std::optional<std::pair<double, double>> near;
 
   // ---- The locator -----------------------------------------------------------------------------
   std::vector<LE_InputField> fields;  // as users see them
