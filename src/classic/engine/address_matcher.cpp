@@ -168,7 +168,7 @@ int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double*
 std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, SoundAlikes* streets,
                                                   const double* extent,
                                                   std::vector<EngineMatch>* matches) {
-  RowScorer scorer(settings_, table_, request, *streets, index_, &spelling_, &houses_);
+  RowScorer scorer(settings_, table_, request, streets, index_, &spelling_, &houses_);
   Choice choice(*this, extent, matches);
   RankedRows ranked(*streets, &scorer, choice.least());
   // Two rows tell the best one and whether another is as good. More are needed where rows have no
@@ -198,7 +198,7 @@ std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, S
 AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& request) {
   CrossedStreet street{FindStreets(request, SoundAlikesCache::kTable), nullptr, {}};
   if (!street.rows) return street;
-  street.scorer = std::make_unique<RowScorer>(settings_, table_, request, *street.rows, index_,
+  street.scorer = std::make_unique<RowScorer>(settings_, table_, request, street.rows.get(), index_,
                                               &spelling_, &houses_);
   for (const auto& [row, place] : street.rows->GetEnds(table_)) {
     if (!street.scorer->IsAlike(row)) continue;

@@ -120,6 +120,15 @@ struct ZonedStreet {
   bool lacks_town = false;  // there was one behind it
 };
 
+// The zone with the state that stands behind the town in the line.
+String WithStateOf(const String& town, const String& zone) {
+  const String state(StateBehind(StandardizeText(town)));
+  if (state.empty()) return zone;
+  if (!IsPostalCode(zone)) return zone + u' ' + state;
+  const Whereabouts::Zone rest = ReadWhereabouts(zone).zones.back();
+  return rest.name.empty() && rest.state.empty() ? state + u' ' + zone : zone;
+}
+
 // The ways to read a line with a zone and a town behind the street, likeliest first. `zone` is that
 // of a field of its own, or empty.
 std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String& line,
@@ -129,8 +138,9 @@ std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String&
   const LineEnd end = ReadLineEnd(line, has_house);
   const String& known = zone.empty() && end.is_code ? end.zone : zone;
   // The table may have towns for its zones, or codes.
-  const String place =
-      standardizes || !zone.empty() ? known : StandardizeText(end.town + u' ' + known);
+  const String place = standardizes   ? known
+                       : zone.empty() ? StandardizeText(end.town + u' ' + known)
+                                      : WithStateOf(end.town, zone);
   std::vector<ZonedStreet> ways;
   const auto add_without_town = [&](const String& street) {
     if (street.empty() || (place.empty() && !standardizes)) return;

@@ -5,6 +5,7 @@
 
 #include "classic/engine/locator_engine.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
 #include "platform/core/create.h"
@@ -33,6 +34,14 @@ constexpr SideRole kSideRoles[] = {
     {u"LeftZone", 0, &StreetSide::zone},  {u"RightZone", 1, &StreetSide::zone},
 };
 
+// What a column is called that tells the state, or the postal code.
+constexpr std::u16string_view kStateNames[] = {u"STATE", u"PROVINCE"};
+constexpr std::u16string_view kCodeNames[] = {u"ZIP", u"POSTCODE", u"POSTAL", u"POST_CODE"};
+bool HasAnyOf(std::u16string_view name, std::span<const std::u16string_view> words) {
+  return std::ranges::any_of(
+      words, [&](std::u16string_view word) { return FindNoCase(name, word) != name.npos; });
+}
+
 }  // namespace
 
 std::vector<Place> EndsOf(IGeometry* shape) {
@@ -56,6 +65,7 @@ ReferenceTable::ReferenceTable(const EngineSettings& settings) : name_(settings.
   if (name_.empty()) throw EngineError{LE_NO_REFERENCE_DATA, {}};
   Open(settings);
   FindFields(settings);
+  FindRegions();
   ChooseKey(settings);
 }
 
@@ -108,6 +118,22 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   has_identifier_ = Succeeded(table_->GetIdentifierFieldName(own.Out()));
   if (has_identifier_) key_name_ = own.Str();
   key_column_ = FindField(table_.Get(), key_name_.c_str());
+}
+
+void ReferenceTable::FindRegions() {
+  ComPtr<IFields> fields;
+  CheckData(table_->get_Fields(fields.Out()));
+  StringArray names;
+  CollectFieldNames(fields.Get(), &names);
+  for (const String& name : names) {
+    const bool has_states = HasAnyOf(name, kStateNames);
+    if (!has_states && !HasAnyOf(name, kCodeNames)) continue;
+    const int32_t index = FindField(table_.Get(), name.c_str());
+    const bool has_role = std::ranges::count(columns_, index, &Column::index) > 0;
+    has_states_ |= has_states;
+    has_codes_ |= !has_states && !has_role;
+    region_columns_.push_back({index, name, has_states});
+  }
 }
 
 void ReferenceTable::ChooseKey(const EngineSettings& settings) {
@@ -167,9 +193,17 @@ void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow&
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   CheckData(filter ? filter->PutWhere(where.c_str()) : E_OUTOFMEMORY);
   CheckData(filter->AddSubField(key_name_.c_str()));
-  if (columns != kTexts) CheckData(filter->AddSubField(shape_name_.c_str()));
-  if (columns != kShapes) {
+  const bool has_shapes = columns == kShapes || columns == kAll;
+  const bool has_texts = columns == kTexts || columns == kAll;
+  const bool has_regions = columns == kRegions || columns == kAll;
+  if (has_shapes) CheckData(filter->AddSubField(shape_name_.c_str()));
+  if (has_texts) {
     for (const String& name : text_fields_) CheckData(filter->AddSubField(name.c_str()));
+  }
+  if (has_regions) {
+    for (const RegionColumn& column : region_columns_) {
+      CheckData(filter->AddSubField(column.name.c_str()));
+    }
   }
   ComPtr<ICursor> cursor;
   CheckData(table_->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
@@ -182,7 +216,8 @@ void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow&
     if (hr != S_OK) return;
     next.source = source.Get();
     FillId(source.Get(), &next);
-    if (columns != kShapes) FillTexts(source.Get(), &next);
+    if (has_texts) FillTexts(source.Get(), &next);
+    if (has_regions) FillRegion(source.Get(), &next);
     if (!row(next)) return;
   }
 }
@@ -209,6 +244,19 @@ void ReferenceTable::FillTexts(IRow* source, ReferenceRow* row) const {
     }
   }
   if (HasField(kStreetName)) SplitStreetName(&row->parts);
+}
+
+void ReferenceTable::FillRegion(IRow* source, ReferenceRow* row) const {
+  Variant value;
+  row->region.clear();
+  for (const RegionColumn& column : region_columns_) {
+    CheckData(source->GetValue(column.index, value.Out()));
+    const String text = StandardizeText(VariantToText(value));
+    const String word = column.has_states    ? String(FindState(text))
+                        : IsPostalCode(text) ? PlainZone(text)
+                                             : String();
+    if (!word.empty()) row->region += (row->region.empty() ? u"" : u" ") + word;
+  }
 }
 
 ComPtr<IGeometry> ReferenceTable::GetShape(const ReferenceRow& row) const {

@@ -41,6 +41,7 @@ struct ReferenceRow {
   std::optional<double> reference_id;  // what the column "ID" says, if that is a number
   AddressParts parts;                  // in standard form, with a zone that holds for both sides
   StreetSide sides[2];                 // left and right
+  String region;                       // its states and postal codes, "MA 02139 02140"
   IRow* source = nullptr;
 };
 
@@ -63,6 +64,10 @@ class ReferenceTable {
   bool HasRanges() const { return has_ranges_; }
   bool HasSideZones() const { return has_side_zones_; }
   bool HasZones() const { return has_side_zones_ || HasField(kZone); }
+  // Whether there are columns for states, and for postal codes beside the zones. Their names tell it:
+  // the locator needs no roles for them.
+  bool HasStates() const { return has_states_; }
+  bool HasCodes() const { return has_codes_; }
   // The part by which rows are found: the street name, else the first part with an input.
   size_t key_part() const { return key_part_; }
   // The field of the key, for telling indexes apart.
@@ -73,7 +78,7 @@ class ReferenceTable {
   // values may repeat.
   bool HasIdentifier() const { return has_identifier_; }
 
-  enum Columns { kTexts, kShapes, kAll };
+  enum Columns { kTexts, kShapes, kRegions, kAll };
   // Reads the rows with these identifiers in their order, without those that are gone, until `row`
   // returns false. The row is the same object each time; what was not asked for is empty.
   using OnRow = std::function<bool(const ReferenceRow& row)>;
@@ -93,10 +98,12 @@ class ReferenceTable {
 
   void Open(const EngineSettings& settings);
   void FindFields(const EngineSettings& settings);
+  void FindRegions();
   void ChooseKey(const EngineSettings& settings);
   void ReadRows(const String& where, Columns columns, const OnRow& row) const;
   void FillId(IRow* source, ReferenceRow* row) const;
   void FillTexts(IRow* source, ReferenceRow* row) const;
+  void FillRegion(IRow* source, ReferenceRow* row) const;
   void CheckData(HRESULT hr) const;
 
   String name_;
@@ -106,12 +113,19 @@ class ReferenceTable {
   MapUnit unit_;
   StringArray text_fields_;  // the columns that are no shape and not the key
   std::vector<Column> columns_;
+  struct RegionColumn {
+    int32_t index;
+    String name;
+    bool has_states;  // else codes
+  };
+  std::vector<RegionColumn> region_columns_;
   // Rows are found by the table's own identifier, else by the column "ID".
   int32_t key_column_ = -1, id_column_ = -1, shape_column_ = -1;
   String key_name_, shape_name_;
   std::vector<bool> has_part_;
   bool has_identifier_ = false;
   bool has_ranges_ = false, has_side_zones_ = false;
+  bool has_states_ = false, has_codes_ = false;
   size_t key_part_ = kStreetName;
   String key_field_;
 };

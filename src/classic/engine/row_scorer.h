@@ -1,6 +1,6 @@
 // What the rows of a name are worth for one address.
 //
-//   RowScorer scorer(settings, table, request, *rows, &spelling, &houses);
+//   RowScorer scorer(settings, table, request, rows, index, &spelling, &houses);
 //   if (scorer.IsAlike(row)) … scorer.Score(row, nullptr) …
 //
 // A score is the weighted mean over the parts that the address gives. A street of the same name in
@@ -23,7 +23,7 @@ class RowScorer {
  public:
   // All of them stay with the caller.
   RowScorer(const EngineSettings& settings, const ReferenceTable& table,
-            const AddressParts& request, const SoundAlikes& rows, StreetIndex* index,
+            const AddressParts& request, SoundAlikes* rows, StreetIndex* index,
             SpellingComparer* spelling, HouseMatcher* houses);
 
   // Whether the name is spelled like that of the address. The following need it.
@@ -41,7 +41,7 @@ class RowScorer {
   }
 
  private:
-  double SpellingOf(size_t row) { return Compare(key_, rows_.Number(row, key_), false); }
+  double SpellingOf(size_t row) { return Compare(key_, rows_->Number(row, key_), false); }
   double Sum(size_t row, bool estimates, EngineMatch* match);
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
@@ -50,8 +50,19 @@ class RowScorer {
   struct Zone {
     String text;  // as PlainZone writes it; empty when the address or the table has none
     bool is_known;
+    String state, code;      // what else the address says
+    bool is_region = false;  // nothing but these
   };
   const Zone& AskedZone();
+  // Whether the address gives a part that can be compared with a column of its own.
+  bool Asks(size_t part) {
+    return !request_[part].empty() && (part != kZone || !AskedZone().is_region);
+  }
+  // What the table's columns of states and codes say to those of the address. A row is elsewhere when
+  // its state is another one, unless the code is right, and without a state when the code is far off.
+  enum Presence { kThere, kElsewhere, kUnknown };
+  Presence PresenceOf(size_t row);
+  Presence CompareRegion(const String& region);
   // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
   // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
   double Nearness(size_t row, bool estimates);
@@ -68,7 +79,7 @@ class RowScorer {
   const EngineSettings& settings_;
   const ReferenceTable& table_;
   const AddressParts& request_;
-  const SoundAlikes& rows_;
+  SoundAlikes* const rows_;
   StreetIndex* const index_;
   SpellingComparer* const spelling_;
   HouseMatcher* const houses_;
@@ -79,6 +90,7 @@ class RowScorer {
   std::optional<Zone> zone_;                       // none until needed
   std::optional<bool> has_full_name_;              // likewise
   std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
+  std::vector<Presence> presences_;                // by region; empty until needed
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate
 };

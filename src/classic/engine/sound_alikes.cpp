@@ -92,7 +92,27 @@ bool SoundAlikes::IsAsRemembered(size_t row, const ReferenceRow& now) const {
       return false;
     }
   }
-  return true;
+  return !regions_ || regions_->texts[regions_->of_rows[row]] == now.region;
+}
+
+const SoundAlikes::Regions& SoundAlikes::GetRegions(const ReferenceTable& table) {
+  if (regions_) return *regions_;
+  // Where an identifier stands for several rows, each of them has the regions of all.
+  std::unordered_map<int64_t, String> of_ids;
+  table.Read(ids_, ReferenceTable::kRegions, [&](const ReferenceRow& row) {
+    String& region = of_ids[row.id];
+    if (region != row.region) region += (region.empty() ? u"" : u" ") + row.region;
+    return true;
+  });
+  Regions regions;
+  std::unordered_map<String, uint32_t> known;
+  for (const int64_t id : ids_) {
+    const String& text = of_ids[id];
+    const auto [found, is_new] = known.try_emplace(text, static_cast<uint32_t>(known.size()));
+    if (is_new) regions.texts.push_back(text);
+    regions.of_rows.push_back(found->second);
+  }
+  return regions_.emplace(std::move(regions));
 }
 
 // ---- Shapes ------------------------------------------------------------------------------------
@@ -144,8 +164,9 @@ const std::vector<SoundAlikes::End>& SoundAlikes::GetEnds(const ReferenceTable& 
 }
 
 size_t SoundAlikes::Memory() const {
-  const size_t of_row =
-      sizeof(ids_[0]) + sizeof(reference_ids_[0]) + stride_ * sizeof(numbers_[0]) + 2 * sizeof(End);
+  const size_t of_row = sizeof(ids_[0]) + sizeof(reference_ids_[0]) +
+                        stride_ * sizeof(numbers_[0]) + 2 * sizeof(End) +
+                        sizeof(regions_->of_rows[0]);
   return sizeof(*this) + size() * of_row + texts_.size() * sizeof(texts_[0]);
 }
 

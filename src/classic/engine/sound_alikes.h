@@ -60,6 +60,13 @@ class SoundAlikes {
     Place place;
   };
   const std::vector<End>& GetEnds(const ReferenceTable& table);
+  // The different regions of the rows, and the place of each row's among them. Read when they are first
+  // asked for.
+  struct Regions {
+    StringArray texts;
+    std::vector<uint32_t> of_rows;
+  };
+  const Regions& GetRegions(const ReferenceTable& table);
 
  private:
   static constexpr size_t kSideTexts = 3;
@@ -75,6 +82,7 @@ class SoundAlikes {
   // Of tables in which an identifier may stand for several rows; else empty.
   std::vector<ComPtr<IGeometry>> shapes_;
   std::optional<std::vector<End>> ends_;  // none until somebody asks
+  std::optional<Regions> regions_;        // likewise
 };
 
 class SoundAlikesCache {

@@ -260,8 +260,28 @@ size_t CountZoneWords(const StringArray& words, bool* is_code) {
   return 1;
 }
 
+constexpr std::u16string_view kStates =
+    u"|AL=ALABAMA|AK=ALASKA|AZ=ARIZONA|AR=ARKANSAS|CA=CALIFORNIA|CO=COLORADO|CT=CONNECTICUT"
+    u"|DE=DELAWARE|DC=DISTRICT OF COLUMBIA|FL=FLORIDA|GA=GEORGIA|HI=HAWAII|ID=IDAHO"
+    u"|IL=ILLINOIS|IN=INDIANA|IA=IOWA|KS=KANSAS|KY=KENTUCKY|LA=LOUISIANA|ME=MAINE|MD=MARYLAND"
+    u"|MA=MASSACHUSETTS|MI=MICHIGAN|MN=MINNESOTA|MS=MISSISSIPPI|MO=MISSOURI|MT=MONTANA"
+    u"|NE=NEBRASKA|NV=NEVADA|NH=NEW HAMPSHIRE|NJ=NEW JERSEY|NM=NEW MEXICO|NY=NEW YORK"
+    u"|NC=NORTH CAROLINA|ND=NORTH DAKOTA|OH=OHIO|OK=OKLAHOMA|OR=OREGON|PA=PENNSYLVANIA"
+    u"|RI=RHODE ISLAND|SC=SOUTH CAROLINA|SD=SOUTH DAKOTA|TN=TENNESSEE|TX=TEXAS|UT=UTAH"
+    u"|VT=VERMONT|VA=VIRGINIA|WA=WASHINGTON|WV=WEST VIRGINIA|WI=WISCONSIN|WY=WYOMING"
+    u"|PR=PUERTO RICO|AB=ALBERTA|BC=BRITISH COLUMBIA|MB=MANITOBA|NB=NEW BRUNSWICK"
+    u"|NL=NEWFOUNDLAND|NS=NOVA SCOTIA|NT=NORTHWEST TERRITORIES|NU=NUNAVUT|ON=ONTARIO"
+    u"|PE=PRINCE EDWARD ISLAND|QC=QUEBEC|SK=SASKATCHEWAN|YT=YUKON|";
+
 bool IsCountry(std::u16string_view word) {
   return word == u"USA" || word == u"US" || word == u"CANADA";
+}
+
+// That of "Springfield IL 62701 USA".
+void DropCountry(StringArray* words) {
+  if (words->size() > 2 && IsCountry(words->back()) && IsDigit((*words)[words->size() - 2][0])) {
+    words->pop_back();
+  }
 }
 
 // Whether the words behind a street without a house number name another one, as in "Elm St School 345
@@ -335,12 +355,22 @@ size_t FindEndOfStreet(const StringArray& words) {
 // "Forest Hill View Ct" does not lie in Connecticut: what may mean something else is a state only
 // behind a street that surely has ended.
 bool IsState(const String& word, std::u16string_view type_of_street) {
-  if (word.size() != 2 || IsDigit(word[0])) return false;
+  if (word.size() != 2 || FindState(word).empty()) return false;
   const bool may_be_both = word == u"CT" || word == u"FL" || word == u"NE";
   return may_be_both ? IsOnlyOfStreets(type_of_street) : !FindWord(word);
 }
 
 }  // namespace
+
+std::u16string_view FindState(std::u16string_view text) {
+  constexpr size_t kCode = 2;
+  if (text.size() < kCode) return {};
+  const bool is_code = text.size() == kCode;
+  const String entry = is_code ? u'|' + String(text) + u'=' : u'=' + String(text) + u'|';
+  const size_t at = kStates.find(entry);
+  if (at == kStates.npos) return {};
+  return kStates.substr(is_code ? at + 1 : at - kCode, kCode);
+}
 
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   LineEnd end;
@@ -352,9 +382,7 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
     return words;
   };
   StringArray words = split(line);
-  if (words.size() > 2 && IsCountry(words.back()) && IsDigit(words[words.size() - 2][0])) {
-    words.pop_back();
-  }
+  DropCountry(&words);
   const auto join = [&](size_t count) {
     StringArray some(words.begin(), words.begin() + count);
     some.insert(some.begin(), house);
@@ -446,45 +474,40 @@ String PlainZone(std::u16string_view zone) {
 
 namespace {
 
-constexpr std::u16string_view kStates =
-    u"|ALABAMA|ALASKA|ALBERTA|ARIZONA|ARKANSAS|BRITISH COLUMBIA|CALIFORNIA|COLORADO|"
-    u"CONNECTICUT|DELAWARE|FLORIDA|GEORGIA|HAWAII|IDAHO|ILLINOIS|INDIANA|IOWA|KANSAS|KENTUCKY|"
-    u"LOUISIANA|MAINE|MANITOBA|MARYLAND|MASSACHUSETTS|MICHIGAN|MINNESOTA|MISSISSIPPI|MISSOURI|"
-    u"MONTANA|NEBRASKA|NEVADA|NEW BRUNSWICK|NEW HAMPSHIRE|NEW JERSEY|NEW MEXICO|NEW YORK|"
-    u"NORTH CAROLINA|NORTH DAKOTA|NOVA SCOTIA|OHIO|OKLAHOMA|ONTARIO|OREGON|PENNSYLVANIA|"
-    u"QUEBEC|RHODE ISLAND|SASKATCHEWAN|SOUTH CAROLINA|SOUTH DAKOTA|TENNESSEE|TEXAS|UTAH|"
-    u"VERMONT|VIRGINIA|WASHINGTON|WEST VIRGINIA|WISCONSIN|WYOMING|";
-bool IsStateInFull(const String& words) {
-  return kStates.find(u'|' + words + u'|') != kStates.npos;
-}
-
 // Takes the last thing off that may stand behind a town: a code or a half of one, a state, a country.
-bool DropBehindTown(String* zone) {
-  const size_t last = zone->rfind(u' ');
-  if (last == String::npos) return false;
-  const String word = zone->substr(last + 1);
-  const size_t two_words = zone->rfind(u' ', last - 1);
-  if (two_words != String::npos && IsStateInFull(zone->substr(two_words + 1))) {
-    zone->resize(two_words);
+bool DropLast(Whereabouts::Zone* zone) {
+  auto& [name, state] = *zone;
+  const size_t last = name.rfind(u' ') + 1;
+  const size_t two_words = last > 1 ? name.rfind(u' ', last - 2) + 1 : last;
+  for (const size_t begin : {two_words, last}) {
+    const String words = name.substr(begin);
+    const std::u16string_view known = FindState(words);
+    const bool may_be_state = !known.empty() || (words.size() == 2 && !IsCountry(words));
+    const bool is_other = begin == last && (IsPostalCode(words) || IsCountry(words));
+    if (!may_be_state && !is_other) continue;
+    if (may_be_state && state.empty()) state = known.empty() ? words : String(known);
+    name.resize(begin > 0 ? begin - 1 : 0);
     return true;
   }
-  if (word.size() != 2 && !IsPostalCode(word) && !IsCountry(word) && !IsStateInFull(word)) {
-    return false;
-  }
-  zone->resize(last);
-  return true;
+  return false;
 }
 
 }  // namespace
 
-StringArray ZonesIn(std::u16string_view text) {
+Whereabouts ReadWhereabouts(std::u16string_view text) {
+  Whereabouts place;
+  StringArray words = SplitWords(text);
+  DropCountry(&words);
+  words.insert(words.begin(), String());  // a street's name could not be all code
   bool has_code = false;
-  const StringArray words = SplitWords(text);
   const size_t count = CountZoneWords(words, &has_code);
-  StringArray zones = {
-      PlainZone(has_code ? JoinWords({words.end() - count, words.end()}) : String(text))};
-  for (String town(text); DropBehindTown(&town);) zones.push_back(town);
-  return zones;
+  if (has_code) place.code = PlainZone(JoinWords({words.end() - count, words.end()}));
+  place.zones.push_back({has_code ? place.code : PlainZone(text), {}});
+  for (Whereabouts::Zone town{String(text), {}}; DropLast(&town);) {
+    place.zones.push_back(town);
+  }
+  if (has_code) place.zones[0].state = place.zones.back().state;
+  return place;
 }
 
 namespace {
@@ -528,14 +551,11 @@ StringArray SpellingsOf(const AddressParts& street) {
   return spellings;
 }
 
-bool EndsInState(std::u16string_view name) {
-  constexpr std::u16string_view kCodes =
-      u" AB AK AL AR AZ BC CA CO CT DC DE FL GA HI IA ID IL IN KS KY LA MA MB MD ME MI MN MO MS"
-      u" MT NB NC ND NE NH NJ NL NM NS NT NU NV NY OH OK ON OR PA PE QC RI SC SD SK TN TX UT VA"
-      u" VT WA WI WV WY YT ";
+std::u16string_view StateBehind(std::u16string_view name) {
   const size_t last = name.rfind(u' ');
-  return last != name.npos && name.size() - last == 3 &&
-         kCodes.find(String(name.substr(last)) + u' ') != kCodes.npos;
+  if (last == name.npos || name.size() - last != 3) return {};
+  const std::u16string_view word = name.substr(last + 1);
+  return FindWord(word) ? std::u16string_view() : FindState(word);
 }
 
 bool HaveSameNumbers(std::u16string_view name, std::u16string_view other) {

@@ -254,6 +254,60 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
   EXPECT_EQ("150 OAK ST", town.Find({"150 Oak St", "02139"})[0]["Match_addr"]);
 }
 
+// Columns without a role tell the state and the code of a street, too. Of two that contradict each other
+// the code counts.
+TEST(LocatingTest, FindsNoStreetInAnotherState) {
+  constexpr ClassicStreet kStreets[] = {
+      {u"OAK", u"ST", {0, 0, 100, 0}, u"Newton"},
+      {u"ASH", u"RD", {100, 0, 100, 50}, u"Newton"},
+      {u"OAK", u"ST", {0, 90, 100, 90}, u"Washington"},
+  };
+  EngineClient engine(kStreets);
+  engine.Set("MinimumMatchScore", "85");
+  const auto run = [&](const char* sql) {
+    sqlite3* db = nullptr;
+    ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.File()).c_str(), &db));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sqlite3_errmsg(db);
+    sqlite3_close(db);
+  };
+  const auto find = [&](const char* street, const char* zone) {
+    std::vector<Answer> found = engine.Find({street, zone});
+    return found.empty() ? "" : found[0]["Match_addr"] + " " + found[0]["Ref_ID"];
+  };
+  EXPECT_EQ("150 OAK ST 1", find("150 Oak St, Newton, OH", "")) << "nothing tells the state";
+  run("ALTER TABLE Streets ADD COLUMN L_STATE TEXT; ALTER TABLE Streets ADD COLUMN ZIP_CODE TEXT;"
+      "UPDATE Streets SET L_STATE = 'Massachusetts', ZIP_CODE = 2458;"
+      "UPDATE Streets SET L_STATE = 'VT', ZIP_CODE = '05675' WHERE ZIPL = 'Washington'");
+  engine.Close();
+  const struct {
+    const char *street, *zone, *found;
+  } kCases[] = {
+      {"150 Oak St, Newton", "", "150 OAK ST 1"},
+      {"150 Oak St, Newton, MA", "", "150 OAK ST 1"},
+      {"150 Oak St Newton MA 02459", "", "150 OAK ST 1"},
+      {"150 Oak St, Newton, OH 02458", "", "150 OAK ST 1"},
+      {"150 Oak St, Newton, OH", "", ""},
+      {"150 Oak St Newton Ohio 43055", "", ""},
+      {"150 Oak St, Newton 43055", "", ""},
+      {"150 Oak St", "Newton, Ohio", ""},
+      {"150 Oak St, Newton, OH", "Newton", ""},
+      {"150 Oak St, off Forest View Ct", "Newton", "150 OAK ST 1"},
+      {"Oak St & Ash Rd, Newton, MA", "", "OAK ST & ASH RD 1"},
+      {"Oak St & Ash Rd, Newton, OH", "", ""},
+      // Without a town the state or the code has to be right.
+      {"150 Oak St, MA", "", "150 OAK ST 1"},
+      {"150 Oak St 02458", "", "150 OAK ST 1"},
+      {"150 Oak St", "Vermont", "150 OAK ST 3"},
+      {"150 Oak St, OH", "", ""},
+      {"150 Oak St 02459", "", ""},
+      // It is a town here.
+      {"150 Oak St, Washington", "", "150 OAK ST 3"},
+  };
+  for (const auto& [street, zone, address] : kCases) {
+    EXPECT_EQ(address, find(street, zone)) << street << "; " << zone;
+  }
+}
+
 // What stands behind a street may be a flat, a remark or the town, but no other street.
 TEST(LocatingTest, DropsNoOtherStreet) {
   constexpr ClassicStreet kStreets[] = {
