@@ -21,15 +21,17 @@ HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
   bool answers = iid != IRulLocator::kIid && iid != IRulLocatorImpl::kIid;
   if (DependsOnParticipants(iid)) {
     const Turn turn(lock_);
-    EnsureInitialized(/*hand_settings=*/false);
-    answers =
-        iid == ISingleLineAddressInput::kIid
-            ? AllParticipantsSupport(setup_.participants)
-            : std::ranges::any_of(setup_.participants, [&](const auto& participant) {
-                ComPtr<IUnknown> face;
-                return participant->locator && Succeeded(participant->locator->QueryInterface(
-                                                   iid, reinterpret_cast<void**>(face.Out())));
-              });
+    if (Failed(EnsureInitialized(/*hand_settings=*/false))) {
+      answers = true;  // nobody knows, and its calls tell why
+    } else if (iid == ISingleLineAddressInput::kIid) {
+      answers = AllParticipantsSupport(setup_.participants);
+    } else {
+      answers = std::ranges::any_of(setup_.participants, [&](const auto& participant) {
+        ComPtr<IUnknown> face;
+        return participant->locator && Succeeded(participant->locator->QueryInterface(
+                                           iid, reinterpret_cast<void**>(face.Out())));
+      });
+    }
   }
   if (answers) return WithFaces::InternalQueryInterface(iid, out);
   *out = nullptr;

@@ -324,6 +324,15 @@ TEST_F(Participants, DecideWhichInterfacesTheCompositeHas) {
   At(u"Points").fields = {u"Street"};
   Define({u"Points", u"Streets"});
   EXPECT_THAT(has(), ElementsAre(true, true, true, false, true));
+
+  // While one cannot be opened nobody knows, and who asks is told why.
+  const ComPtr<IPropertySet> definition = Definition({u"Points", u"Streets"});
+  definition->SetProperty(u"CL.Points.Name", Variant(u"Roads"));
+  Use(definition.Get());
+  EXPECT_THAT(has(), ElementsAre(true, true, true, true, true));
+  ComPtr<IArray> rows;
+  EXPECT_TRUE(Failed(composite.As<ICompleter>()->Suggest(NewPropertySet().Get(), rows.Out())));
+  EXPECT_THAT(ErrorText(), HasSubstr("\"Points\" [Roads]"));
 }
 
 // ---- Fields ------------------------------------------------------------------------------------
