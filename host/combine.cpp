@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "columns.h"
@@ -84,25 +85,24 @@ String IsOneOf(const StringArray& values) { return u" IN (" + ToWide(Joined(valu
 
 String IsEmpty(const String& field) { return field + u" = '' OR " + field + u" IS NULL"; }
 
-// That a request has one of these codes, or none. 02139 may stand there as 2139 or as 02139-1234, and the
-// first three letters of N1H 3A1 tell the area.
-String HasCode(const String& field, const std::set<String>& codes) {
-  StringArray numbers, areas;
-  for (const String& code : codes) {
-    if (std::ranges::all_of(code, IsDigit)) {
-      numbers.push_back(code.substr(std::min(code.find_first_not_of(u'0'), code.size() - 1)));
-    } else {
-      areas.push_back(Quoted(code.substr(0, 3)));
-    }
+// That a request has a code with one of these beginnings, or none; empty when nobody knows any. 02139 may stand
+// there as 2139 or as 02139-1234.
+String HasCode(const String& field, const std::set<String>& beginnings) {
+  if (field.empty() || beginnings.empty()) return {};
+  std::map<String, StringArray> by_text;  // that has such a beginning
+  for (const String& each : beginnings) {
+    const String text = IsDigit(each[0]) ? u"SUBSTR('0000' || (" + field + u" | 0), -5, "
+                                         : u"SUBSTR(" + field + u", 1, ";
+    by_text[text + Format(u"%d)", static_cast<int>(each.size()))].push_back(Quoted(each));
   }
   String condition = IsEmpty(field);
-  if (!numbers.empty()) condition += u" OR " + field + u" + 0" + IsOneOf(numbers);
-  if (!areas.empty()) condition += u" OR SUBSTR(" + field + u", 1, 3)" + IsOneOf(areas);
+  for (const auto& [text, values] : by_text) condition += u" OR " + text + IsOneOf(values);
   return condition;
 }
 
 // The same for states or countries, however they are written: "U.S.A." stands in the list as "U.S.A".
 String HasName(const String& field, const Spellings& known, const std::set<String>& names) {
+  if (field.empty() || names.empty()) return {};
   StringArray ways;
   for (const String& name : names) {
     for (const String& way : known.WaysToWrite(name)) ways.push_back(Quoted(way));
@@ -150,59 +150,47 @@ void TellTowns(const std::string& path, const Whereabouts& around, bool reads_co
 // has its plain name.
 class CompositeDefinition {
  public:
-  CompositeDefinition(const std::string& folder, std::vector<std::string> participants)
-      : folder_(folder), participants_(std::move(participants)) {
-    const auto first =
-        std::find_if(participants_.begin(), participants_.end(), [](const std::string& path) {
-          return !FieldLike(InputsOf(path, OpenLocator(path).Get()).Get(), u"Street").empty();
-        });
-    if (first != participants_.end()) std::rotate(participants_.begin(), first, first + 1);
-    for (const std::string& path : participants_) AddInputs(path);
-    TakeInputs(OpenLocator(participants_.front()).Get());
-  }
+  struct Participant {
+    std::string path;
+    ComPtr<ILocator> locator;
+    ComPtr<IFields> fields;
+    String name = {};  // within the composite
+    bool is_in_any_town = false;
+  };
 
-  // Adds a participant and returns its name within the composite.
-  String Add(const std::string& path) {
-    const LocatorPath at(path);
-    const ComPtr<ILocator> locator = OpenLocator(path);
-    const ComPtr<IFields> fields = InputsOf(path, locator.Get());
-
-    // Locators of two folders may have one name, but each has a key of its own.
-    const String name = ToWide(at.name);
-    String own = name;
-    const auto is_taken = [&](const Participant& each) {
-      return CompareNoCase(each.name, own) == 0;
-    };
-    for (int i = 2; std::ranges::any_of(order_, is_taken); ++i) own = name + Format(u"%d", i);
-    const String key = u"CL." + own;
-    const std::string place =
-        std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
-            std::filesystem::absolute(folder_).lexically_normal());
-    set_->SetProperty((key + u".Name").c_str(), Variant(name));
-    set_->SetProperty((key + u".LocWks").c_str(),
-                      Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
-    Participant& participant = order_.emplace_back(own, KnowsStreets(locator), false);
-    const String requests = RequestsFor(path, locator, fields.Get(), &participant.is_in_any_town);
-    if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
-    TextList input;
-    ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-      input.Add(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
-                                                            : FieldLike(inputs_.Get(), name));
+  CompositeDefinition(const std::string& folder, const std::vector<std::string>& paths)
+      : folder_(folder) {
+    std::vector<ComPtr<ILocator>> locators;
+    for (const std::string& path : paths) {
+      const ComPtr<ILocator> locator = locators.emplace_back(OpenLocator(path));
+      participants_.push_back({path, locator, InputsOf(path, locator.Get())});
+    }
+    const auto first = std::ranges::find_if(participants_, [](const Participant& each) {
+      return !FieldLike(each.fields.Get(), u"Street").empty();
     });
-    set_->SetProperty((key + u".Input").c_str(), input.Get());
-    return own;
+    const size_t at = first == participants_.end() ? 0 : first - participants_.begin();
+    AddInputs(participants_[at]);
+    for (size_t i = 0; i < participants_.size(); ++i) {
+      if (i != at) AddInputs(participants_[i]);
+    }
+    TakeInputs(participants_[at].locator.Get());
+    const Neighbours neighbours(locators);
+    for (Participant& each : participants_) Add(neighbours, &each);
   }
 
-  ComPtr<IPropertySet> Finish() {
+  const std::vector<Participant>& Participants() const { return participants_; }
+
+  ComPtr<IPropertySet> Finish() const {
     // One that may answer for a town that another one knows is asked behind it, and before those who
     // only know the town or its code.
-    const auto last = std::find_if(order_.rbegin(), order_.rend(), [](const Participant& each) {
-      return each.knows_streets && !each.is_in_any_town;
+    std::vector<Participant> order = participants_;
+    const auto last = std::find_if(order.rbegin(), order.rend(), [](const Participant& each) {
+      return !each.is_in_any_town && KnowsStreets(each.locator);
     });
-    std::stable_partition(order_.begin(), last.base(),
+    std::stable_partition(order.begin(), last.base(),
                           [](const Participant& each) { return !each.is_in_any_town; });
     TextList names;
-    for (const Participant& each : order_) names.Add(each.name);
+    for (const Participant& each : order) names.Add(each.name);
     set_->SetProperty(u"CL.Locator", names.Get());
     // How far from a place an address may be. Each participant takes it over.
     set_->SetProperty(u"ReverseDistance", Variant(100.0));
@@ -212,66 +200,26 @@ class CompositeDefinition {
   }
 
  private:
-  struct Participant {
-    String name;
-    bool knows_streets, is_in_any_town;
-  };
-
   // Adds the fields of a locator that mean something new, with the names that columns for them have.
-  void AddInputs(const std::string& path) {
-    const ComPtr<ILocator> locator = OpenLocator(path);
+  void AddInputs(const Participant& participant) {
     std::vector<ComPtr<IField>> added;
-    ForEachField(InputsOf(path, locator.Get()).Get(),
-                 [&](IField* field, const String& name, int32_t) {
-                   if (MeanTheSame(name, u"Country")) with_countries_.push_back(path);
-                   const String known = FieldLike(inputs_.Get(), name);
-                   if (known.empty()) added.emplace_back(field);
-                   if (!known.empty() && CompareNoCase(known, name) != 0) UsePlainName(known);
-                 });
+    ForEachField(participant.fields.Get(), [&](IField* field, const String& name, int32_t) {
+      const String known = FieldLike(inputs_.Get(), name);
+      if (known.empty()) added.emplace_back(field);
+      if (!known.empty() && CompareNoCase(known, name) != 0) UsePlainName(known);
+    });
     for (const ComPtr<IField>& field : added) {
       int32_t place = 0;
       BString name;
       Variant known;
       inputs_->GetCount(&place);
       field->GetName(name.Out());
-      if (Succeeded(locator.As<IAddressInputs>()->GetDefaultInputFieldNames(name.Str().c_str(),
-                                                                            known.Out()))) {
+      if (Succeeded(participant.locator.As<IAddressInputs>()->GetDefaultInputFieldNames(
+              name.Str().c_str(), known.Out()))) {
         set_->SetProperty(Format(u"FieldNames.%d", place).c_str(), known);
       }
       inputs_->AddField(field.Get());
     }
-  }
-
-  // For streets whose town nobody knows: all requests but those with a code or state from elsewhere. The
-  // fields are empty where the participant reads them itself.
-  static String RequestsInAnyTown(const Whereabouts& around, const String& town, const String& code,
-                                  const String& state) {
-    String of_code, of_state;
-    if (!code.empty()) {
-      of_code =
-          around.codes.empty() ? town + u" <> '' OR " + IsEmpty(code) : HasCode(code, around.codes);
-    }
-    if (!state.empty() && !around.states.empty()) {
-      of_state = HasName(state, StateNames(), around.states);
-    }
-    return AllOf({of_code, of_state});
-  }
-
-  // Those for its own country. `country` is the composite's field.
-  String RequestsInCountry(const std::string& path, const ComPtr<ILocator>& locator,
-                           const String& country) const {
-    std::set<String> own = CountriesOf(locator, with_countries_);
-    if (own.empty()) {
-      own = {u"US", u"CA"};  // whose addresses the shipped styles and classic locators read
-      std::printf(
-          "%s does not know its country, nor do the others: it is asked for addresses in the "
-          "United "
-          "States and Canada\n",
-          path.c_str());
-    }
-    // 10115 is a code in New York, too: without its country it says nothing.
-    return KnowsStreets(locator) ? HasNoOtherCountry(country, own)
-                                 : HasName(country, CountryNames(), own);
   }
 
   // For a field that participants name differently: "Zone" becomes "Zip", which other hosts send, too.
@@ -281,51 +229,95 @@ class CompositeDefinition {
     });
   }
 
-  // The composite's field with this meaning, if a participant with these fields does not read it.
-  String UnreadField(IFields* fields, const char16_t* meaning) const {
-    return FieldLike(fields, meaning).empty() ? FieldLike(inputs_.Get(), meaning) : String();
-  }
-
-  // Tells which requests a participant with these fields can answer, as a condition; empty for all. What a
-  // request says about the place and the participant does not read must hold for all that it knows.
-  String RequestsFor(const std::string& path, const ComPtr<ILocator>& locator, IFields* fields,
-                     bool* is_in_any_town) const {
-    const String country = UnreadField(fields, u"Country");
-    return AllOf({RequestsInTowns(path, locator, fields, is_in_any_town),
-                  country.empty() ? String() : RequestsInCountry(path, locator, country)});
-  }
-
-  String RequestsInTowns(const std::string& path, const ComPtr<ILocator>& locator, IFields* fields,
-                         bool* is_in_any_town) const {
-    const auto is_read = [&](const char16_t* meaning) {
-      return !FieldLike(fields, meaning).empty();
+  void Add(const Neighbours& neighbours, Participant* participant) {
+    const LocatorPath at(participant->path);
+    // Locators of two folders may have one name, but each has a key of its own.
+    const String name = ToWide(at.name);
+    String own = name;
+    const auto is_taken = [&](const Participant& each) {
+      return CompareNoCase(each.name, own) == 0;
     };
-    const auto unread = [&](const char16_t* meaning) { return UnreadField(fields, meaning); };
-    const String street = unread(u"Street"), town = unread(u"City"), code = unread(u"Zip");
+    for (int i = 2; std::ranges::any_of(participants_, is_taken); ++i)
+      own = name + Format(u"%d", i);
+    participant->name = own;
+    const String key = u"CL." + own;
+    const std::string place =
+        std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
+            std::filesystem::absolute(folder_).lexically_normal());
+    set_->SetProperty((key + u".Name").c_str(), Variant(name));
+    set_->SetProperty((key + u".LocWks").c_str(),
+                      Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
+    const String requests = RequestsFor(neighbours, participant);
+    if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
+    TextList input;
+    ForEachField(participant->fields.Get(), [&](IField*, const String& name, int32_t) {
+      input.Add(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
+                                                            : FieldLike(inputs_.Get(), name));
+    });
+    set_->SetProperty((key + u".Input").c_str(), input.Get());
+  }
+
+  // Tells which requests a participant can answer, as a condition; empty for all. What a request says about
+  // the place and the participant does not read must hold for its data.
+  String RequestsFor(const Neighbours& neighbours, Participant* participant) const {
+    const auto unread = [&](const char16_t* meaning) {
+      return FieldLike(participant->fields.Get(), meaning).empty()
+                 ? FieldLike(inputs_.Get(), meaning)
+                 : String();
+    };
+    const String street = unread(u"Street"), town = unread(u"City"), code = unread(u"Zip"),
+                 state = unread(u"State"), country = unread(u"Country");
     // A town is no answer for a house.
-    if (!street.empty()) return IsEmpty(street);
-    // A street may be found anywhere by those who read neither the town nor the code that it is
-    // asked with.
+    if (!street.empty() && country.empty()) return IsEmpty(street);
+    if ((town + code + state + country).empty()) return {};
+    const Whereabouts around = neighbours.Find(participant->locator);
+    const String in_country =
+        country.empty() ? String() : RequestsInCountry(*participant, around.countries, country);
+    if (!street.empty()) return AllOf({IsEmpty(street), in_country});
+    participant->is_in_any_town = !town.empty() && around.is_town && around.towns.empty();
+    if (!town.empty()) TellTowns(participant->path, around, code.empty());
+    return AllOf({RequestsInTowns(around, town, code), HasCode(code, around.codes),
+                  HasName(state, StateNames(), around.states), in_country});
+  }
+
+  // Those that name the town, or neither a town nor a code: its streets are found anywhere. The fields are
+  // empty where the participant reads them itself.
+  String RequestsInTowns(const Whereabouts& around, const String& town, const String& code) const {
+    const bool is_in_any = around.is_town && around.towns.empty();
     StringArray told, untold;
-    if (!town.empty()) {
-      const Whereabouts around = FindWhereabouts(locator, participants_);
-      *is_in_any_town = around.is_town && around.towns.empty();
-      TellTowns(path, around, is_read(u"Zip"));
-      if (*is_in_any_town) return RequestsInAnyTown(around, town, code, unread(u"State"));
-      StringArray ways;
-      for (const String& each : around.towns) {
-        for (const String& way : WaysToWrite(each)) ways.push_back(Quoted(way));
+    const auto add = [&](const char16_t* meaning, const String& unread, bool is_checked) {
+      const String field = FieldLike(inputs_.Get(), meaning);
+      if (!unread.empty() && !is_checked) {
+        untold.push_back(u'(' + IsEmpty(unread) + u')');
+      } else if (!field.empty()) {
+        told.push_back(field + u" <> ''");
       }
-      if (!ways.empty()) told.push_back(town + IsOneOf(ways));
-      untold.push_back(u'(' + IsEmpty(town) + u')');
-    }
-    if (!code.empty()) untold.push_back(u'(' + IsEmpty(code) + u')');
+    };
+    add(u"City", town, is_in_any);
+    add(u"Zip", code, is_in_any && !around.codes.empty());
     if (untold.empty()) return {};
-    for (const char16_t* meaning : {u"City", u"Zip"}) {
-      if (is_read(meaning)) told.push_back(FieldLike(inputs_.Get(), meaning) + u" <> ''");
+    StringArray ways;
+    for (const String& each : around.towns) {
+      for (const String& way : WaysToWrite(each)) ways.push_back(Quoted(way));
     }
+    if (!town.empty() && !ways.empty()) told.push_back(town + IsOneOf(ways));
     told.push_back(ToWide(Joined(untold, " AND ")));
     return ToWide(Joined(told, " OR "));
+  }
+
+  // Those for its own country.
+  static String RequestsInCountry(const Participant& participant, std::set<String> own,
+                                  const String& country) {
+    if (own.empty()) {
+      own = {u"US", u"CA"};  // whose addresses the shipped styles and classic locators read
+      std::printf(
+          "%s does not know its country, nor do the others: it is asked for addresses in the "
+          "United States and Canada\n",
+          participant.path.c_str());
+    }
+    // 10115 is a code in New York, too: without its country it says nothing.
+    return KnowsStreets(participant.locator) ? HasNoOtherCountry(country, own)
+                                             : HasName(country, CountryNames(), own);
   }
 
   void TakeInputs(ILocator* locator) {
@@ -359,10 +351,8 @@ class CompositeDefinition {
   }
 
   const std::string folder_;
-  std::vector<std::string> participants_;
-  std::vector<std::string> with_countries_;  // those that read a country
+  std::vector<Participant> participants_;
   const ComPtr<IPropertySet> set_ = NewPropertySet();
-  std::vector<Participant> order_;
   const ComPtr<IFieldsEdit> inputs_ = NewFields();
 };
 
@@ -384,10 +374,9 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
   const std::string words = at.name + " words";  // beside the broker
   const bool had_words = std::filesystem::exists(at.folder + '/' + words);
   try {
-    CompositeDefinition definition(at.folder, participants);
-    for (const std::string& participant : participants) {
-      const String name = definition.Add(participant);
-      if (as_broker) StoreWords(at.folder + '/' + words, participant, ToUtf8(name), {});
+    const CompositeDefinition definition(at.folder, participants);
+    for (const auto& each : definition.Participants()) {
+      if (as_broker) StoreWords(at.folder + '/' + words, each.path, ToUtf8(each.name), {});
     }
     const ComPtr<IPropertySet> properties = definition.Finish();
     properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));

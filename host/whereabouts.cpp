@@ -45,77 +45,79 @@ struct Box {
   }
 };
 
-struct House {
-  Place place;
-  std::string street, state;
-};
+constexpr double kBeside = 100, kFarthest = 15000;  // meters from a place to an answer
 
-constexpr size_t kFew = 10;          // less than one of so many houses
-constexpr double kFarthest = 15000;  // meters from a place to an answer: locators look no further
+void LookWithin(const ComPtr<ILocator>& locator, double meters) {
+  const auto settings = locator.As<IReverseGeocodingProperties>();
+  if (!settings) return;
+  settings->SetReverseDistance(meters);
+  settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
+}
 
-// Asks locators that have an index of their own. Others may ask services on the web, for which thousands
-// of places are too many.
-class Asker {
- public:
-  Asker() { Must(MakeSpatialReference(kWgs84Text, wgs84_.Out()), "WGS 84 is not known"); }
+ISpatialReference* Wgs84() {
+  static const ComPtr<ISpatialReference> wgs84 = [] {
+    ComPtr<ISpatialReference> made;
+    Must(MakeSpatialReference(kWgs84Text, made.Out()), "WGS 84 is not known");
+    return made;
+  }();
+  return wgs84.Get();
+}
 
-  static std::vector<ComPtr<ILocator>> Open(const std::vector<std::string>& paths) {
-    std::vector<ComPtr<ILocator>> locators;
-    for (const std::string& path : paths) {
-      const ComPtr<ILocator> locator = OpenLocator(path);
-      if (locator.As<ILocatorExtraction2>()) locators.push_back(locator);
-    }
-    return locators;
-  }
-
-  // The answer at a place; null when there is none near.
-  ComPtr<IPropertySet> Ask(const ComPtr<ILocator>& locator, const Place& place) const {
+// What is known of a place; empty without an answer.
+struct Address {
+  Address() = default;
+  Address(const ComPtr<ILocator>& locator, const Place& at) {
     constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
     const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(wgs84_.Get());
-    point->SetXY(place.lon, place.lat);
+    point->SetSpatialReference(Wgs84());
+    point->SetXY(at.lon, at.lat);
     ComPtr<IPropertySet> answer;
     const HRESULT hr =
         locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE, answer.Out());
     // A style may lack the way back.
     if (hr != kNothingNear && hr != E_FAIL) Must(hr, "A locator cannot tell what is at a place");
-    return answer;
-  }
-
-  // False for an answer without a place, and for none.
-  bool ReadPlace(IPropertySet* answer, Place* place) const {
     Variant shape;
     if (!answer || Failed(answer->GetProperty(u"Shape", shape.Out())) ||
         shape.Kind() != VT_UNKNOWN) {
-      return false;
+      return;
     }
-    const auto point = QueryFor<IPoint>(shape.Get().punkVal);
-    return point && Succeeded(point->Project(wgs84_.Get())) &&
-           point->GetXY(&place->lon, &place->lat) == S_OK;
+    const auto found = QueryFor<IPoint>(shape.Get().punkVal);
+    is_found =
+        found && Succeeded(found->Project(Wgs84())) && found->GetXY(&place.lon, &place.lat) == S_OK;
+    if (!is_found) return;
+    const auto read = [&](const char16_t* name) { return ToWide(TextOf(answer.Get(), name)); };
+    street = read(u"Street");
+    // "N Main St" without the number of the house.
+    if (!street.empty() && IsDigit(street[0])) street.erase(0, street.find(u' '));
+    town = read(u"City");
+    code = read(u"Zip");
+    state = read(u"State");
+    country = read(u"Country");
   }
 
-  // Where the data of a locator lie. None for one without an index, or with an empty one.
-  std::optional<Box> AreaOf(const ComPtr<ILocator>& locator) const {
-    const auto known = locator.As<ILocatorExtentInfo>();
-    ComPtr<IEnvelope> box;
-    Box area;
-    if (!known || Failed(known->GetIndexExtent(box.Out())) || Failed(box->Project(wgs84_.Get())) ||
-        Failed(box->GetBounds(&area.west, &area.south, &area.east, &area.north)) ||
-        !(area.west <= area.east && area.south <= area.north)) {
-      return {};
-    }
-    return area;
-  }
-
- private:
-  ComPtr<ISpatialReference> wgs84_;
+  bool is_found = false;
+  Place place = {};
+  String street, town, code, state, country;
 };
 
-// Points all over an area, so many that each place has one within `kFarthest`, unless the area is larger
-// than the United States.
+// Where the data of a locator lie. None for one without an index, or with an empty one.
+std::optional<Box> AreaOf(const ComPtr<ILocator>& locator) {
+  const auto known = locator.As<ILocatorExtentInfo>();
+  ComPtr<IEnvelope> box;
+  Box area;
+  if (!known || Failed(known->GetIndexExtent(box.Out())) || Failed(box->Project(Wgs84())) ||
+      Failed(box->GetBounds(&area.west, &area.south, &area.east, &area.north)) ||
+      !(area.west <= area.east && area.south <= area.north)) {
+    return {};
+  }
+  return area;
+}
+
+// Points all over an area, so many that even the District of Columbia has one, unless it is that of a whole
+// country: then each place has one within `kFarthest`.
 std::vector<Place> PointsOver(const Box& area) {
   const auto count = [](double degrees) {
-    constexpr double kApart = 0.19;  // 21 km
+    constexpr double kApart = 0.1;  // 11 km
     return static_cast<int>(std::clamp(degrees / kApart + 2, 31.0, 301.0));
   };
   const double width = area.east - area.west, height = area.north - area.south;
@@ -131,153 +133,141 @@ std::vector<Place> PointsOver(const Box& area) {
   return points;
 }
 
-void LookWithin(const ComPtr<ILocator>& locator, double meters) {
-  const auto settings = locator.As<IReverseGeocodingProperties>();
-  if (!settings) return;
-  settings->SetReverseDistance(meters);
-  settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
-}
-
-// The street of an answer at a place, as "N Main St" without the number of the house.
-std::string StreetOf(IPropertySet* answer) {
-  const std::string street = TextOf(answer, u"Street");
-  return std::isdigit(static_cast<uint8_t>(street[0]))
-             ? street.substr(std::min(street.find(' '), street.size()))
-             : street;
-}
-
 // Some of a locator's houses, from all parts of its area.
-std::vector<House> SomeHouses(const Asker& asker, const ComPtr<ILocator>& locator,
-                              const Box& area) {
-  std::vector<House> houses;
+std::vector<Address> SomeHouses(const ComPtr<ILocator>& locator, const Box& area) {
+  std::vector<Address> houses;
   // Between any address of a town and one of the points lie at most some 800.
   LookWithin(locator, area.IsTown() ? 1000 : kFarthest);
   for (const Place& point : PointsOver(area)) {
-    const ComPtr<IPropertySet> address = asker.Ask(locator, point);
-    Place place;
-    if (asker.ReadPlace(address.Get(), &place)) {
-      houses.push_back({place, StreetOf(address.Get()), TextOf(address.Get(), u"State")});
-    }
+    Address house(locator, point);
+    if (house.is_found) houses.push_back(std::move(house));
   }
   return houses;
 }
 
-// The towns of these houses, as locators call them that know their streets. None when they only know
-// some of the area, such as a town beside it.
-StringArray TownsOf(const Asker& asker, const std::vector<House>& houses,
-                    const std::vector<ComPtr<ILocator>>& locators) {
-  std::map<std::string, size_t> counts;
-  size_t known = 0;
-  for (const House& house : houses) {
-    std::string town;
-    for (size_t i = 0; i < locators.size() && town.empty(); ++i) {
-      const ComPtr<IPropertySet> answer = asker.Ask(locators[i], house.place);
-      const std::string street = StreetOf(answer.Get());
-      if (!street.empty()) town = TextOf(answer.Get(), u"City");
-      // Beyond a border it is another one.
-      if (!town.empty() && street == house.street) ++counts[town];
-    }
-    known += !town.empty();
-  }
-  StringArray towns;
-  if (3 * known < 2 * houses.size()) return towns;
-  for (const auto& [town, count] : counts) {
-    if (200 * count >= houses.size())
-      towns.push_back(ToWide(town));  // else a road along the border
-  }
-  return towns;
+// What stands in `Whereabouts::codes` for a code.
+String BeginningOf(const String& code, bool is_town) {
+  const bool is_number = !code.empty() && IsDigit(code[0]);
+  return code.substr(0, is_town ? (is_number ? 5 : 3) : (is_number ? 2 : 1));
 }
 
-// The postal codes in and around an area, with their places.
-std::map<String, Place> CodesAround(const Asker& asker, const Box& area,
-                                    const std::vector<ComPtr<ILocator>>& locators) {
-  std::map<String, Place> codes;
+// The codes that houses may have by the places of all codes around. A house may have that of a post office which
+// is farther away than the next one: of 343,000 houses in 272 towns 97 of 100 have a code within this many
+// times the distance, and 91 the nearest one.
+std::set<String> CodesNear(const std::vector<Address>& houses, const Box& area,
+                           const std::vector<ComPtr<ILocator>>& locators) {
+  constexpr double kFarther = 1.5;
+  std::map<String, Place> all;
   for (const Place& point : PointsOver(area.Grown(0.1))) {
     for (const ComPtr<ILocator>& locator : locators) {
-      const ComPtr<IPropertySet> answer = asker.Ask(locator, point);
-      const std::string code = TextOf(answer.Get(), u"Zip");
-      Place place;
-      if (!code.empty() && asker.ReadPlace(answer.Get(), &place)) {
-        codes.try_emplace(ToWide(code), place);
-      }
+      const Address known(locator, point);
+      if (!known.code.empty()) all.try_emplace(BeginningOf(known.code, true), known.place);
+    }
+  }
+  std::set<String> codes;
+  for (const Address& house : houses) {
+    double nearest = 360;
+    for (const auto& [code, place] : all) {
+      nearest = std::min(nearest, house.place.DistanceTo(place));
+    }
+    for (const auto& [code, place] : all) {
+      if (house.place.DistanceTo(place) <= kFarther * nearest) codes.insert(code);
     }
   }
   return codes;
 }
 
-// The states or countries that locators name at these houses, if they do so at so many. A few may lie
-// elsewhere, as the next town beyond a border.
-std::set<String> NamesAt(const Asker& asker, const std::vector<House>& houses,
-                         const std::vector<ComPtr<ILocator>>& locators, const char16_t* field,
-                         size_t least) {
+// The towns of these houses by what others tell of each. None when they only know some of the area, such as a
+// town beside it.
+StringArray TownsOf(const std::vector<Address>& houses, const std::vector<Address>& told) {
   std::map<String, size_t> counts;
-  for (const House& house : houses) {
-    String name;
-    for (size_t i = 0; i < locators.size() && name.empty(); ++i) {
-      name = ToWide(TextOf(asker.Ask(locators[i], house.place).Get(), field));
+  size_t known = 0;
+  for (size_t i = 0; i < houses.size(); ++i) {
+    known += !told[i].town.empty();
+    // Beyond a border it is another one.
+    if (!told[i].town.empty() && told[i].street == houses[i].street) ++counts[told[i].town];
+  }
+  StringArray towns;
+  if (3 * known < 2 * houses.size()) return towns;
+  for (const auto& [town, count] : counts) {
+    if (200 * count >= houses.size()) towns.push_back(town);  // else a road along the border
+  }
+  return towns;
+}
+
+// Those of the United States and Canada, whose spellings are known.
+std::set<String> StatesOf(const std::vector<Address>& told) {
+  std::set<String> states;
+  for (const Address& each : told) states.insert(each.state);
+  std::erase_if(states, [](const String& state) { return !StateNames().Knows(state); });
+  return states;
+}
+
+// A single town of Ontario makes a table one of Canada, too.
+std::set<String> CountriesOf(const std::vector<Address>& houses, const std::vector<Address>& told) {
+  std::map<String, StringArray> by_state;
+  for (size_t i = 0; i < houses.size(); ++i) {
+    if (!told[i].country.empty()) by_state[houses[i].state].push_back(told[i].country);
+  }
+  std::set<String> countries;
+  for (const auto& [state, named] : by_state) {
+    // A state lies in one country, and some of its houses beside another one. Military post offices, which
+    // have no such state, lie in many.
+    const size_t least = StateNames().Knows(state) ? named.size() / 2 : houses.size() / 10;
+    for (const String& country : std::set<String>(named.begin(), named.end())) {
+      const auto count = static_cast<size_t>(std::ranges::count(named, country));
+      if (count >= least) countries.insert(country);
     }
-    if (!name.empty()) ++counts[name];
   }
-  std::set<String> names;
-  for (const auto& [name, count] : counts) {
-    if (count >= least) names.insert(name);
-  }
-  return names;
+  if (countries.contains(u"PR")) countries.insert(u"US");  // Puerto Rico has its post
+  return countries;
 }
 
 }  // namespace
 
-Whereabouts FindWhereabouts(const ComPtr<ILocator>& houses,
-                            const std::vector<std::string>& others) {
-  // A house may have the code of a post office that is farther away than the next one. Of 343,000 houses
-  // in 272 towns 97 of 100 have a code within this many times the distance, and 91 the nearest one.
-  constexpr double kFarther = 1.5;
-  const Asker asker;
-  Whereabouts found;
-  const std::optional<Box> area = asker.AreaOf(houses);
-  if (!area || !area->IsTown()) return found;
-  const std::vector<House> some = SomeHouses(asker, houses, *area);
-  const std::vector<ComPtr<ILocator>> locators = Asker::Open(others);
-  found.is_town = !some.empty();
-  found.towns = TownsOf(asker, some, locators);
-  if (!found.is_town || !found.towns.empty()) return found;
-
-  std::vector<ComPtr<ILocator>> places;  // those who know nothing but codes or towns
-  std::ranges::remove_copy_if(locators, std::back_inserter(places), KnowsStreets);
-  for (const ComPtr<ILocator>& each : places) LookWithin(each, kFarthest);
-  found.states = NamesAt(asker, some, places, u"State", some.size() / kFew);
-  const std::map<String, Place> codes = CodesAround(asker, *area, places);
-  for (const House& house : some) {
-    double nearest = 360;
-    for (const auto& [code, place] : codes) {
-      nearest = std::min(nearest, house.place.DistanceTo(place));
-    }
-    for (const auto& [code, place] : codes) {
-      if (house.place.DistanceTo(place) <= kFarther * nearest) found.codes.insert(code);
-    }
+Neighbours::Neighbours(const std::vector<ComPtr<ILocator>>& locators) {
+  for (const ComPtr<ILocator>& each : locators) {
+    if (each.As<ILocatorExtraction2>()) (KnowsStreets(each) ? streets_ : places_).push_back(each);
   }
-  return found;
 }
 
-std::set<String> CountriesOf(const ComPtr<ILocator>& houses,
-                             const std::vector<std::string>& others) {
-  const Asker asker;
-  const std::optional<Box> area = asker.AreaOf(houses);
-  const std::vector<ComPtr<ILocator>> locators = Asker::Open(others);
-  std::set<String> countries;
-  if (!area || locators.empty()) return countries;
-  for (const ComPtr<ILocator>& each : locators) LookWithin(each, kFarthest);
-  const std::vector<House> all = SomeHouses(asker, houses, *area);
-  std::map<std::string, std::vector<House>> states;
-  for (const House& house : all) states[house.state].push_back(house);
-  for (const auto& [state, some] : states) {
-    // A single town of Ontario makes a table one of Canada, too. But military post offices, which have no
-    // such state, lie in many countries.
-    const size_t least = (StateNames().Knows(ToWide(state)) ? some : all).size() / kFew;
-    countries.merge(NamesAt(asker, some, locators, u"Country", least));
+Whereabouts Neighbours::Find(const ComPtr<ILocator>& locator) const {
+  const std::optional<Box> area = AreaOf(locator);
+  if (!area) return {};
+  const std::vector<Address> houses = SomeHouses(locator, *area);
+  for (const ComPtr<ILocator>& each : streets_) LookWithin(each, kBeside);
+  for (const ComPtr<ILocator>& each : places_) LookWithin(each, kFarthest);
+
+  std::vector<Address> told;  // of each house, by all together
+  for (const Address& house : houses) {
+    Address& all = told.emplace_back();
+    const auto ask = [&](const ComPtr<ILocator>& other) {
+      const Address known(other, house.place);
+      if (all.code.empty()) all.code = known.code;
+      if (all.state.empty()) all.state = known.state;
+      if (all.country.empty()) all.country = known.country;
+      return known;
+    };
+    for (const ComPtr<ILocator>& each : streets_) {
+      const Address known = ask(each);
+      if (!all.town.empty() || known.street.empty()) continue;
+      all.street = known.street;
+      all.town = known.town;
+    }
+    for (const ComPtr<ILocator>& each : places_) ask(each);
   }
-  if (countries.contains(u"PR")) countries.insert(u"US");  // Puerto Rico has its post
-  return countries;
+
+  Whereabouts found;
+  found.is_town = area->IsTown() && !houses.empty();
+  if (found.is_town) {
+    found.towns = TownsOf(houses, told);
+    found.codes = CodesNear(houses, *area, places_);
+  }
+  for (const Address& each : told) found.codes.insert(BeginningOf(each.code, found.is_town));
+  found.codes.erase(u"");
+  found.states = StatesOf(told);
+  found.countries = CountriesOf(houses, told);
+  return found;
 }
 
 bool KnowsStreets(const ComPtr<ILocator>& locator) {

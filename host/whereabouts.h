@@ -1,30 +1,38 @@
-// Where the houses of a table lie that does not name their town, as other locators tell it.
+// Where the houses of a table lie that does not say it itself, as other locators tell it.
 //
-//   const Whereabouts around = FindWhereabouts(OpenLocator("Parcels"), {"Streets", "Codes"});
+//   const Neighbours neighbours({OpenLocator("Streets"), OpenLocator("Codes")});
+//   const Whereabouts around = neighbours.Find(OpenLocator("Parcels"));
 //   if (around.is_town && around.towns.empty()) …    // nobody knows their streets
 #ifndef HOST_WHEREABOUTS_H_
 #define HOST_WHEREABOUTS_H_
 
 #include <set>
-#include <string>
 #include <vector>
 
 #include "library.h"
 
 namespace Host {
 
+// What nobody can tell is empty.
 struct Whereabouts {
   bool is_town = false;  // false when the houses are too far apart for a town or a few
   StringArray towns;     // of those who know their streets
-  // The postal codes that houses there may have, and their states, as "ME" or "Maine". Only without towns,
-  // and from those who know nothing but codes or towns.
-  std::set<String> codes, states;
+  // The beginnings of the postal codes that the houses may have: "02139" or "N1H" in a town, "02" or "N" in a
+  // wider area. And their states and countries, as "ME" or "Maine".
+  std::set<String> codes, states, countries;
 };
-Whereabouts FindWhereabouts(const ComPtr<ILocator>& houses, const std::vector<std::string>& others);
 
-// The countries in which a locator's data lie, as the others write them. None when nobody can tell.
-std::set<String> CountriesOf(const ComPtr<ILocator>& houses,
-                             const std::vector<std::string>& others);
+// Locators that tell of each other's data what they know. Only those with an index of their own are asked: others
+// may ask services on the web, for which thousands of places are too many.
+class Neighbours {
+ public:
+  explicit Neighbours(const std::vector<ComPtr<ILocator>>& locators);
+  Whereabouts Find(const ComPtr<ILocator>& houses) const;
+
+ private:
+  std::vector<ComPtr<ILocator>> streets_;  // those who know them
+  std::vector<ComPtr<ILocator>> places_;   // those who know nothing but codes or towns
+};
 
 // Whether a locator answers with houses or streets, not only with the places of codes or towns.
 bool KnowsStreets(const ComPtr<ILocator>& locator);

@@ -326,8 +326,9 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("codes.csv",
         "zip,city,state,lon,lat\n04998,Salem,ME,-69.2,43.2\n05156,Dover,VT,-72.4,43.3\n");
   Write("state.csv",
-        "number,street,city,lon,lat\n10,Elm St,Fort d'Or,-69.2,43.2\n7,Fir Rd,Orland,"
-        "-69.201,43.201\n10,Oak Ave,Orland,-69.3,43.3\n12,Elm St,Dover,-68,44\n");
+        "number,street,city,state,zip,lon,lat\n10,Elm St,Fort d'Or,ME,04998,-69.2,43.2\n"
+        "7,Fir Rd,Orland,ME,04997,-69.201,43.201\n10,Oak Ave,Orland,ME,04997,-69.3,43.3\n"
+        "12,Elm St,Dover,ME,04996,-68,44\n");
   Write("near.csv",
         "number,street,city,lon,lat\n12,Elm St,Dover,-69.31,43.3\n12,Elm St,Dover,-69.32,43.3\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
@@ -335,7 +336,10 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
         "Street,City,State,Zip\n12 Elm St,Salem,ME,04998\n12 Elm St,Salem,Maine,4998\n12 Elm "
         "St,,,04998-1234\n12 Elm St,Dover,VT,05156\n12 Elm St,Dover,VT,\n12 Elm St,Salem,,\n");
   Write("b.csv", "Street,City\n12 Elm St,Ft. d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
-  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b", "c"}) {
+  Write("d.csv",
+        "Street,City,State,Zip\n12 Elm St,Fort d'Or,Maine,4998\n12 Elm St,Fort d'Or,TX,\n12 Elm "
+        "St,Fort d'Or,,97301\n14 Oak Ave,Orland,,04997-1234\n");
+  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b", "c", "d"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
@@ -350,6 +354,9 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
         std::tuple("far Codes", "not asked for streets with a town\n", "a",
                    "\n1 matched, 0 tied, 1 un"),
         std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
+        // A state or a code tells that another town of that name is meant.
+        std::tuple("own State Codes", "streets in Fort d'Or, Orland.", "d",
+                   "\n2 matched, 0 tied, 2 un"),
         // Dover has that house twice, and knows it better.
         std::tuple("own Near", "in any town, it answers with its own.", "b",
                    "\n2 matched, 1 tied, 0 un")}) {
