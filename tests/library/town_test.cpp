@@ -463,6 +463,12 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven, Bermuda", "U"},
            {"12 Elm St, Larkhaven CB2 1TN, United Kingdom", "U"},
            {"1010 State Route 9A, Larkhaven", "U"},
+           // A state or country that stands apart from the town, and a code of another state.
+           {"12 Elm St, Larkhaven, Clay County, OH", "U"},
+           {"12 Elm St, Larkhaven Falls, OH 45339", "U"},
+           {"12 Elm St, Larkhaven 10115, Germany", "U"},
+           {"12 Nowhere St, Dallas, TX 04998", "U"},
+           {"12 Nowhere St, Larkhaven, ME 4998", "M Postal 04998, Larkhaven, ME"},
            {"12 Larkhaven Elm St, 04997", "M Postal 04997, Otter Cove, ME"},
            // Saint and Street, 1st and First, an alternate name.
            {"21 St James St, Larkhaven", "M StreetAddress 21 Saint James St, Larkhaven, ME 04998"},
@@ -637,6 +643,9 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven, TX 75168", u"", u"", "(none)"},
       {u"12 Elm St", u"Larkhaven, ME 04998", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
+      {u"12 Elm St", u"City of Larkhaven, Clay County, TX", u"", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"State of Texas", u"", "(none)"},
+      {u"", u"Houston", u"TX", u"04998", "(none)"},
       // What else people write into the first field.
       {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
