@@ -284,13 +284,20 @@ void DropCountry(StringArray* words) {
   }
 }
 
+// "12 Elm Ct near Oak Ave": the street ends here, and what follows only tells where the house is.
+bool EndsStreet(std::u16string_view word) {
+  constexpr std::u16string_view kWords[] = {u"&",   u"-",      u"/",        u"ACROSS",  u"AND",
+                                            u"AT",  u"BEHIND", u"BESIDE",   u"BETWEEN", u"BY",
+                                            u"C/O", u"CORNER", u"NEAR",     u"NEXT",    u"NR",
+                                            u"OFF", u"OPP",    u"OPPOSITE", u"REAR",    u"VIA"};
+  return std::ranges::find(kWords, word) != std::end(kWords);
+}
+
 // Whether the words behind a street without a house number name another one, as in "Elm St School 345
 // Oak Ave" and "Elm St at Oak Ave": then the first is the name of something, or one of a corner.
 bool NameOtherStreet(std::span<const String> words) {
-  constexpr std::u16string_view kConnectors[] = {u"AT", u"NEAR", u"OPP", u"OPPOSITE"};
   bool has_number = false;
   for (size_t at = 0; at < words.size(); ++at) {
-    if (std::ranges::find(kConnectors, words[at]) != std::end(kConnectors)) return true;
     const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
     const bool is_saint = words[at] == u"ST" && at + 1 < words.size();  // "Port St Lucie"
     if (type && !is_saint && (has_number || IsOnlyOfStreets(type->standard))) return true;
@@ -324,9 +331,21 @@ std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_hous
   return {};
 }
 
+// The comma in front of the last thing that is no state, code or country: "12 Elm St, Oak Building,
+// Springfield, IL".
+size_t FindTown(std::u16string_view line, size_t first) {
+  size_t end = line.size();
+  for (size_t comma = line.rfind(u','); comma > first; comma = line.rfind(u',', comma - 1)) {
+    const String place = StandardizeText(line.substr(comma, end - comma));
+    if (!place.empty() && !ReadWhereabouts(place).zones.back().name.empty()) return comma;
+    end = comma;
+  }
+  return first;
+}
+
 // Where a town may begin: behind the type of the street, or the number of the road. "Oak Hill School
 // Rd" ends with its last word.
-size_t FindEndOfStreet(const StringArray& words) {
+size_t FindEndOfStreet(std::span<const String> words) {
   const auto type_at = [&](size_t at) {
     const Word* type = at < words.size() ? FindWord(words[at], kType) : nullptr;
     return type ? type->standard : std::u16string_view();
@@ -334,6 +353,8 @@ size_t FindEndOfStreet(const StringArray& words) {
   const auto is_number = [&](size_t at) { return at < words.size() && IsDigit(words[at][0]); };
   size_t end = 0;
   for (size_t at = 1; at < words.size(); ++at) {
+    const bool may_end = at > 1 && (FindWord(words[at - 1]) || is_number(at - 1));
+    if (may_end && EndsStreet(words[at])) return at;
     // "Mill Hill Ct" and "E 5th Ct", but "VT Route 2, St Johnsbury".
     const bool is_behind_number = is_number(at - 1) && !IsOrdinal(words[at - 1]);
     const bool is_saint = at == end && is_behind_number && words[at] == u"ST";
@@ -408,11 +429,15 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   const std::span<const String> rest(words.begin() + street, words.begin() + until);
   if (IsTown({words.begin() + street, words.end()}) && (!house.empty() || !NameOtherStreet(rest))) {
     end.likely_street = join(street);
-    end.town = JoinWords({words.begin() + street, words.end()});
+    size_t town = street;  // "near Oak Ave Springfield"
+    while (town < words.size() && EndsStreet(words[town])) {
+      town += FindEndOfStreet(std::span(words).subspan(town));
+    }
+    end.town = JoinWords({words.begin() + (town < words.size() ? town : street), words.end()});
     end.has_state = IsState(words.back(), part_of(street, kStreetType));
   }
   if (!end.before_town.empty()) {
-    end.town = StandardizeText(line.substr(end.before_town.size()));
+    end.town = StandardizeText(line.substr(FindTown(line, end.before_town.size())));
     if (!end.zone.empty()) end.town.resize(std::min(end.town.rfind(end.zone), end.town.size()));
   }
   // "LOT 5 SPRINGFIELD"
@@ -503,9 +528,9 @@ Whereabouts ReadWhereabouts(std::u16string_view text) {
   const size_t count = CountZoneWords(words, &has_code);
   if (has_code) place.code = PlainZone(JoinWords({words.end() - count, words.end()}));
   place.zones.push_back({has_code ? place.code : PlainZone(text), {}});
-  for (Whereabouts::Zone town{String(text), {}}; DropLast(&town);) {
-    place.zones.push_back(town);
-  }
+  constexpr size_t kMost = 6;  // a state, a code of two words, a country, and some to spare
+  Whereabouts::Zone town{String(text), {}};
+  while (place.zones.size() <= kMost && DropLast(&town)) place.zones.push_back(town);
   if (has_code) place.zones[0].state = place.zones.back().state;
   return place;
 }

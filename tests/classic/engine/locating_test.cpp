@@ -214,6 +214,9 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
       {"150 Bay St, Alameda", "", "100 150 BAY ST"},
       {"150 Bay St, Lot 5, Alameda, CA 94501, USA", "", "100 150 BAY ST"},
       {"150 Bay St Alameda CA", "", "100 150 BAY ST"},
+      {"150 Bay St, Oak Building, Alameda, CA", "", "100 150 BAY ST"},
+      {"150 Bay St near Oak Ave Alameda CA", "", "100 150 BAY ST"},
+      {"150 Bay St, Alameda, Berkeley, CA", "", ""},
       {"150 Bay St, Berkeley, CA 94704", "", ""},
       {"150 Bay St, Alameda, New Mexico, USA", "", "100 150 BAY ST"},
       {"150 Oak St, Lot 5, Cambridge, MA 02139", "", "100 150 OAK ST"},
@@ -308,11 +311,22 @@ TEST(LocatingTest, FindsNoStreetInAnotherState) {
   }
 }
 
+// With time that grows by the square of its length, such a line would take minutes.
+TEST(LocatingTest, ReadsLongLines) {
+  EngineClient engine;
+  for (const char* piece : {", CA", " CA", " near Oak St", " 94501"}) {
+    std::string line = "150 Main St";
+    for (int i = 0; i < 20000; ++i) line += piece;
+    EXPECT_GE(0, engine.Locate({line, ""})) << piece;
+  }
+}
+
 // What stands behind a street may be a flat, a remark or the town, but no other street.
 TEST(LocatingTest, DropsNoOtherStreet) {
   constexpr ClassicStreet kStreets[] = {
       {u"QUARRY", u"RD", {0, 0, 100, 0}, u"04999"},
       {u"CAMBRIDGE", u"PKWY", {0, 50, 100, 50}, u"04999"},
+      {u"HILL", u"CT", {0, 70, 100, 70}, u"04999"},
   };
   EngineClient engine(kStreets);
   engine.Set("MinimumMatchScore", "85");
@@ -323,6 +337,9 @@ TEST(LocatingTest, DropsNoOtherStreet) {
       {"150 Quarry Rd near Oak Ave", "150 QUARRY RD"},
       {"150 Quarry Rd off Oak Ave", "150 QUARRY RD"},
       {"150 Quarry Rd between Oak Ave and Elm St", "150 QUARRY RD"},
+      {"150 Cambridge Pkwy near Elm St", "150 CAMBRIDGE PKWY"},
+      {"150 Hill Ct off Elm St", "150 HILL CT"},
+      {"150 Hill Ct Elm St", ""},
       {"Quarry Rd at Oak Ave", ""},
       {"Quarry Rd opposite Oak", ""},
       {"Quarry Rd School Oak Ave", ""},
