@@ -3,16 +3,17 @@
 //   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"});
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
-// The name of a column ends with what locators and styles know as the name of a part. What stands in front
-// of that, as in "BillingCity", has to begin the name of the street's column, too.
+// They are known by their names (address_names.h). What stands in front of "City" in "BillingCity" has to
+// begin the name of the street's column, too. Where a name says nothing, the first answers do: the column of
+// the towns is the one that has what they say.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
 #include <algorithm>
-#include <map>
-#include <utility>
 #include <vector>
 
+#include "address_fields.h"
+#include "address_names.h"
 #include "library.h"
 
 namespace Host {
@@ -31,11 +32,11 @@ class AddressColumns {
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
 
   // The given table, or a copy of it in which joined columns are one. The first call makes the copy.
-  ITable* Table();
-  const String& List() const { return list_; }  // as MatchTable takes it
+  ITable* Table() { return fields_.Table(); }
+  String List() const { return fields_.List(); }  // as MatchTable takes it
   // For the user: "Street from Address, City from Town", and which fields have no column.
   std::string Sentence() const;
-  // What keeps addresses from being found, such as house numbers like "12-Jan"; else empty. After Table.
+  // What keeps addresses from being found, such as house numbers like "12-Jan"; else empty.
   std::string Advice() const;
   StringArray Columns() const;  // all that belong to the address
   String TownColumn() const;    // empty without one
@@ -43,60 +44,42 @@ class AddressColumns {
  private:
   struct Part {
     String field, kind;
-    StringArray columns = {};  // words of one line
-    StringArray lines = {};    // further ones, such as "Address 2"
+    std::vector<AddressFields::Piece> pieces = {};
     bool is_chosen = false;
   };
-  struct Reading {      // of a column's name
-    StringArray kinds;  // mostly one; "City State Zip" has three
-    String front;       // "BILLING"
-    size_t rank = 0;    // less for a more usual name
-    String column = {}, name = {};
-  };
-  struct Piece {  // of a joined text
-    String column;
-    const char16_t* before;  // stands between it and the last one
-    bool is_spare = false;   // only for rows without a house and a street before
+  struct Column : NameReading {
+    String column, name;  // of the table, and folded as its owner called it
   };
 
-  void ReadFields(ILocator* locator);
-  void AddNames(const String& kind, const StringArray& names);
-  void AddNamesOfStyles();
-  Reading Read(const String& name) const;
-
+  void ReadFields(ILocator* locator, KnownNames* names);
   void Choose(const std::vector<std::string>& chosen);
   void FindFront();
   void FindStreet(Part* street);
-  String FindNumbers(const String& street) const;
   void FindPlaces();
-  void MakeList();
-  bool Belongs(const Reading& reading) const { return front_.starts_with(reading.front); }
+  void FindPlacesByAnswers(ILocator* locator);
+  void FillFields();
+
+  bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
   // Those of one kind that belong to the address, the most usual names first.
-  std::vector<Reading> Of(const String& kind) const;
+  std::vector<Column> Of(const String& kind) const;
   String ColumnOf(const String& kind) const;
-  [[noreturn]] void RefuseBoth(const std::vector<Reading>& readings) const;  // of one kind
+  String NumbersOf(const String& kind) const;  // the same if it has any
+  [[noreturn]] void RefuseBoth(const std::vector<Column>& candidates) const;  // of one kind
+  [[noreturn]] void RefuseAll() const;
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
-  ComPtr<ITable> WithJoined();
 
   const std::string path_;
-  ComPtr<ITable> table_;
+  const ComPtr<ITable> table_;
   StringArray inputs_;       // the fields of the locator
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
-  std::map<String, std::pair<String, size_t>> names_;  // folded, with their kinds and ranks
-  std::vector<Reading> readings_;
-  String front_;                // the name of the street's column, or of a chosen one
-  bool is_whole_ = false;       // the column of the street has all
-  bool needs_lines_ = false;    // all that the user has named
-  bool is_line_ = false;        // asked in one line
-  bool knows_no_town_ = false;  // while the table has them
-  std::vector<std::pair<String, std::vector<Piece>>> joins_;  // new columns, yet to be made
-  String number_;  // the column with house numbers, when the street comes from several
-  int64_t odd_numbers_ = 0;
-  String odd_number_;  // the first one
-  String list_;
+  std::vector<Column> columns_;
+  String front_;           // the name of the street's column, or of a chosen one
+  bool is_whole_ = false;  // the column of the street has all
+  bool is_line_ = false;   // asked in one line
+  AddressFields fields_;
 };
 
 }  // namespace Host

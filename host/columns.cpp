@@ -34,20 +34,26 @@ bool BeginsWord(std::u16string_view name, size_t at) {
          (is_capital(name[at]) && !is_capital(name[at - 1]));
 }
 
+void KnownNames::Add(const String& meaning, const StringArray& names) {
+  for (const String& name : names) names_.emplace(Folded(name), std::pair(meaning, names_.size()));
+}
+
+std::optional<KnownNames::Name> KnownNames::Find(std::u16string_view column, size_t at) const {
+  constexpr size_t kLongestInShapefile = 10, kLeast = 4;
+  const String name = Folded(column.substr(at));
+  const auto known = names_.lower_bound(name);
+  if (known == names_.end() || !known->first.starts_with(name)) return {};
+  const bool is_cut = known->first != name;
+  if (is_cut && (column.size() != kLongestInShapefile || name.size() < kLeast)) return {};
+  return Name{known->second.first, known->second.second, is_cut};
+}
+
 StringArray ColumnsLike(ITable* table, const StringArray& names) {
+  KnownNames known;
   StringArray whole, cut;
+  known.Add({}, names);
   ForEachColumn(table, [&](const String& column) {
-    const String folded = Folded(column);
-    const auto fits = [&](auto compare) {
-      return std::any_of(names.begin(), names.end(),
-                         [&](const String& name) { return compare(Folded(name)); });
-    };
-    if (fits([&](const String& name) { return name == folded; })) {
-      whole.push_back(column);
-    } else if (column.size() == kLongestInShapefile && !folded.empty() &&
-               fits([&](const String& name) { return name.starts_with(folded); })) {
-      cut.push_back(column);
-    }
+    if (const auto name = known.Find(column)) (name->is_cut ? cut : whole).push_back(column);
   });
   return whole.empty() ? cut : whole;
 }

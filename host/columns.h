@@ -2,21 +2,40 @@
 // "house_no", and so is the beginning of a longer name that a Shapefile has cut to ten letters.
 //
 //   for (const String& column : ColumnsLike(table.Get(), {u"house_no", u"house_number"})) …
+//
+//   KnownNames known;
+//   known.Add(u"city", {u"town", u"post_town"});
+//   known.Find(u"Post Town")->meaning             // "city"
 #ifndef HOST_COLUMNS_H_
 #define HOST_COLUMNS_H_
 
 #include <functional>
+#include <map>
+#include <optional>
 
 #include "library.h"
 
 namespace Host {
 
-constexpr size_t kLongestInShapefile = 10;  // letters of a name
-
 // The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO".
 String Folded(std::u16string_view name);
 // Whether a word of a name begins there, as "City" does in "BillingCity" and in "billing-city".
 bool BeginsWord(std::u16string_view name, size_t at);
+
+class KnownNames {
+ public:
+  struct Name {
+    String meaning;
+    size_t rank;  // less for one that was added earlier
+    bool is_cut;
+  };
+  void Add(const String& meaning, const StringArray& names);  // a name keeps its first meaning
+  // What a column is called from this letter on.
+  std::optional<Name> Find(std::u16string_view column, size_t at = 0) const;
+
+ private:
+  std::map<String, std::pair<String, size_t>> names_;  // folded, with their meanings and ranks
+};
 
 // In the order of the table. Cut names count only when there is no whole one.
 StringArray ColumnsLike(ITable* table, const StringArray& names);

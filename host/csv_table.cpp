@@ -110,8 +110,14 @@ void CsvTable::Survey() {
   for (const std::string& name : file_->columns()) all_.push_back({all_.size(), name});
   all_.push_back({all_.size(), ""});
   bool has_fractions = false;  // as in "43,2"
+  // A title may stand alone where the names are expected.
+  const Row& names = file_->columns();
+  const bool is_title =
+      !names[0].empty() && std::count(names.begin() + 1, names.end(), "") + 1 == std::ssize(names);
   for (; file_->NextRow(); ++row_count_) {
-    if (IsShifted()) shifted_.Add(file_->Line());
+    const Row& row = file_->row();
+    const bool has_more = row.size() - std::ranges::count(row, "") > 2;
+    if (IsShifted() || (is_title && has_more)) shifted_.Add(file_->Line());
     for (Column& column : all_) {
       if (column.place >= file_->ValueCount() && column.place < file_->row().size()) {
         column.missing.Add(file_->Line());

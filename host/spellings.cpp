@@ -19,22 +19,47 @@ void ForEachNode(IXMLDOMNode* node, const char16_t* xpath, Visit visit) {
   for (int32_t i = 0; found->item(i, each.Out()) == S_OK; ++i) visit(each.Get());
 }
 
-}  // namespace
-
-Spellings::Spellings(const char16_t* file, const char16_t* groups) {
+// A list that all installed styles share.
+ComPtr<IXMLDOMDocument> OpenShared(const char16_t* file) {
   const String path = JoinPath(VrelSxS::GetCurrentInstallDir(), String(u"Locators/shared/") + file);
   const auto document = CreateObject<IXMLDOMDocument>(kXmlDocumentClass);
   VARIANT_BOOL is_loaded = VARIANT_FALSE;
   const HRESULT hr = document->load(path.c_str(), &is_loaded);
   Must(Failed(hr) || is_loaded ? hr : E_FAIL, "The names in " + ToUtf8(path) + " cannot be read");
-  ForEachNode(document.Get(), groups, [&](IXMLDOMNode* group) {
-    StringArray& ways = groups_.emplace_back();
-    ForEachNode(group, u"alt", [&](IXMLDOMNode* way) {
-      BString text;
-      way->getText(text.Out());
-      ways.push_back(text.Str());
-    });
+  return document;
+}
+
+StringArray TextsIn(IXMLDOMNode* node, const char16_t* xpath) {
+  StringArray texts;
+  ForEachNode(node, xpath, [&](IXMLDOMNode* each) {
+    BString text;
+    each->getText(text.Out());
+    texts.push_back(text.Str());
   });
+  return texts;
+}
+
+}  // namespace
+
+Spellings::Spellings(const char16_t* file, const char16_t* groups) {
+  ForEachNode(OpenShared(file).Get(), groups,
+              [&](IXMLDOMNode* group) { groups_.push_back(TextsIn(group, u"alt")); });
+}
+
+StringArray NamesOfColumns(const String& part) {
+  static const ComPtr<IXMLDOMDocument> tables = [] {
+    try {
+      return OpenShared(u"tables.xml");
+    } catch (const Trouble&) {
+      return ComPtr<IXMLDOMDocument>();
+    }
+  }();
+  const String role = u"[@name = '" + part + u"']/";
+  return !tables
+             ? StringArray()
+             : TextsIn(tables.Get(), (u"tables/houses/field_role" + role + u"preferred_name | " +
+                                      u"tables/customers/part" + role + u"name")
+                                         .c_str());
 }
 
 StringArray Spellings::WaysToWrite(const String& name) const {

@@ -24,6 +24,9 @@ class Spellings {
   std::vector<StringArray> groups_;
 };
 
+// How tables call a part of an address, such as "city"; none where the styles are not installed.
+StringArray NamesOfColumns(const String& part);
+
 const Spellings& CountryNames();
 const Spellings& StateNames();  // of the United States and Canada
 const Spellings& TownWords();   // "St" and "Saint"; "City" and nothing

@@ -500,26 +500,6 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
   return rows;
 }
 
-std::map<std::string, StringArray> UsualNames() {
-  std::map<std::string, StringArray> names;
-  ComPtr<IEnumLocator> styles;
-  Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
-       "The styles cannot be listed");
-  for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
-    try {
-      for (const ComPtr<IReferenceDataTable>& table : TablesOf(style.Get())) {
-        for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
-          const StringArray more = UsualNames(role.Get());
-          StringArray& known = names[RoleName(role.Get())];
-          known.insert(known.end(), more.begin(), more.end());
-        }
-      }
-    } catch (const Trouble&) {  // a style with a fault, which "styles" tells
-    }
-  }
-  return names;
-}
-
 void ListStyles() {
   constexpr size_t kShownNames = 5;
   ComPtr<IEnumLocator> styles;

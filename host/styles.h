@@ -1,11 +1,9 @@
 // Gives a style the tables and columns of the user.
 //
 //   AssignTables(style, {"houses=town.gpkg/houses", "streets=town.gpkg/streets", "number=HNR"});
-//   UsualNames()["number"]                             // number, house_number, …
 #ifndef HOST_STYLES_H_
 #define HOST_STYLES_H_
 
-#include <map>
 #include <string>
 #include <vector>
 
@@ -16,9 +14,6 @@ namespace Host {
 // "role=table" for each table, or one table without a role, and "role=column" where the columns' names do
 // not tell. Prints what it took, and returns how many rows the tables have.
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments);
-
-// The names that columns for each role usually have, as all installed styles know them.
-std::map<std::string, StringArray> UsualNames();
 
 }  // namespace Host
 

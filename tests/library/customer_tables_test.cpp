@@ -65,12 +65,30 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"HOUSE_NO,PREDIR,STREET_NAME,STREET_TYPE,TOWN", "12,N,Oak,St,Dover",
             "Street from HOUSE_NO and PREDIR and STREET_NAME and STREET_TYPE, City from TOWN\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
-            "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"}}) {
+            "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
+           {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
+            "Street from Home Address, City from Home City\n"},
+           {"Address 1 (Billing),City (Billing),City (Shipping)", "12 Elm St,Dover,Salem",
+            "Street from Address 1 (Billing), City from City (Billing)\n"},
+           {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
+            "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
+           // Of a Shapefile.
+           {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
     EXPECT_THAT(
         Match(columns + '\n' + row + '\n'),
         AllOf(HasSubstr(said), HasSubstr("\n1 matched, 0 tied, 0 unmatched\n  found: 1 house\n")))
         << columns;
   }
+}
+
+// The answers repeat them.
+TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
+  EXPECT_THAT(
+      Match("Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
+            "Ann,12 Elm St,Dover,Maine,04997-1234\n"),
+      AllOf(HasSubstr("Street from Address, City from Post Office, State from Prv, Zip from "
+                      "ZIP+4\n"),
+            HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
 }
 
 TEST_F(CustomerTables, AreReadAsTheUserSays) {

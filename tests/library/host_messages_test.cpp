@@ -236,9 +236,11 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   Write("a.csv", "name,address\nElm,\"12 Elm St\nSalem, ME\"\n");
   EXPECT_EQ(Run("load a.csv a.gpkg/a").text, "1 row, without places, in a.gpkg/a\n");
   // In most rows it is the names that are wrong.
-  Write("a.csv", "Customers\nname,town\nElm,Salem\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/b").text,
-              HasSubstr("a.csv, line 2: most rows have more values than there are names"));
+  for (const std::string title : {"Customers", "Customers,,"}) {
+    Write("a.csv", title + "\nname,town,zip\nElm,Salem,04998\n");
+    EXPECT_THAT(Run("load a.csv a.gpkg/b").text,
+                HasSubstr("a.csv, line 2: most rows have more values than there are names"));
+  }
 }
 
 // A file that was made for a table goes with it, unless somebody else has put one there meanwhile.

@@ -1,0 +1,54 @@
+// What a table has for the fields of a locator's requests, where one field may take several columns.
+//
+//   AddressFields fields(table, {u"Street", u"City"});
+//   fields.Add(u"Street", {.column = u"House No", .is_number = true});
+//   fields.Add(u"Street", {.column = u"Street"});
+//   geocoding->MatchTable(fields.Table(), fields.List().c_str(), …);
+#ifndef HOST_ADDRESS_FIELDS_H_
+#define HOST_ADDRESS_FIELDS_H_
+
+#include <functional>
+#include <vector>
+
+#include "library.h"
+
+namespace Host {
+
+class AddressFields {
+ public:
+  struct Piece {
+    String column;
+    const char16_t* before = u" ";  // stands between it and the last one
+    bool is_spare = false;          // only for rows without a house and a street before
+    bool is_number = false;  // of a house: left out where a spreadsheet has made a date of it
+  };
+
+  AddressFields() = default;
+  AddressFields(const ComPtr<ITable>& table, const StringArray& names);
+  void Add(const String& field, const Piece& piece);  // once for each column
+
+  // The given table, or a copy without its shapes in which joined columns are one. The first call makes it.
+  ITable* Table();
+  String List() const;  // as MatchTable takes it
+
+  StringArray Columns() const;
+  // What a row asks for.
+  using Row = std::function<String(const String& column)>;
+  ComPtr<IPropertySet> Request(const Row& row) const;
+
+ private:
+  struct Field {
+    String name, column = {};
+    std::vector<Piece> pieces = {};
+
+    bool IsJoined() const { return pieces.size() > 1; }
+    String TextOf(const Row& row) const;
+  };
+
+  ComPtr<ITable> table_;
+  std::vector<Field> fields_;
+};
+
+}  // namespace Host
+
+#endif  // HOST_ADDRESS_FIELDS_H_

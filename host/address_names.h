@@ -1,0 +1,33 @@
+// What the name of a column says: which part of an address it holds, and whose address that is.
+//
+//   KnownNames known;
+//   AddSharedNames(&known);
+//   ReadName(known, u"Billing Town")     // {{kCity}, "BILLING"}
+#ifndef HOST_ADDRESS_NAMES_H_
+#define HOST_ADDRESS_NAMES_H_
+
+#include "columns.h"
+
+namespace Host {
+
+// A field of requests, or what the styles' shared lists call a part of the address.
+inline const String kStreet = u"Street", kCity = u"City", kState = u"State", kZip = u"Zip",
+                    kCountry = u"Country", kWhole = u"whole", kNumber = u"number",
+                    kCounter = u"counter", kCustomer = u"customer";
+inline const StringArray kLines = {u"line_2", u"line_3"};
+inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefix_type",
+                                      kStreet, u"suffix_type",   u"suffix_dir"};
+
+struct NameReading {
+  StringArray kinds;  // none for an unknown name, several for "City State Zip"
+  String front;       // "BILLING"
+  size_t rank = 0;    // less for a more usual name
+};
+
+void AddSharedNames(KnownNames* known);
+// By the longest known name at its end: "Street Number" is no number of a "STREET".
+NameReading ReadName(const KnownNames& known, const String& name);
+
+}  // namespace Host
+
+#endif  // HOST_ADDRESS_NAMES_H_
