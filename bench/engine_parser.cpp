@@ -148,8 +148,8 @@ class TimedResult final : public ComObject<ISearchResult, IRecordBatch> {
   HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
     return Timed([&] { return batch_->GetNumbers(ids, field, out); });
   }
-  HRESULT GetFieldKey(uint32_t id, uint32_t field, uint32_t* out) override {
-    return Timed([&] { return batch_->GetFieldKey(id, field, out); });
+  HRESULT GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out) override {
+    return Timed([&] { return batch_->GetKeys(ids, field, out); });
   }
 
  private:

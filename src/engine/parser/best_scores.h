@@ -54,6 +54,39 @@ class BestScores {
   std::vector<double> scores_;  // a heap, the lowest one first
 };
 
+// The same for requests that want the best answer alone: a second place as good as the first tells that
+// there is a tie, and a third one would tell no more. Most requests have one best place, whose shape is
+// not read here.
+class BestTie {
+ public:
+  void Begin() {
+    best_.Reset();
+    is_tied_ = false;
+  }
+  void Add(const ComPtr<Candidate>& candidate) {
+    if (!best_ || candidate->score > best_->score) {
+      best_ = candidate;
+      is_tied_ = false;
+    } else if (!is_tied_ && candidate->score == best_->score) {
+      is_tied_ = AreApart(*best_, *candidate);
+    }
+  }
+  double least() const { return is_tied_ ? best_->score : LE::ParserResultArray::kNoScore; }
+
+ private:
+  static bool AreApart(Candidate& first, Candidate& second) {
+    double x[2] = {}, y[2] = {};
+    const auto read = [&](Candidate& candidate, size_t i) {
+      const auto point = LE::ShapeOf(candidate).As<IPoint>();
+      return point && Succeeded(point->GetXY(&x[i], &y[i]));
+    };
+    return read(first, 0) && read(second, 1) && (x[0] != x[1] || y[0] != y[1]);
+  }
+
+  ComPtr<Candidate> best_;
+  bool is_tied_ = false;
+};
+
 }  // namespace Vrel
 
 #endif  // ENGINE_PARSER_BEST_SCORES_H_

@@ -45,6 +45,7 @@ class CachedResults {
     double with_number = 0;  // what a candidate would score with the number that is asked for
   };
   std::vector<uint32_t> records;
+  std::vector<size_t> combinations;  // of keys: where the records of each begin
   std::vector<std::pair<size_t, Found>>
       candidates;  // each with its place among the records, ascending
 
@@ -113,6 +114,7 @@ class DelayedSearch final : public ComObject<IOrimundSearch> {
   HRESULT FindNear(const double* point, double radius, ISearchResult** out) override;
 
   const SearchResultCache::Matches& matches() const { return matches_; }
+  std::span<const uint32_t> fields() const { return fields_; }  // of these
   // S_FALSE when no record meets the first conditions, so many of them. Ends the search.
   HRESULT HasRecords(size_t count);
 

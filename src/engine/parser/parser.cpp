@@ -611,6 +611,7 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
   exact_only_ = exact_only;
   best_parse_score_ = 0;
   best_scores_.Begin(std::max<uint64_t>(model_->max_candidates, 2));
+  best_tie_.Begin();
   knows_street_ = false;
   unrestricted_ = static_cast<bool>(location_);
   model_->UpdateGrammar(&grammar_, &grammar_version_);

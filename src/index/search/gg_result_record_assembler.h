@@ -44,12 +44,11 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   CHndl<CGGDatabaseRecordI> GetRecord(uint32_t id);
   bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out);
   bool GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out);
+  void GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out);
 
   const CHndl<CGGShapeStorageI>& GetShapeStorage() const { return shapes_; }  // may be empty
   // "" for a field of the index that is not stored; false beyond its last one.
   bool GetFieldValue(uint32_t record, uint32_t field, String* out);
-  // The key in the field's dictionary; kNotNumbered without one.
-  uint32_t GetFieldKey(uint32_t record, uint32_t field);
 
  private:
   struct Column {

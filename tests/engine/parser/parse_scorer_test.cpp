@@ -69,8 +69,8 @@ class Houses final : public ComObject<IRecordBatch, INumberScoring> {
   HRESULT SummarizeShapes(std::span<const uint32_t>, std::vector<ShapeSummary>*) override {
     return E_NOTIMPL;
   }
-  HRESULT GetFieldKey(uint32_t id, uint32_t field, uint32_t* out) override {
-    *out = field == 7 ? id / 100 : IDatabaseRecord::kNotNumbered;
+  HRESULT GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out) override {
+    for (const uint32_t id : ids) *out++ = field == 7 ? id / 100 : IDatabaseRecord::kNotNumbered;
     return S_OK;
   }
   HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
@@ -266,6 +266,16 @@ TEST(ParseScorerTest, KnowsWhatRecordsCanScoreBeforeTheyAreRead) {
     scorer->ScoreRecord(MakeObject<KeyedRecord>(3).Get(), fields, nullptr);
     EXPECT_THAT(below(*scorer, 1), ElementsAre(true, true, true, false));
     EXPECT_THAT(below(*scorer, 1 - 3 * 0.5 * 0.2), ElementsAre(true, true, false, false));
+    // The same for many at once, and then for good.
+    scorer->RuleOut(1, houses.Get(), kIds);
+    EXPECT_THAT(below(*scorer, 0), ElementsAre(false, false, true, false));
+    // Where all have that name, their numbers tell it.
+    const double limit = 1 - 3 * 0.5 * 0.2;
+    EXPECT_NEAR(scorer->Share(7, MakeObject<KeyedRecord>(3).Get(), fields), limit, 1e-9);
+    scorer->FindLimits(houses.Get(), kIds, fields);
+    EXPECT_THAT(below(*scorer, limit - share / 2), ElementsAre(true, false, false, false));
+    EXPECT_THAT(below(*scorer, limit), ElementsAre(true, true, false, false));
+    scorer->ShareNothing();
   };
   host.Score(fields);
 

@@ -29,7 +29,7 @@ class Records final : public ComObject<IRecordBatch> {
     return E_NOTIMPL;
   }
   HRESULT GetNumbers(std::span<const uint32_t>, uint32_t, int32_t*) override { return E_NOTIMPL; }
-  HRESULT GetFieldKey(uint32_t, uint32_t, uint32_t*) override { return E_NOTIMPL; }
+  HRESULT GetKeys(std::span<const uint32_t>, uint32_t, uint32_t*) override { return E_NOTIMPL; }
 };
 
 // A method may keep a list for longer than there is somebody to make its candidates.

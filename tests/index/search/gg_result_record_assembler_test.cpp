@@ -144,6 +144,18 @@ TEST_F(ResultRecords, GiveTheNumbersOfManyAtOnce) {
   EXPECT_FALSE(rows_->GetNumbers(ids, 2, read.data()));  // keys of a dictionary
   EXPECT_FALSE(rows_->GetNumbers(ids, 9, read.data()));
 
+  // Numbers are keys themselves, and an empty text has one that is none of them.
+  constexpr uint32_t kNone = IDatabaseRecord::kNotNumbered;
+  Ids keys(ids.size());
+  rows_->GetKeys(ids, 4, keys.data());
+  EXPECT_GT(keys[0], 999'999'999);
+  EXPECT_THAT(keys,
+              ElementsAre(testing::Ne(kNone), kNone, 0, kNone, 999'999'999, kNone, 12, kNone));
+  rows_->GetKeys(ids, 2, keys.data());
+  EXPECT_THAT(keys, testing::Each(0));
+  rows_->GetKeys(ids, 9, keys.data());
+  EXPECT_THAT(keys, testing::Each(kNone));
+
   ASSERT_TRUE(rows_->NextIds(8, &ids));
   EXPECT_THAT(ids, ElementsAre(249, 100));
   ASSERT_TRUE(rows_->GetNumbers(ids, 4, read.data()));

@@ -39,8 +39,8 @@ struct IRecordBatch : IUnknown {
   static constexpr int32_t kNoNumber = -1;  // a text that is more than the digits of a number
   static constexpr int32_t kEmpty = -2;     // an empty text
   virtual HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) = 0;
-  // As IDatabaseRecord::GetFieldKeys has it, of one field.
-  virtual HRESULT GetFieldKey(uint32_t id, uint32_t field, uint32_t* out) = 0;
+  // As IDatabaseRecord::GetFieldKeys has them, of one field of each record.
+  virtual HRESULT GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out) = 0;
 };
 
 }  // namespace Vrel
