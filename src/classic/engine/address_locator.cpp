@@ -1,6 +1,7 @@
 #include "classic/engine/address_locator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "classic/engine/unmatched_value.h"
 #include "locators/base/missing_request.h"
@@ -175,6 +176,20 @@ Variant AddressLocator::ReadValues(IPropertySet* address, FieldList inputs, cons
   return values;
 }
 
+namespace {
+
+// Several candidates, or one match of several equal ones.
+bool HasSeveral(IArray* found) {
+  ComPtr<IUnknown> first;
+  String status;
+  if (CountOf(found) != 1) return CountOf(found) > 1;
+  Check(found->Element(0, first.Out()));
+  GetPropertyAsString(first.As<IPropertySet>().Get(), u"Status", &status);
+  return status == u"T";
+}
+
+}  // namespace
+
 HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const MatchMode& mode,
                              IArray** out) {
   const Turn turn(lock_);
@@ -188,18 +203,24 @@ HRESULT AddressLocator::Find(IPropertySet* address, FieldList inputs, const Matc
     if (inputs == kAddressFields && ReadGiven(address, u"searchExtent", &asked)) {
       extent = ReadGeometry<IEnvelope>(address, u"searchExtent", ShapeReference().Get());
     }
-    std::optional<ScopedProperties> properties;
+    ComPtr<IPoint> place;
     if (inputs == kAddressFields && ReadGiven(address, u"location", &asked)) {
-      const auto place = ReadGeometry<IPoint>(address, u"location", ShapeReference().Get());
-      double x, y;
-      if (place && Succeeded(place->GetXY(&x, &y))) {
-        properties.emplace(&properties_);
-        properties->Set(u"SearchNear", Variant(ValueToUSString(x) + u' ' + ValueToUSString(y)));
-      }
+      place = ReadGeometry<IPoint>(address, u"location", ShapeReference().Get());
     }
-    const HRESULT hr = WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
-      return library->FindCandidates(locator, values, extent.Get(), out);
-    });
+    const auto find = [&] {
+      return WithMatchMode(mode, [&](ILocatorLib* library, ILocator* locator) {
+        return library->FindCandidates(locator, values, extent.Get(), out);
+      });
+    };
+    HRESULT hr = find();
+    // The place only chooses among equal answers. With each other one the library reads all properties anew.
+    double x, y;
+    if (Succeeded(hr) && place && Succeeded(place->GetXY(&x, &y)) && HasSeveral(*out)) {
+      ScopedProperties properties(&properties_);
+      properties.Set(u"SearchNear", Variant(ValueToUSString(x) + u' ' + ValueToUSString(y)));
+      ComPtr<IArray>::Attach(std::exchange(*out, nullptr));
+      hr = find();
+    }
     return Failed(hr) ? hr : S_OK;
   });
 }

@@ -24,7 +24,7 @@ constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 
 // Properties that a locator changes for a single call; they take effect even during a batch.
 constexpr const char16_t* kLiveProperties[] = {u"Mode", u"CandidateMode", u"InputAddressType",
-                                               u"MinimumCandidateScore"};
+                                               u"MinimumCandidateScore", u"SearchNear"};
 
 LE_Properties ReadProperties(IPropertySet* set) {
   LE_Properties properties;

@@ -114,6 +114,8 @@ int32_t LE_locator_describe_shape_parameters(LE_Locator* locator, DuvoCoordRef* 
 
 // One value for each described input, or a single one: the whole address as a line. `extent` is
 // null or x min, y min, x max, y max in the system of the reference data; borders count as inside.
+// Of equally good results those come first that are near the property "SearchNear": x and y in the same
+// system, with a blank between.
 // LE_NO_MATCH and LE_LOW_SCORE: there are no results, which is no failure.
 int32_t LE_locate_with_search_extent(LE_Locator* locator, std::span<const LE_Type> types,
                                      std::span<void* const> values, const double* extent);
