@@ -77,6 +77,19 @@ std::string Listed(const std::vector<std::string>& names) {
 
 }  // namespace
 
+std::pair<std::string, std::string> SplitPlace(const std::string& text) {
+  const size_t comma = text.find(','), begin = text.find_first_not_of("( "),
+               end = text.find_last_not_of(") ");
+  if (comma == text.npos || begin >= comma || end <= comma) return {};
+  const std::string lat = text.substr(begin, comma - begin),
+                    lon = text.substr(comma + 1, end - comma);
+  const auto is_fraction = [](const std::string& each) {  // "101, 103" are two houses
+    return each.find('.') != each.npos && IsNumber(each);
+  };
+  if (!is_fraction(lat) || !is_fraction(lon)) return {};
+  return {lat, lon};
+}
+
 CsvTable::CsvTable(const std::string& path) : path_(path), file_(path) {
   Survey();
   NameColumns();
@@ -141,6 +154,7 @@ void CsvTable::Survey() {
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
         column.shapes += IsShape(text) ? 1 : -1;
+        column.places += SplitPlace(text).first.empty() ? -1 : 1;
         if (twisted_.empty() && WasMadeUtf8Twice(text)) twisted_ = text;
       }
     }

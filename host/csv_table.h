@@ -20,10 +20,14 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "csv_file.h"
 
 namespace Host {
+
+// Latitude and longitude of a text such as "43.2, -69.2", also in brackets; two empty texts for all others.
+std::pair<std::string, std::string> SplitPlace(const std::string& text);
 
 class CsvTable {
  public:
@@ -40,6 +44,7 @@ class CsvTable {
   bool IsShifted() const { return !file_->Rest().empty(); }
   // Whether most texts of a column are shapes, such as "POINT (-69.2 43.2)".
   bool HoldsShapes(size_t column) const { return all_[column].shapes > 0; }
+  bool HoldsPlaces(size_t column) const { return all_[column].places > 0; }  // for SplitPlace
   [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
   void Rewind() { file_.emplace(path_); }  // the next row is the first one
 
@@ -57,7 +62,7 @@ class CsvTable {
     // The kinds of its other cells; 12.0 is a whole number.
     bool has_empty = false, has_whole = false, has_number = false, has_text = false;
     bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
-    int64_t shapes = 0;                             // less the other texts
+    int64_t shapes = 0, places = 0;                 // less the other texts
 
     bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }

@@ -42,13 +42,19 @@ std::optional<double> ToDegrees(std::string text, double limit) {
   return value;
 }
 
-// The first of the names that a column has.
+// The first of the names that a column has; else, where that is said, one that ends with it.
 std::optional<size_t> FindColumn(const CsvTable::Row& columns,
-                                 std::initializer_list<const char16_t*> names) {
+                                 std::initializer_list<const char16_t*> names,
+                                 const char16_t* end = nullptr) {
   for (const char16_t* name : names) {
     for (size_t i = 0; i < columns.size(); ++i) {
       if (CompareNoCase(ToWide(columns[i]), name) == 0) return i;
     }
+  }
+  for (size_t i = 0; end && i < columns.size(); ++i) {
+    const String column = ToWide(columns[i]);
+    const size_t at = FindNoCase(column, end);
+    if (at != column.npos && at + String(end).size() == column.size()) return i;
   }
   return std::nullopt;
 }
@@ -67,9 +73,13 @@ class Shapes {
     if (wkt_) {
       Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     } else {
-      lon_ = FindColumn(columns,
-                        {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"});
-      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"});
+      lon_ =
+          FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"},
+                     u"longitude");
+      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"}, u"latitude");
+    }
+    for (size_t i = 0; i < columns.size() && !HasColumns(); ++i) {
+      if (file_->HoldsPlaces(i)) lon_ = lat_ = i;
     }
     ChooseType();
   }
@@ -140,6 +150,7 @@ class Shapes {
   }
   // ogr2ogr's options for the places and their system.
   std::string Options(const char* epsg_code) const {
+    if (!wkt_ && lon_ == lat_) return "";  // which GDAL does not split
     const auto option = [this](const char* name, size_t column) {
       return std::string("-oo ") + name + "=" + ForShell(file_->columns()[column]) + " ";
     };
@@ -187,7 +198,9 @@ class Shapes {
     return geometry;
   }
   ComPtr<IGeometry> ReadPoint() {
-    const std::string &lon = file_->row()[*lon_], &lat = file_->row()[*lat_];
+    const CsvTable::Row& row = file_->row();
+    const auto [lat, lon] =
+        lon_ == lat_ ? SplitPlace(row[*lat_]) : std::pair(row[*lat_], row[*lon_]);
     if (lon.empty() || lat.empty()) return nullptr;
     const std::optional<double> x = ToDegrees(lon, 180), y = ToDegrees(lat, 90);
     if (!x || !y) {

@@ -74,6 +74,9 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"x,y\n-69.2,43.2\n", with},
            {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
            {"x,y,Shape\n-69.2,43.2,round\n", with},
+           {"GPS Latitude,GPS Longitude\n43.2,-69.2\n", with},
+           {"name,Location\nElm,\"(43.2, -69.2)\"\n", with},
+           {"houses,name\n\"101, 103\",Elm\n", without},
            {"name,the_geom\nPoint (rear),POINT Z (-69.2 43.2 7)\n", with},
            // A cell that cannot be used costs its row the place.
            {"lon,lat\n-69.2,43.2\n-69.2,n/a\n43.2,-120\n",
