@@ -108,7 +108,7 @@ bool CsvFile::Read() {
       text_.clear();
     }
   } while (SkipBlanks(0) == text_.size());
-  if (!separator_) separator_ = SeparatorOf(text_);
+  if (!separator_) FindSeparator();
   for (size_t at = 0; at <= text_.size(); ++at) {
     std::string value = ReadValue(&at);
     if (row_.size() == kMostColumns) Fail("there are more than 2000 columns");
@@ -119,6 +119,20 @@ bool CsvFile::Read() {
     }
   }
   return true;
+}
+
+// The first name may go on in further lines, as in "Full\nAddress".
+void CsvFile::FindSeparator() {
+  constexpr int kMostLines = 10;
+  const size_t size = text_.size();
+  const int64_t read = read_;
+  const int line = line_;
+  while (std::ranges::count(text_, '"') % 2 == 1 && line_ - line < kMostLines && AddLine()) {
+  }
+  separator_ = SeparatorOf(text_);
+  text_.resize(size);
+  GoTo(read);
+  line_ = line;
 }
 
 std::string CsvFile::ReadValue(size_t* at) {

@@ -59,8 +59,9 @@ class CsvFile {
   [[noreturn]] void Fail(const std::string& what) const;
 
  private:
-  bool Read();                        // the next row, as it stands
-  bool AddLine();                     // to the text of the row; false at the end
+  bool Read();     // the next row, as it stands
+  bool AddLine();  // to the text of the row; false at the end
+  void FindSeparator();
   std::string ReadValue(size_t* at);  // which is behind the value then
   // From behind its first mark to behind its last one; nothing where that is a letter.
   std::optional<std::string> ReadQuoted(size_t begin, size_t* end);

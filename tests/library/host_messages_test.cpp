@@ -216,6 +216,7 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
       {"a,b\r\r\n1,2\r\r\n", "a|b\n1|2\n", ""},
       {"a,\"b\rc\"\r\n1,\"2\r\n3\"\r\n", "a|b\rc\n1|2\r\n3\n", ""},
       {"a,\"b\nc\"\r1,2\r", "a|b\nc\n1|2\n", ""},
+      {"\"a\nb\";c\n1,2;3\n", "a\nb|c\n1,2|3\n", ""},
       // One that is never closed, before some that are.
       {"a,b\n\"Elm,1\nOak,\"2,\n3\"\n\"\",4\nFir,\"5", "a|b\n\"Elm|1\nOak|2,\n3\n|4\nFir|\"5\n",
        "2 rows have a value that begins with"},
