@@ -50,7 +50,6 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
   if (details) details->clear();
   std::vector<double> shares(locators_.size());
   std::vector<uint64_t> frequencies(locators_.size());
-  std::vector<size_t> own_words(locators_.size());
   size_t known_words = 0;
   for (const String& word : SplitWords(text, separators)) {
     std::ranges::transform(locators_, frequencies.begin(), [&](const LocatorFreqData& locator) {
@@ -64,7 +63,6 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
     for (size_t i = 0; i < locators_.size(); ++i) {
       const auto frequency = static_cast<double>(frequencies[i]);
       shares[i] += frequency / all;
-      own_words[i] += frequencies[i] > 0;
       if (details) {
         details->back().shares.push_back(
             {static_cast<uint32_t>(i), Round(frequency), Round(frequency / all * 100)});
@@ -72,10 +70,10 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
     }
   }
   std::vector<uint32_t> ratings = Average(shares, known_words);
-  // A town stands once among places, and in every address of a locator of houses: its share is no
-  // percent, but it is there.
+  // A town or a code stands once among places, and in every address of a locator of houses: its share is
+  // no percent, but it is there.
   for (size_t i = 0; i < ratings.size(); ++i) {
-    if (known_words > 0 && own_words[i] == known_words) ratings[i] = std::max(ratings[i], 1u);
+    if (shares[i] > 0) ratings[i] = std::max(ratings[i], 1u);
   }
   return ratings;
 }

@@ -5,7 +5,7 @@
 //
 // Of each word a locator gets its share of all records that have it, in all locators; its rating is
 // the average share in percent. Words that no locator knows do not count, and a locator that knows
-// all others gets at least 1.
+// any gets at least 1.
 //
 // Ratings are in the order of the locators. Functions throw a StatusError when the data cannot be
 // read.

@@ -98,7 +98,7 @@ TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
 }
 
 // A town is one place, but stands in the address of each of its houses.
-TEST_F(LocatorMatcher, KeepsALocatorThatRarelyHasTheWholeText) {
+TEST_F(LocatorMatcher, KeepsALocatorThatRarelyHasAWord) {
   data_.AddLocator(u"Houses", Records({{u"Ulm", 500}, {u"Elm", 300}}));
   data_.AddLocator(u"Places", Records({{u"Ulm", 1}}));
   ASSERT_EQ(S_OK, Create());
@@ -106,7 +106,8 @@ TEST_F(LocatorMatcher, KeepsALocatorThatRarelyHasTheWholeText) {
     return ElementsAre(LocatorRating{u"Houses", houses}, LocatorRating{u"Places", places});
   };
   EXPECT_THAT(Words(u"Ulm"), ratings(100, 1));
-  EXPECT_THAT(Words(u"Elm, Ulm"), ratings(100, 0));
+  EXPECT_THAT(Words(u"Elm, Ulm"), ratings(100, 1));
+  EXPECT_THAT(Words(u"Elm"), ratings(100, 0));
 }
 
 TEST_F(LocatorMatcher, TellsAlphabetsApart) {
