@@ -94,6 +94,18 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
 }
 
+// As in tables: who ranks best may only know the postal code.
+TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
+  for (const int32_t next : {38, 20}) {  // of the same tier, and of the next one
+    broker->matcher->phrases = {{u"One", 40}, {u"Two", next}};
+    Open();
+    answers = {{u"One", {Found(u"Postal", 82)}}, {u"Two", {Found(u"PointAddress", 80)}}};
+    EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "Two: PointAddress") << next;
+    answers = {{u"One", {Found(u"NearestAddress", 95)}}, {u"Two", {Found(u"Postal", 82)}}};
+    EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "One: NearestAddress") << next;
+  }
+}
+
 TEST_P(RequestRoadTest, AnAnswerTellsThatAnEarlierParticipantRanOutOfTime) {
   Open();
   answers = {{u"One", {TimedOut()}}};

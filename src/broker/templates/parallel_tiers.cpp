@@ -55,7 +55,7 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
       const bool counts = Take(participant, answer);
       has_answered |= counts;
       if (!counts) tell(u"'", participant, u"' : no match");
-      if (counts && kind_.result != RequestKind::kCandidates) break;
+      if (counts && kind_.result != RequestKind::kCandidates && HasAddress()) break;
     }
   }
   return has_answered;

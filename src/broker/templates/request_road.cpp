@@ -82,7 +82,7 @@ HRESULT RequestRoad::Explain(const WL& participant, HRESULT status) {
 }
 
 // An answer that does not count, such as a match without a place, never replaces one that does. A
-// missing answer replaces nothing.
+// missing answer replaces nothing. Gazetteers have the last word, whatever others have found.
 bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
   bool counts = true;
   if (kind_.result == RequestKind::kFlag) {
@@ -97,10 +97,25 @@ bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
     AddTimeout(answer, &result_);
     Check(broker_.ConvertMatch(participant, participant.*kind_.output, answer.match.Get(), &match,
                                &counts));
-    if (counts || (match && !has_match_)) result_.match = match;
+    const Kind giver = BrokerCompositeLocator::KindOf(participant);
+    const bool is_worse = has_match_ && (!counts || (giver == giver_ && !IsBetter(match.Get())));
+    if (match && !is_worse) {
+      result_.match = match;
+      giver_ = giver;
+    }
   }
   has_match_ |= counts;
   return counts;
+}
+
+bool RequestRoad::IsBetter(IPropertySet* match) const {
+  const auto worth = [](IPropertySet* each) {
+    std::pair<bool, double> found;
+    Check(IsAddressLevelResult(each, &found.first));
+    GetPropertyAsDouble(each, u"Score", &found.second);
+    return found;
+  };
+  return worth(match) > worth(result_.match.Get());
 }
 
 bool RequestRoad::HasAddress() const {

@@ -17,7 +17,7 @@
 //
 //                     match                    candidates            flag
 //   an answer counts  when it has a place      when one is allowed   always
-//   it joins others   the last one that counts appended              the first one stays
+//   it joins others   the better one stays     appended              the first one stays
 //   nobody answers    "U"                      an empty array        false
 //
 // With threads, the participants of a tier are asked at once, and at most two tiers; without, one
@@ -87,6 +87,8 @@ class RequestRoad {
   static HRESULT Explain(const WL& participant, HRESULT status);
   ParticipantRequest RequestFor() const;
   bool Offers(const WL& participant) const;
+  // Than the result: a house or street, then by its score, as in tables.
+  bool IsBetter(IPropertySet* match) const;
   bool HasAddress() const;
   bool HasHighScoreAddress() const;
   void Finish();  // orders what was found, or says that nothing was
@@ -99,9 +101,10 @@ class RequestRoad {
   BrokerRequest request_;
   String picked_key_;  // a suggestion's key that names no participant
   ParticipantAnswer result_;
-  bool has_match_ = false;      // an answer counts
-  HRESULT last_status_ = S_OK;  // of the last participant that Walk has asked
-  BitSet marks_;                // participants that took part
+  bool has_match_ = false;        // an answer counts
+  Kind giver_ = Kind::kOrdinary;  // of the match
+  HRESULT last_status_ = S_OK;    // of the last participant that Walk has asked
+  BitSet marks_;                  // participants that took part
   std::array<int64_t, 6> times_{};
   Stopwatch watch_;
 };
