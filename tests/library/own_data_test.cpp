@@ -317,6 +317,17 @@ TEST_F(OwnData, WithoutPostalCodes) {
   EXPECT_THAT(Run("table Houses t.gpkg/a found.gpkg/a"), HasSubstr("\n2 matched, 0 tied, 3 un"));
 }
 
+// Where there is no state to know, the code decides.
+TEST_F(OwnData, WithPostalCodesAlone) {
+  Write("houses.csv", "number,street,zip,lon,lat\n12,Elm St,04998,-69.2,43.2\n");
+  Write("a.csv",
+        "Street,City,State,Zip\n12 Elm St,Orland,ME,04998\n12 Elm St,Houston,TX,77001\n12 Elm "
+        "St (rear),,,97301\n");
+  for (const std::string name : {"houses", "a"}) Run("load " + name + ".csv t.gpkg/" + name);
+  Run("create Houses" + std::string(kStyle) + "t.gpkg/houses");
+  EXPECT_THAT(Run("table Houses t.gpkg/a found.gpkg/a"), HasSubstr("\n1 matched, 0 tied, 2 un"));
+}
+
 // A table of a town's own houses rarely names it, and customers do.
 TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("own.csv",
@@ -387,7 +398,8 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
   Write("c.csv",
         "Street,City,Zip,Country\n12 Elm St,Salem,,\n12 Elm St,Salem,,usa\n12 Elm St,Salem,,U.S.A."
         "\n12 Elm St,Salem,,N/A\n12 Elm St,Salem,,Canada\n12 Elm St,Salem,,"
-        "Germany\n,Berlin,10115,Germany\n,Berlin,10115,Deutschland\n,,10115,US\n");
+        "Germany\n,Berlin,10115,Germany\n,Berlin,10115,Deutschland\n,,10115,US\n,Berlin,10115,"
+        "Teutonia\n");
   for (const std::string name : {"here", "there", "codes", "places", "c"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
@@ -400,9 +412,10 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
                     berlin = "Berlin, Berlin, DE", code = "10115, New York, NY";
   const std::string none;
   for (const auto& [houses, found] :
-       {std::pair("here", std::vector{here, here, here, here, none, none, berlin, none, code}),
-        std::pair("there",
-                  std::vector{there, none, none, there, none, there, berlin, none, code})}) {
+       {std::pair("here",
+                  std::vector{here, here, here, here, none, none, berlin, berlin, code, none}),
+        std::pair("there", std::vector{there, none, none, there, none, there, berlin, berlin, code,
+                                       none})}) {
     for (const auto& [all, option] : {std::pair("All", ""), std::pair("Any", "--broker ")}) {
       const std::string name = std::string(all) + houses;
       Run("combine " + std::string(option) + name + " " + houses + " Codes Places");

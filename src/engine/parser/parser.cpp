@@ -164,7 +164,7 @@ void ParserModel::FillGrammar(Grammar* grammar) {
       for (uint32_t key = 0; key < count; ++key) {
         BString text;
         Check(keys->GetKeyText(key, text.Out()));
-        words->Add(text);
+        if (text.Length()) words->Add(text);  // a cell that says nothing is no word
       }
     }
     return true;
