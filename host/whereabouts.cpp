@@ -195,12 +195,14 @@ StringArray TownsOf(const std::vector<Address>& houses, const std::vector<Addres
   return towns;
 }
 
-// Those of the United States and Canada, whose spellings are known.
-std::set<String> StatesOf(const std::vector<Address>& told) {
-  std::set<String> states;
-  for (const Address& each : told) states.insert(each.state);
-  std::erase_if(states, [](const String& state) { return !StateNames().Knows(state); });
-  return states;
+// The codes or states that others tell. None when they only know some of the houses: the rest may lie elsewhere,
+// less so in a town.
+std::set<String> AllOf(const std::vector<Address>& told, String Address::*field, bool is_town) {
+  std::set<String> values;
+  for (const Address& each : told) values.insert(each.*field);
+  values.erase(u"");
+  const auto unknown = static_cast<size_t>(std::ranges::count(told, String(), field));
+  return (is_town ? 3 : 10) * unknown > told.size() ? std::set<String>() : values;
 }
 
 // A single town of Ontario makes a table one of Canada, too.
@@ -259,13 +261,15 @@ Whereabouts Neighbours::Find(const ComPtr<ILocator>& locator) const {
 
   Whereabouts found;
   found.is_town = area->IsTown() && !houses.empty();
-  if (found.is_town) {
-    found.towns = TownsOf(houses, told);
-    found.codes = CodesNear(houses, *area, places_);
+  if (found.is_town) found.towns = TownsOf(houses, told);
+  for (const String& code : AllOf(told, &Address::code, found.is_town)) {
+    found.codes.insert(BeginningOf(code, found.is_town));
   }
-  for (const Address& each : told) found.codes.insert(BeginningOf(each.code, found.is_town));
-  found.codes.erase(u"");
-  found.states = StatesOf(told);
+  if (found.is_town && !found.codes.empty()) found.codes.merge(CodesNear(houses, *area, places_));
+  found.states = AllOf(told, &Address::state, found.is_town);
+  // How people write the states of other countries nobody knows.
+  const auto is_known = [](const String& state) { return StateNames().Knows(state); };
+  if (std::ranges::none_of(found.states, is_known)) found.states.clear();
   found.countries = CountriesOf(houses, told);
   return found;
 }

@@ -341,12 +341,15 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
         "7,Fir Rd,Orland,ME,04997,-69.201,43.201\n10,Oak Ave,Orland,ME,04997,-69.3,43.3\n"
         "12,Elm St,Dover,ME,04996,-68,44\n");
   Write("near.csv",
-        "number,street,city,lon,lat\n12,Elm St,Dover,-69.31,43.3\n12,Elm St,Dover,-69.32,43.3\n");
+        "number,street,city,state,zip,lon,lat\n12,Elm St,Dover,NH,03820,-69.31,43.3\n"
+        "12,Elm St,Dover,NH,03820,-69.32,43.3\n1,Border Rd,Dover,NH,03820,-69.3,43.3\n");
   Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
   Write("c.csv",
         "Street,City,State,Zip\n12 Elm St,Salem,ME,04998\n12 Elm St,Salem,Maine,4998\n12 Elm "
         "St,,,04998-1234\n12 Elm St,Dover,VT,05156\n12 Elm St,Dover,VT,\n12 Elm St,Salem,,\n");
-  Write("b.csv", "Street,City\n12 Elm St,Ft. d'Or\n12 Elm St,Dover\n14 Oak Ave,Dover\n");
+  Write("b.csv",
+        "Street,City,State,Zip\n12 Elm St,Ft. d'Or,ME,04998\n12 Elm St,Dover,,\n14 Oak "
+        "Ave,Dover,,\n");
   Write("d.csv",
         "Street,City,State,Zip\n12 Elm St,Fort d'Or,Maine,4998\n12 Elm St,Fort d'Or,TX,\n12 Elm "
         "St,Fort d'Or,,97301\n14 Oak Ave,Orland,,04997-1234\n");
@@ -358,19 +361,20 @@ TEST_F(OwnData, OfOneTownWithoutItsName) {
   Run("create Near" + std::string(kStyle) + "t.gpkg/near");
   const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
   Run("create far" + std::string(kStyle) + "t.gpkg/far");
-  for (const auto& [names, said, customers, found] :
-       {std::tuple("own Codes",
-                   "own does not know its town: asked for \"12 Elm St\" in any town of ME,", "c",
-                   "\n5 matched, 0 tied, 1 un"),
-        std::tuple("far Codes", "not asked for streets with a town\n", "a",
-                   "\n1 matched, 0 tied, 1 un"),
-        std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
-        // A state or a code tells that another town of that name is meant.
-        std::tuple("own State Codes", "streets in Fort d'Or, Orland.", "d",
-                   "\n2 matched, 0 tied, 2 un"),
-        // Dover has that house twice, and knows it better.
-        std::tuple("own Near", "in any town, it answers with its own.", "b",
-                   "\n2 matched, 1 tied, 0 un")}) {
+  for (
+      const auto& [names, said, customers, found] :
+      {std::tuple("own Codes",
+                  "own does not know its town: asked for \"12 Elm St\" in any town of ME,", "c",
+                  "\n5 matched, 0 tied, 1 un"),
+       std::tuple("far Codes", "not asked for streets with a town\n", "a",
+                  "\n1 matched, 0 tied, 1 un"),
+       std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
+       // A state or a code tells that another town of that name is meant.
+       std::tuple("own State Codes", "streets in Fort d'Or, Orland.", "d",
+                  "\n2 matched, 0 tied, 2 un"),
+       // Dover has that house twice, and knows it better. Of the others it cannot tell the state and the code.
+       std::tuple("own Near", "in any town, it answers with its own.", "b",
+                  "\n2 matched, 1 tied, 0 un")}) {
     const std::string all = "'All " + std::string(names) + "'";
     EXPECT_THAT(Run("combine " + all + " " + names), HasSubstr(said));
     EXPECT_THAT(Run("table " + all + " t.gpkg/" + customers + " 'out.gpkg/" + names + "'"),
