@@ -978,6 +978,16 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
       Run("combine " + Path("picks/Both") + " " + Path("picks/Points") + " " + Path("loc/Streets"))
           .status,
       0);
+  std::ofstream(Path("border.csv"))
+      << "name,suffix_type,left_from,left_to,right_from,right_to,left_city,right_city,state,wkt\n"
+         "Elm,St,2,20,1,19,Larkhaven,Larkhaven,ME,\"LINESTRING (-69.200 43.2, -69.201 43.2)\"\n"
+         "Elm,St,22,40,21,39,,,ME,\"LINESTRING (-69.201 43.2, -69.202 43.2)\"\n";
+  ASSERT_EQ(Run("load " + Path("border.csv") + " " + Path("border.gpkg/lines")).status, 0);
+  ASSERT_EQ(
+      Run("create " + Path("picks/Border") + " 'United States and Canada - Houses and Streets' " +
+          "streets=" + Path("border.gpkg/lines") + " --suggestions")
+          .status,
+      0);
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
   ComPtr<ILocatorWorkspace> workspace;
@@ -1015,6 +1025,8 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
        "NearestAddress"},
       {u"Houses", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999",
        "NearestAddress"},
+      // The part of a street that lies in no town.
+      {u"Border", u"elm st me", "Elm St, ME", "Elm St, ME", "StreetName"},
   };
   std::map<std::string, std::string> scores;
   for (const auto& pick : kPicks) {
@@ -1048,6 +1060,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
     ASSERT_GT(CountOf(candidates.Get()), 0) << pick.text;
     ComPtr<IUnknown> first;
     ASSERT_EQ(S_OK, candidates->Element(0, first.Out()));
+    EXPECT_EQ(TextOf(first.As<IPropertySet>().Get(), u"Match_addr"), pick.house) << pick.text;
     EXPECT_EQ(TextOf(first.As<IPropertySet>().Get(), u"Addr_type"), pick.type) << pick.text;
     // The text alone is no pick.
     const std::string address = std::regex_replace(pick.text, std::regex(", (?=\\d)"), " ");

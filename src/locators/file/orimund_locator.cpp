@@ -106,24 +106,20 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
   const Turn turn(lock_);
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Answer([&] {
-    ComPtr<IArray> found;
-    Check(context_->FindCandidates(address, threshold, found.Out()));
     const PickedText picked = ReadPickedText(address);
-    bool is_answered = false;
-    for (int32_t i = 0, count = CountOf(found.Get()); i < count && !is_answered; ++i) {
-      ComPtr<IUnknown> candidate;
-      Check(found->Element(i, candidate.Out()));
-      is_answered = picked.IsAnsweredBy(candidate.As<IPropertySet>().Get());
-    }
-    if (!is_answered) {
+    const auto find = [&](IPropertySet* request) {
+      ComPtr<IArray> list;
+      Check(context_->FindCandidates(request, threshold, list.Out()));
+      return picked.Arrange(list.Get());
+    };
+    ComPtr<IArray> found = find(address);
+    ComPtr<IUnknown> first;
+    if (CountOf(found.Get()) > 0) Check(found->Element(0, first.Out()));
+    if (!first || !picked.IsAnsweredBy(first.As<IPropertySet>().Get())) {
       const FollowedPick other = FollowSuggestion(address, picked, threshold);
-      ComPtr<IArray> houses;
-      if (other.request) {
-        Check(context_->FindCandidates(other.request.Get(), threshold, houses.Out()));
-      }
+      const ComPtr<IArray> houses = other.request ? find(other.request.Get()) : nullptr;
       if (CountOf(houses.Get()) > 0) {
-        ComPtr<IUnknown> first;  // a neighbour is the only one
-        Check(houses->Element(0, first.Out()));
+        Check(houses->Element(0, first.Out()));  // a neighbour is the only one
         other.TellNeighbour(first.As<IPropertySet>().Get());
         found = houses;
       } else if (picked.wanted != PickedAnswer::kAny) {

@@ -156,6 +156,8 @@ class OrimundLocator
     String text;  // empty: any answer will do
     PickedAnswer wanted = PickedAnswer::kAny;
     bool IsAnsweredBy(IPropertySet* answer) const;
+    // Puts the candidates that the text names first, then those of its street.
+    ComPtr<IArray> Arrange(IArray* candidates) const;
   };
   PickedText ReadPickedText(IPropertySet* request) const;
   // Where a suggestion leads whose number its street does not have: to its neighbour.

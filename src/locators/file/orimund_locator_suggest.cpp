@@ -111,6 +111,27 @@ bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
   return BeginsWith(Label(address).words, Label(text).words);
 }
 
+ComPtr<IArray> OrimundLocator::PickedText::Arrange(IArray* candidates) const {
+  const Label label(text);
+  if (label.words.empty()) return ComPtr(candidates);
+  std::vector<ComPtr<IUnknown>> groups[3];
+  for (int32_t i = 0, count = CountOf(candidates); i < count; ++i) {
+    ComPtr<IUnknown> candidate;
+    String address_text;
+    Check(candidates->Element(i, candidate.Out()));
+    GetPropertyAsString(candidate.As<IPropertySet>().Get(), u"Match_addr", &address_text);
+    const Label address(address_text);
+    const bool is_street = BeginsWith(address.WithoutNumber(), label.WithoutNumber());
+    const bool is_named = BeginsWith(address.words, label.words);
+    groups[is_named ? 0 : is_street ? 1 : 2].push_back(std::move(candidate));
+  }
+  const ComPtr<IArray> arranged = NewArray();
+  for (const auto& group : groups) {
+    for (const auto& candidate : group) Check(arranged->Add(candidate.Get()));
+  }
+  return arranged;
+}
+
 void OrimundLocator::FollowedPick::TellNeighbour(IPropertySet* answer) const {
   String type;
   if (!neighbour_score) return;
