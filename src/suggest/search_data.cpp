@@ -125,6 +125,10 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
     if (tokens.empty()) {
       // Some people type the number of the house behind the street, or behind the postal code.
       const bool comes_first = text->starts_with(number);
+      if (!comes_first && number.starts_with(u'0') && index_.has_postal_codes) {
+        data_.postal_tokens.push_back(generator_.Normalized(number));  // only codes begin so
+        continue;
+      }
       if (!comes_first && IsPostalCode(number)) continue;
       if (!comes_first && IsPartOfName(number, *text)) {
         rest.erase(0, place);

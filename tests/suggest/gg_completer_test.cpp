@@ -129,7 +129,11 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
                    .places = {Near(1)},
                    .house_number = 9,
                    .postal_code = u"89073"},
-                  {.text = u"Elm Rd, Avon, ME, 04966",
+                  {.text = u"Elm Rd, Avon, ME, 14966",
+                   .places = {Near(2)},
+                   .house_number = 0,
+                   .postal_code = u"14966"},
+                  {.text = u"Oak Rd, York, NH, 04966",
                    .places = {Near(2)},
                    .house_number = 0,
                    .postal_code = u"04966"},
@@ -140,14 +144,17 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   EXPECT_THAT(Suggest(u"vt route 100"), ElementsAre(u"VT Route 100, Dover, VT"));
   EXPECT_THAT(Suggest(u"100 vt route 100"), ElementsAre(u"100 VT Route 100, Dover, VT"));
   EXPECT_THAT(Suggest(u"12 elm"), ElementsAre(u"12 Elm Rd, Avon, ME"));
-  EXPECT_THAT(Suggest(u"elm rd avon me 04966"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
+  EXPECT_THAT(Suggest(u"elm rd avon me 14966"), ElementsAre(u"Elm Rd, Avon, ME, 14966"));
   // A single number is the postal code when it nearly is, and else the house.
-  EXPECT_THAT(Suggest(u"elm rd avon me 0496"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
-  EXPECT_THAT(Suggest(u"elm rd avon me 049"), ElementsAre(u"049 Elm Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"elm rd avon me 1496"), ElementsAre(u"Elm Rd, Avon, ME, 14966"));
+  EXPECT_THAT(Suggest(u"elm rd avon me 149"), ElementsAre(u"149 Elm Rd, Avon, ME"));
   // Behind the street a number is a code when there is such a code, and else the house.
-  EXPECT_THAT(Suggest(u"elm rd 04966"), ElementsAre(u"Elm Rd, Avon, ME, 04966"));
-  EXPECT_THAT(Suggest(u"elm rd 04967"), ElementsAre(u"04967 Elm Rd, Avon, ME"));
-  EXPECT_THAT(Suggest(u"04966 elm rd 04966"), ElementsAre(u"04966 Elm Rd, Avon, ME, 04966"));
+  EXPECT_THAT(Suggest(u"elm rd 14966"), ElementsAre(u"Elm Rd, Avon, ME, 14966"));
+  EXPECT_THAT(Suggest(u"elm rd 14967"), ElementsAre(u"14967 Elm Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"14966 elm rd 14966"), ElementsAre(u"14966 Elm Rd, Avon, ME, 14966"));
+  // No house has a number that begins with a zero.
+  EXPECT_THAT(Suggest(u"oak rd 0"), ElementsAre(u"Oak Rd, York, NH, 04966"));
+  EXPECT_THAT(Suggest(u"oak rd 04967"), ElementsAre(u"Oak Rd, York, NH"));
   EXPECT_THAT(Suggest(u"47 1/2 elm"), ElementsAre(u"47 1/2 Elm Rd, Avon, ME"));
 
   const SuggestionRecord record = Search({.text = u"12 elm"})[0];
