@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "module/values/properties.h"
+#include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
@@ -33,8 +34,9 @@ double DistanceTo(const WantedPlace& place, IPoint* point) {
   double x = 0, y = 0, to_x = 0, to_y = 0;
   Check(place.location->GetXY(&x, &y));
   if (Failed(point->GetXY(&to_x, &to_y))) return kUnknown;  // an empty point
-  const double shrink = place.is_geographic ? std::cos((to_y + y) * 0.5 * kDegree) : 1;
-  return std::hypot((to_x - x) * shrink, to_y - y);
+  if (!place.is_geographic) return std::hypot(to_x - x, to_y - y);
+  const double width = NormalizeLongitude(to_x - x);  // the way across the date line may be shorter
+  return std::hypot(width * std::cos((to_y + y) * 0.5 * kDegree), to_y - y);
 }
 
 // Not a strict order over several groups, so only sorts that merely compare neighbours may use it.

@@ -296,6 +296,7 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   if (const auto point = ReadGeometry<IPoint>(properties, u"location", degrees_.Get())) {
     GeoPoint location;
     if (point->GetXY(&location.longitude, &location.latitude) == S_OK) {
+      location.longitude = NormalizeLongitude(location.longitude);
       request.location = location;
       GetPropertyAsDouble(properties, u"distance", &request.distance);
     }

@@ -92,6 +92,11 @@ TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
   // 50 m apart the score decides, 500 m apart the place.
   EXPECT_EQ(Rank({u"A Street 80 10", u"B Street 90 60"}, types, here), "B90 A80 ");
   EXPECT_EQ(Rank({u"A Street 90 500", u"B Street 90 0"}, types, here), "B90 A90 ");
+  // A place on the other side of the date line is near.
+  const ComPtr<IPoint> west_of_line = NewPoint(179.9, 0, u"EPSG:4326");
+  EXPECT_EQ(Rank({u"A Street 90 170", u"B Street 90 -179.9"}, types,
+                 {west_of_line.Get(), 0, 0.001, true}),
+            "B90 A90 ");
 
   EXPECT_NEAR(RankByPlace(90, 0.2, 0.3), 1.199, 1e-4);
   EXPECT_NEAR(RankByPlace(90, 0.2, 0), 1.7995, 1e-4);

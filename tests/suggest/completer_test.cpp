@@ -193,9 +193,11 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
   ASSERT_EQ(S_OK,
             locator->SetProperties(
                 MakeSet({{u"DefaultPath", first_.Path()}, {u"SafeLocatorName", u"Town"}}).Get()));
-  const Properties near = {{u"text", u"salia"}, {u"location", MakePoint(-179.99, -16.8)}};
-  EXPECT_EQ(Suggest(locator.Get(), near)[0], u"Salia, Cakaudrove, FJ");
-  EXPECT_EQ(Suggest(locator.Get(), near, u"Proximity")[0], u"2128");
+  for (const double x : {-179.99, 180.01, 540.01}) {  // maps turn around the world
+    const Properties near = {{u"text", u"salia"}, {u"location", MakePoint(x, -16.8)}};
+    EXPECT_EQ(Suggest(locator.Get(), near)[0], u"Salia, Cakaudrove, FJ") << x;
+    EXPECT_EQ(Suggest(locator.Get(), near, u"Proximity")[0], u"2128") << x;
+  }
   const auto within = [&](const char16_t* text, const ComPtr<IEnvelope>& box) {
     return Suggest(locator.Get(), {{u"text", text}, {u"searchExtent", box}});
   };

@@ -7,6 +7,8 @@
 #include "broker/service/phrase_rating_cntr.h"
 #include "broker/service/recognition_data.h"
 #include "broker/service/single_word_rating_cntr.h"
+#include "module/values/objects.h"
+#include "module/values/units.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -84,15 +86,30 @@ LocatorRatingList NameRatings(const std::vector<LocatorFreqData>& locators,
   return list;
 }
 
+// Whether the data of a locator reach into a box in their coordinates. Hosts name places beyond the
+// date line in either way.
+bool Meet(const LocatorFreqData& locator, XYExtent box) {
+  const XYExtent& own = *locator.extent;
+  MapUnit unit;
+  Check(GetSpatialReferenceInfo(locator.reference.Get(), &unit));
+  if (locator.reference && unit.IsGeographic()) {
+    const double apart = (box.x_min + box.x_max - own.x_min - own.x_max) / 2;
+    const double turns = apart - NormalizeLongitude(apart);
+    box.x_min -= turns;
+    box.x_max -= turns;
+  }
+  return own.x_min <= box.x_max && box.x_min <= own.x_max && own.y_min <= box.y_max &&
+         box.y_min <= own.y_max;
+}
+
 bool Meet(const LocatorFreqData& locator, IEnvelope* extent) {
   if (!locator.extent) return false;
-  const auto common = CreateObject<IEnvelope>(kEnvelopeClass);
-  VARIANT_BOOL is_empty = VARIANT_TRUE;
-  return common &&
-         Succeeded(common->SetBounds(locator.extent->x_min, locator.extent->y_min,
-                                     locator.extent->x_max, locator.extent->y_max)) &&
-         Succeeded(common->SetSpatialReference(locator.reference.Get())) &&
-         Succeeded(common->Intersect(extent)) && Succeeded(common->IsEmpty(&is_empty)) && !is_empty;
+  ComPtr<IEnvelope> box;
+  Check(CloneAs(extent, box.Out()));
+  XYExtent bounds;
+  return Succeeded(box->Project(locator.reference.Get())) &&
+         Succeeded(box->GetBounds(&bounds.x_min, &bounds.y_min, &bounds.x_max, &bounds.y_max)) &&
+         Meet(locator, bounds);
 }
 
 }  // namespace
@@ -151,9 +168,9 @@ HRESULT CLocatorMatcher::RateByPoint(const double point[2], double distance,
   return Guard([&] {
     ratings->clear();
     for (const LocatorFreqData& locator : data_->locators) {
-      const auto& box = locator.extent;
-      if (!box || (box->x_min <= point[0] + distance && point[0] - distance <= box->x_max &&
-                   box->y_min <= point[1] + distance && point[1] - distance <= box->y_max)) {
+      const XYExtent around = {point[0] - distance, point[1] - distance, point[0] + distance,
+                               point[1] + distance};
+      if (!locator.extent || Meet(locator, around)) {
         ratings->push_back({locator.name, 1});
       }
     }

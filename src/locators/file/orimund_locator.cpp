@@ -5,6 +5,7 @@
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/units.h"
 #include "module/values/variants.h"
 #include "module/workspaces/sharing_analyzer.h"
 #include "platform/core/values.h"
@@ -175,6 +176,9 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
     Check(CloneAs(point, copy.Out()));
     Check(copy->Project(opened_->reference.Get()));
     if (Failed(copy->GetXY(&place[0], &place[1]))) return FailWith(E_FAIL, u"The point is empty.");
+    MapUnit unit;
+    Check(GetSpatialReferenceInfo(opened_->reference.Get(), &unit));
+    if (opened_->reference && unit.IsGeographic()) place[0] = NormalizeLongitude(place[0]);
     const HRESULT hr = context_->ReverseGeocode(place, method, language, out);
     return hr == kNothingNear ? FailWith(hr, ModuleMessage(kNothingNearMessage)) : hr;
   });

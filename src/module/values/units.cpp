@@ -130,6 +130,7 @@ double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to) {
 }
 
 double NormalizeLongitude(double degrees) {
+  if (std::isinf(degrees)) return degrees;  // lies nowhere
   const double rest = std::fmod(degrees, 360);
   return rest < -180 ? rest + 360 : rest > 180 ? rest - 360 : rest;
 }

@@ -160,6 +160,7 @@ TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
   EXPECT_THAT(near(11.99, 51.99, 0), ElementsAre(u"North", u"Unknown"));
   EXPECT_THAT(near(12.5, 51, 0.4), ElementsAre(u"Unknown"));
   EXPECT_THAT(near(12.5, -51, 0.6), ElementsAre(u"South", u"Unknown"));
+  EXPECT_THAT(near(371, 51, 0), ElementsAre(u"North", u"Unknown"));  // maps turn around the world
 
   const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
   extent->SetSpatialReference(Reference(u"EPSG:3857").Get());
@@ -167,6 +168,10 @@ TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
   std::vector<uint32_t> flags;
   ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
   EXPECT_THAT(flags, ElementsAre(1, 0, 0));
+  extent->SetSpatialReference(Reference(kWgs84Text).Get());
+  extent->SetBounds(-350, -55, -348.5, -51);
+  ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
+  EXPECT_THAT(flags, ElementsAre(0, 1, 0));
 }
 
 TEST_F(LocatorMatcher, RecognizesDigitsWithoutDataOfAddresses) {

@@ -208,7 +208,8 @@ TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   ComPtr<ISpatialReference> mercator;
   MakeSpatialReference(u"EPSG:3857", mercator.Out());
   ASSERT_EQ(S_OK, in_meters->Project(mercator.Get()));
-  for (const auto& place : {in_degrees, in_meters}) {
+  const ComPtr<IPoint> on_turned_map = NewPoint(-72.5895 - 720, 42.1001);
+  for (const auto& place : {in_degrees, in_meters, on_turned_map}) {
     double x = 0, y = 0, same_x = 0, same_y = 0;
     place->GetXY(&x, &y);
     ComPtr<IPropertySet> answer;
