@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <set>
+#include <tuple>
 #include <utility>
 
 #include "engine/definition/failures.h"
@@ -72,17 +75,40 @@ bool HasPlace(const ComPtr<ICandidate>& candidate) {
   return !shape || Failed(shape->IsEmpty(&is_empty)) || !is_empty;
 }
 
+using Place = std::pair<double, double>;
+std::optional<Place> ReadPlace(ICandidate* candidate) {
+  ComPtr<IGeometry> shape;
+  Place place;
+  Check(candidate->GetShape(shape.Out()));
+  const auto point = shape.As<IPoint>();
+  if (!point || point->GetXY(&place.first, &place.second) != S_OK) return {};
+  return place;
+}
+
 // A place that is known by several names is one answer.
 bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
-  const auto read = [](ICandidate* candidate, double* x, double* y) {
-    ComPtr<IGeometry> shape;
-    Check(candidate->GetShape(shape.Out()));
-    const auto point = shape.As<IPoint>();
-    return point && point->GetXY(x, y) == S_OK;
-  };
-  double x1 = 0, y1 = 0, x2 = 0, y2 = 0;
-  return read(first, &x1, &y1) && read(second, &x2, &y2) && x1 == x2 && y1 == y2;
+  const std::optional<Place> place = ReadPlace(first);
+  return place && place == ReadPlace(second);
 }
+
+// Knows the answers of a list by their place, address and type. A text may lead to one of them in
+// several ways, and the best comes first.
+class KnownAnswers {
+ public:
+  // False when there was such an answer before.
+  bool Add(ICandidate* candidate, IPropertySet* answer) {
+    const std::optional<Place> place = ReadPlace(candidate);
+    if (!place) return true;
+    BString address;
+    String type;
+    Check(candidate->GetMatchAddress(address.Out()));
+    GetPropertyAsString(answer, u"Addr_type", &type);
+    return known_.insert({*place, address.Str(), type}).second;
+  }
+
+ private:
+  std::set<std::tuple<Place, String, String>> known_;
+};
 
 // Whether another one, which is as good as the best, lies elsewhere.
 bool AreTied(const ComPtr<ICandidate>& best, const ComPtr<ICandidate>& other) {
@@ -216,9 +242,12 @@ HRESULT MatchContext::FindCandidates(IPropertySet* request, Threshold threshold,
     Check(read);
     if (read != S_FALSE) {
       if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
+      KnownAnswers known;
       for (const auto& candidate : Find(request, threshold, /*best_only=*/false)) {
         const ComPtr<IPropertySet> answer = WriteAnswer(candidate.Get(), request, true);
-        if (rule.Accepts(answer.Get())) Check(answers->Add(answer.Get()));
+        if (rule.Accepts(answer.Get()) && known.Add(candidate.Get(), answer.Get())) {
+          Check(answers->Add(answer.Get()));
+        }
       }
     }
     *out = answers.Detach();

@@ -293,6 +293,16 @@ TEST_F(MatchContextTest, TheLogTellsOfMistakesButNotInEachRow) {
   PopLocatorLogger();
 }
 
+TEST_F(MatchContextTest, AnAddressIsOneCandidateHoweverItIsFound) {
+  parser_->found = {{0.9}, {0.85}, {0.8, u"PointAddress"}};
+  parser_->found.push_back({0.8});
+  parser_->found.back().x += 1;
+  ComPtr<IArray> found;
+  ASSERT_EQ(S_OK, context_->FindCandidates(Request({{u"Line", u"7 Elm"}}).Get(),
+                                           MatchContext::kMinimumCandidateScore, found.Out()));
+  EXPECT_EQ(3, CountOf(found.Get()));
+}
+
 TEST_F(MatchContextTest, MisspellingsWaitForAPerfectCandidate) {
   Open(u"<properties><prop name=\"ExactPresearch\">true</prop></properties>");
   const auto request = Request({{u"Line", u"7 Elm"}});
