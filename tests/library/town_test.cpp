@@ -978,14 +978,15 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
       Run("combine " + Path("picks/Both") + " " + Path("picks/Points") + " " + Path("loc/Streets"))
           .status,
       0);
-  std::ofstream(Path("border.csv"))
-      << "name,suffix_type,left_from,left_to,right_from,right_to,left_city,right_city,state,wkt\n"
-         "Elm,St,2,20,1,19,Larkhaven,Larkhaven,ME,\"LINESTRING (-69.200 43.2, -69.201 43.2)\"\n"
-         "Elm,St,22,40,21,39,,,ME,\"LINESTRING (-69.201 43.2, -69.202 43.2)\"\n";
-  ASSERT_EQ(Run("load " + Path("border.csv") + " " + Path("border.gpkg/lines")).status, 0);
+  std::ofstream(Path("border.csv")) << "number,street,city,state,zip,lon,lat\n"
+                                       "10,Elm St,Larkhaven,ME,04998,-69.2000,43.2000\n"
+                                       "12,Elm St,Larkhaven,ME,04998,-69.2002,43.2000\n"
+                                       "20,Elm St,,ME,,-69.2010,43.2001\n"
+                                       "30,Elm St,,ME,,-69.2012,43.2001\n";
+  ASSERT_EQ(Run("load " + Path("border.csv") + " " + Path("border.gpkg/houses")).status, 0);
   ASSERT_EQ(
       Run("create " + Path("picks/Border") + " 'United States and Canada - Houses and Streets' " +
-          "streets=" + Path("border.gpkg/lines") + " --suggestions")
+          Path("border.gpkg/houses") + " --suggestions")
           .status,
       0);
   const LoadedLibrary library(VREL_LIBRARY);

@@ -196,7 +196,8 @@ void MatchContext::RefreshSettings() {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
-HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) {
+HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out,
+                                     const Wanted& is_wanted) {
   if (!request || !out) return E_POINTER;
   *out = nullptr;
   SetErrorInfo(nullptr);
@@ -208,7 +209,7 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
     if (read == S_FALSE) return MakeUnmatchedResult(out);
     if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
 
-    const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/true);
+    const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/!is_wanted);
     const auto make_unmatched = [&] {
       ComPtr<IPropertySet> answer;
       Check(MakeUnmatchedResult(answer.Out()));
@@ -216,11 +217,15 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out) 
       *out = answer.Detach();
       return S_OK;
     };
-    const auto best = std::find_if(found.begin(), found.end(), HasPlace);
-    const bool is_tied =
-        best != found.end() && (AreTied(*best, found.back()) || MayHaveBetter(best->Get()));
+    ComPtr<IPropertySet> answer;
+    const auto best = std::ranges::find_if(found, [&](const auto& candidate) {
+      if (!HasPlace(candidate)) return false;
+      answer = WriteAnswer(candidate.Get(), request, /*for_candidates=*/false);
+      return !is_wanted || is_wanted(answer.Get());
+    });
+    const bool is_tied = best != found.end() && !is_wanted &&
+                         (AreTied(*best, found.back()) || MayHaveBetter(best->Get()));
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
-    ComPtr<IPropertySet> answer = WriteAnswer(best->Get(), request, /*for_candidates=*/false);
     if (!rule.Accepts(answer.Get())) return make_unmatched();
     Check(answer->SetProperty(u"Status", Variant(is_tied ? u"T" : u"M")));
     *out = answer.Detach();

@@ -19,6 +19,7 @@
 #ifndef LOCATORS_FILE_MATCH_CONTEXT_H_
 #define LOCATORS_FILE_MATCH_CONTEXT_H_
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -70,8 +71,10 @@ class MatchContext {
 
   // The best match, with "Status" M, or T when others are as good. An address that cannot be read
   // or found gives "Status" U with an empty "Shape". Fails only when no answer can be right: the
-  // index cannot be read, memory runs out, the reference data are locked.
-  HRESULT GeocodeAddress(IPropertySet* request, IPropertySet** out);
+  // index cannot be read, memory runs out, the reference data are locked. With `is_wanted` it is the
+  // best one of those that it accepts.
+  using Wanted = std::function<bool(IPropertySet* answer)>;
+  HRESULT GeocodeAddress(IPropertySet* request, IPropertySet** out, const Wanted& is_wanted = {});
 
   enum Threshold { kMinimumCandidateScore, kMinimumMatchScore };
   double GetLeastScore(Threshold threshold) const {

@@ -81,7 +81,14 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     String status;
     GetPropertyAsString(found.Get(), u"Status", &status);
     const PickedText picked = ReadPickedText(address);
-    if (status == u"U" || !picked.IsAnsweredBy(found.Get())) {
+    const auto is_named = [&](IPropertySet* answer) { return picked.IsAnsweredBy(answer); };
+    if (status != u"U" && !is_named(found.Get())) {
+      ComPtr<IPropertySet> named;
+      Check(context_->GeocodeAddress(address, named.Out(), is_named));
+      GetPropertyAsString(named.Get(), u"Status", &status);
+      if (status != u"U") found = named;
+    }
+    if (status == u"U") {
       const FollowedPick other =
           FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore);
       ComPtr<IPropertySet> house;
