@@ -182,6 +182,33 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
   EXPECT_THAT(Run("find cities/All Koeln").text, testing::HasSubstr("Status M"));
 }
 
+// What the text says of the region and the country holds, also where a name is misspelt.
+TEST_F(Town, FindsNoPlaceInAnotherRegion) {
+  std::ofstream(Path("regions.csv"))
+      << "name,admin1_code,admin1_name,admin2_name,country,population,lon,lat\n"
+         "Larkia,07,Victoria,,AU,9000,145.3,-37.9\n"
+         "Lark,CA,California,Kern County,US,2000,-117.6,35\n"
+         "Otterton,TX,Texas,Harris County,US,50000,-95.4,29.8\n"
+         "Otterton,MO,Missouri,Texas County,US,2000,-92,37.3\n";
+  ASSERT_EQ(Run("load regions.csv regions.gpkg/places").status, 0);
+  ASSERT_EQ(Run("create regions/All 'World - Places' regions.gpkg/places").status, 0);
+  for (const auto& [typed, answer] : std::initializer_list<std::pair<std::string, const char*>>{
+           {"Lark, IA", "No match"},
+           {"Lark IA", "No match"},
+           {"Lark ia", "No match"},
+           {"Larkia", "Larkia, Victoria, AU"},
+           {"Lar kia", "Larkia, Victoria, AU"},
+           {"Larkja, Victoria", "Larkia, Victoria, AU"},
+           {"Larkja Australia", "Larkia, Victoria, AU"},
+           {"Larkja Austria", "No match"},
+           {"Otterton, Iowa, USA", "No match"},
+           {"Otterton, Harris County, USA", "Otterton, Texas, US"},
+           {"Otterton, Northside, TX", "Otterton, Texas, US"},
+           {"Oterton TX", "Otterton, Texas, US"}}) {
+    EXPECT_THAT(Run("find regions/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
+  }
+}
+
 // Buildings instead of points, towns and postal codes with their borders.
 TEST_F(Town, FindsAPointInEachArea) {
   const struct {
