@@ -973,8 +973,8 @@ TEST_F(Town, CompletesWhatIsTyped) {
   ASSERT_EQ(
       Run("create " + far + " 'World - Places' " + Path("town.gpkg/Far") + " --suggestions").status,
       0);
-  for (const char* typed :
-       {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo", "larkford, uk"}) {
+  for (const char* typed : {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo",
+                            "larkford, uk", "großlark deutschland"}) {
     EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
   }
   // Letters that few keyboards have.
