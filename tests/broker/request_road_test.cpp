@@ -106,6 +106,19 @@ TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
   }
 }
 
+// A locator of streets has weak candidates for a town.
+TEST_P(RequestRoadTest, WeakCandidatesAreNoReasonToAskNobodyElse) {
+  Open();
+  const ComPtr<IPropertySet> town = NewSet({{u"Street", Variant(u"Ironwood, Michigan")}});
+  answers = {{u"One", {Found(u"StreetName", 57)}}, {u"Two", {Found(u"Locality", 100)}}};
+  ComPtr<IArray> found;
+  ASSERT_EQ(S_OK, broker->FindCandidates(town.Get(), found.Out()));
+  ASSERT_EQ(2, CountOf(found.Get()));
+  ComPtr<IUnknown> first;
+  ASSERT_EQ(S_OK, found->Element(0, first.Out()));
+  EXPECT_EQ(u"Locality", TextOf(first.As<IPropertySet>().Get(), u"Addr_type"));
+}
+
 TEST_P(RequestRoadTest, AnAnswerTellsThatAnEarlierParticipantRanOutOfTime) {
   Open();
   answers = {{u"One", {TimedOut()}}};

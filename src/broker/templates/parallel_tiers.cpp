@@ -58,7 +58,7 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
       if (counts && kind_.result != RequestKind::kCandidates && HasAddress()) break;
     }
   }
-  return has_answered;
+  return has_answered && HasMatch();
 }
 
 void RequestRoad::SendTiers(const std::function<void(int32_t tier)>& before,

@@ -118,6 +118,19 @@ bool RequestRoad::IsBetter(IPropertySet* match) const {
   return worth(match) > worth(result_.match.Get());
 }
 
+bool RequestRoad::HasMatch() const {
+  constexpr double kMatch = 80;
+  if (kind_.result != RequestKind::kCandidates) return true;
+  for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
+    ComPtr<IUnknown> candidate;
+    double score;
+    Check(result_.candidates->Element(i, candidate.Out()));
+    GetPropertyAsDouble(candidate.As<IPropertySet>().Get(), u"Score", &score, /*absent=*/kMatch);
+    if (score >= kMatch) return true;
+  }
+  return false;
+}
+
 bool RequestRoad::HasAddress() const {
   bool answer = true;
   if (kind_.result == RequestKind::kCandidates) {
@@ -265,7 +278,7 @@ void RequestRoad::Walk(const ChosenParticipants& list) {
     last_status_ = IsPassedOver(answer.status) ? S_OK : Explain(*each, answer.status);
     if (Failed(last_status_)) return;
     if (IsPassedOver(answer.status)) continue;
-    if (Take(*each, answer)) {
+    if (Take(*each, answer) && HasMatch()) {
       has_answered = true;
       if (HasAddress()) return;
     }

@@ -89,6 +89,9 @@ class RequestRoad {
   bool Offers(const WL& participant) const;
   // Than the result: a house or street, then by its score, as in tables.
   bool IsBetter(IPropertySet* match) const;
+  // Whether an answer is good enough to ask nobody else. Locators also have candidates for what they
+  // do not know.
+  bool HasMatch() const;
   bool HasAddress() const;
   bool HasHighScoreAddress() const;
   void Finish();  // orders what was found, or says that nothing was
