@@ -88,7 +88,24 @@ HRESULT LocationBasedRankingStrategy::GetFieldRank(IDatabaseRecord* record, doub
 }
 
 // Within the radius the score has a hundred times the weight that it has outside, and the distance
-// has less. The result grows with the field's rank.
+// has less. The result grows with the distance and the field's rank.
+double LocationBasedRankingStrategy::Location::Rank(double score, double distance,
+                                                    double field_rank) const {
+  double by_score = 10.1 - score / 10;
+  double by_distance = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
+  if (distance <= radius) {
+    by_score = 10.1 - score * 10;
+    const double near = (200 - field_rank) * 0.5 / 200;
+    const double share = near * 0.2;
+    if (near > radius) {
+      by_distance = std::min(0.1, by_distance) * (1 - share);
+    } else {
+      by_distance *= 1 - (radius > 0 ? share / radius : 0);
+    }
+  }
+  return (field_rank + 1) * by_score * (by_distance + 1);
+}
+
 HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, double rank) {
   double score = 0;
   if (HRESULT hr = candidate->GetScore(&score); Failed(hr)) return hr;
@@ -96,28 +113,30 @@ HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, doub
   const HRESULT hr = candidate->GetShape(shape.Out());
   if (IsReadFailure(hr)) return hr;
 
-  double by_score = 10.1 - score / 10;
-  double by_distance = 200;
   double x = 0, y = 0;
-  if (shape && Succeeded(GetPlace(shape.Get(), wgs84_.Get(), &x, &y))) {
-    const double distance = Distance(location_->x, location_->y, x, y);
-    by_distance = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
-    if (const double radius = location_->radius; distance <= radius) {
-      by_score = 10.1 - score * 10;
-      const double near = (200 - rank) * 0.5 / 200;
-      const double share = near * 0.2;
-      if (near > radius) {
-        by_distance = std::min(0.1, by_distance) * (1 - share);
-      } else {
-        by_distance *= 1 - (radius > 0 ? share / radius : 0);
-      }
-    }
-    ComPtr<IPropertySet> properties;
-    if (Succeeded(candidate->GetPropertySet(properties.Out()))) {
-      properties->SetProperty(u"distance", Variant(distance * kMetersPerDegree));
-    }
+  if (!shape || Failed(GetPlace(shape.Get(), wgs84_.Get(), &x, &y))) {
+    constexpr double kNowhere = 201;
+    return candidate->SetRank((rank + 1) * (10.1 - score / 10) * kNowhere);
   }
-  return candidate->SetRank((rank + 1) * by_score * (by_distance + 1));
+  const double distance = Distance(location_->x, location_->y, x, y);
+  ComPtr<IPropertySet> properties;
+  if (Succeeded(candidate->GetPropertySet(properties.Out()))) {
+    properties->SetProperty(u"distance", Variant(distance * kMetersPerDegree));
+  }
+  return candidate->SetRank(location_->Rank(score, distance, rank));
+}
+
+HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent& box,
+                                                    double* out) {
+  if (!out) return E_POINTER;
+  if (!location_ || !location_->is_as_given || ranking_.field_index >= 0) return S_FALSE;
+  const double to_middle = Distance(location_->x, location_->y, (box.x_min + box.x_max) / 2,
+                                    (box.y_min + box.y_max) / 2);
+  // Meridians run together, so the size of the box counts more than once far away.
+  constexpr double kRounding = 1e-6;
+  const double size = std::hypot(box.x_max - box.x_min, box.y_max - box.y_min);
+  *out = location_->Rank(score, std::max(0.0, to_middle - 2 * size - kRounding), 0);
+  return S_OK;
 }
 
 HRESULT LocationBasedRankingStrategy::IsRankAscending(bool* out) {
@@ -151,6 +170,10 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
     const HRESULT hr = GetPlace(point, wgs84_.Get(), &location.x, &location.y);
     if (hr == E_OUTOFMEMORY) return hr;
     if (Failed(hr)) return S_OK;  // a point that cannot be converted is ignored
+    int32_t code = 0;
+    constexpr int32_t kWgs84Code = 4326;
+    location.is_as_given =
+        reference && Succeeded(reference->GetFactoryCode(&code)) && code == kWgs84Code;
     location.radius =
         unit.IsGeographic() ? distance : unit.size * distance * 180 / kMetersPerHalfTurn;
     location_ = location;

@@ -26,12 +26,16 @@ class BestScores {
  public:
   void Begin(size_t most) {
     most_ = most;
+    Clear();
+  }
+  void Clear() {
     places_.clear();
     scores_.clear();
   }
   // Throws a StatusError when the shape cannot be read.
-  void Add(Candidate& candidate) {
-    if (most_ == 0 || candidate.score <= least()) return;
+  void Add(Candidate& candidate) { Add(candidate, candidate.score); }
+  void Add(Candidate& candidate, double score) {
+    if (most_ == 0 || score <= least()) return;
     const auto point = LE::ShapeOf(candidate).As<IPoint>();
     double x = 0, y = 0;
     if (!point || Failed(point->GetXY(&x, &y)) || !std::isfinite(x) || !std::isfinite(y)) return;
@@ -40,7 +44,7 @@ class BestScores {
       std::ranges::pop_heap(scores_, std::greater());
       scores_.pop_back();
     }
-    scores_.push_back(candidate.score);
+    scores_.push_back(score);
     std::ranges::push_heap(scores_, std::greater());
   }
   // kNoScore as long as there are fewer.

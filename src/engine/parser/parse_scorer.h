@@ -86,6 +86,7 @@ class ParseScorer {
   // Makes IsBelow true for those of the same records that its second half would find, and for higher
   // scores, too: reading the values of many at once takes a fifth of the time.
   void RuleOut(double score, IRecordBatch* records, std::span<const uint32_t> ids);
+  double GetLimit(size_t place) const { return limits_[place]; }  // of the record there
   size_t FindHighestLimit() const;  // its place among the ids, the first of several
   // Whether the record at this place among the ids must score less, by its number and by those of
   // its values that are known.

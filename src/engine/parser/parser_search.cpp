@@ -131,6 +131,7 @@ class NearestPlaces {
     Check(records->SummarizeShapes(ids, &shapes_));
   }
 
+  const XYExtent& GetBox(size_t place) const { return shapes_[place].box; }
   bool IsNearer(size_t place, size_t than) const { return Distance(place) < Distance(than); }
   bool IsMuchNearer(size_t place, size_t than) const {
     return Distance(place) < Distance(than) / 2;
@@ -187,6 +188,7 @@ struct Parser::SearchRun {
   bool only_lists = false;  // candidates are made when they are read
   bool best_only = false;
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
+  const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
   // Where the best candidate of all parses is the answer: whether there are two, and the score of those
   // before this one.
   BestTie* best_tie = nullptr;
@@ -262,6 +264,7 @@ void Parser::BeginRun(SearchRun* run, LE::NamedSearch* search, bool original) {
   run->is_ranked = run->has_rank_field || location_;
   // With a location a worse one may come first.
   if (!best_only_ && !original && !location_) run->best_scores = &best_scores_;
+  if (!best_only_ && !original && location_ && ranking_) run->best_ranks = &best_scores_;
   uint32_t step = ParseTree::kTop;
   const uint32_t result = FindResult(&step);
   const bool is_answer =
@@ -610,7 +613,22 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
   };
   const bool is_near_first = run->margin > 0 && !run->has_rank_field;
   if (is_near_first) run->nearest.Measure(records, ids);
+  bool is_measured = is_near_first;
+  const auto is_far = [&](size_t place) {
+    constexpr double kNone = LE::ParserResultArray::kNoScore;
+    if (!run->best_ranks || run->best_ranks->least() == kNone) return false;
+    find_limits();
+    // Perfect ones are counted: with many of them no other parse is looked at.
+    if (!run->scorer->IsBelow(1, records, ids[place], place)) return false;
+    if (!std::exchange(is_measured, true)) run->nearest.Measure(records, ids);
+    double rank = 0;
+    const HRESULT hr =
+        ranking_->FindLeastRank(run->scorer->GetLimit(place), run->nearest.GetBox(place), &rank);
+    Check(hr);
+    return hr == S_OK && -rank < run->best_ranks->least();
+  };
   const auto is_beaten = [&](size_t place, double least) {
+    if (is_far(place)) return true;
     if (is_near_first) {
       least = std::max(least, run->nearest.FindBeatenScore(place) + SearchRun::kBetter);
     }
@@ -642,7 +660,11 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
       }
     }
   }
-  if (has_limits) run->scorer->RuleOut(std::max(least, run->LeastScore()), records, ids);
+  least = std::max(least, run->LeastScore());
+  if (ids.size() > 1 && least != LE::ParserResultArray::kNoScore) {
+    find_limits();
+    run->scorer->RuleOut(least, records, ids);
+  }
   size_t i = 0;
   for (; i < ids.size() && !loop_.stopped(); ++i) {
     least = std::max(least, run->LeastScore());
@@ -730,11 +752,15 @@ void Parser::PruneCandidates() {
   }
   candidates_->FilterByExtent(pruned_area_);
   best_parse_score_ = 0;  // its record may have been removed
+  best_scores_.Clear();
 }
 
 void Parser::Collect(SearchRun* run, const CachedResults::Found& found) {
   run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
   if (run->best_scores && found.candidate) best_scores_.Add(*found.candidate);
+  if (run->best_ranks && found.candidate) {
+    best_scores_.Add(*found.candidate, -found.candidate->rank);
+  }
   if (run->best_tie && found.candidate) run->best_tie->Add(found.candidate);
   LookAtLimits(run, found.score, 1);
 }
