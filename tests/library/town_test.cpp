@@ -362,7 +362,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", "S 137 Elm St"}},
       // A flat that is glued to the number, or stands in front of it.
       {"125#3 Elm St", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
-      {"125-C1 Elm St", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"125-C1 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"125James Elm St", {"", "", "", ""}},
       {"Unit 4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"Apt 4B 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
