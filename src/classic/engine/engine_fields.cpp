@@ -171,7 +171,7 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   for (size_t i = 0; i < values.size() && i < inputs.size(); ++i) {
     if (is_whole_line || inputs[i].part == EngineInput::kLine) {
       line += values[i] + u' ';
-    } else {
+    } else if (std::ranges::any_of(values[i], IsAlnum)) {  // "-" says nothing
       (inputs[i].is_second ? second : parts)[inputs[i].part] =
           StandardizePart(inputs[i].part, values[i]);
     }

@@ -34,12 +34,31 @@ constexpr SideRole kSideRoles[] = {
     {u"LeftZone", 0, &StreetSide::zone},  {u"RightZone", 1, &StreetSide::zone},
 };
 
-// What a column is called that tells the state, or the postal code.
-constexpr std::u16string_view kStateNames[] = {u"STATE", u"PROVINCE"};
-constexpr std::u16string_view kCodeNames[] = {u"ZIP", u"POSTCODE", u"POSTAL", u"POST_CODE"};
-bool HasAnyOf(std::u16string_view name, std::span<const std::u16string_view> words) {
-  return std::ranges::any_of(
-      words, [&](std::u16string_view word) { return FindNoCase(name, word) != name.npos; });
+// What columns are called that tell where a street lies, by the kind of what they tell. "LEFT_CITY" and "CITY_L" are
+// called "CITY", too.
+constexpr std::u16string_view kRegionNames[] = {
+    u" CITY CITYNAME TOWN TOWNNAME MUNICIPALITY MUNI INCMUNI POSTTOWN POSTCOMM LOCALITY VILLE ",
+    u" STATE STATECODE STATENAME STATEABBR STATEPROV STATEPROVINCE PROVINCE PROV REGION ",
+    u" ZIP ZIPCODE ZIP5 POSTAL POSTALCODE POSTCODE CODEPOSTAL ",
+};
+
+std::optional<ReferenceTable::RegionKind> KindOfRegion(std::u16string_view column) {
+  String name;
+  for (const char16_t unit : column) {
+    if (IsAlnum(unit)) name += ToUpper(unit);
+  }
+  for (const std::u16string_view more : {u"", u"LEFT", u"RIGHT", u"L", u"R", u"ADDR"}) {
+    for (const bool is_in_front : {true, false}) {
+      if (is_in_front ? !name.starts_with(more) : !name.ends_with(more)) continue;
+      const String known =
+          u' ' + name.substr(is_in_front ? more.size() : 0, name.size() - more.size()) + u' ';
+      for (const auto kind :
+           {ReferenceTable::kTowns, ReferenceTable::kStates, ReferenceTable::kCodes}) {
+        if (kRegionNames[kind].find(known) != known.npos) return kind;
+      }
+    }
+  }
+  return {};
 }
 
 }  // namespace
@@ -126,13 +145,13 @@ void ReferenceTable::FindRegions() {
   StringArray names;
   CollectFieldNames(fields.Get(), &names);
   for (const String& name : names) {
-    const bool has_states = HasAnyOf(name, kStateNames);
-    if (!has_states && !HasAnyOf(name, kCodeNames)) continue;
+    const std::optional<RegionKind> kind = KindOfRegion(name);
+    if (!kind) continue;
     const int32_t index = FindField(table_.Get(), name.c_str());
     const bool has_role = std::ranges::count(columns_, index, &Column::index) > 0;
-    has_states_ |= has_states;
-    has_codes_ |= !has_states && !has_role;
-    region_columns_.push_back({index, name, has_states});
+    if (has_role && *kind == kTowns) continue;  // zones are compared by themselves
+    tells_[*kind] |= !has_role;
+    region_columns_.push_back({index, name, *kind});
   }
 }
 
@@ -252,10 +271,9 @@ void ReferenceTable::FillRegion(IRow* source, ReferenceRow* row) const {
   for (const RegionColumn& column : region_columns_) {
     CheckData(source->GetValue(column.index, value.Out()));
     const String text = StandardizeText(VariantToText(value));
-    const String word = column.has_states    ? String(FindState(text))
-                        : IsPostalCode(text) ? PlainZone(text)
-                                             : String();
-    if (!word.empty()) row->region += (row->region.empty() ? u"" : u" ") + word;
+    const bool is_right = column.kind == kStates || IsPostalCode(text) == (column.kind == kCodes);
+    const String word = column.kind == kStates ? String(FindState(text)) : PlainZone(text);
+    if (is_right && !word.empty()) row->region += word + kBetweenRegions;
   }
 }
 

@@ -41,7 +41,7 @@ struct ReferenceRow {
   std::optional<double> reference_id;  // what the column "ID" says, if that is a number
   AddressParts parts;                  // in standard form, with a zone that holds for both sides
   StreetSide sides[2];                 // left and right
-  String region;                       // its states and postal codes, "MA 02139 02140"
+  String region;                       // its towns, states and postal codes: "CAMBRIDGE|MA|02139|"
   IRow* source = nullptr;
 };
 
@@ -51,6 +51,8 @@ std::vector<Place> EndsOf(IGeometry* shape);
 
 class ReferenceTable {
  public:
+  static constexpr char16_t kBetweenRegions = u'|';
+
   // Opens the table. LE_NO_REFERENCE_DATA, LE_NO_FIELD, and LE_NOT_POSSIBLE for a reference file.
   explicit ReferenceTable(const EngineSettings& settings);
 
@@ -64,10 +66,9 @@ class ReferenceTable {
   bool HasRanges() const { return has_ranges_; }
   bool HasSideZones() const { return has_side_zones_; }
   bool HasZones() const { return has_side_zones_ || HasField(kZone); }
-  // Whether there are columns for states, and for postal codes beside the zones. Their names tell it:
-  // the locator needs no roles for them.
-  bool HasStates() const { return has_states_; }
-  bool HasCodes() const { return has_codes_; }
+  // Whether columns without a role tell the town, the state or the postal code. They are known by their names.
+  enum RegionKind { kTowns, kStates, kCodes };
+  bool Tells(RegionKind kind) const { return tells_[kind]; }
   // The part by which rows are found: the street name, else the first part with an input.
   size_t key_part() const { return key_part_; }
   // The field of the key, for telling indexes apart.
@@ -116,7 +117,7 @@ class ReferenceTable {
   struct RegionColumn {
     int32_t index;
     String name;
-    bool has_states;  // else codes
+    RegionKind kind;
   };
   std::vector<RegionColumn> region_columns_;
   // Rows are found by the table's own identifier, else by the column "ID".
@@ -125,7 +126,7 @@ class ReferenceTable {
   std::vector<bool> has_part_;
   bool has_identifier_ = false;
   bool has_ranges_ = false, has_side_zones_ = false;
-  bool has_states_ = false, has_codes_ = false;
+  bool tells_[3] = {};
   size_t key_part_ = kStreetName;
   String key_field_;
 };

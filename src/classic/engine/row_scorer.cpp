@@ -71,6 +71,7 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
       ++guesses_;
       return 1;
     }
+    return similarity = CompareTown(zone);
   }
   if (part == kStreetName) {
     if (std::ranges::find(spellings_, value) != spellings_.end()) {
@@ -97,12 +98,13 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
   }
   double weight = WeightOf(key_), sum = weight * SpellingOf(row);
   for (size_t part = 0; part < request_.size(); ++part) {
-    if (part == key_ || !Asks(part)) continue;
+    if (part == key_ || request_[part].empty()) continue;
     const uint32_t value = rows_->Number(row, part);
     const bool is_missing = rows_->Text(value).empty();
     // A part without a field of its own only counts when it was found in the street name.
     if (is_missing && !table_.HasField(part)) continue;
-    const double similarity = is_missing       ? kMissing
+    const double similarity = part == kZone    ? CompareZone(row, value, estimates)
+                              : is_missing     ? kMissing
                               : part == kHouse ? FitHouse(value, value).score
                                                : Compare(part, value, estimates);
     weight += WeightOf(part);
@@ -110,7 +112,7 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
   }
   sum += SumSides(row, estimates, &weight, match);
   const double nearness = Nearness(row, estimates);
-  if (match) match->is_in_zone = nearness == 1 && (AskedZone().is_known || AskedZone().is_region);
+  if (match) match->is_in_zone = nearness == 1 && (AskedZone().is_known || FitRegion(row));
   return 100 * sum / weight * (1 + nearness) / 2 * Likeliness(row, estimates);
 }
 
@@ -138,7 +140,7 @@ double RowScorer::Likeliness(size_t row, bool estimates) {
 
 bool RowScorer::HasFullName() {
   if (has_full_name_) return *has_full_name_;
-  const bool has_zone = table_.HasZones() && Asks(kZone);
+  const bool has_zone = table_.HasZones() && !request_[kZone].empty();
   const auto is_in_zone = [&](size_t row) {
     const uint32_t zones[] = {rows_->Number(row, kZone), rows_->GetSide(row, 0).zone,
                               rows_->GetSide(row, 1).zone};
@@ -147,8 +149,8 @@ bool RowScorer::HasFullName() {
   };
   has_full_name_ = false;
   for (size_t row = 0; row < rows_->size() && !*has_full_name_; ++row) {
-    has_full_name_ = SpellingOf(row) == 1 && SiblingOf(row) == kNone &&
-                     (!has_zone || is_in_zone(row)) && PresenceOf(row) != kElsewhere;
+    has_full_name_ = SpellingOf(row) == 1 && SiblingOf(row) == kNone && FitRegion(row) != 0 &&
+                     (!has_zone || FitRegion(row) == 1 || is_in_zone(row));
   }
   return *has_full_name_;
 }
@@ -157,53 +159,85 @@ const RowScorer::Zone& RowScorer::AskedZone() {
   if (zone_) return *zone_;
   zone_ = Zone{};
   if (request_[kZone].empty()) return *zone_;
-  auto [zones, code] = ReadWhereabouts(request_[kZone]);
-  const auto known = std::ranges::find_if(zones, [&](const Whereabouts::Zone& zone) {
+  Whereabouts asked = ReadWhereabouts(request_[kZone]);
+  const auto known = std::ranges::find_if(asked.zones, [&](const Whereabouts::Zone& zone) {
     return table_.HasZones() && index_->HasZone(zone.name);
   });
-  zone_->is_known = known != zones.end();
-  const auto& [name, state] = zone_->is_known ? *known : zones.back();
-  zone_->is_region = !zone_->is_known && name.empty() &&
-                     (code.empty() ? !state.empty() && table_.HasStates() : table_.HasCodes());
-  zone_->state = state;
-  zone_->code = std::move(code);
-  if (table_.HasZones() && !zone_->is_region) zone_->text = zone_->is_known ? name : zones[0].name;
+  zone_->is_known = known != asked.zones.end();
+  if (zone_->is_known) asked.zones = {Whereabouts::Zone(*known)};
+  if (table_.HasZones()) zone_->text = asked.zones[0].name;
+  zone_->ways = std::move(asked.zones);
+  zone_->code = std::move(asked.code);
   return *zone_;
 }
 
-RowScorer::Presence RowScorer::PresenceOf(size_t row) {
-  const auto& [text, is_known, state, code, is_region] = AskedZone();
-  const bool has_state = !state.empty() && table_.HasStates();
-  if (!has_state && (code.empty() || code == text || !table_.HasCodes())) return kUnknown;
+std::optional<double> RowScorer::FitRegion(size_t row) {
+  const auto& [text, is_known, ways, code] = AskedZone();
+  const bool may_tell =
+      (!is_known && table_.Tells(ReferenceTable::kTowns)) ||
+      (!ways.empty() && !ways.back().state.empty() && table_.Tells(ReferenceTable::kStates)) ||
+      (!code.empty() && !(is_known && code == text) && table_.Tells(ReferenceTable::kCodes));
+  if (ways.empty() || !may_tell) return {};
   const SoundAlikes::Regions& regions = rows_->GetRegions(table_);
-  if (presences_.empty()) {
-    for (const String& region : regions.texts) presences_.push_back(CompareRegion(region));
-  }
-  return presences_[regions.of_rows[row]];
+  if (region_fits_.empty()) FitRegions(regions.texts);
+  return region_fits_[regions.of_rows[row]];
 }
 
-RowScorer::Presence RowScorer::CompareRegion(const String& region) {
-  const Zone& asked = AskedZone();
-  bool has_states = false, has_codes = false, is_in_state = false, is_near = false;
-  for (const String& word : DelimitedList(region, u" ", false, true)) {
-    if (word == asked.code) return kThere;
-    const bool is_code = IsPostalCode(word);
-    (is_code ? has_codes : has_states) = true;
-    is_in_state |= word == asked.state;
-    is_near |=
-        is_code && word.starts_with(asked.code.substr(0, 2));  // the same part of the country
+void RowScorer::FitRegions(const StringArray& regions) {
+  const auto fit = [&](const Whereabouts::Zone& way, bool may_differ) {
+    region_fits_.clear();
+    for (const String& region : regions) region_fits_.push_back(Fit(region, way, may_differ));
+    return std::ranges::count(region_fits_, 1) > 0;
+  };
+  for (const Whereabouts::Zone& way : AskedZone().ways) {
+    if (fit(way, false)) return;  // what is a town here is no misspelt other one
   }
-  if (has_states && !asked.state.empty()) {
-    return !is_in_state ? kElsewhere : asked.code.empty() ? kThere : kUnknown;
+  if (!AskedZone().is_known) fit(AskedZone().ways.back(), true);
+}
+
+std::optional<double> RowScorer::Fit(const String& region, const Whereabouts::Zone& way,
+                                     bool may_differ) {
+  const String& code = AskedZone().code;
+  std::optional<double> town, state, area;  // the best of each, where the region has any
+  for (size_t at = 0, end; at < region.size(); at = end + 1) {
+    end = region.find(ReferenceTable::kBetweenRegions, at);
+    const std::u16string_view word(region.data() + at, end - at);
+    if (word == code) return 1;
+    if (IsPostalCode(word)) {
+      area = std::max<double>(area.value_or(0), word.starts_with(code.substr(0, 2)));
+    } else if (word.size() == 2) {
+      state = std::max<double>(state.value_or(0), word == way.state);
+    } else {
+      const double similarity = word == way.name ? 1 : may_differ ? CompareTown(word) : 0;
+      town = std::max(town.value_or(0), similarity);
+    }
   }
-  return has_codes && !asked.code.empty() && !is_near ? kElsewhere : kUnknown;
+  if (way.state.empty()) state.reset();
+  if (state ? *state == 0 : !code.empty() && area == 0) return 0;
+  if (AskedZone().is_known) return {};
+  if (code.empty()) return way.name.empty() ? state : town;
+  if (town > 0) return town;
+  // Another code, or another town. Where the zones are codes, their digits tell how near it is.
+  const bool is_other = area || (town && !way.name.empty());
+  return is_other && !table_.HasZones() ? std::optional(0.0) : std::nullopt;
+}
+
+double RowScorer::CompareTown(std::u16string_view town) {
+  const double similarity = spelling_->Compare(AskedZone().ways.back().name, town, {});
+  return similarity * 100 >= settings_.spelling_sensitivity ? similarity : 0;
+}
+
+double RowScorer::CompareZone(size_t row, uint32_t text, bool estimates) {
+  if (!AskedZone().is_known) {
+    if (const std::optional<double> fit = FitRegion(row)) return *fit;
+  }
+  return rows_->Text(text).empty() ? kMissing : Compare(kZone, text, estimates);
 }
 
 double RowScorer::Nearness(size_t row, bool estimates) {
   if (request_[kZone].empty() || key_ == kZone) return 1;
-  const Presence presence = PresenceOf(row);
-  if (presence == kElsewhere) return 0;
-  if (AskedZone().is_region) return presence == kThere ? 1 : kMissing;
+  const std::optional<double> fit = FitRegion(row);
+  if (fit && (*fit == 0 || !AskedZone().is_known)) return *fit;
   if (!table_.HasZones()) return 1;
   double best = -1;
   for (const uint32_t zone :
@@ -223,7 +257,7 @@ double RowScorer::Nearness(size_t row, bool estimates) {
 // Scores the better side of the street, the left one when both are equal.
 double RowScorer::SumSides(size_t row, bool estimates, double* weight, EngineMatch* match) {
   const bool has_house = table_.HasRanges() && !request_[kHouse].empty();
-  const bool has_zone = table_.HasSideZones() && Asks(kZone);
+  const bool has_zone = table_.HasSideZones() && !request_[kZone].empty();
   const SoundAlikes::Side sides[] = {rows_->GetSide(row, 0), rows_->GetSide(row, 1)};
   const auto is_given = [&](uint32_t text) { return !rows_->Text(text).empty(); };
   const auto has_range = [&](const SoundAlikes::Side& side) {
@@ -238,8 +272,7 @@ double RowScorer::SumSides(size_t row, bool estimates, double* weight, EngineMat
                                 ? FitHouse(is_given(side.from) ? side.from : side.to,
                                            is_given(side.to) ? side.to : side.from)
                                 : kUnknown;
-    const double zone =
-        has_zone && is_given(side.zone) ? Compare(kZone, side.zone, estimates) : kMissing;
+    const double zone = has_zone ? CompareZone(row, side.zone, estimates) : kMissing;
     const double sum =
         (has_house ? kHouseWeight * house.score : 0) + (has_zone ? kZoneWeight * zone : 0);
     if (sum <= best) continue;

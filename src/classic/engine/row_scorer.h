@@ -46,23 +46,23 @@ class RowScorer {
   double SumSides(size_t row, bool estimates, double* weight, EngineMatch* match);
   // How alike a part of the address is to a text of the rows.
   double Compare(size_t part, uint32_t text, bool estimates);
-  // The zone of the address as the rows write it, if any has it.
+  // The zone of the address.
   struct Zone {
-    String text;  // as PlainZone writes it; empty when the address or the table has none
-    bool is_known;
-    String state, code;      // what else the address says
-    bool is_region = false;  // nothing but these
+    String text;  // as PlainZone writes it and as the rows have it, if any has; empty without one
+    bool is_known = false;
+    std::vector<Whereabouts::Zone> ways;  // to read it, likeliest first; the known one alone
+    String code;
   };
   const Zone& AskedZone();
-  // Whether the address gives a part that can be compared with a column of its own.
-  bool Asks(size_t part) {
-    return !request_[part].empty() && (part != kZone || !AskedZone().is_region);
-  }
-  // What the table's columns of states and codes say to those of the address. A row is elsewhere when
-  // its state is another one, unless the code is right, and without a state when the code is far off.
-  enum Presence { kThere, kElsewhere, kUnknown };
-  Presence PresenceOf(size_t row);
-  Presence CompareRegion(const String& region);
+  // How well the row's towns, states and codes fit the address, as its columns without a role tell them. In
+  // another state it is 0, unless the code is right, and without a state where the code is far off. Nothing
+  // when they cannot tell.
+  std::optional<double> FitRegion(size_t row);
+  void FitRegions(const StringArray& regions);
+  std::optional<double> Fit(const String& region, const Whereabouts::Zone& way, bool may_differ);
+  double CompareTown(std::u16string_view town);  // which may be misspelt in the address
+  // That of the zone, or of the other columns where no row has such a zone.
+  double CompareZone(size_t row, uint32_t text, bool estimates);
   // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
   // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
   double Nearness(size_t row, bool estimates);
@@ -84,13 +84,13 @@ class RowScorer {
   SpellingComparer* const spelling_;
   HouseMatcher* const houses_;
   const size_t key_;
-  const StringArray spellings_;                    // of the name
-  const bool has_number_;                          // in the name
-  const bool is_town_;                             // the name has a state behind it
-  std::optional<Zone> zone_;                       // none until needed
-  std::optional<bool> has_full_name_;              // likewise
-  std::vector<std::vector<double>> similarities_;  // by part and text; below 0: not compared yet
-  std::vector<Presence> presences_;                // by region; empty until needed
+  const StringArray spellings_;                     // of the name
+  const bool has_number_;                           // in the name
+  const bool is_town_;                              // the name has a state behind it
+  std::optional<Zone> zone_;                        // none until needed
+  std::optional<bool> has_full_name_;               // likewise
+  std::vector<std::vector<double>> similarities_;   // by part and text; below 0: not compared yet
+  std::vector<std::optional<double>> region_fits_;  // by region; empty until needed
   std::unordered_map<uint64_t, HouseFit> house_fits_;  // by the texts of both ends
   int guesses_ = 0;                                    // of the last estimate
 };

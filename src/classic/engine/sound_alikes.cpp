@@ -101,7 +101,7 @@ const SoundAlikes::Regions& SoundAlikes::GetRegions(const ReferenceTable& table)
   std::unordered_map<int64_t, String> of_ids;
   table.Read(ids_, ReferenceTable::kRegions, [&](const ReferenceRow& row) {
     String& region = of_ids[row.id];
-    if (region != row.region) region += (region.empty() ? u"" : u" ") + row.region;
+    if (region != row.region) region += row.region;
     return true;
   });
   Regions regions;

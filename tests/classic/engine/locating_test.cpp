@@ -257,6 +257,13 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
   EXPECT_EQ("150 OAK ST", town.Find({"150 Oak St", "02139"})[0]["Match_addr"]);
 }
 
+void Change(const String& file, const char* sql) {
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(file).c_str(), &db));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sqlite3_errmsg(db);
+  sqlite3_close(db);
+}
+
 // Columns without a role tell the state and the code of a street, too. Of two that contradict each other
 // the code counts.
 TEST(LocatingTest, FindsNoStreetInAnotherState) {
@@ -267,18 +274,14 @@ TEST(LocatingTest, FindsNoStreetInAnotherState) {
   };
   EngineClient engine(kStreets);
   engine.Set("MinimumMatchScore", "85");
-  const auto run = [&](const char* sql) {
-    sqlite3* db = nullptr;
-    ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.File()).c_str(), &db));
-    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sqlite3_errmsg(db);
-    sqlite3_close(db);
-  };
   const auto find = [&](const char* street, const char* zone) {
     std::vector<Answer> found = engine.Find({street, zone});
     return found.empty() ? "" : found[0]["Match_addr"] + " " + found[0]["Ref_ID"];
   };
   EXPECT_EQ("150 OAK ST 1", find("150 Oak St, Newton, OH", "")) << "nothing tells the state";
-  run("ALTER TABLE Streets ADD COLUMN L_STATE TEXT; ALTER TABLE Streets ADD COLUMN ZIP_CODE TEXT;"
+  Change(
+      engine.File(),
+      "ALTER TABLE Streets ADD COLUMN L_STATE TEXT; ALTER TABLE Streets ADD COLUMN ZIP_CODE TEXT;"
       "UPDATE Streets SET L_STATE = 'Massachusetts', ZIP_CODE = 2458;"
       "UPDATE Streets SET L_STATE = 'VT', ZIP_CODE = '05675' WHERE ZIPL = 'Washington'");
   engine.Close();
@@ -299,6 +302,8 @@ TEST(LocatingTest, FindsNoStreetInAnotherState) {
       {"Oak St & Ash Rd, Newton, OH", "", ""},
       // Without a town the state or the code has to be right.
       {"150 Oak St, MA", "", "150 OAK ST 1"},
+      {"150 Oak St", "-, MA", "150 OAK ST 1"},
+      {"Ash Rd", "-", "ASH RD 2"},
       {"150 Oak St 02458", "", "150 OAK ST 1"},
       {"150 Oak St", "Vermont", "150 OAK ST 3"},
       {"150 Oak St, OH", "", ""},
@@ -309,6 +314,53 @@ TEST(LocatingTest, FindsNoStreetInAnotherState) {
   for (const auto& [street, zone, address] : kCases) {
     EXPECT_EQ(address, find(street, zone)) << street << "; " << zone;
   }
+}
+
+// Most tables have codes for their zones, and the town beside them. Other columns that only sound so tell
+// nothing.
+TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
+  constexpr ClassicStreet kStreets[] = {
+      {u"OAK", u"ST", {0, 0, 100, 0}, u"02458"},
+      {u"ASH", u"RD", {100, 0, 100, 50}, u"02458"},
+      {u"OAK", u"ST", {0, 90, 100, 90}, u"05641"},
+      {u"FIR", u"ST", {0, 95, 100, 95}, u"05641"},
+  };
+  EngineClient engine(kStreets);
+  engine.Set("MinimumMatchScore", "85");
+  Change(engine.File(),
+         "ALTER TABLE Streets ADD COLUMN CITY_L TEXT; ALTER TABLE Streets ADD COLUMN STATE_RD TEXT;"
+         "ALTER TABLE Streets ADD COLUMN ZIPLINE TEXT; ALTER TABLE Streets ADD COLUMN ESTATE TEXT;"
+         "UPDATE Streets SET CITY_L = 'Newton', STATE_RD = 'CO', ZIPLINE = 43055, ESTATE = 'OHIO';"
+         "UPDATE Streets SET CITY_L = 'East Barre' WHERE ZIPL = '05641'");
+  const struct {
+    const char *street, *zone, *found;
+  } kCases[] = {
+      {"150 Oak St, Newton", "", "150 OAK ST 1"},
+      {"150 Oak St East Barre VT", "", "150 OAK ST 3"},
+      {"150 Oak St", "East Barre, VT", "150 OAK ST 3"},
+      {"150 Oak St", "East Bare, VT", "150 OAK ST 3"},
+      {"150 Oak St", "Newton, MA, 02458", "150 OAK ST 1"},
+      {"150 Oak St", "Newton Centre, MA 02458", "150 OAK ST 1"},
+      {"150 Oak St", "Newton, MA 02495", "150 OAK ST 1"},  // of post-office boxes
+      {"Oak St & Ash Rd, Newton, MA", "", "OAK ST & ASH RD 1"},
+      {"150 Fir St, Newton", "", ""},
+      {"150 Fir St", "Newton, MA", ""},
+      {"150 Fir St", "Chicago, IL", ""},
+      {"150 Fir St", "Chicago, IL 60601", ""},
+  };
+  for (const bool has_zones : {true, false}) {
+    if (!has_zones) {
+      engine.Remove("RD.Val.Table1.LeftZone");
+      engine.Remove("RD.Val.Table1.RightZone");
+    }
+    for (const auto& [street, zone, address] : kCases) {
+      std::vector<Answer> found = engine.Find({street, zone});
+      EXPECT_EQ(address, found.empty() ? "" : found[0]["Match_addr"] + " " + found[0]["Ref_ID"])
+          << street << "; " << zone << "; " << has_zones;
+    }
+  }
+  Change(engine.File(), "UPDATE Streets SET ZIPL = '', ZIPR = ''");
+  EXPECT_EQ(1, engine.Find({"150 Fir St", "05641"}).size()) << "nothing tells the code";
 }
 
 // With time that grows by the square of its length, such a line would take minutes.
