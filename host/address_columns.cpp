@@ -74,6 +74,12 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
     inputs_.push_back(name);
     parts_.push_back({name, kind});
   });
+  // A zone is whatever tells the place: what has no field of its own goes there.
+  const auto zone = std::ranges::find_if(
+      inputs_, [](const String& name) { return CompareNoCase(name, u"Zone") == 0; });
+  for (const String& kind : {kCity, kState}) {
+    if (zone != inputs_.end() && !PartOf(kind)) parts_.push_back({*zone, kind});
+  }
   if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
     ComPtr<IField> field;
     BString name;
@@ -127,7 +133,7 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
                     ListColumns(table_.Get()));
     }
     part->pieces.push_back({ToWide(column)});
-    part->is_chosen = true;
+    for (Part& each : parts_) each.is_chosen |= each.field == part->field;
   }
 }
 
@@ -332,8 +338,14 @@ std::string AddressColumns::Sentence() const {
     StringArray columns;
     for (const AddressFields::Piece& piece : part.pieces) columns.push_back(piece.column);
     const std::string from = Joined(columns, " and "), field = ToUtf8(part.field);
+    const auto has_column = [&](const Part& each) {
+      return each.field == part.field && !each.pieces.empty();
+    };
     if (columns.empty()) {
-      if (IsAsked(part) && !is_whole_) missing.push_back(part.field);
+      const bool is_missing = IsAsked(part) && !is_whole_ && !IsOneOf(part.field, missing);
+      if (is_missing && std::ranges::none_of(parts_, has_column)) missing.push_back(part.field);
+    } else if (!taken.empty() && taken.back().first == field) {
+      if (taken.back().second != from) taken.back().second += " and " + from;
     } else if (!taken.empty() && taken.back().second == from) {
       taken.back().first += " and " + field;
     } else {

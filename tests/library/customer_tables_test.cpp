@@ -91,6 +91,25 @@ TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
             HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
 }
 
+// Classic locators ask for the whole place in their field Zone.
+TEST_F(CustomerTables, HaveAllThatTellsThePlaceForAZone) {
+  Write("streets.csv",
+        "left_from,left_to,right_from,right_to,name,suffix_type,left_city,left_zip,state,wkt\n"
+        "1,99,2,98,Elm,St,Salem,04998,ME,\"LINESTRING (-69.2 43.2, -69.2 43.3)\"\n"
+        "1,99,2,98,Fir,Rd,Dover,04997,ME,\"LINESTRING (-69.4 43.2, -69.4 43.3)\"\n");
+  Run("load streets.csv town.gpkg/streets");
+  Run("create classic classic_streets town.gpkg/streets");
+  const std::string rows = "12 Elm St,Salem,ME,\n12 Elm St,Dover,ME,\n12 Fir Rd,,,04997\n";
+  EXPECT_THAT(Match("Street,City,State,Zip\n" + rows, "", "classic"),
+              AllOf(HasSubstr("Street from Street, Zone from City and State and Zip\n"),
+                    HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
+  EXPECT_THAT(Match("Street,City,State,Zip\n" + rows, "--column Zone=City", "classic"),
+              HasSubstr("Street from Street, Zone from City\n"));
+  EXPECT_THAT(Match("Street,City State Zip\n12 Elm St,Dover ME 04997\n", "", "classic"),
+              AllOf(HasSubstr("Zone from City State Zip\n"), HasSubstr("\n0 matched")));
+  EXPECT_THAT(Match("Street\n12 Elm St\n", "", "classic"), HasSubstr("without a column: Zone\n"));
+}
+
 TEST_F(CustomerTables, AreReadAsTheUserSays) {
   const std::string one = "\n1 matched, 0 tied, 0 unmatched\n";
   // What is not said is still found.
