@@ -484,6 +484,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 N Maim St", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"120 Main St N, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"120 Main Street North, Larkhaven",
+            "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"120 block of Elm St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St, East Larkhaven, ME", "U"},  // not the eastern part of the street
            // Another country, another highway, and a street that begins with the name of a town.
@@ -675,6 +678,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven, ME 04998", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
       {u"12 Elm St", u"City of Larkhaven, Clay County, TX", u"", u"", "(none)"},
+      {u"12 Elm St", u"City of Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"State of Texas", u"", "(none)"},
       {u"", u"Houston", u"TX", u"04998", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"", u"97301.0", "(none)"},
