@@ -204,7 +204,8 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Otterton, Iowa, USA", "No match"},
            {"Otterton, Harris County, USA", "Otterton, Texas, US"},
            {"Otterton, Northside, TX", "Otterton, Texas, US"},
-           {"Oterton TX", "Otterton, Texas, US"}}) {
+           {"Oterton TX", "Otterton, Texas, US"},
+           {"Ottertno TX", "Otterton, Texas, US"}}) {
     EXPECT_THAT(Run("find regions/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
 }
