@@ -615,8 +615,7 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
   if (is_near_first) run->nearest.Measure(records, ids);
   bool is_measured = is_near_first;
   const auto is_far = [&](size_t place) {
-    constexpr double kNone = LE::ParserResultArray::kNoScore;
-    if (!run->best_ranks || run->best_ranks->least() == kNone) return false;
+    if (run->best_ranks->least() == LE::ParserResultArray::kNoScore) return false;
     find_limits();
     // Perfect ones are counted: with many of them no other parse is looked at.
     if (!run->scorer->IsBelow(1, records, ids[place], place)) return false;
@@ -628,7 +627,7 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
     return hr == S_OK && -rank < run->best_ranks->least();
   };
   const auto is_beaten = [&](size_t place, double least) {
-    if (is_far(place)) return true;
+    if (run->best_ranks) return is_far(place);
     if (is_near_first) {
       least = std::max(least, run->nearest.FindBeatenScore(place) + SearchRun::kBetter);
     }
@@ -669,7 +668,10 @@ void Parser::ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const
   for (; i < ids.size() && !loop_.stopped(); ++i) {
     least = std::max(least, run->LeastScore());
     const size_t begin = i;
-    while (i < ids.size() && i != first_place && is_beaten(i, least)) ++i;
+    // Most are beaten by their limit alone.
+    const size_t end = i <= first_place ? first_place : ids.size();
+    const ParseScorer& scorer = *run->scorer;
+    while (i < end && ((has_limits && scorer.GetLimit(i) < least) || is_beaten(i, least))) ++i;
     if (i > begin) {
       skip(ids.subspan(begin, i - begin));
       LookAtLimits(run, LE::ParserResultArray::kNoScore, static_cast<uint32_t>(i - begin));
