@@ -15,13 +15,6 @@ bool IsOneOf(const String& text, const StringArray& list) {
   return std::ranges::count(list, text) > 0;
 }
 
-// "Address (Home)" as "Home Address".
-String WithGroupInFront(const String& name) {
-  const size_t open = name.rfind(u'(');
-  return name.ends_with(u')') && open != name.npos ? name.substr(open) + name.substr(0, open)
-                                                   : name;
-}
-
 bool HasDigit(const StringArray& texts) { return std::ranges::any_of(texts[0], IsDigit); }
 bool HasNoDigit(const StringArray& texts) { return !HasDigit(texts); }
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
@@ -44,7 +37,10 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   AddSharedNames(&known);
   for (const InputColumn& column : columns) {
     const String name = WithGroupInFront(column.name);
-    columns_.push_back({ReadName(known, name), column.column, Folded(name)});
+    NameReading reading = ReadName(known, name);
+    // Another column may have what its name says.
+    if (!reading.kinds.empty() && !HasValues(table_.Get(), column.column)) continue;
+    columns_.push_back({std::move(reading), column.column, Folded(name)});
   }
   Choose(chosen);
   Part* const street = PartOf(kStreet);
@@ -54,8 +50,8 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   // The middle of a town is no answer for a house: whoever wants it says so with --column.
   const bool needs_street = chosen.empty() && street && IsAsked(*street);
   if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
-  FillFields();
   if (!is_whole_) FindPlacesByAnswers(locator);
+  FillFields();
 }
 
 // ---- What the names of columns say -------------------------------------------------------------
@@ -94,7 +90,7 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
       if (!PartOf(kind)) parts_.push_back({kind, kind});
     }
     names->Add(kStreet, {u"Address"});
-    names->Add(kWhole, TextsOf(known));
+    names->Add(kStreet, TextsOf(known));
   }
   if (parts_.empty()) throw Trouble("This locator takes no address");
   const StringArray order = {kStreet, kCity, kState, kZip};
@@ -146,10 +142,7 @@ void AddressColumns::FindFront() {
   const auto is_other = [&](const Column& column) {
     return HoldsMostly(table_.Get(), {column.column}, IsOtherAddress);
   };
-  const auto is_empty = [&](const Column& column) {
-    return !HoldsMostly(table_.Get(), {column.column}, [](const StringArray&) { return true; });
-  };
-  for (const String& kind : {kStreet, kWhole, kCity, kZip}) {
+  for (const String& kind : {kStreet, kCity, kZip}) {
     if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
     std::vector<Column> found;  // one of each front
     for (const Column& column : columns_) {
@@ -158,7 +151,6 @@ void AddressColumns::FindFront() {
     }
     const auto bare = std::ranges::find(found, String(), &Column::front);
     if (bare != found.end()) found = {*bare};
-    if (found.size() > 1) std::erase_if(found, is_empty);
     if (found.size() > 1) RefuseBoth(found);
     if (!found.empty()) front_ = found[0].name;
   }
@@ -222,12 +214,7 @@ void AddressColumns::FindStreet(Part* street) {
   StringArray streets = {pieces.empty() ? ColumnOf(kStreet) : pieces[0].column};
   String number = NumbersOf(kNumber);
   if (streets[0].empty() && !number.empty()) streets[0] = ColumnOf(kCustomer);
-  if (streets[0].empty()) {
-    const String whole = ColumnOf(kWhole);
-    is_whole_ = !whole.empty();
-    if (is_whole_) pieces = {{whole}};
-    return;
-  }
+  if (streets[0].empty()) return;
   if (number.empty()) {
     // "Address" may stand beside "Street", which has no numbers.
     for (const Column& other : Of(kStreet)) {
@@ -274,24 +261,30 @@ void AddressColumns::FindPlaces() {
 }
 
 void AddressColumns::FindPlacesByAnswers(ILocator* locator) {
-  StringArray kinds, unread;
+  StringArray kinds;
   const StringArray taken = Columns();
   for (const Part& part : parts_) {
     if (part.pieces.empty()) kinds.push_back(part.kind);
   }
+  if (whole_.empty() || kinds.empty()) return;
+  std::map<String, AddressFields> lines;  // each with one of these columns
   for (const Column& column : columns_) {
     const auto begins_so = [&](const String& name) { return name.starts_with(column.front); };
     const bool says_nothing =
         column.kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
-    if (says_nothing && !IsOneOf(column.column, taken)) unread.push_back(column.column);
+    if (says_nothing && !IsOneOf(column.column, taken)) {
+      lines.emplace(column.column, FieldsOf(true, column.column));
+    }
   }
-  if (whole_.empty()) return;
-  for (const auto& [kind, column] :
-       ColumnsInAnswers(locator, table_.Get(), fields_, kinds, unread)) {
+  const AnswerColumns answers = AskForColumns(locator, table_.Get(), FieldsOf(true), lines, kinds);
+  for (const auto& [kind, column] : answers.found) {
     PartOf(kind)->pieces = {{column}};
     is_line_ = true;  // it may hold more
   }
-  FillFields();
+  if (PlaceColumns().empty()) {
+    is_whole_ = answers.has_town;
+    is_in_any_town_ = answers.is_in_any_town;
+  }
 }
 
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
@@ -300,15 +293,25 @@ void AddressColumns::FillFields() {
                 return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
               });
   is_line_ &= !whole_.empty();
-  fields_ = AddressFields(table_, inputs_);
   for (Part& part : parts_) {
     if (!is_line_ && !IsAsked(part)) part.pieces.clear();
+  }
+  fields_ = FieldsOf(is_line_);
+}
+
+AddressFields AddressColumns::FieldsOf(bool is_line, String unread) const {
+  AddressFields fields(table_, inputs_);
+  for (const Part& part : parts_) {
     for (AddressFields::Piece piece : part.pieces) {
       if (piece.column == part.pieces[0].column) piece.before = u", ";
-      piece.is_spare &= !is_line_;
-      fields_.Add(is_line_ ? whole_ : part.field, piece);
+      piece.is_spare &= !is_line;
+      fields.Add(is_line ? whole_ : part.field, piece);
+    }
+    if (part.pieces.empty() && !unread.empty()) {
+      fields.Add(whole_, {std::exchange(unread, {}), u", "});
     }
   }
+  return fields;
 }
 
 // ---- For the user ------------------------------------------------------------------------------
@@ -322,6 +325,14 @@ StringArray AddressColumns::Columns() const {
   StringArray columns;
   for (const Part& part : parts_) {
     for (const AddressFields::Piece& piece : part.pieces) columns.push_back(piece.column);
+  }
+  return columns;
+}
+
+StringArray AddressColumns::PlaceColumns() const {
+  StringArray columns;
+  for (const Part& part : parts_) {
+    if (TellsTown(part.kind) && !part.pieces.empty()) columns.push_back(part.pieces[0].column);
   }
   return columns;
 }
@@ -361,13 +372,15 @@ std::string AddressColumns::Sentence() const {
 }
 
 std::string AddressColumns::Advice() const {
-  const auto is_told = [](const Part& part) {
-    return TellsTown(part.kind) && !part.pieces.empty();
-  };
   const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
-  if (std::ranges::any_of(parts_, is_told) && std::ranges::none_of(parts_, is_known)) {
+  if (!PlaceColumns().empty() && std::ranges::none_of(parts_, is_known)) {
     return "This locator does not know towns, and finds no address that names one: \"create\" "
            "shows how to tell it its town";
+  }
+  if (is_in_any_town_) {
+    return "Nothing tells the town of an address: it may be found in another one. If a column "
+           "has the towns, name it:\n  --column " +
+           ForShell(ToUtf8(kCity) + "=NAME");
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
   if (street == parts_.end() || is_whole_) return {};

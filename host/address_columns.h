@@ -4,8 +4,8 @@
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
 // They are known by their names (address_names.h). What stands in front of "City" in "BillingCity" has to
-// begin the name of the street's column, too. Where a name says nothing, the first answers do: the column of
-// the towns is the one that has what they say.
+// begin the name of the street's column, too. Where a name says nothing, some answers do
+// (answer_columns.h).
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -38,8 +38,9 @@ class AddressColumns {
   std::string Sentence() const;
   // What keeps addresses from being found, such as house numbers like "12-Jan"; else empty.
   std::string Advice() const;
-  StringArray Columns() const;  // all that belong to the address
-  String TownColumn() const;    // empty without one
+  StringArray Columns() const;       // all that belong to the address
+  String TownColumn() const;         // empty without one
+  StringArray PlaceColumns() const;  // which tell the town or its code
 
  private:
   struct Part {
@@ -58,6 +59,8 @@ class AddressColumns {
   void FindPlaces();
   void FindPlacesByAnswers(ILocator* locator);
   void FillFields();
+  // In one line also with a further column, in the place of the first part that has none.
+  AddressFields FieldsOf(bool is_line, String unread = {}) const;
 
   bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
   // Those of one kind that belong to the address, the most usual names first.
@@ -79,6 +82,7 @@ class AddressColumns {
   String front_;           // the name of the street's column, or of a chosen one
   bool is_whole_ = false;  // the column of the street has all
   bool is_line_ = false;   // asked in one line
+  bool is_in_any_town_ = false;
   AddressFields fields_;
 };
 

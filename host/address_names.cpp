@@ -21,6 +21,12 @@ void AddSharedNames(KnownNames* known) {
   for (const String& kind : kOfStreet) known->Add(kind, NamesOfColumns(kind));
 }
 
+String WithGroupInFront(const String& name) {
+  const size_t open = name.rfind(u'(');
+  return name.ends_with(u')') && open != name.npos ? name.substr(open) + name.substr(0, open)
+                                                   : name;
+}
+
 NameReading ReadName(const KnownNames& known, const String& name) {
   const auto is_place = [](const NameReading& reading) {
     const StringArray places = {kCity, kState, kZip, kCountry};

@@ -12,8 +12,8 @@ namespace Host {
 
 // A field of requests, or what the styles' shared lists call a part of the address.
 inline const String kStreet = u"Street", kCity = u"City", kState = u"State", kZip = u"Zip",
-                    kCountry = u"Country", kWhole = u"whole", kNumber = u"number",
-                    kCounter = u"counter", kCustomer = u"customer";
+                    kCountry = u"Country", kNumber = u"number", kCounter = u"counter",
+                    kCustomer = u"customer";
 inline const StringArray kLines = {u"line_2", u"line_3"};
 inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefix_type",
                                       kStreet, u"suffix_type",   u"suffix_dir"};
@@ -25,6 +25,8 @@ struct NameReading {
 };
 
 void AddSharedNames(KnownNames* known);
+// "Address (Home)" as "Home Address".
+String WithGroupInFront(const String& name);
 // By the longest known name at its end: "Street Number" is no number of a "STREET".
 NameReading ReadName(const KnownNames& known, const String& name);
 

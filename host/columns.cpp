@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/data/rows.h"
+#include "platform/data/sqlite.h"
 
 namespace Host {
 
@@ -24,7 +25,7 @@ String Folded(std::u16string_view name) {
   for (const char16_t unit : name) {
     if (IsAlnum(unit)) folded += ToUpper(unit);
   }
-  return folded;
+  return name.ends_with(u'#') ? folded + u"NO" : folded;
 }
 
 bool BeginsWord(std::u16string_view name, size_t at) {
@@ -85,31 +86,19 @@ StringArray ColumnsOf(ITable* table) {
 
 std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }
 
-void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit) {
-  const std::string sentence = "The columns of a table cannot be read";
-  std::vector<int32_t> places;
-  String names;
-  for (const String& column : columns) {
-    places.push_back(FindField(table, column.c_str()));
-    names += (names.empty() ? u"" : u",") + ListedName(column);
-  }
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  filter->PutSubFields(names.c_str());
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
-  HRESULT hr = S_OK;
-  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
-    StringArray texts;
-    for (const int32_t place : places) {
-      Variant value;
-      Must(row->GetValue(place, value.Out()), sentence);
-      texts.push_back(ToText(value));
-    }
-    if (!visit(texts)) return;
-  }
-  Must(hr, sentence);
+bool HasValues(ITable* table, const String& column) {
+  const auto has_row = [&](const String& condition) {
+    const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    filter->PutSubFields(ListedName(column).c_str());
+    filter->PutWhere(condition.c_str());
+    HRESULT hr = table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
+    if (Succeeded(hr)) hr = cursor->NextRow(row.Out());
+    Must(hr, "The column " + ToUtf8(column) + " cannot be read");
+    return hr == S_OK;
+  };
+  return has_row(ToWide(QuoteName(column)) + u" <> ''") || !has_row({});
 }
 
 bool HoldsMostly(ITable* table, const StringArray& columns,

@@ -17,7 +17,7 @@
 
 namespace Host {
 
-// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO".
+// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO" and "House #".
 String Folded(std::u16string_view name);
 // Whether a word of a name begins there, as "City" does in "BillingCity" and in "billing-city".
 bool BeginsWord(std::u16string_view name, size_t at);
@@ -48,10 +48,6 @@ bool MeanTheSame(const String& field, const String& other);
 StringArray ColumnsOf(ITable* table);
 std::string ListColumns(ITable* table);
 
-// Visits the texts of these columns, row by row, until the visitor says false.
-void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit);
-
 // What a spreadsheet has made of a house number: "2-Dec", "12/2/2024", "1.35E+04".
 bool IsSpoiltNumber(std::u16string_view text);
 // Whether a text may be a house number of reference data, such as "12A", "12-14", "12 1/2" or "N6W23001",
@@ -59,6 +55,9 @@ bool IsSpoiltNumber(std::u16string_view text);
 bool IsHouseNumber(std::u16string_view text);
 // What to do about rows with other ones, the first of which is the example.
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column);
+
+// Whether any row has one; true for an empty table.
+bool HasValues(ITable* table, const String& column);
 
 // Whether a condition holds for most of the first hundred rows that have a value in each of the
 // columns, among ten thousand. It gets these values as texts.

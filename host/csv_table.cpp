@@ -3,6 +3,7 @@
 #include <array>
 #include <set>
 
+#include "columns.h"
 #include "library.h"
 
 namespace Host {
@@ -155,6 +156,7 @@ void CsvTable::Survey() {
                              : column.has_text) = true;
         column.shapes += IsShape(text) ? 1 : -1;
         column.places += SplitPlace(text).first.empty() ? -1 : 1;
+        column.houses += HasNumberAndStreet(ToWide(text)) ? 1 : -1;
         if (twisted_.empty() && WasMadeUtf8Twice(text)) twisted_ = text;
       }
     }
@@ -223,6 +225,11 @@ std::vector<std::string> CsvTable::Remarks() const {
     if (column.has_thousands) thousands.push_back(column.name);
   }
   std::vector<std::string> remarks;
+  for (const Column& column : all_) {
+    if (column.houses <= 0 || !HasNumberAndStreet(ToWide(column.name))) continue;
+    remarks.push_back("The first line has \"" + column.name +
+                      "\" in place of a name: write a line with the names of the columns above it");
+  }
   const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,
                         const char* what, const std::string& then) {
     if (rows.count == 0) return;

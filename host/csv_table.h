@@ -62,7 +62,7 @@ class CsvTable {
     // The kinds of its other cells; 12.0 is a whole number.
     bool has_empty = false, has_whole = false, has_number = false, has_text = false;
     bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
-    int64_t shapes = 0, places = 0;                 // less the other texts
+    int64_t shapes = 0, places = 0, houses = 0;     // less the other texts
 
     bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }

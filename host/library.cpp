@@ -18,6 +18,7 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "platform/com/failure.h"
 #include "platform/data/fields.h"
+#include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/errors.h"
 
@@ -123,8 +124,35 @@ TablePath::TablePath(const std::string& path) {
   Split(path, &file, &table);
   if (file.empty() || table.empty() || std::filesystem::is_directory(file)) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
-                  "town.gpkg/streets");
+                  "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
+}
+
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit) {
+  const std::string sentence = "The columns of a table cannot be read";
+  std::vector<int32_t> places;
+  String names;
+  for (const String& column : columns) {
+    places.push_back(FindField(table, column.c_str()));
+    names += (names.empty() ? u"" : u",") + ListedName(column);
+  }
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  filter->PutSubFields(names.c_str());
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
+    StringArray texts;
+    for (const int32_t place : places) {
+      Variant value;
+      Must(row->GetValue(place, value.Out()), sentence);
+      texts.push_back(ToText(value));
+    }
+    if (!visit(texts)) return;
+  }
+  Must(hr, sentence);
 }
 
 ComPtr<IWorkspace> OpenFile(const std::string& file) {
@@ -138,11 +166,19 @@ ComPtr<IWorkspace> OpenFile(const std::string& file) {
 ComPtr<ITable> OpenTable(const std::string& path) {
   const TablePath at(path);
   if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
-  ComPtr<ITable> table;
-  const HRESULT hr =
-      OpenFile(at.file).As<ITableStore>()->OpenTable(ToWide(at.table).c_str(), table.Out());
+  const auto file = OpenFile(at.file).As<ITableStore>();
+  ComPtr<ITable> table, contents;
+  const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
   if (hr == kTableNotFound) {
-    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"");
+    StringArray names;
+    Must(file->OpenTable(u"gpkg_contents", contents.Out()),
+         "The tables of " + at.file + " cannot be listed");
+    ForEachRow(contents.Get(), {u"table_name"}, [&](const StringArray& name) {
+      names.push_back(name[0]);
+      return true;
+    });
+    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
+                  (names.empty() ? "" : "; it has " + Joined(names)));
   }
   Must(hr, "The table " + path + " cannot be opened");
   return table;

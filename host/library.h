@@ -5,6 +5,7 @@
 #ifndef HOST_LIBRARY_H_
 #define HOST_LIBRARY_H_
 
+#include <functional>
 #include <stdexcept>
 #include <string>
 
@@ -50,6 +51,10 @@ struct TablePath {
 };
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
+
+// Visits the texts of these columns, row by row, until the visitor says false.
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit);
 
 // A new table in a file, which is made when it is missing. Unless it is kept, it goes again when
 // this object goes, and so does a new file.

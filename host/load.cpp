@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 
+#include "address_names.h"
 #include "commands.h"
 #include "csv_table.h"
 #include "library.h"
@@ -42,21 +43,20 @@ std::optional<double> ToDegrees(std::string text, double limit) {
   return value;
 }
 
-// The first of the names that a column has; else, where that is said, one that ends with it.
-std::optional<size_t> FindColumn(const CsvTable::Row& columns,
-                                 std::initializer_list<const char16_t*> names,
-                                 const char16_t* end = nullptr) {
-  for (const char16_t* name : names) {
-    for (size_t i = 0; i < columns.size(); ++i) {
-      if (CompareNoCase(ToWide(columns[i]), name) == 0) return i;
-    }
+// The column that has the first of these names, or ends with it as "GPS Latitude" does.
+std::optional<size_t> FindColumn(const CsvTable::Row& columns, const StringArray& names) {
+  KnownNames known;
+  known.Add(u"degrees", names);
+  std::optional<size_t> found;
+  std::pair<size_t, size_t> least;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const NameReading name = ReadName(known, WithGroupInFront(ToWide(columns[i])));
+    const std::pair place(name.front.size(), name.rank);
+    if (name.kinds.empty() || (found && place >= least)) continue;
+    found = i;
+    least = place;
   }
-  for (size_t i = 0; end && i < columns.size(); ++i) {
-    const String column = ToWide(columns[i]);
-    const size_t at = FindNoCase(column, end);
-    if (at != column.npos && at + String(end).size() == column.size()) return i;
-  }
-  return std::nullopt;
+  return found;
 }
 
 // Makes shapes of the columns that hold them. A cell that cannot be used costs the row its place, and
@@ -73,10 +73,9 @@ class Shapes {
     if (wkt_) {
       Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     } else {
-      lon_ =
-          FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"point_x", u"x_coord"},
-                     u"longitude");
-      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"point_y", u"y_coord"}, u"latitude");
+      lon_ = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"x_coord",
+                                  u"longitud", u"intptlon"});
+      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"y_coord", u"latitud", u"intptlat"});
     }
     for (size_t i = 0; i < columns.size() && !HasColumns(); ++i) {
       if (file_->HoldsPlaces(i)) lon_ = lat_ = i;
@@ -251,7 +250,10 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
     definition->SetSpatialReference(shapes.Reference());
     definition->SetGeometryType(shapes.Type());
     String name = u"Shape";
-    while (FindColumn(columns, {name.c_str()})) name += u'_';
+    const auto is_name = [&](const std::string& column) {
+      return CompareNoCase(ToWide(column), name) == 0;
+    };
+    while (std::ranges::any_of(columns, is_name)) name += u'_';
     const ComPtr<IFieldEdit> shape = NewField(name.c_str(), kFieldGeometry);
     shape->PutGeometryDefinition(definition.Get());
     fields->AddField(shape.Get());

@@ -69,9 +69,10 @@ int32_t CountRows(ITable* table, const String& condition) {
   return count;
 }
 
-// Prints what was found, and why other rows were not. The columns are those of the output that have the address.
+// Prints what was found, and why other rows were not. The columns are those of the output that have the address;
+// among them the places tell its town.
 void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
-                 const String& town, const ProgressState& state) {
+                 const StringArray& places, const String& town, const ProgressState& state) {
   static constexpr struct {
     const char16_t* types;
     const char *one, *several;
@@ -96,6 +97,17 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
   }
   add(&kinds, left, "other", "others");
   if (!kinds.empty()) std::printf("  found: %s\n", kinds.c_str());
+  if (!places.empty() && FindField(output, u"City") >= 0) {
+    String is_open = u"Status <> 'U' AND City <> ''";
+    for (const String& column : places) is_open += u" AND ifnull(" + quoted(column) + u", '') = ''";
+    for (const String& column : columns) {
+      is_open += u" AND instr(upper(ifnull(" + quoted(column) + u", '')), upper(City)) = 0";
+    }
+    if (const int32_t open = CountRows(output, is_open); open > 0) {
+      std::printf("  %s no town, and may lie in another one than was found\n",
+                  Counted(open, "of them has", "of them have").c_str());
+    }
+  }
   if (state.unmatched == 0) return;
 
   String is_empty = u"Status = 'U'";
@@ -206,10 +218,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   output.Keep();
   if (state.unmatched > 0) RemoveEmptyShapes(output);
   std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
-  StringArray address;
-  for (const String& column : addresses.Columns()) address.push_back(copy_of[column]);
-  TellAnswers(output.Get(), TablePath(output_path), address, copy_of[addresses.TownColumn()],
-              state);
+  const auto in_output = [&](StringArray names) {
+    for (String& column : names) column = copy_of[column];
+    return names;
+  };
+  TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
+              in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state);
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
     std::printf(
         "None was found: look whether the right column was taken, and try one address with "

@@ -72,6 +72,10 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from Address 1 (Billing), City from City (Billing)\n"},
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
             "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
+           {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
+           {"Address,City,City", "12 Elm St,,Dover", "Street from Address, City from City_2\n"},
+           {"Street #,Street Name,City/Town", "12,Elm St,Dover",
+            "Street from Street # and Street Name"},
            // Of a Shapefile.
            {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
     EXPECT_THAT(
@@ -81,7 +85,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
   }
 }
 
-// The answers repeat them.
+// With them, the addresses are found there.
 TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
   EXPECT_THAT(
       Match("Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
@@ -108,6 +112,21 @@ TEST_F(CustomerTables, HaveAllThatTellsThePlaceForAZone) {
   EXPECT_THAT(Match("Street,City State Zip\n12 Elm St,Dover ME 04997\n", "", "classic"),
               AllOf(HasSubstr("Zone from City State Zip\n"), HasSubstr("\n0 matched")));
   EXPECT_THAT(Match("Street\n12 Elm St\n", "", "classic"), HasSubstr("without a column: Zone\n"));
+}
+
+// That of a branch is none, though many customers live there.
+TEST_F(CustomerTables, AreMatchedInAnyTownOnlyIfThatIsTold) {
+  const std::string told = "\nNothing tells the town of an address";
+  EXPECT_THAT(
+      Match(
+          "Address,Branch\n7 Fir Rd,Dover\n12 Oak St,Dover\n12 N Oak St,Dover\n12 Elm St,Dover\n"),
+      AllOf(HasSubstr("Address from Address\n  without a column: City, State, Zip" + told),
+            HasSubstr("\n3 matched, 1 tied, 0 unmatched\n")));
+  // Joined cells of a spreadsheet.
+  EXPECT_THAT(Match("Town,Address\nSalem,7 Fir Rd\n,12 Elm St\n,\"12 Oak St, Dover\"\n"),
+              HasSubstr("  1 of them has no town, and may lie in another one than was found\n"));
+  EXPECT_THAT(Match("Address\n\"7 Fir Rd, Salem\"\n\"12 Oak St, Dover\"\n"),
+              HasSubstr("Address from Address\n2 matched"));
 }
 
 TEST_F(CustomerTables, AreReadAsTheUserSays) {

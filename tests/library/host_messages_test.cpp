@@ -75,6 +75,7 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
            {"x,y,Shape\n-69.2,43.2,round\n", with},
            {"GPS Latitude,GPS Longitude\n43.2,-69.2\n", with},
+           {"Y Coord,Longitude (DD)\n43.2,-69.2\n", with},
            {"name,Location\nElm,\"(43.2, -69.2)\"\n", with},
            {"houses,name\n\"101, 103\",Elm\n", without},
            {"name,the_geom\nPoint (rear),POINT Z (-69.2 43.2 7)\n", with},
