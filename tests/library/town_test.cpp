@@ -494,6 +494,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven, Bermuda", "U"},
            {"12 Elm St, Larkhaven CB2 1TN, United Kingdom", "U"},
            {"1010 State Route 9A, Larkhaven", "U"},
+           {"Old Elm St, Larkhaven", "U"},  // "Ol" is no scanned number
            // A state or country that stands apart from the town, and a code of another state.
            {"12 Elm St, Larkhaven, Clay County, OH", "U"},
            {"12 Elm St, Larkhaven Falls, OH 45339", "U"},
