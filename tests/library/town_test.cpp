@@ -203,6 +203,8 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Larkja Austria", "No match"},
            {"Otterton, Iowa, USA", "No match"},
            {"Otterton, Harris County, USA", "Otterton, Texas, US"},
+           {"Lark, Harris County, USA", "No match"},
+           {"Larkia, VIC, Australia", "Larkia, Victoria, AU"},
            {"Otterton, Northside, TX", "Otterton, Texas, US"},
            {"Oterton TX", "Otterton, Texas, US"},
            {"Ottertno TX", "Otterton, Texas, US"}}) {
