@@ -67,9 +67,6 @@ bool IsNumeral(char16_t unit) {
 HRESULT IsAddressLevelResult(IPropertySet* result, bool* out) {
   return TestResult(result, kAnyScore, out);
 }
-HRESULT HasAddressLevelCandidate(IArray* candidates, bool* out) {
-  return TestCandidates(candidates, kAnyScore, out);
-}
 HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out) {
   return TestResult(result, threshold, out);
 }

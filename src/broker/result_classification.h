@@ -2,7 +2,7 @@
 // participants.
 //
 //   bool is_address;
-//   HRESULT hr = HasAddressLevelCandidate(candidates, &is_address);
+//   HRESULT hr = IsAddressLevelResult(match, &is_address);
 //   if (Succeeded(hr) && is_address) return …;                       // nobody will know it better
 //
 // A place is at address level when its "Addr_type" is a house, a street or a crossing. An answer
@@ -21,11 +21,10 @@ struct IArray;
 struct IPropertySet;
 
 HRESULT IsAddressLevelResult(IPropertySet* result, bool* out);
-// Whether a candidate is at address level. False for null.
-HRESULT HasAddressLevelCandidate(IArray* candidates, bool* out);
 // Whether it is at address level with at least this "Score". E_INVALIDARG if that is no VT_R8.
 HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out);
-HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out);
+HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold,
+                                     bool* out);  // false for null
 // "Score" is 0 or less. Stays true after a failure.
 HRESULT IsZeroScoreResult(IPropertySet* result, bool* out);
 

@@ -117,6 +117,13 @@ TEST_P(RequestRoadTest, WeakCandidatesAreNoReasonToAskNobodyElse) {
   ComPtr<IUnknown> first;
   ASSERT_EQ(S_OK, found->Element(0, first.Out()));
   EXPECT_EQ(u"Locality", TextOf(first.As<IPropertySet>().Get(), u"Addr_type"));
+
+  // Nor does a weak street make an address of the town beside it.
+  answers = {{u"One", {Found(u"StreetName", 57), Found(u"Locality", 100)}},
+             {u"Two", {Found(u"PointAddress", 100)}}};
+  const ComPtr<IPropertySet> house = NewSet({{u"Street", Variant(u"12 Elm St, Ironwood")}});
+  ASSERT_EQ(S_OK, broker->FindCandidates(house.Get(), found.Out()));
+  EXPECT_EQ(3, CountOf(found.Get()));
 }
 
 TEST_P(RequestRoadTest, AnAnswerTellsThatAnEarlierParticipantRanOutOfTime) {

@@ -1,6 +1,7 @@
 #include "broker/service/locator_matcher.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "broker/service/address_recognizer.h"
@@ -86,20 +87,19 @@ LocatorRatingList NameRatings(const std::vector<LocatorFreqData>& locators,
   return list;
 }
 
-// Whether the data of a locator reach into a box in their coordinates. Hosts name places beyond the
-// date line in either way.
-bool Meet(const LocatorFreqData& locator, XYExtent box) {
+// Whether the data of a locator reach into a box in their coordinates, whichever of its corners come
+// first. Hosts name places beyond the date line in either way.
+bool Meet(const LocatorFreqData& locator, const XYExtent& box) {
+  constexpr double kTurn = 360;
   const XYExtent& own = *locator.extent;
+  const auto [west, east] = std::minmax({box.x_min, box.x_max});
+  const auto [south, north] = std::minmax({box.y_min, box.y_max});
+  if (own.y_min > north || south > own.y_max) return false;
   MapUnit unit;
   Check(GetSpatialReferenceInfo(locator.reference.Get(), &unit));
-  if (locator.reference && unit.IsGeographic()) {
-    const double apart = (box.x_min + box.x_max - own.x_min - own.x_max) / 2;
-    const double turns = apart - NormalizeLongitude(apart);
-    box.x_min -= turns;
-    box.x_max -= turns;
-  }
-  return own.x_min <= box.x_max && box.x_min <= own.x_max && own.y_min <= box.y_max &&
-         box.y_min <= own.y_max;
+  if (!locator.reference || !unit.IsGeographic()) return own.x_min <= east && west <= own.x_max;
+  // Round the world until the box just does not end before the data begin.
+  return west + std::ceil((own.x_min - east) / kTurn) * kTurn <= own.x_max;
 }
 
 bool Meet(const LocatorFreqData& locator, IEnvelope* extent) {

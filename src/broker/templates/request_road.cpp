@@ -119,26 +119,32 @@ bool RequestRoad::IsBetter(IPropertySet* match) const {
 }
 
 bool RequestRoad::HasMatch() const {
-  constexpr double kMatch = 80;
-  if (kind_.result != RequestKind::kCandidates) return true;
-  for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
-    ComPtr<IUnknown> candidate;
-    double score;
-    Check(result_.candidates->Element(i, candidate.Out()));
-    GetPropertyAsDouble(candidate.As<IPropertySet>().Get(), u"Score", &score, /*absent=*/kMatch);
-    if (score >= kMatch) return true;
-  }
-  return false;
+  return kind_.result != RequestKind::kCandidates ||
+         HasStrongCandidate([](IPropertySet*) { return true; });
 }
 
 bool RequestRoad::HasAddress() const {
-  bool answer = true;
-  if (kind_.result == RequestKind::kCandidates) {
-    Check(HasAddressLevelCandidate(result_.candidates.Get(), &answer));
-  } else if (kind_.result == RequestKind::kMatch) {
-    Check(IsAddressLevelResult(result_.match.Get(), &answer));
+  const auto is_address = [](IPropertySet* answer) {
+    bool found = false;
+    Check(IsAddressLevelResult(answer, &found));
+    return found;
+  };
+  return kind_.result == RequestKind::kCandidates ? HasStrongCandidate(is_address)
+         : kind_.result == RequestKind::kMatch    ? is_address(result_.match.Get())
+                                                  : true;
+}
+
+bool RequestRoad::HasStrongCandidate(bool (*is_wanted)(IPropertySet* candidate)) const {
+  constexpr double kMatch = 80;
+  for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
+    ComPtr<IUnknown> item;
+    double score;
+    Check(result_.candidates->Element(i, item.Out()));
+    const auto candidate = item.As<IPropertySet>();
+    GetPropertyAsDouble(candidate.Get(), u"Score", &score, /*absent=*/kMatch);
+    if (score >= kMatch && is_wanted(candidate.Get())) return true;
   }
-  return answer;
+  return false;
 }
 
 bool RequestRoad::HasHighScoreAddress() const {

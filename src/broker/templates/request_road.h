@@ -89,10 +89,11 @@ class RequestRoad {
   bool Offers(const WL& participant) const;
   // Than the result: a house or street, then by its score, as in tables.
   bool IsBetter(IPropertySet* match) const;
-  // Whether an answer is good enough to ask nobody else. Locators also have candidates for what they
-  // do not know.
+  // Whether there is an answer, and one that is an address. Locators also have candidates for what they
+  // do not know: those with a low score do not count.
   bool HasMatch() const;
   bool HasAddress() const;
+  bool HasStrongCandidate(bool (*is_wanted)(IPropertySet* candidate)) const;
   bool HasHighScoreAddress() const;
   void Finish();  // orders what was found, or says that nothing was
   void Report();  // who took part and how long it took

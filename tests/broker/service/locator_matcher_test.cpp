@@ -172,6 +172,12 @@ TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
   extent->SetBounds(-350, -55, -348.5, -51);
   ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
   EXPECT_THAT(flags, ElementsAre(0, 1, 0));
+  extent->SetBounds(13, 53, 9, 49);  // the other corners first
+  ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
+  EXPECT_THAT(flags, ElementsAre(1, 0, 0));
+  extent->SetBounds(-HUGE_VAL, -HUGE_VAL, HUGE_VAL, HUGE_VAL);
+  ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
+  EXPECT_THAT(flags, ElementsAre(1, 1, 0));
 }
 
 TEST_F(LocatorMatcher, RecognizesDigitsWithoutDataOfAddresses) {
