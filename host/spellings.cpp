@@ -90,12 +90,12 @@ StringArray Spellings::AllBut(const std::set<String>& names) const {
 }
 
 const Spellings& CountryNames() {
-  static const Spellings names(u"countries.xml", u"countries/section/def[alt[not(@ref)]]");
+  static const Spellings names(u"countries.xml", u"countries/def");
   return names;
 }
 
 const Spellings& StateNames() {
-  static const Spellings names(u"words.xml", u"words/section/def[starts-with(@name, 'in_')]");
+  static const Spellings names(u"street_words.xml", u"street_words/states/def");
   return names;
 }
 

@@ -1,7 +1,7 @@
-// The types of streets in the shipped styles. Requests are read by a `def` for each type and the
-// list `StreetTypes`, both in words.xml; suggestions know other spellings by "Street mapping" in
-// suggestions.xml. A word that one of them lacks is not read or not suggested, and nothing else
-// would tell.
+// The types of streets in the shipped styles. Requests are read by a line for each type in
+// street_words.xml, which defines it and puts it into the list of all; suggestions know other
+// spellings by "Street mapping" in suggestions.xml. A word that one of them lacks is not read or not
+// suggested, and nothing else would tell.
 
 #include <gmock/gmock.h>
 
@@ -40,19 +40,18 @@ Words Missing(const Words& from, const Words& wanted) {
 }
 
 TEST(StreetWords, AreTheSameInAllLists) {
-  const Node words = Top(FromFile(u"" VREL_SHIPPED_STYLES "/shared/words.xml"));
+  const Node words = Top(FromFile(u"" VREL_SHIPPED_STYLES "/shared/street_words.xml"));
   const Node suggestions = Top(FromFile(u"" VREL_SHIPPED_STYLES "/shared/suggestions.xml"));
 
   Words defined, listed, spellings, mapped;
-  for (const Node& type :
-       Select(words, u"section[@desc='Types of streets']/def[@name!='StreetTypes']")) {
+  for (const Node& type : Select(words, u"types/def")) {
     defined.insert(AttributeOf(type.Get(), u"name"));
     const std::string usual = TextOf(Find(type.Get(), u"alt").Get());
     for (const Node& other : Select(type, u"alt[position()>1]")) {
       spellings.insert(InCapitals(TextOf(other.Get()) + " for " + usual));
     }
   }
-  for (const Node& type : Select(words, u"section/def[@name='StreetTypes']/alt")) {
+  for (const Node& type : Select(words, u"types/alt")) {
     listed.insert(AttributeOf(type.Get(), u"ref"));
   }
   for (const Node& other : Select(suggestions, u"section[@desc='Street mapping']/def/alt")) {
@@ -61,11 +60,11 @@ TEST(StreetWords, AreTheSameInAllLists) {
   }
 
   EXPECT_GT(defined.size(), 50u) << "the words were not read";
-  EXPECT_THAT(Missing(listed, defined), IsEmpty()) << "missing in StreetTypes of words.xml";
-  EXPECT_THAT(Missing(defined, listed), IsEmpty()) << "without a def in words.xml";
+  EXPECT_THAT(Missing(listed, defined), IsEmpty()) << "not in the list of street_words.xml";
+  EXPECT_THAT(Missing(defined, listed), IsEmpty()) << "without a def in street_words.xml";
   EXPECT_THAT(Missing(mapped, spellings), IsEmpty())
       << "missing in \"Street mapping\" of suggestions.xml";
-  EXPECT_THAT(Missing(spellings, mapped), IsEmpty()) << "missing in the types of words.xml";
+  EXPECT_THAT(Missing(spellings, mapped), IsEmpty()) << "missing in the types of street_words.xml";
 }
 
 }  // namespace
