@@ -360,7 +360,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
       {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", ""}},
       {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", "P 135 15 Elm St", ""}},
-      {"135 16 Elm St", {"", "", "", ""}},
+      {"135 16 Elm St", {"N 122 Elm St", "N 122 Elm St", "", ""}},
       {"137D1-8 Elm St",
        {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", "S 137 Elm St"}},
       // A flat that is glued to the number, or stands in front of it.
