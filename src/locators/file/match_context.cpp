@@ -129,6 +129,24 @@ bool NormalizeCategoryProperty(IPropertySet* request) {
   return true;
 }
 
+// Where a suggestion leads: its box, or the one around its cells.
+std::optional<GeoBox> BoxOf(const MagicKeyRecord& key) {
+  if (!key.location) return {};
+  const MagicKeyLocation& area = *key.location;
+  if (area.is_extent) return GeoBox{area.y_min, area.x_min, area.y_max, area.x_max};
+  std::optional<GeoBox> all;
+  for (const String& name : area.geohashes) {
+    GeoBox cell;
+    if (!GeohashDecode(name, &cell)) continue;
+    if (!all) all = cell;
+    all->min_latitude = std::min(all->min_latitude, cell.min_latitude);
+    all->min_longitude = std::min(all->min_longitude, cell.min_longitude);
+    all->max_latitude = std::max(all->max_latitude, cell.max_latitude);
+    all->max_longitude = std::max(all->max_longitude, cell.max_longitude);
+  }
+  return all;
+}
+
 // Moves the western edge of a box in degrees between -180 and 180 and keeps its width, so that it
 // may cross the 180th meridian.
 void ShiftIntoWorld(IEnvelope* box) {
@@ -395,10 +413,10 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
   }
 
   ComPtr<IEnvelope> extent;
-  if (key.location && key.location->is_extent) {
-    const MagicKeyLocation& box = *key.location;
+  if (const std::optional<GeoBox> box = BoxOf(key)) {
     extent = NewGeometry<IEnvelope>(kEnvelopeClass, degrees);
-    Check(extent->SetBounds(box.x_min, box.y_min, box.x_max, box.y_max));
+    Check(extent->SetBounds(box->min_longitude, box->min_latitude, box->max_longitude,
+                            box->max_latitude));
     Check(extent->Project(reference));
   } else {
     extent = ReadGeometry<IEnvelope>(request, u"searchExtent", reference);

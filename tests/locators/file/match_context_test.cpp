@@ -435,6 +435,10 @@ TEST_F(MatchContextTest, TheKeyOfASuggestionLeadsToItsSource) {
   ASSERT_TRUE(GeohashEncode({50, 10}, 5, &cell));
   key.location = MagicKeyLocation{.geohashes = {cell}};
   EXPECT_EQ(u"M", StatusOf(request(key)));
+  // Elsewhere nothing is looked for: of many equal ones the parser gives the first few.
+  EXPECT_LT(parser_->extent[0], 1113195);
+  EXPECT_GT(parser_->extent[2], 1113194);
+  EXPECT_LT(parser_->extent[2] - parser_->extent[0], 6000);
 }
 
 // ---- The address at a place --------------------------------------------------------------------
