@@ -148,14 +148,16 @@ std::optional<GeoBox> BoxOf(const MagicKeyRecord& key) {
 }
 
 // Moves the western edge of a box in degrees between -180 and 180 and keeps its width, so that it
-// may cross the 180th meridian.
+// may cross the 180th meridian. One that goes round the earth, or has no end, becomes the earth.
 void ShiftIntoWorld(IEnvelope* box) {
   double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
   Check(box->GetBounds(&x_min, &y_min, &x_max, &y_max));
   if (x_min > x_max) std::swap(x_min, x_max);
   if (y_min > y_max) std::swap(y_min, y_max);
-  const double west = NormalizeLongitude(x_min);
-  Check(box->SetBounds(west, y_min, west + (x_max - x_min), y_max));
+  const double width = std::min(x_max - x_min, 360.0);
+  const double west = width < 360 ? NormalizeLongitude(x_min) : -180;
+  Check(box->SetBounds(west, std::clamp(y_min, -90.0, 90.0), west + width,
+                       std::clamp(y_max, -90.0, 90.0)));
 }
 
 }  // namespace

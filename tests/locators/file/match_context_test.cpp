@@ -375,7 +375,10 @@ TEST_F(MatchContextTest, ThePlaceAndTheBoxOfARequestAreProjected) {
   EXPECT_NEAR(0.449661, parser_->distance, 1e-6);
   const struct {
     double given[2], used[2];
-  } boxes[] = {{{190, 200}, {-170, -160}}, {{170, -170}, {-170, 170}}, {{175, 185}, {175, 185}}};
+  } boxes[] = {{{190, 200}, {-170, -160}},
+               {{170, -170}, {-170, 170}},
+               {{175, 185}, {175, 185}},
+               {{-HUGE_VAL, HUGE_VAL}, {-180, 180}}};
   for (const auto& each : boxes) {
     Geocode(Request({{u"searchExtent", Variant(Box(each.given[0], each.given[1]))}}));
     EXPECT_THAT(parser_->extent, ElementsAre(each.used[0], 1, each.used[1], 2));
