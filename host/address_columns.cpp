@@ -383,7 +383,7 @@ std::string AddressColumns::Advice() const {
            ForShell(ToUtf8(kCity) + "=NAME");
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || is_whole_) return {};
+  if (street == parts_.end() || street->pieces.empty() || is_whole_) return {};
   const String& first = street->pieces[0].column;
   if (street->pieces[0].is_number) {
     int64_t rows = 0;

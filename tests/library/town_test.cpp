@@ -1234,6 +1234,15 @@ TEST_F(Town, HostFillsAnEmptyTable) {
   EXPECT_THAT(match("one"), testing::HasSubstr("already has a table"));
 }
 
+TEST_F(Town, HostMatchesTownsWithoutStreets) {
+  std::ofstream(Path("towns.csv")) << "City,State\nLarkhaven,ME\n";
+  ASSERT_EQ(Run("load " + Path("towns.csv") + " " + Path("towns.gpkg/t")).status, 0);
+  EXPECT_THAT(
+      Run("table " + Path("loc/Places") + " " + Path("towns.gpkg/t") + " " + Path("found.gpkg/t"))
+          .text,
+      testing::HasSubstr("\n1 matched, 0 tied, 0 unmatched\n"));
+}
+
 TEST_F(Town, HostGoesOnUnderNohup) {
   const std::string command =
       "trap '' HUP; " VREL_HOST " create " + Path("nohup/Streets") +
