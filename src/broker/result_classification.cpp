@@ -38,7 +38,22 @@ HRESULT TestResult(IPropertySet* result, double threshold, bool* out) {
   return Guard([&] { *out = IsAddress(result, threshold); });
 }
 
-HRESULT TestCandidates(IArray* candidates, double threshold, bool* out) {
+bool IsNumeral(char16_t unit) {
+  static constexpr std::u16string_view kNumerals =
+      u"\u96F6\u3007\u4E00\u4E8C\u4E09\u56DB\u4E94\u516D\u4E03\u516B\u4E5D\u5341\u767E\u5343\u4E07";
+  return IsDigit(unit) || kNumerals.find(unit) != kNumerals.npos;
+}
+
+}  // namespace
+
+HRESULT IsAddressLevelResult(IPropertySet* result, bool* out) {
+  return TestResult(result, kAnyScore, out);
+}
+HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out) {
+  return TestResult(result, threshold, out);
+}
+
+HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out) {
   if (!out) return E_POINTER;
   *out = false;
   if (!candidates) return S_OK;
@@ -54,24 +69,6 @@ HRESULT TestCandidates(IArray* candidates, double threshold, bool* out) {
     }
     return S_OK;
   });
-}
-
-bool IsNumeral(char16_t unit) {
-  static constexpr std::u16string_view kNumerals =
-      u"\u96F6\u3007\u4E00\u4E8C\u4E09\u56DB\u4E94\u516D\u4E03\u516B\u4E5D\u5341\u767E\u5343\u4E07";
-  return IsDigit(unit) || kNumerals.find(unit) != kNumerals.npos;
-}
-
-}  // namespace
-
-HRESULT IsAddressLevelResult(IPropertySet* result, bool* out) {
-  return TestResult(result, kAnyScore, out);
-}
-HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out) {
-  return TestResult(result, threshold, out);
-}
-HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out) {
-  return TestCandidates(candidates, threshold, out);
 }
 
 HRESULT IsZeroScoreResult(IPropertySet* result, bool* out) {
