@@ -1,5 +1,6 @@
 // Whom a broker asks for one request, in which order, and whose answer counts.
 #include <latch>
+#include <mutex>
 
 #include "broker/broker_test.h"
 #include "locators/base/magic_key.h"
@@ -16,7 +17,8 @@ class RequestRoadTest : public CompositeTest, public testing::WithParamInterface
     use_threads = GetParam();
     for (const char16_t* name : {u"One", u"Two", u"Places", u"Grid", u"Lands"}) {
       At(name).find = [this, name](IPropertySet*) {
-        asked += ToUtf8(name) + " ";  // nobody is asked beside another one here
+        const std::lock_guard lock(mutex);  // a tier is asked on threads
+        asked += ToUtf8(name) + " ";
         return answers.contains(name) ? answers[name] : Answers();
       };
     }
@@ -57,6 +59,7 @@ class RequestRoadTest : public CompositeTest, public testing::WithParamInterface
   ComPtr<IPropertySet> definition;
   std::map<String, Answers> answers;
   std::string asked;
+  std::mutex mutex;
 };
 
 INSTANTIATE_TEST_SUITE_P(Roads, RequestRoadTest, testing::Values(false, true),
