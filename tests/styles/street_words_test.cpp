@@ -1,13 +1,11 @@
-// The types of streets in the shipped styles. Requests are read by a line for each type in
-// street_words.xml, which defines it and puts it into the list of all; suggestions know other
-// spellings by "Street mapping" in suggestions.xml. A word that one of them lacks is not read or not
-// suggested, and nothing else would tell.
+// The words of the shipped styles that requests and suggestions share. What stands in one list and is
+// missing in another, or is written otherwise there, is not read or not suggested, and nothing else
+// would tell.
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cctype>
-#include <iterator>
 #include <set>
 #include <string>
 #include <vector>
@@ -19,8 +17,7 @@ namespace Vrel {
 
 namespace {
 
-using testing::IsEmpty;
-using Words = std::set<std::string>;
+using testing::ElementsAreArray;
 
 std::vector<Node> Select(const Node& from, const char16_t* xpath) {
   ComPtr<IXMLDOMNodeList> found;
@@ -33,38 +30,51 @@ std::string InCapitals(std::string text) {
   return text;
 }
 
-Words Missing(const Words& from, const Words& wanted) {
-  Words missing;
-  std::ranges::set_difference(wanted, from, std::inserter(missing, missing.end()));
-  return missing;
+Node Shared(const char16_t* name) {
+  return Top(FromFile((u"" VREL_SHIPPED_STYLES "/shared/" + String(name)).c_str()));
 }
 
-TEST(StreetWords, AreTheSameInAllLists) {
-  const Node words = Top(FromFile(u"" VREL_SHIPPED_STYLES "/shared/street_words.xml"));
-  const Node suggestions = Top(FromFile(u"" VREL_SHIPPED_STYLES "/shared/suggestions.xml"));
+std::set<std::string> Attributes(const Node& from, const char16_t* xpath, const char16_t* name) {
+  std::set<std::string> found;
+  for (const Node& node : Select(from, xpath)) found.insert(AttributeOf(node.Get(), name));
+  return found;
+}
 
-  Words defined, listed, spellings, mapped;
-  for (const Node& type : Select(words, u"types/def")) {
-    defined.insert(AttributeOf(type.Get(), u"name"));
-    const std::string usual = TextOf(Find(type.Get(), u"alt").Get());
+TEST(StreetWords, StandInTheListOfAll) {
+  const Node words = Shared(u"street_words.xml"), countries = Shared(u"countries.xml");
+  for (const auto& [from, defined, listed] :
+       {std::tuple{words, u"directions/def", u"directions/alt"},
+        std::tuple{words, u"types/def", u"types/alt"},
+        std::tuple{words, u"states/def", u"states/alt"}, std::tuple{countries, u"def", u"alt"}}) {
+    EXPECT_THAT(Attributes(from, listed, u"ref"),
+                ElementsAreArray(Attributes(from, defined, u"name")))
+        << ToUtf8(defined);
+  }
+}
+
+TEST(StreetWords, AreWrittenAsSuggestionsKnowThem) {
+  const std::vector<Node> types = Select(Shared(u"street_words.xml"), u"types/def");
+  EXPECT_GT(types.size(), 50u);
+  for (const Node& type : types) {
+    const std::string name = AttributeOf(type.Get(), u"name");
+    EXPECT_EQ(name, InCapitals(TextOf(Find(type.Get(), u"alt").Get())));
     for (const Node& other : Select(type, u"alt[position()>1]")) {
-      spellings.insert(InCapitals(TextOf(other.Get()) + " for " + usual));
+      EXPECT_EQ(TextOf(other.Get()), InCapitals(TextOf(other.Get()))) << name;
     }
   }
-  for (const Node& type : Select(words, u"types/alt")) {
-    listed.insert(AttributeOf(type.Get(), u"ref"));
-  }
-  for (const Node& other : Select(suggestions, u"section[@desc='Street mapping']/def/alt")) {
-    const std::string usual = AttributeOf(Find(other.Get(), u"..").Get(), u"name");
-    mapped.insert(InCapitals(TextOf(other.Get()) + " for " + usual));
-  }
+}
 
-  EXPECT_GT(defined.size(), 50u) << "the words were not read";
-  EXPECT_THAT(Missing(listed, defined), IsEmpty()) << "not in the list of street_words.xml";
-  EXPECT_THAT(Missing(defined, listed), IsEmpty()) << "without a def in street_words.xml";
-  EXPECT_THAT(Missing(mapped, spellings), IsEmpty())
-      << "missing in \"Street mapping\" of suggestions.xml";
-  EXPECT_THAT(Missing(spellings, mapped), IsEmpty()) << "missing in the types of street_words.xml";
+TEST(StreetWords, SuggestionsKnowAllStatesAndCountries) {
+  const Node suggestions = Shared(u"place_suggestions.xml");
+  for (const auto& [file, defined, section, prefix] :
+       {std::tuple{u"street_words.xml", u"states/def", u"section[@desc='State names']/def", "in_"},
+        std::tuple{u"countries.xml", u"def", u"section[@desc='Country names']/def", "land_"}}) {
+    std::set<std::string> known;
+    for (const std::string& name : Attributes(suggestions, section, u"name")) {
+      known.insert(prefix + name);
+    }
+    EXPECT_THAT(known, ElementsAreArray(Attributes(Shared(file), defined, u"name")));
+  }
 }
 
 }  // namespace
