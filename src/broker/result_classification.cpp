@@ -6,7 +6,6 @@
 #include "composite/batch/dispatcher.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
-#include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -51,24 +50,6 @@ HRESULT IsAddressLevelResult(IPropertySet* result, bool* out) {
 }
 HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out) {
   return TestResult(result, threshold, out);
-}
-
-HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out) {
-  if (!out) return E_POINTER;
-  *out = false;
-  if (!candidates) return S_OK;
-  return Guard([&] {
-    int32_t count = 0;
-    Check(candidates->Count(&count));
-    for (int32_t i = 0; i < count && !*out; ++i) {
-      ComPtr<IUnknown> item;
-      Check(candidates->Element(i, item.Out()));
-      const auto candidate = item.As<IPropertySet>();
-      if (!candidate) return E_NOINTERFACE;
-      *out = IsAddress(candidate.Get(), threshold);
-    }
-    return S_OK;
-  });
 }
 
 HRESULT IsZeroScoreResult(IPropertySet* result, bool* out) {

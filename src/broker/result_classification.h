@@ -17,14 +17,11 @@
 
 namespace Vrel {
 
-struct IArray;
 struct IPropertySet;
 
 HRESULT IsAddressLevelResult(IPropertySet* result, bool* out);
 // Whether it is at address level with at least this "Score". E_INVALIDARG if that is no VT_R8.
 HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out);
-// Whether one of them is. False for null.
-HRESULT HasHighScoreAddressCandidate(IArray* candidates, double threshold, bool* out);
 // "Score" is 0 or less. Stays true after a failure.
 HRESULT IsZeroScoreResult(IPropertySet* result, bool* out);
 

@@ -128,15 +128,11 @@ TEST(ResultClassification, TellsAddressesFromPlaces) {
   EXPECT_FALSE(is_address(answer(Variant(3), Variant(1.0))));
 
   bool is = false;
-  const ComPtr<IArray> list = NewArray();
-  list->Add(answer(Variant(u"Locality"), Variant(99.0)).Get());
-  list->Add(answer(Variant(u"StreetName"), Variant(80.0)).Get());
-  EXPECT_EQ(S_OK, HasHighScoreAddressCandidate(list.Get(), 80, &is));
+  const ComPtr<IPropertySet> street = answer(Variant(u"StreetName"), Variant(80.0));
+  EXPECT_EQ(S_OK, IsHighScoreAddressResult(street.Get(), 80, &is));
   EXPECT_TRUE(is);
-  EXPECT_EQ(S_OK, HasHighScoreAddressCandidate(list.Get(), 80.01, &is));
+  EXPECT_EQ(S_OK, IsHighScoreAddressResult(street.Get(), 80.01, &is));
   EXPECT_FALSE(is);
-  list->Add(NewArray().Get());
-  EXPECT_EQ(E_NOINTERFACE, HasHighScoreAddressCandidate(list.Get(), 80.01, &is));
   EXPECT_EQ(E_INVALIDARG,
             IsHighScoreAddressResult(answer(Variant(u"StreetName"), Variant(u"90")).Get(), 1, &is));
 

@@ -232,7 +232,7 @@ RequestRoad::Step RequestRoad::Match260() {
   } else if (may_be_address) {
     Tell(kStep, u"Maybe tier");
     if (AskCountryServices() == Step::kDone) return Step::kDone;
-    if (has_match_ && HasAddress() && HasHighScoreAddress()) {
+    if (has_match_ && HasHighScoreAddress()) {
       Tell(kStep, u"The results has address level and high score");
     } else {
       Tell(kStep, u"Trying Gazetteer locators");

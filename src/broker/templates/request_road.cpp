@@ -15,6 +15,18 @@
 
 namespace Vrel {
 
+namespace {
+
+constexpr double kNoGuess = 80;  // the least score of a candidate that counts
+
+bool IsAddress(IPropertySet* answer) {
+  bool is_address = false;
+  Check(IsAddressLevelResult(answer, &is_address));
+  return is_address;
+}
+
+}  // namespace
+
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   return Guard([&] {
     Answer(values, hand_settings);
@@ -110,8 +122,7 @@ bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
 
 bool RequestRoad::IsBetter(IPropertySet* match) const {
   const auto worth = [](IPropertySet* each) {
-    std::pair<bool, double> found;
-    Check(IsAddressLevelResult(each, &found.first));
+    std::pair<bool, double> found = {IsAddress(each), 0};
     GetPropertyAsDouble(each, u"Score", &found.second);
     return found;
   };
@@ -119,43 +130,34 @@ bool RequestRoad::IsBetter(IPropertySet* match) const {
 }
 
 bool RequestRoad::HasMatch() const {
-  return kind_.result != RequestKind::kCandidates ||
-         HasStrongCandidate([](IPropertySet*) { return true; });
+  return kind_.result != RequestKind::kCandidates || HasCandidate(kNoGuess, /*of_address=*/false);
 }
 
 bool RequestRoad::HasAddress() const {
-  const auto is_address = [](IPropertySet* answer) {
-    bool found = false;
-    Check(IsAddressLevelResult(answer, &found));
-    return found;
-  };
-  return kind_.result == RequestKind::kCandidates ? HasStrongCandidate(is_address)
-         : kind_.result == RequestKind::kMatch    ? is_address(result_.match.Get())
-                                                  : true;
+  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kNoGuess, /*of_address=*/true);
+  return kind_.result != RequestKind::kMatch || IsAddress(result_.match.Get());
 }
 
-bool RequestRoad::HasStrongCandidate(bool (*is_wanted)(IPropertySet* candidate)) const {
-  constexpr double kMatch = 80;
+bool RequestRoad::HasHighScoreAddress() const {
+  constexpr double kHigh = 95;
+  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kHigh, /*of_address=*/true);
+  bool answer = true;
+  if (kind_.result == RequestKind::kMatch) {
+    Check(IsHighScoreAddressResult(result_.match.Get(), kHigh, &answer));
+  }
+  return answer;
+}
+
+bool RequestRoad::HasCandidate(double least_score, bool of_address) const {
   for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
     ComPtr<IUnknown> item;
     double score;
     Check(result_.candidates->Element(i, item.Out()));
     const auto candidate = item.As<IPropertySet>();
-    GetPropertyAsDouble(candidate.Get(), u"Score", &score, /*absent=*/kMatch);
-    if (score >= kMatch && is_wanted(candidate.Get())) return true;
+    GetPropertyAsDouble(candidate.Get(), u"Score", &score, /*absent=*/kNoGuess);
+    if (score >= least_score && (!of_address || IsAddress(candidate.Get()))) return true;
   }
   return false;
-}
-
-bool RequestRoad::HasHighScoreAddress() const {
-  constexpr double kHigh = 95;
-  bool answer = true;
-  if (kind_.result == RequestKind::kCandidates) {
-    Check(HasHighScoreAddressCandidate(result_.candidates.Get(), kHigh, &answer));
-  } else if (kind_.result == RequestKind::kMatch) {
-    Check(IsHighScoreAddressResult(result_.match.Get(), kHigh, &answer));
-  }
-  return answer;
 }
 
 void RequestRoad::Finish() {
@@ -272,23 +274,13 @@ RequestRoad::Step RequestRoad::MatchByCoordinates(bool with_grids) {
 // ---- One after the other -----------------------------------------------------------------------
 
 void RequestRoad::Walk(const ChosenParticipants& list) {
-  bool has_answered = false;
-  int32_t previous = BrokerRequest::kNamed;
   for (const auto& [each, tier] : list) {
-    if (tier != previous && previous != BrokerRequest::kNamed && has_answered && HasAddress()) {
-      return;
-    }
     const ParticipantAnswer answer = Ask(*each, RequestFor());
     if (answer.status == kNotOffered && !Offers(*each)) continue;
     marks_[each->index] = true;
     last_status_ = IsPassedOver(answer.status) ? S_OK : Explain(*each, answer.status);
     if (Failed(last_status_)) return;
-    if (IsPassedOver(answer.status)) continue;
-    if (Take(*each, answer) && HasMatch()) {
-      has_answered = true;
-      if (HasAddress()) return;
-    }
-    previous = tier;
+    if (!IsPassedOver(answer.status) && Take(*each, answer) && HasAddress()) return;
   }
 }
 

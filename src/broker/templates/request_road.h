@@ -93,8 +93,8 @@ class RequestRoad {
   // do not know: those with a low score do not count.
   bool HasMatch() const;
   bool HasAddress() const;
-  bool HasStrongCandidate(bool (*is_wanted)(IPropertySet* candidate)) const;
   bool HasHighScoreAddress() const;
+  bool HasCandidate(double least_score, bool of_address) const;
   void Finish();  // orders what was found, or says that nothing was
   void Report();  // who took part and how long it took
 
