@@ -42,15 +42,19 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     if (!reading.kinds.empty() && !HasValues(table_.Get(), column.column)) continue;
     columns_.push_back({std::move(reading), column.column, Folded(name)});
   }
+  const bool can_ask = !whole_.empty() && IsLocal(ComPtr<ILocator>(locator));
+  if (can_ask) FindUnnamedStreet();
   Choose(chosen);
-  Part* const street = PartOf(kStreet);
-  if (!is_whole_) FindFront();
-  if (!is_whole_ && street) FindStreet(street);
-  if (!is_whole_) FindPlaces();
-  // The middle of a town is no answer for a house: whoever wants it says so with --column.
-  const bool needs_street = chosen.empty() && street && IsAsked(*street);
-  if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
-  if (!is_whole_) FindPlacesByAnswers(locator);
+  if (!is_line_) {
+    Part* const street = PartOf(kStreet);
+    FindFront();
+    if (street) FindStreet(street);
+    FindPlaces();
+    // The middle of a town is no answer for a house: whoever wants it says so with --column.
+    const bool needs_street = chosen.empty() && street && IsAsked(*street);
+    if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
+    if (can_ask) FindByAnswers(locator);
+  }
   FillFields();
 }
 
@@ -99,6 +103,17 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
   SetErrorInfo(nullptr);
 }
 
+// An address is one by whatever name.
+void AddressColumns::FindUnnamedStreet() {
+  const auto holds = [](const Column& column) { return column.kinds == StringArray{kStreet}; };
+  if (std::ranges::any_of(columns_, holds)) return;
+  for (Column& column : columns_) {
+    if (column.kinds.empty() && HoldsNumbersAndStreets(table_.Get(), column.column)) {
+      column.kinds = {kStreet};
+    }
+  }
+}
+
 // ---- Which ones to take ------------------------------------------------------------------------
 
 void AddressColumns::Choose(const std::vector<std::string>& chosen) {
@@ -112,7 +127,7 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
           parts_, [&](const Part& each) { return CompareNoCase(each.field, field) == 0; });
       column = text.substr(sign + 1);
       if (!whole_.empty() && CompareNoCase(field, whole_) == 0) {
-        is_whole_ = true;
+        is_line_ = true;
       } else if (named == parts_.end()) {
         throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
                       Joined(inputs_));
@@ -187,17 +202,9 @@ void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
 }
 
 void AddressColumns::RefuseAll() const {
-  std::string example = "NAME";
-  for (const Column& column : columns_) {
-    if (!HoldsNumbersAndStreets(table_.Get(), column.column)) continue;
-    example = ForShell(ToUtf8(column.column));
-    break;
-  }
-  throw Trouble("No column of " + path_ + " has a usual name for " +
-                (whole_.empty() ? "parts of an address: write "
-                                : "addresses: write --column " + example + " for whole ones, or ") +
-                "--column FIELD=NAME for each of " + Joined(inputs_) + "; the table has " +
-                ListColumns(table_.Get()));
+  throw Trouble("No column of " + path_ + " seems to hold addresses: write --column NAME for the " +
+                "one that does, or --column FIELD=NAME for each of " + Joined(inputs_) +
+                "; the table has " + ListColumns(table_.Get()));
 }
 
 void AddressColumns::FindStreet(Part* street) {
@@ -211,25 +218,25 @@ void AddressColumns::FindStreet(Part* street) {
     for (AddressFields::Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
     return;
   }
-  StringArray streets = {pieces.empty() ? ColumnOf(kStreet) : pieces[0].column};
-  String number = NumbersOf(kNumber);
-  if (streets[0].empty() && !number.empty()) streets[0] = ColumnOf(kCustomer);
-  if (streets[0].empty()) return;
-  if (number.empty()) {
+  String name = pieces.empty() ? ColumnOf(kStreet) : pieces[0].column, number = NumbersOf(kNumber);
+  if (name.empty() && !number.empty()) name = ColumnOf(kCustomer);
+  if (name.empty()) return;
+  if (number.empty() && !has_all(name)) {
     // "Address" may stand beside "Street", which has no numbers.
-    for (const Column& other : Of(kStreet)) {
-      if (!street->is_chosen) streets.push_back(other.column);
+    const std::vector<Column> all = Of(kStreet);
+    const auto full = std::ranges::find_if(all, has_all, &Column::column);
+    if (full != all.end() && !street->is_chosen) {
+      name = full->column;
+    } else {
+      number = NumbersOf(kCounter);
     }
-    const auto full = std::ranges::find_if(streets, has_all);
-    if (full != streets.end()) streets[0] = *full;
-    if (full == streets.end()) number = NumbersOf(kCounter);
   }
   pieces.clear();
   for (const String& kind : kOfStreet) {
-    const String column = kind == kStreet ? streets[0] : kind == kNumber ? number : ColumnOf(kind);
+    const String column = kind == kStreet ? name : kind == kNumber ? number : ColumnOf(kind);
     // "St" may stand beside "Elm St".
-    const bool is_said = column != streets[0] && !column.empty() &&
-                         HoldsMostly(table_.Get(), {column, streets[0]}, IsWordOfSecond);
+    const bool is_said = column != name && !column.empty() &&
+                         HoldsMostly(table_.Get(), {column, name}, IsWordOfSecond);
     if (!column.empty() && !is_said) pieces.push_back({column, u" ", false, kind == kNumber});
   }
   for (const String& kind : kLines) {
@@ -260,38 +267,50 @@ void AddressColumns::FindPlaces() {
   }
 }
 
-void AddressColumns::FindPlacesByAnswers(ILocator* locator) {
-  StringArray kinds;
-  const StringArray taken = Columns();
+void AddressColumns::FindByAnswers(ILocator* locator) {
+  StringArray missing;
   for (const Part& part : parts_) {
-    if (part.pieces.empty()) kinds.push_back(part.kind);
+    if (part.pieces.empty()) missing.push_back(part.kind);
   }
-  if (whole_.empty() || kinds.empty()) return;
-  std::map<String, AddressFields> lines;  // each with one of these columns
-  for (const Column& column : columns_) {
-    const auto begins_so = [&](const String& name) { return name.starts_with(column.front); };
-    const bool says_nothing =
-        column.kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
-    if (says_nothing && !IsOneOf(column.column, taken)) {
-      lines.emplace(column.column, FieldsOf(true, column.column));
+  if (!missing.empty()) {
+    for (const auto& [kind, column] : Repeated(missing, locator, PartOf(missing[0]))) {
+      PartOf(kind)->pieces = {{column}};
+      is_line_ = true;  // it may hold more
     }
   }
-  const AnswerColumns answers = AskForColumns(locator, table_.Get(), FieldsOf(true), lines, kinds);
-  for (const auto& [kind, column] : answers.found) {
-    PartOf(kind)->pieces = {{column}};
-    is_line_ = true;  // it may hold more
+  Part* const street = PartOf(kStreet);
+  if (!LacksNumbers(*street)) return;
+  for (const auto& [house, column] : Repeated({u"House"}, locator, street)) {
+    street->pieces.insert(street->pieces.begin(), {column, u" ", false, true});
   }
-  if (PlaceColumns().empty()) {
-    is_whole_ = answers.has_town;
-    is_in_any_town_ = answers.is_in_any_town;
+}
+
+std::map<String, String> AddressColumns::Repeated(const StringArray& fields, ILocator* locator,
+                                                  Part* part) {
+  // The columns of an address stand together, and each one in question costs some requests.
+  constexpr int64_t kNear = 20;
+  const StringArray taken = Columns();
+  const auto first = std::ranges::find_if(
+      columns_, [&](const Column& column) { return IsOneOf(column.column, taken); });
+  std::map<String, AddressFields> requests;
+  for (auto column = columns_.begin(); column != columns_.end(); ++column) {
+    const auto begins_so = [&](const String& name) { return name.starts_with(column->front); };
+    const bool says_nothing =
+        column->kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
+    const bool is_near = std::abs(column - first) <= kNear;
+    if (!says_nothing || !is_near || IsOneOf(column->column, taken)) continue;
+    part->pieces.insert(part->pieces.begin(), {column->column});
+    requests.emplace(column->column, FieldsOf(true));
+    part->pieces.erase(part->pieces.begin());
   }
+  return ColumnsByAnswers(locator, table_.Get(), requests, fields);
 }
 
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
 void AddressColumns::FillFields() {
-  is_line_ |= is_whole_ || std::ranges::none_of(parts_, [&](const Part& part) {
-                return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
-              });
+  is_line_ |= std::ranges::none_of(parts_, [&](const Part& part) {
+    return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
+  });
   is_line_ &= !whole_.empty();
   for (Part& part : parts_) {
     if (!is_line_ && !IsAsked(part)) part.pieces.clear();
@@ -299,16 +318,13 @@ void AddressColumns::FillFields() {
   fields_ = FieldsOf(is_line_);
 }
 
-AddressFields AddressColumns::FieldsOf(bool is_line, String unread) const {
+AddressFields AddressColumns::FieldsOf(bool is_line) const {
   AddressFields fields(table_, inputs_);
   for (const Part& part : parts_) {
     for (AddressFields::Piece piece : part.pieces) {
       if (piece.column == part.pieces[0].column) piece.before = u", ";
       piece.is_spare &= !is_line;
       fields.Add(is_line ? whole_ : part.field, piece);
-    }
-    if (part.pieces.empty() && !unread.empty()) {
-      fields.Add(whole_, {std::exchange(unread, {}), u", "});
     }
   }
   return fields;
@@ -343,32 +359,23 @@ String AddressColumns::TownColumn() const {
 }
 
 std::string AddressColumns::Sentence() const {
-  std::vector<std::pair<std::string, std::string>> taken;
+  std::string sentence;
   StringArray missing;
-  for (const Part& part : parts_) {
-    StringArray columns;
-    for (const AddressFields::Piece& piece : part.pieces) columns.push_back(piece.column);
-    const std::string from = Joined(columns, " and "), field = ToUtf8(part.field);
-    const auto has_column = [&](const Part& each) {
-      return each.field == part.field && !each.pieces.empty();
-    };
-    if (columns.empty()) {
-      const bool is_missing = IsAsked(part) && !is_whole_ && !IsOneOf(part.field, missing);
-      if (is_missing && std::ranges::none_of(parts_, has_column)) missing.push_back(part.field);
-    } else if (!taken.empty() && taken.back().first == field) {
-      if (taken.back().second != from) taken.back().second += " and " + from;
-    } else if (!taken.empty() && taken.back().second == from) {
-      taken.back().first += " and " + field;
-    } else {
-      taken.emplace_back(field, from);
+  for (const String& field : inputs_) {
+    const StringArray columns = fields_.Columns(field);
+    if (!columns.empty()) {
+      sentence +=
+          (sentence.empty() ? "" : ", ") + ToUtf8(field) + " from " + Joined(columns, " and ");
+    } else if (!is_line_ && field != whole_) {
+      missing.push_back(field);
     }
   }
-  if (is_line_ && taken.size() == 1) taken[0].first = ToUtf8(whole_);
-  std::string sentence;
-  for (const auto& [field, from] : taken) {
-    sentence += (sentence.empty() ? "" : ", ") + field + " from " + from;
-  }
   return sentence + (missing.empty() ? "" : "\n  without a column: " + Joined(missing));
+}
+
+bool AddressColumns::LacksNumbers(const Part& street) const {
+  return street.pieces.size() == 1 &&
+         HoldsMostly(table_.Get(), {street.pieces[0].column}, HasNoDigit);
 }
 
 std::string AddressColumns::Advice() const {
@@ -377,13 +384,8 @@ std::string AddressColumns::Advice() const {
     return "This locator does not know towns, and finds no address that names one: \"create\" "
            "shows how to tell it its town";
   }
-  if (is_in_any_town_) {
-    return "Nothing tells the town of an address: it may be found in another one. If a column "
-           "has the towns, name it:\n  --column " +
-           ForShell(ToUtf8(kCity) + "=NAME");
-  }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.empty() || is_whole_) return {};
+  if (street == parts_.end() || street->pieces.empty()) return {};
   const String& first = street->pieces[0].column;
   if (street->pieces[0].is_number) {
     int64_t rows = 0;
@@ -394,7 +396,7 @@ std::string AddressColumns::Advice() const {
     });
     return rows == 0 ? "" : TellOddNumbers(rows, odd, first);
   }
-  if (street->pieces.size() > 1 || !HoldsMostly(table_.Get(), {first}, HasNoDigit)) return {};
+  if (!LacksNumbers(*street)) return {};
   const std::string field = ToUtf8(street->field);
   return "Hardly any street has a house number, so its middle is found. If another column has the "
          "numbers, name it, too:\n  --column " +

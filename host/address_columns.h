@@ -4,8 +4,8 @@
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
 // They are known by their names (address_names.h). What stands in front of "City" in "BillingCity" has to
-// begin the name of the street's column, too. Where a name says nothing, some answers do
-// (answer_columns.h).
+// begin the name of the street's column, too. Where a name says nothing, it is what the column holds, and some
+// answers (answer_columns.h).
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -53,14 +53,16 @@ class AddressColumns {
   };
 
   void ReadFields(ILocator* locator, KnownNames* names);
+  void FindUnnamedStreet();
   void Choose(const std::vector<std::string>& chosen);
   void FindFront();
   void FindStreet(Part* street);
   void FindPlaces();
-  void FindPlacesByAnswers(ILocator* locator);
+  void FindByAnswers(ILocator* locator);
+  // Which further columns say the same as these fields of the answers, when they stand in front of a part.
+  std::map<String, String> Repeated(const StringArray& fields, ILocator* locator, Part* part);
   void FillFields();
-  // In one line also with a further column, in the place of the first part that has none.
-  AddressFields FieldsOf(bool is_line, String unread = {}) const;
+  AddressFields FieldsOf(bool is_line) const;
 
   bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
   // Those of one kind that belong to the address, the most usual names first.
@@ -71,6 +73,7 @@ class AddressColumns {
   [[noreturn]] void RefuseAll() const;
 
   Part* PartOf(const String& kind);  // null without one
+  bool LacksNumbers(const Part& street) const;
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
 
   const std::string path_;
@@ -79,10 +82,8 @@ class AddressColumns {
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  String front_;           // the name of the street's column, or of a chosen one
-  bool is_whole_ = false;  // the column of the street has all
-  bool is_line_ = false;   // asked in one line
-  bool is_in_any_town_ = false;
+  String front_;          // the name of the street's column, or of a chosen one
+  bool is_line_ = false;  // asked in one line
   AddressFields fields_;
 };
 

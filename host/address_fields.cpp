@@ -22,10 +22,12 @@ void AddressFields::Add(const String& field, const Piece& piece) {
   while (to.IsJoined() && FindField(table_.Get(), to.column.c_str()) >= 0) to.column += u'_';
 }
 
-StringArray AddressFields::Columns() const {
+StringArray AddressFields::Columns(const String& field) const {
   StringArray columns;
-  for (const Field& field : fields_) {
-    for (const Piece& piece : field.pieces) columns.push_back(piece.column);
+  for (const Field& each : fields_) {
+    for (const Piece& piece : each.pieces) {
+      if (field.empty() || each.name == field) columns.push_back(piece.column);
+    }
   }
   return columns;
 }
@@ -88,7 +90,7 @@ ITable* AddressFields::Table() {
   Variant value;
   const Row text_of = [&](const String& column) {
     Must(row->GetValue(places[column], value.Out()), sentence);
-    return ToText(value);
+    return TextIn(value);
   };
   HRESULT hr = S_OK;
   while ((hr = read->NextRow(row.Out())) == S_OK) {

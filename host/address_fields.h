@@ -31,7 +31,7 @@ class AddressFields {
   ITable* Table();
   String List() const;  // as MatchTable takes it
 
-  StringArray Columns() const;
+  StringArray Columns(const String& field = {}) const;  // of one field, or of all
   // What a row asks for.
   using Row = std::function<String(const String& column)>;
   ComPtr<IPropertySet> Request(const Row& row) const;

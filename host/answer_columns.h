@@ -9,16 +9,14 @@
 
 namespace Host {
 
-struct AnswerColumns {
-  std::map<String, String> found;  // for each field of the answers the column that says the same
-  // Whether most addresses name their town themselves; and whether nothing does, where there are several.
-  bool has_town = false, is_in_any_town = false;
-};
+// Whether no service on the web is asked, which may count requests.
+bool IsLocal(const ComPtr<ILocator>& locator);
 
-// Asks for some addresses of a table, without and with each of the columns in question. `kinds` are the fields of
-// the answers of which no column is known.
-AnswerColumns AskForColumns(ILocator* locator, ITable* table, const AddressFields& without,
-                            const std::map<String, AddressFields>& with, const StringArray& kinds);
+// For each of these fields of the answers the column that says the same, if there is one. `requests` has the columns
+// in question, and what to ask with each of them.
+std::map<String, String> ColumnsByAnswers(ILocator* locator, ITable* table,
+                                          const std::map<String, AddressFields>& requests,
+                                          const StringArray& fields);
 
 }  // namespace Host
 

@@ -147,7 +147,8 @@ std::string TellOddNumbers(int64_t rows, const String& example, const String& co
 
 bool HasNumberAndStreet(std::u16string_view text) {
   const size_t end = text.find_first_not_of(u"0123456789");
-  return end > 0 && end != text.npos && text.find(u' ', end) <= end + 1;
+  return end > 0 && end != text.npos && text.find(u' ', end) <= end + 1 &&
+         std::ranges::any_of(text, IsAlpha);  // "802 555 0143" is a telephone
 }
 
 bool HoldsNumbersAndStreets(ITable* table, const String& column) {

@@ -148,7 +148,7 @@ void ForEachRow(ITable* table, const StringArray& columns,
     for (const int32_t place : places) {
       Variant value;
       Must(row->GetValue(place, value.Out()), sentence);
-      texts.push_back(ToText(value));
+      texts.push_back(TextIn(value));
     }
     if (!visit(texts)) return;
   }
@@ -414,11 +414,13 @@ NewLocatorFolder::~NewLocatorFolder() {
 
 // ---- Values ------------------------------------------------------------------------------------
 
+String TextIn(const Variant& value) {
+  return value.Kind() == VT_UNKNOWN || (value.Kind() & VT_ARRAY) ? String() : ToText(value);
+}
+
 std::string TextOf(IPropertySet* set, const char16_t* name) {
   Variant value;
-  if (!set || set->GetProperty(name, value.Out()) != S_OK) return "";
-  if (value.Kind() == VT_UNKNOWN || (value.Kind() & VT_ARRAY)) return "";
-  return ToUtf8(ToText(value));
+  return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(TextIn(value)) : "";
 }
 
 std::string Joined(const StringArray& texts, const char* between) {

@@ -104,6 +104,8 @@ class NewLocatorFolder {
   ComPtr<ILocatorWorkspace> workspace_;
 };
 
+// The text of a value, empty for one that has none, such as a picture.
+String TextIn(const Variant& value);
 // The text of a property, empty without one.
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.

@@ -97,15 +97,20 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
   }
   add(&kinds, left, "other", "others");
   if (!kinds.empty()) std::printf("  found: %s\n", kinds.c_str());
-  if (!places.empty() && FindField(output, u"City") >= 0) {
-    String is_open = u"Status <> 'U' AND City <> ''";
+  if (FindField(output, u"City") >= 0) {
+    const String table = ToWide(QuoteName(path.table));
+    String is_open =
+        u"Status <> 'U' AND City <> '' AND (SELECT count(DISTINCT City) FROM " + table + u") > 1";
     for (const String& column : places) is_open += u" AND ifnull(" + quoted(column) + u", '') = ''";
     for (const String& column : columns) {
       is_open += u" AND instr(upper(ifnull(" + quoted(column) + u", '')), upper(City)) = 0";
     }
-    if (const int32_t open = CountRows(output, is_open); open > 0) {
-      std::printf("  %s no town, and may lie in another one than was found\n",
-                  Counted(open, "of them has", "of them have").c_str());
+    const int32_t open = CountRows(output, is_open);
+    // Some write their post office's town into the address.
+    if (open > (places.empty() ? (state.matched + state.tied) / 2 : 0)) {
+      std::printf("  %s no town, and may lie in another one than was found%s\n",
+                  Counted(open, "of them has", "of them have").c_str(),
+                  places.empty() ? ". If a column has the towns, name it: --column City=NAME" : "");
     }
   }
   if (state.unmatched == 0) return;

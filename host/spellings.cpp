@@ -1,6 +1,7 @@
 #include "spellings.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 
 #include "platform/core/installation.h"
@@ -19,9 +20,11 @@ void ForEachNode(IXMLDOMNode* node, const char16_t* xpath, Visit visit) {
   for (int32_t i = 0; found->item(i, each.Out()) == S_OK; ++i) visit(each.Get());
 }
 
-// A list that all installed styles share.
+// What all installed styles share.
+String SharedFolder() { return JoinPath(VrelSxS::GetCurrentInstallDir(), u"Locators/shared"); }
+
 ComPtr<IXMLDOMDocument> OpenShared(const char16_t* file) {
-  const String path = JoinPath(VrelSxS::GetCurrentInstallDir(), String(u"Locators/shared/") + file);
+  const String path = JoinPath(SharedFolder(), file);
   const auto document = CreateObject<IXMLDOMDocument>(kXmlDocumentClass);
   VARIANT_BOOL is_loaded = VARIANT_FALSE;
   const HRESULT hr = document->load(path.c_str(), &is_loaded);
@@ -46,20 +49,15 @@ Spellings::Spellings(const char16_t* file, const char16_t* groups) {
               [&](IXMLDOMNode* group) { groups_.push_back(TextsIn(group, u"alt")); });
 }
 
+bool HasSharedLists() { return std::filesystem::exists(NativePath(SharedFolder())); }
+
 StringArray NamesOfColumns(const String& part) {
-  static const ComPtr<IXMLDOMDocument> tables = [] {
-    try {
-      return OpenShared(u"tables.xml");
-    } catch (const Trouble&) {
-      return ComPtr<IXMLDOMDocument>();
-    }
-  }();
+  if (!HasSharedLists()) return {};
+  static const ComPtr<IXMLDOMDocument> tables = OpenShared(u"tables.xml");
   const String role = u"[@name = '" + part + u"']/";
-  return !tables
-             ? StringArray()
-             : TextsIn(tables.Get(), (u"tables/houses/field_role" + role + u"preferred_name | " +
-                                      u"tables/customers/part" + role + u"name")
-                                         .c_str());
+  const String names = u"tables/houses/field_role" + role + u"preferred_name | " +
+                       u"tables/customers/part" + role + u"name";
+  return TextsIn(tables.Get(), names.c_str());
 }
 
 StringArray Spellings::WaysToWrite(const String& name) const {

@@ -24,7 +24,10 @@ class Spellings {
   std::vector<StringArray> groups_;
 };
 
-// How tables call a part of an address, such as "city"; none where the styles are not installed.
+// False where the styles are not installed: then tables are matched without these lists.
+bool HasSharedLists();
+
+// How tables call a part of an address, such as "city"; none without the lists.
 StringArray NamesOfColumns(const String& part);
 
 const Spellings& CountryNames();

@@ -2,7 +2,12 @@
 // rows that were not found.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
+#include "library.h"
 #include "library/console_host.h"
+#include "platform/data/arrays.h"
+#include "platform/data/rows.h"
 
 namespace Vrel {
 
@@ -57,7 +62,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street,Address,City", "Elm St,12 Elm St,Dover",
             "Street from Address, City from City\n"},
            {"Address,City State Zip", "12 Elm St,Dover ME 04997",
-            "Street from Address, City and State and Zip from City State Zip\n"},
+            "Address from Address and City State Zip\n"},
            {"ADDRESS LINE 1,ADDRESS LINE 2,ADDRESS LINE 3", "12 Elm St,Apt 4,Dover ME 04997",
             "Address from ADDRESS LINE 1 and ADDRESS LINE 2 and ADDRESS LINE 3\n"},
            {"Address1,Address2,City", "PO Box 462,12 Elm St,Dover",
@@ -73,7 +78,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
             "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
            {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
-           {"Address,City,City", "12 Elm St,,Dover", "Street from Address, City from City_2\n"},
+           {"Address,City,City", "12 Elm St,,Dover", "Address from Address and City_2\n"},
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
            // Of a Shapefile.
@@ -87,12 +92,41 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
 
 // With them, the addresses are found there.
 TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
-  EXPECT_THAT(
-      Match("Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
-            "Ann,12 Elm St,Dover,Maine,04997-1234\n"),
-      AllOf(HasSubstr("Street from Address, City from Post Office, State from Prv, Zip from "
-                      "ZIP+4\n"),
-            HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
+  EXPECT_THAT(Match("Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
+                    "Ann,12 Elm St,Dover,Maine,04997-1234\n"),
+              AllOf(HasSubstr("Address from Address and Post Office and Prv and ZIP+4\n"),
+                    HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
+}
+
+// A locator can be taken to another machine without them.
+TEST_F(CustomerTables, NeedNoStylesButWholeOnes) {
+  setenv("VREL_HOME", folder_.Native().c_str(), 1);
+  const std::string csv = "Street,Post Office,Prv\n7 Fir Rd,Salem,ME\n12 Elm St,Dover,ME\n";
+  EXPECT_THAT(Match(csv), HasSubstr("\n2 matched, 0 tied, 0 unmatched\n"));
+  std::filesystem::create_directories(folder_.Native() + "/Locators/shared");
+  Write("Locators/shared/tables.xml", "<tables>");
+  EXPECT_THAT(Match(csv), HasSubstr("shared/tables.xml cannot be read"));
+}
+
+TEST_F(CustomerTables, MayHoldPictures) {
+  const ComPtr<IFieldsEdit> fields = NewFields();
+  fields->AddField(NewField(u"Photo", kFieldBinary).Get());
+  fields->AddField(NewField(u"Where", kFieldText).Get());
+  Host::NewTable table(folder_.Native() + "/in.gpkg/photos");
+  table.Create(fields.Get());
+  const auto photo = CreateObject<IMemoryBlob>(kMemoryBlobClass);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> row;
+  photo->PutBytes(reinterpret_cast<const uint8_t*>("GIF"), 3);
+  table->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
+  table->NewRowBuffer(row.Out());
+  row->SetValue(FindField(table.Get(), u"Photo"), Variant(photo));
+  row->SetValue(FindField(table.Get(), u"Where"), Variant(u"12 Elm St, Dover"));
+  ASSERT_EQ(cursor->InsertRow(row.Get(), nullptr), S_OK);
+  ASSERT_EQ(cursor->Flush(), S_OK);
+  table.Keep();
+  EXPECT_THAT(Run("table houses in.gpkg/photos out.gpkg/photos").text,
+              HasSubstr("Address from Where\n1 matched"));
 }
 
 // Classic locators ask for the whole place in their field Zone.
@@ -116,17 +150,17 @@ TEST_F(CustomerTables, HaveAllThatTellsThePlaceForAZone) {
 
 // That of a branch is none, though many customers live there.
 TEST_F(CustomerTables, AreMatchedInAnyTownOnlyIfThatIsTold) {
-  const std::string told = "\nNothing tells the town of an address";
   EXPECT_THAT(
       Match(
           "Address,Branch\n7 Fir Rd,Dover\n12 Oak St,Dover\n12 N Oak St,Dover\n12 Elm St,Dover\n"),
-      AllOf(HasSubstr("Address from Address\n  without a column: City, State, Zip" + told),
-            HasSubstr("\n3 matched, 1 tied, 0 unmatched\n")));
+      AllOf(
+          HasSubstr("Address from Address\n3 matched, 1 tied, 0 unmatched\n"),
+          HasSubstr("\n  4 of them have no town, and may lie in another one than was found. If")));
   // Joined cells of a spreadsheet.
   EXPECT_THAT(Match("Town,Address\nSalem,7 Fir Rd\n,12 Elm St\n,\"12 Oak St, Dover\"\n"),
               HasSubstr("  1 of them has no town, and may lie in another one than was found\n"));
-  EXPECT_THAT(Match("Address\n\"7 Fir Rd, Salem\"\n\"12 Oak St, Dover\"\n"),
-              HasSubstr("Address from Address\n2 matched"));
+  EXPECT_THAT(Match("Where\n\"7 Fir Rd, Salem\"\n\"12 Oak St, Dover\"\n"),
+              AllOf(HasSubstr("Address from Where\n2 matched"), Not(HasSubstr("no town"))));
 }
 
 TEST_F(CustomerTables, AreReadAsTheUserSays) {

@@ -128,10 +128,11 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   Write("customers.csv",
         "Name,House No,Street,Town,ST,Post Code\nA,12,Elm Street,Salem,ME,04998\n");
   Write("others.csv", "Number,Address,Town\n4711,12 Elm St,Salem\n");  // the customer's
-  Write("odd.csv", "Name,Where,Which\nA,12 Elm St,Salem\n");
+  Write("odd.csv", "Name,Phone,Where,Which\nA,802 555 0143,12 Elm St,Salem\n");
+  Write("towns.csv", "Name,Which\nA,Salem\n");
   Write("fractions.csv", "No,Street,Town,Zip\n,Oak Ave,Salem,\n12.0,Elm St,Salem,4998.0\n");
   Write("numbered.csv", "House No,Street,Town\n12,104 St,Salem\n14,5 Ave,Salem\n");
-  for (const char* name : {"customers", "others", "odd", "fractions", "numbered"}) {
+  for (const char* name : {"customers", "others", "odd", "towns", "fractions", "numbered"}) {
     Run(std::string("load ") + name + ".csv in.gpkg/" + name);
   }
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/a"),
@@ -144,9 +145,9 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
               HasSubstr("Street from House No and Street, City from Town\n"));
-  EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c", 2),
+  EXPECT_THAT(Run("table loc/Town in.gpkg/towns out.gpkg/c", 2),
               AllOf(HasSubstr("--column FIELD=NAME for each of Street, City, State, Zip"),
-                    HasSubstr("the table has Name, Where, Which")));
+                    HasSubstr("the table has Name, Which")));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
               HasSubstr("as in --column Street=Where"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
@@ -174,14 +175,17 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   }
   // The answers are matched again.
   EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
-  Write("a.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,12\n");
-  Run("load a.csv in.gpkg/named");
-  const std::string advice = Run("table loc/Town in.gpkg/named out.gpkg/named");
-  EXPECT_THAT(advice, HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
-  EXPECT_EQ(Run("table loc/Town in.gpkg/named out.gpkg/all --column Street=Nr --column "
-                "Street=Street"),
-            "Street from Nr and Street, City from City\n1 matched, 0 tied, 0 unmatched\n"
-            "  found: 1 house\n");
+  // The answers tell which one it is, if they have such a house.
+  Write("a.csv", "House,Street,City,Nr,Age\nRose Cottage,Elm St,Salem,12,34\n");
+  Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
+  for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
+  EXPECT_EQ(Run("table loc/Town in.gpkg/a out.gpkg/a"),
+            "Street from Nr and Street, City from City\n"
+            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
+  EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/b"),
+              HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
+  EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/c --column Street=Nr --column Street=Street"),
+              HasSubstr("Street from Nr and Street, City from City\n"));
 }
 
 // Spreadsheets write them so once a column is formatted as numbers.
