@@ -300,6 +300,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "100,198,101,199,Elm St,Salem,1970,\"LINESTRING (2 5.1, 2.01 5.1)\"\n"
          "N100,N198,N101,N199,Lake Rd,Salem,1970,\"LINESTRING (3 5.1, 3.01 5.1)\"\n"
          "2,98,1,99,Mill Rd,Salem,1970,\"LINESTRING (4 5.1, 4.01 5.1)\"\n"
+         "2,98,1,99,Nine Mill Rd,Salem,1970,\"LINESTRING (4.02 5.1, 4.03 5.1)\"\n"
          "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n"
          ",,,,Bay Ave,Salem,1970,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
          "12A,12F,,,Fox Ct,Salem,1970,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
@@ -391,6 +392,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"20 Mill Rd", {"S 20 Mill Rd", "T 12 Mill Rd", "", "S 20 Mill Rd"}},
       {"4-12 Mill Rd, Salem", {"T 12 Mill Rd", "T 12 Mill Rd", "T 12 Mill Rd", "S 12 Mill Rd"}},
       {"4-16 Mill Rd", {"S 16 Mill Rd", "T 12 Mill Rd", "", "S 16 Mill Rd"}},
+      // No house number: the name of a street, a flat, a box.
+      {"Nine Mill Rd", {"T Nine Mill Rd", "T 12 Mill Rd", "", "T Nine Mill Rd"}},
+      {"Apt 12, Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
+      {"PO Box 12, Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
       {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
@@ -503,6 +508,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven 10115, Germany", "U"},
            {"12 Elm St, Larkhaven, Deutschland", "U"},
            {"12 Elm St, Larkhaven 97301 USA", "U"},
+           {"12 Elm St, Larkhaven, ME, Germany", "U"},
+           {"Harbor Road, VA", "U"},
+           {"Mill, LN", "U"},  // a comma ends a street
            {"12 Nowhere St, Dallas, TX 04998", "U"},
            {"12 Nowhere St, Larkhaven, ME 4998", "M Postal 04998, Larkhaven, ME"},
            {"12 Larkhaven Elm St, 04997", "M Postal 04997, Otter Cove, ME"},
@@ -684,6 +692,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"City of Larkhaven, Clay County, TX", u"", u"", "(none)"},
       {u"12 Elm St", u"City of Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"State of Texas", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"US-TX", u"", "(none)"},
       {u"", u"Houston", u"TX", u"04998", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"", u"97301.0", "(none)"},
       // What else people write into the first field.
