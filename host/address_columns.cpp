@@ -288,7 +288,7 @@ void AddressColumns::FindByAnswers(ILocator* locator) {
 std::map<String, String> AddressColumns::Repeated(const StringArray& fields, ILocator* locator,
                                                   Part* part) {
   // The columns of an address stand together, and each one in question costs some requests.
-  constexpr int64_t kNear = 20;
+  constexpr int64_t kNear = 10;
   const StringArray taken = Columns();
   const auto first = std::ranges::find_if(
       columns_, [&](const Column& column) { return IsOneOf(column.column, taken); });

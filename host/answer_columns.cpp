@@ -24,17 +24,21 @@ bool BeginsWithOne(const String& text, const StringArray& all) {
 
 using RowTexts = std::map<String, String>;  // by column
 
-// A hundred rows at most, from all over the table.
-std::vector<RowTexts> SomeRows(ITable* table, const StringArray& columns) {
-  constexpr int kRows = 100;
-  int32_t count = 0;
-  Must(table->CountRows(nullptr, &count), "The table cannot be read");
-  const int step = count / kRows + 1;
+// A hundred rows or so from all over the table, which have one of the first columns.
+std::vector<RowTexts> SomeRows(ITable* table, const StringArray& columns, size_t first) {
+  constexpr size_t kMost = 150;
   std::vector<RowTexts> rows;
-  ForEachRow(table, columns, [&, next = 0](const StringArray& texts) mutable {
-    if (next++ % step != 0) return true;
+  ForEachRow(table, columns, [&, next = 0, step = 1](const StringArray& texts) mutable {
+    const auto end = texts.begin() + first;
+    if (std::count(texts.begin(), end, String()) == end - texts.begin() || next++ % step != 0) {
+      return true;
+    }
     RowTexts& row = rows.emplace_back();
     for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = texts[i];
+    if (rows.size() < kMost) return true;
+    for (size_t i = 1; i < kMost / 2; ++i) rows[i] = std::move(rows[2 * i]);
+    rows.resize(kMost / 2);
+    step *= 2;
     return true;
   });
   return rows;
@@ -66,7 +70,7 @@ struct Evidence {
   bool IsEnough(const String& field, const StringArray& known) {
     const auto in_known = std::ranges::count_if(
         texts, [&](const String& text) { return BeginsWithOne(text, known); });
-    return repeated[field] * 10 >= std::ssize(texts) && repeated[field] * 5 >= in_known * 4;
+    return repeated[field] * 25 >= std::ssize(texts) && repeated[field] * 5 >= in_known * 4;
   }
 };
 
@@ -87,12 +91,14 @@ bool IsLocal(const ComPtr<ILocator>& locator) {
 std::map<String, String> ColumnsByAnswers(ILocator* locator, ITable* table,
                                           const std::map<String, AddressFields>& requests,
                                           const StringArray& fields) {
-  constexpr size_t kEnough = 20;  // requests for a column that no answer repeats
+  constexpr size_t kEnough = 40;  // requests for a column that no answer repeats
   if (requests.empty()) return {};
   const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
-  StringArray names = requests.begin()->second.Columns();  // the others differ in one
+  StringArray names = requests.begin()->second.Columns();
+  std::erase(names, requests.begin()->first);  // the others have the same but this one
+  const size_t known_columns = names.size();
   for (const auto& [column, request] : requests) names.push_back(column);
-  const std::vector<RowTexts> rows = SomeRows(table, names);
+  const std::vector<RowTexts> rows = SomeRows(table, names, known_columns);
   std::map<String, Evidence> evidence;
   Known known;
   for (const auto& [column, request] : requests) {
