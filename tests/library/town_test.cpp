@@ -1117,8 +1117,8 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
   }
 }
 
-// Of several towns without the house none is the right one, but the nearest comes first.
-TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
+// Of several streets or towns without the house none is the right one, but the nearest comes first.
+TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
   std::ofstream(Path("elms.csv")) << "number,street,city,state,zip,lon,lat\n"
                                      "10,Elm St,Larkhaven,ME,04998,-69.20,43.20\n"
                                      "690,Elm St,Larkhaven,ME,04998,-69.21,43.20\n"
@@ -1127,11 +1127,23 @@ TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
                                      "12,Elm St,Salem,MA,01970,-70.90,42.50\n"
                                      "700,Elm Ave,Salem,ME,04997,-69.60,43.30\n"
                                      "10,Mill Rd,Larkhaven,ME,04998,-69.405,43.310\n"
-                                     "90,Mill Rd,Otter Cove,ME,04999,-69.405,43.308\n";
+                                     "90,Mill Rd,Otter Cove,ME,04999,-69.405,43.308\n"
+                                     "20,E Hill Rd,Larkhaven,ME,04998,-69.22,43.21\n"
+                                     "26,E Hill Rd,Larkhaven,ME,04997,-69.23,43.21\n"
+                                     "90,W Hill Rd,Larkhaven,ME,04998,-69.24,43.21\n"
+                                     "8,Birch St,Larkhaven,ME,04998,-69.25,43.21\n"
+                                     "80,Birch Ave,Larkhaven,ME,04998,-69.26,43.21\n"
+                                     "8,Pine St,Larkhaven,ME,04998,-69.27,43.21\n";
+  std::ofstream(Path("lines.csv"))
+      << "name,left_from,left_to,left_city,right_from,right_to,right_city,state,wkt\n"
+         "Pine St,41,59,Otter Cove,40,58,Otter Cove,ME,\"LINESTRING (-69.41 43.31, -69.41 "
+         "43.32)\"\n";
   ASSERT_EQ(Run("load elms.csv elms.gpkg/elms").status, 0);
-  ASSERT_EQ(
-      Run("create elms/Elms 'United States and Canada - Houses and Streets' elms.gpkg/elms").status,
-      0);
+  ASSERT_EQ(Run("load lines.csv elms.gpkg/lines").status, 0);
+  ASSERT_EQ(Run("create elms/Elms 'United States and Canada - Houses and Streets' "
+                "houses=elms.gpkg/elms streets=elms.gpkg/lines")
+                .status,
+            0);
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
   ComPtr<ILocatorWorkspace> workspace;
@@ -1158,7 +1170,21 @@ TEST_F(Town, ChoosesNoTownByItsNearestNumber) {
        "M 690 Elm St, Larkhaven, ME 04998"},
       // A road across the border of two towns is near on both sides.
       {u"12 Mill Rd", "T 10 Mill Rd, Larkhaven, ME 04998", "T 10 Mill Rd, Larkhaven, ME 04998"},
+      {u"22 Hill Rd, Larkhaven", "T 20 E Hill Rd, Larkhaven, ME 04998",
+       "T 20 E Hill Rd, Larkhaven, ME 04998"},
+      // The code tells which of them is meant.
+      {u"22 Hill Rd, Larkhaven, ME 04997", "M 26 E Hill Rd, Larkhaven, ME 04997",
+       "M 26 E Hill Rd, Larkhaven, ME 04997"},
+      {u"22 E Hill Rd, Larkhaven", "M 20 E Hill Rd, Larkhaven, ME 04998",
+       "M 20 E Hill Rd, Larkhaven, ME 04998"},
+      {u"10 Birch, Larkhaven", "T 8 Birch St, Larkhaven, ME 04998",
+       "T 8 Birch St, Larkhaven, ME 04998"},
+      // A line without the number is as good as such houses.
+      {u"10 Pine St", "T 8 Pine St, Larkhaven, ME 04998", "T 40 Pine St, Otter Cove, ME"},
       // One of them has it.
+      {u"90 Hill Rd, Larkhaven", "M 90 W Hill Rd, Larkhaven, ME 04998",
+       "M 90 W Hill Rd, Larkhaven, ME 04998"},
+      {u"50 Pine St", "M 50 Pine St, Otter Cove, ME", "M 50 Pine St, Otter Cove, ME"},
       {u"10 Elm St", "M 10 Elm St, Larkhaven, ME 04998", "M 10 Elm St, Larkhaven, ME 04998"},
       {u"702 Elm Ave", "M 700 Elm Ave, Salem, ME 04997", "M 700 Elm Ave, Salem, ME 04997"},
   };

@@ -42,12 +42,12 @@ class CachedResults {
   struct Found {
     double score = 0;                  // in the parse that it fits best
     ComPtr<Candidate> candidate = {};  // null when another record of the search is better
-    double with_number = 0;  // what a candidate would score with the number that is asked for
+    std::optional<double> words = {};  // where a candidate lacks the number: how well all else fits
   };
+  using Placed = std::pair<size_t, Found>;  // with its place among the records
   std::vector<uint32_t> records;
   std::vector<size_t> combinations;  // of keys: where the records of each begin
-  std::vector<std::pair<size_t, Found>>
-      candidates;  // each with its place among the records, ascending
+  std::vector<Placed> candidates;    // in the order of the records
 
   Found& At(size_t place);                // a new one for a record that has none
   const Found* Find(size_t place) const;  // null for such a record

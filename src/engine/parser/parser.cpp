@@ -271,16 +271,17 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   search_timeout = ReadNumber(properties, u"SearchTimeout", std::numeric_limits<double>::max());
 }
 
-// Those that a request may have in an input of their own. A postal code, which is searched as a number,
-// changes along a street.
+// A search finds all places of one name. These fields tell them apart: directions and types of streets, towns
+// and states. A postal code, which is searched as a number, changes along a street.
 void ParserModel::FindNamesOfPlaces() {
+  for (const DictionaryField& each : known) names_of_places.push_back(each.field);
   const StringArray fields = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
   const StringArray modes = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldSearchModes);
-  for (uint32_t i = 0; i < fields.size(); ++i) {
+  for (const DictionaryField& each : searched) {
     BString input;
-    if (modes[i].empty() &&
-        definition->GetDictionaryInputField(fields[i].c_str(), input.Out()) == S_OK) {
-      names_of_places.push_back(i);
+    if (modes[each.field].empty() &&
+        definition->GetDictionaryInputField(fields[each.field].c_str(), input.Out()) == S_OK) {
+      names_of_places.push_back(each.field);
     }
   }
 }

@@ -93,7 +93,7 @@ struct ParserModel {
   LE::AddressInputs inputs;
   std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
   std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
-  std::vector<uint32_t> names_of_places;  // fields of the index, such as the town and the state
+  std::vector<uint32_t> names_of_places;  // fields of the index that tell places apart
   StringArray unmapped;                   // fields without a column: an empty text fits them
   uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
   uint32_t record_start = kNoIndex;       // of several fields
@@ -293,7 +293,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   bool AddNeededWord(SearchRun* run);
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void CloseLists();
-  void FindOtherTown(SearchRun* run, const CachedResults& cached);
+  void FindOtherPlace(SearchRun* run, const CachedResults& cached);
+  CachedResults::Placed FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> ids,
+                                           const CachedResults::Placed& best);
   void NoteEmptySearch(LE::DelayedSearch* search);
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
   // Whether a search finds nothing once it has this condition, too.
@@ -366,7 +368,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   EmptyCombinations empty_combinations_;
   // By field and text, and whether typing errors are forgiven.
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
-  // A house near the number that is asked for, and one that is as good: on such a street of another
+  // A house near the number that is asked for, and one that is as good: on another street or in another
   // town, which does not have the number either.
   struct {
     ComPtr<ICandidate> best, other;
