@@ -63,6 +63,7 @@ class BeginningSearch {
 };
 
 SuggestionRecords BeginningSearch::Run() {
+  records_.reserve(4 * scope_.most);  // as one lookup may find
   SearchTypedWords();
   SearchWithHouseNumber();
   SearchMappedWords();

@@ -55,10 +55,17 @@ class DisplayLabels {
     uint32_t rank;
     std::set<uint32_t> related;  // numbers of display labels; kMainLabel marks the main one
   };
+  // A display label that competes with others.
+  struct Competitor : SuggestionRecord {
+    uint32_t label_of_cells = kNoId;  // the search label whose cells the key gets
+    String street;                    // the text without the typed house number, or empty
+  };
   struct FittedLabel {
     String text;
+    String street;  // the text without the typed house number; empty when it has none
     float score = 0;
     bool has_house_number = false;
+    HouseNumbers::Answer house = HouseNumbers::kKnown;  // the typed one
     // The only number of the input was taken for the beginning of the postal code. The label may
     // fit better when the number is the house.
     bool may_retry = false;
@@ -84,23 +91,28 @@ class DisplayLabels {
   String MakeScoringText(String* label) const;
   void Add(const SuggestionRecord& candidate, const SLabelItem& item, FittedLabel label);
   // Returns false when the place of the label lies outside the extent.
-  bool FillKey(uint32_t search_label, const SLabelItem& item, SuggestionRecord* record) const;
+  bool FillKey(uint32_t search_label, const SLabelItem& item, Competitor* label) const;
 
   // ---- One of each group ----
-  SuggestionRecords SelectBest() const;
+  SuggestionRecords SelectBest();
   void LogAliases() const;
 
   const SearchScope& scope_;
   SuggestionsIndex& index_;
   const CIndexGenerator& generator_;
   const SearchData& input_;
-  SuggestionRecords shown_;
+  std::vector<Competitor> shown_;
+  StringArray typed_state_;  // the names of the state that the last typed word is
   std::map<uint32_t, AliasGroup> alias_groups_;  // by the number of a display label
 };
 
 SuggestionRecords DisplayLabels::Run(const SuggestionRecords& search_labels) {
   StageTimer& timer = scope_.timer;
   timer.Start();
+  if (!input_.upper_words.empty()) {
+    generator_.FindState(generator_.Normalized(input_.upper_words.back()), &typed_state_);
+  }
+  shown_.reserve(search_labels.size());  // moving records costs more than making them
   for (const SuggestionRecord& record : search_labels) Expand(record);
   std::stable_sort(shown_.begin(), shown_.end(), CompareSuggestionRecords);
   timer.StopAndLog("Pre-selected candidates", shown_.size());
@@ -176,23 +188,21 @@ DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SuggestionRecord& candi
 // names of a country, the label gets that name. The returned text has the state as it was typed.
 String DisplayLabels::MakeScoringText(String* label) const {
   String text, typed = input_.input_text, country;
-  if (generator_.FindCountryName(generator_.Normalized(*label), &typed, &country)) {
+  if (!index_.has_house_numbers &&
+      generator_.FindCountryName(generator_.Normalized(*label), &typed, &country)) {
     text = typed == country ? input_.upper_words[0] : * label = typed;
+    MakeUpper(&text);
   } else {
     text = *label;
     MakeUpper(&text);
-    const String& last = input_.upper_words.back();
-    StringArray names;
-    generator_.FindState(generator_.Normalized(last), &names);
-    for (const String& name : names) {
+    for (const String& name : typed_state_) {
       const size_t at = text.rfind(name);
       if (name.empty() || at == String::npos) continue;
-      text.replace(at, name.size(), last);
+      text.replace(at, name.size(), input_.upper_words.back());
       break;
     }
   }
   std::replace(text.begin(), text.end(), u'-', u' ');
-  MakeUpper(&text);
   return text;
 }
 
@@ -213,6 +223,10 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
       // In "100 VT Route 100" one number belongs to the name of the street, the other to the house.
       const auto before = std::count(house_tokens.data(), &token, token);
       if (CountWord(label, token) > before) continue;
+      if (!scope_.request.any_house_number) {
+        fitted->house = index_.houses.Find(item.text_index, token);
+        if (fitted->house == HouseNumbers::kImpossible) break;
+      }
       const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
       const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
       number = !has_blank ? token : slot <= 1 ? token + u' ' : u' ' + token;
@@ -223,12 +237,13 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
 
   // The change that lies further behind comes first, so that the other position stays right.
   const bool code_is_behind = code_start != kNoPlace && slot <= code_start;
-  const auto remove_code = [&] {
-    if (!code.is_typed) RemoveLabelSpan(code_start, item.extra_code, &label);
+  const auto remove_code = [&](String* text) {
+    if (!code.is_typed) RemoveLabelSpan(code_start, item.extra_code, text);
   };
-  if (code_is_behind) remove_code();
+  if (!number.empty()) remove_code(&(fitted->street = label));
+  if (code_is_behind) remove_code(&label);
   if (!number.empty()) InsertHouseNumber(slot, number, &label);
-  if (!code_is_behind) remove_code();
+  if (!code_is_behind) remove_code(&label);
 }
 
 DisplayLabels::TypedCode DisplayLabels::FindTypedCode(const SLabelItem& item, const String& label,
@@ -239,11 +254,13 @@ DisplayLabels::TypedCode DisplayLabels::FindTypedCode(const SLabelItem& item, co
   if (start == kNoPlace || length < kShortestCode || size_t{start} + length > label.size()) {
     return typed;
   }
+  // A single number is taken for the code only when at most one character is missing.
+  const bool is_short = house_tokens.size() == 1 && house_tokens[0].size() + 1 < length;
+  if (is_short && input_.postal_tokens.empty()) return typed;
   const String code = generator_.Normalized(label.substr(start, length));
   if (code.size() != length) return typed;
   const auto matches = [&](const String& token) {
     if (token.empty() || !code.starts_with(token)) return false;
-    // A single number is taken for the code only when at most one character is missing.
     if (house_tokens.size() == 1 && token.size() + 1 < code.size()) return false;
     typed.is_typed = true;
     typed.is_whole = typed.is_whole || token.size() == code.size();
@@ -295,7 +312,9 @@ void DisplayLabels::InsertHouseNumber(uint16_t slot, const String& number, Strin
 void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& item,
                         FittedLabel label) {
   constexpr float kLeastScore = 0.6f;
-  SuggestionRecord record = candidate;
+  // A street that cannot have the typed house comes last, however near it is.
+  constexpr float kPossibleHouse = 0.97f, kNoSuchHouse = 0.85f;
+  Competitor record{candidate, kNoId, {}};
   record.text = std::move(label.text);
   record.search_label = candidate.text;
   record.id = item.text_index;
@@ -311,16 +330,21 @@ void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& ite
   }
   record.integral_score = CalcIntegralScore(record, index_.rank_scale);
   if (record.integral_score < kLeastScore) return;
+  if (label.house != HouseNumbers::kKnown) {
+    record.score *= label.house == HouseNumbers::kPossible ? kPossibleHouse : kNoSuchHouse;
+    record.integral_score = CalcIntegralScore(record, index_.rank_scale);
+  }
   if (!item.ids.empty()) {
     alias_groups_.try_emplace(
         record.id,
         AliasGroup{record.integral_score, item.rank, {item.ids.begin(), item.ids.end()}});
   }
+  record.street = std::move(label.street);
   shown_.push_back(std::move(record));
 }
 
 bool DisplayLabels::FillKey(uint32_t search_label, const SLabelItem& item,
-                            SuggestionRecord* record) const {
+                            Competitor* record) const {
   uint32_t nearest = kNoId;
   NearestPoint point;
   if (!item.pairs.empty()) {
@@ -345,17 +369,15 @@ bool DisplayLabels::FillKey(uint32_t search_label, const SLabelItem& item,
     key.x = point.longitude;
     key.y = point.latitude;
   }
-  if (index_.has_geohash_keys && nearest == kNoId) {
-    const CellSummary cells = index_.proximity.CollectCellCandidates(search_label);
-    if (cells.any) key.location = MakeKeyArea(cells);
-  }
+  if (index_.has_geohash_keys && nearest == kNoId) record->label_of_cells = search_label;
   return true;
 }
 
 // ---- One of each group -------------------------------------------------------------------------
 
-SuggestionRecords DisplayLabels::SelectBest() const {
+SuggestionRecords DisplayLabels::SelectBest() {
   SuggestionRecords selected;
+  selected.reserve(std::min(scope_.most, shown_.size()));
   std::set<uint32_t> excluded;
   std::set<String> texts;
   // Returns whether a label may stand for its group, and excludes the other labels that it beats.
@@ -379,12 +401,22 @@ SuggestionRecords DisplayLabels::SelectBest() const {
     }
     return true;
   };
-  for (const SuggestionRecord& record : shown_) {
+  // Of a street with several postal codes only one may have the typed house.
+  const auto is_shown_with_house = [&](const SuggestionRecord& record) {
+    return !record.house_number_inserted && !input_.house_number.empty() &&
+           std::ranges::find(shown_, record.text, &Competitor::street) != shown_.end();
+  };
+  for (Competitor& record : shown_) {
     if (selected.size() >= scope_.most) break;
     const auto group = alias_groups_.find(record.id);
     if (group != alias_groups_.end() && !wins(record, group->second)) continue;
     if (index_.has_postal_codes && !texts.insert(record.text).second) continue;
-    selected.push_back(record);
+    if (is_shown_with_house(record)) continue;
+    if (record.label_of_cells != kNoId) {
+      const CellSummary cells = index_.proximity.CollectCellCandidates(record.label_of_cells);
+      if (cells.any) record.magic_key.location = MakeKeyArea(cells);
+    }
+    selected.push_back(std::move(record));
   }
   if (index_.has_house_numbers || index_.has_postal_codes) {
     for (SuggestionRecord& record : selected) {

@@ -51,6 +51,7 @@ bool CGGCompleter::Init(const CHndl<CGGDataManagerI>& manager,
     InitWords(definition, {});
     SetSearchStrategy(definition);
     index_.Load(manager, files, reference, {}, timer_);
+    index_.houses.Load(*manager, definition);
   });
 }
 
@@ -166,9 +167,9 @@ HRESULT CGGCompleter::FindRecords(const String& text, std::vector<uint32_t>* rec
   records->clear();
   if (!index_.records_of_labels) return S_OK;
   std::vector<SuggestionRecord> shown;
-  if (HRESULT hr = Search({.text = text, .most_records = kMostNamesakes}, &shown); Failed(hr)) {
-    return hr;
-  }
+  const SuggestionRequest request = {
+      .text = text, .most_records = kMostNamesakes, .any_house_number = true};
+  if (HRESULT hr = Search(request, &shown); Failed(hr)) return hr;
   const auto found = std::find_if(shown.begin(), shown.end(), [&](const SuggestionRecord& record) {
     return record.text == text;
   });

@@ -27,6 +27,7 @@ struct SuggestionRequest {
   std::optional<GeoBox> extent = {};  // the eastern border may exceed 180
   double distance = 0;                // the radius around the location
   uint32_t most_records = 0;
+  bool any_house_number = false;  // also on streets that cannot have the typed one
 };
 
 struct SuggestionRecord {

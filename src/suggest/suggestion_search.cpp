@@ -227,7 +227,7 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   log("Candidates by spec input", found.nearby, Geocoding::kLogLow);
 
   const auto append = [](SuggestionRecords from, SuggestionRecords* to) {
-    std::move(from.begin(), from.end(), std::back_inserter(*to));
+    to->insert(to->end(), std::move_iterator(from.begin()), std::move_iterator(from.end()));
   };
   SuggestionRecords labels = std::move(found.by_beginning);
   append(std::move(found.by_key), &labels);

@@ -24,6 +24,7 @@
 #include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "storage/streams/stream_array.h"
+#include "suggest/house_numbers.h"
 #include "suggest/stage_timer.h"
 
 namespace Vrel {
@@ -76,6 +77,7 @@ struct SuggestionsIndex {
   CHndl<CGGL2RelationshipI> labels_of_types;    // leads from types through cells to display labels
   CHndl<CGGAddressLabelsCollectionI> labels;    // leads from search labels to display labels
   CHndl<CFlatRelationshipI> records_of_labels;  // leads from display labels to records
+  HouseNumbers houses;                          // of the display labels
 
   ProximityFilter proximity;
   bool has_proximity = false;

@@ -1007,7 +1007,55 @@ TEST_F(Town, CompletesWhatIsTyped) {
   EXPECT_EQ(Run("suggest " + codes + " b9z").text, "B9Z 9Z9, Larkhaven, NS\n");
 }
 
-// A suggestion shows the number that is typed, whether its street has it or not.
+// Streets that have the typed house come first, those that cannot have it last and without it.
+TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
+  std::ofstream(Path("mills.csv")) << "number,street,city,state,zip,lon,lat\n"
+                                      "300,Mill St,Ashby,ME,04001,-69.20,43.20\n"
+                                      "340,Mill St,Ashby,ME,04001,-69.20,43.21\n"
+                                      "2,Mill St,Brook,ME,04002,-69.21,43.30\n"
+                                      "40,Mill St,Brook,ME,04002,-69.21,43.31\n"
+                                      "12,Mill St,Corinth,ME,04003,-69.22,43.40\n"
+                                      // One street with two codes.
+                                      "300,Mill St,Dover,ME,04004,-69.23,43.50\n"
+                                      "12,Mill St,Dover,ME,04005,-69.23,43.51\n";
+  std::ofstream(Path("lanes.csv"))
+      << "street,left_from,left_to,right_from,right_to,city,state,wkt\n"
+         "Mill Ln,300,398,301,399,Ashby,ME,\"LINESTRING (-69.2 43.2, -69.2 43.21)\"\n"
+         "Mill Ln,2,98,,,Corinth,ME,\"LINESTRING (-69.2 43.4, -69.2 43.41)\"\n"
+         "Mill Ln,,,,,Dover,ME,\"LINESTRING (-69.2 43.5, -69.2 43.51)\"\n";
+  for (const char* table : {"mills", "lanes"}) {
+    const std::string file = Path(table);
+    ASSERT_EQ(Run("load " + file + ".csv " + Path("mills.gpkg/") + table).status, 0);
+  }
+  const std::string houses = "houses=" + Path("mills.gpkg/mills"),
+                    lanes = "streets=" + Path("mills.gpkg/lanes");
+  const struct {
+    const char* style;
+    std::string tables;
+    const char *typed, *rows;
+  } kCases[] = {
+      {"Address Points", houses, "12 mill",
+       "12 Mill St, Corinth, ME\n12 Mill St, Dover, ME\n12 Mill St, Brook, ME\nMill St, Ashby, "
+       "ME\n"},
+      {"Address Points", houses, "12a mill st ashby",
+       "Mill St, Ashby, ME\n12a Mill St, Corinth, ME\n12a Mill St, Dover, ME\n"
+       "12a Mill St, Brook, ME\n"},
+      {"Streets", lanes, "12 mill",
+       "12 Mill Ln, Corinth, ME\nMill Ln, Ashby, ME\nMill Ln, Dover, ME\n"},
+      {"Houses and Streets", houses + " " + lanes, "399 mill",
+       "399 Mill Ln, Ashby, ME\n399 Mill St, Ashby, ME\n399 Mill St, Dover, ME\n"
+       "Mill Ln, Corinth, ME\nMill Ln, Dover, ME\n"},
+  };
+  for (const auto& each : kCases) {
+    const std::string locator = "'mills/" + std::string(each.style) + "'";
+    Run("create " + locator + " 'United States and Canada - " + each.style + "' " + each.tables +
+        " --suggestions");
+    EXPECT_EQ(Run("suggest " + locator + " '" + each.typed + "'").text, each.rows)
+        << each.style << each.typed;
+  }
+}
+
+// Wherever a street can have the typed house, the number is shown.
 TEST_F(Town, LeadsEveryPickWhereItSays) {
   ASSERT_EQ(Run("create " + Path("picks/Points") + " 'United States and Canada - Address Points' " +
                 Path("town.gpkg/address_points") + " --suggestions")
@@ -1063,7 +1111,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
       {u"Both", u"62 elm", "62 Elm St, Larkhaven, ME", "62 Elm St, Larkhaven, ME 04998",
        "StreetAddress"},
       // Neither does.
-      {u"Both", u"9000 1st", "9000 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",
+      {u"Both", u"778 1st", "778 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",
        "NearestAddress"},
       // This one finds neighbours also for texts that are no pick.
       {u"Houses", u"700 1st", "700 1st St, Larkhaven, ME", "678 1st St, Larkhaven, ME 04999",

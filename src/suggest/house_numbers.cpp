@@ -1,0 +1,109 @@
+#include "suggest/house_numbers.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "index/search/component_files.h"
+#include "interfaces/engine/definition/configuration.h"
+#include "interfaces/engine/definition/virtual_row.h"
+#include "interfaces/index/search/record_batch.h"
+#include "platform/com/com_object.h"
+#include "storage/index-files/value_blocks.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr int32_t kUnread = INT32_MIN;
+
+// The fields with which the style compares the number of a request: the first and the last one of a
+// record, which may be the same.
+std::optional<std::pair<uint32_t, uint32_t>> FindNumberFields(IConfiguration* definition) {
+  ComPtr<IVirtualRow> row;
+  uint32_t count = 0;
+  Check(definition->CreateVirtualRow(row.Out()));
+  Check(row->GetFieldCount(&count));
+  for (uint32_t i = 0; i < count; ++i) {
+    ComPtr<IVirtualField> field;
+    FieldScoring scoring;
+    if (Failed(row->GetField(i, field.Out()))) continue;
+    Check(field->GetScoring(&scoring));
+    if (scoring.numbers) return std::pair(scoring.from, scoring.to);
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void HouseNumbers::Load(CGGDataManagerI& index, IConfiguration* definition) {
+  *this = {};
+  if (!index.GetFlatRelationshipByName(SuggestionFiles::kLabelsToRecords, &records_of_labels_) ||
+      !index.GetReverseRelationship(0, &values_)) {
+    return;
+  }
+  const auto fields = FindNumberFields(definition);
+  is_one_ = fields && fields->first == fields->second;
+  if (!fields || !Open(index, fields->first, &first_) ||
+      (!is_one_ && !Open(index, fields->second, &last_))) {
+    values_.Reset();
+  }
+}
+
+bool HouseNumbers::Open(CGGDataManagerI& index, uint32_t data_field, Field* field) const {
+  field->position = FindStoredField(*values_, data_field);
+  const uint32_t type = values_->GetFieldType(field->position);
+  if (type == CGGReverseRelationshipI::kKeyId &&
+      index.GetDictionaryByField(data_field, &field->words)) {
+    field->of_keys.assign(field->words->GetWordCount(), kUnread);
+  }
+  return type == CGGReverseRelationshipI::kKeyId || type == CGGReverseRelationshipI::kText;
+}
+
+void HouseNumbers::Read(Field* field) const {
+  std::vector<int32_t>& numbers = field->of_street;
+  numbers.resize(records_.size());
+  values_->GetNumbers(records_, field->position, numbers.data());
+  if (!field->words) return;
+  String word;
+  for (int32_t& number : numbers) {
+    const auto key = static_cast<uint32_t>(number);
+    number = IRecordBatch::kEmpty;
+    if (key >= field->of_keys.size()) continue;
+    int32_t& known = field->of_keys[key];
+    if (known == kUnread && field->words->CopyWord(key, &word)) known = ToPlainNumber(word);
+    number = known;
+  }
+}
+
+HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_view number) {
+  // Of the houses that data lack, 98 in 100 lie no farther beyond the others of their street.
+  constexpr int32_t kNearEnough = 100;
+  const size_t digits = std::min(number.find_first_not_of(u"0123456789"), number.size());
+  const int32_t house = ToPlainNumber(number.substr(0, digits));
+  if (!values_ || house < 0 || number.substr(digits).starts_with(u'-')) return kKnown;
+
+  records_of_labels_->GetIds(display_label, &records_);
+  Read(&first_);
+  if (std::ranges::find(first_.of_street, house) != first_.of_street.end()) return kKnown;
+  if (!is_one_) Read(&last_);
+  const std::vector<int32_t>&from = first_.of_street, &to = (is_one_ ? first_ : last_).of_street;
+  int32_t least = INT32_MAX, most = 0;
+  bool has_others = false;  // that are more than digits
+  for (size_t i = 0; i < from.size(); ++i) {
+    has_others =
+        has_others || from[i] == IRecordBatch::kNoNumber || to[i] == IRecordBatch::kNoNumber;
+    int32_t low = std::min(from[i], to[i]);
+    const int32_t high = std::max(from[i], to[i]);
+    if (high <= 0) continue;
+    if (low <= 0) low = high;  // one end is missing
+    const bool has_one_side = low % 2 == high % 2;
+    if (low <= house && house <= high && (!has_one_side || house % 2 == low % 2)) return kKnown;
+    least = std::min(least, low);
+    most = std::max(most, high);
+  }
+  const bool is_near = house >= least - kNearEnough && house <= most + kNearEnough;
+  return is_near || has_others ? kPossible : kImpossible;
+}
+
+}  // namespace Vrel
