@@ -13,6 +13,8 @@ namespace {
 // Nobody is called so, spelt just so.
 constexpr std::array<std::string_view, 7> kNothing = {"NULL",   "null", "\\N", "<Null>",
                                                       "(null)", "nan",  "NaN"};
+constexpr std::array<std::string_view, 4> kNoShape = {"POINT EMPTY", "LINESTRING EMPTY",
+                                                      "MULTILINESTRING EMPTY", "POLYGON EMPTY"};
 // Namibia or the province of Naples, and a town in Italy.
 constexpr std::array<std::string_view, 2> kNames = {"NA", "None"};
 
@@ -139,7 +141,7 @@ void CsvTable::Survey() {
       const std::string& text = Cell(column);
       if (text.empty()) {
         column.has_empty = true;
-      } else if (IsOneOf(kNothing, text)) {
+      } else if (IsOneOf(kNothing, text) || IsOneOf(kNoShape, text)) {
         ++column.words[text];
         // Beside NaN in a column of numbers, some programs write NA for what is missing.
         column.has_empty |= CompareNoCase(ToWide(text), u"nan") != 0;
