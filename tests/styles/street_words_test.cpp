@@ -64,16 +64,14 @@ TEST(StreetWords, AreWrittenAsSuggestionsKnowThem) {
   }
 }
 
-TEST(StreetWords, SuggestionsKnowAllStatesAndCountries) {
-  const Node suggestions = Shared(u"place_suggestions.xml");
-  for (const auto& [file, defined, section, prefix] :
-       {std::tuple{u"street_words.xml", u"states/def", u"section[@desc='State names']/def", "in_"},
-        std::tuple{u"countries.xml", u"def", u"section[@desc='Country names']/def", "land_"}}) {
+TEST(StreetWords, NameAllStatesAndCountriesForSuggestions) {
+  const Node words = Shared(u"street_words.xml"), countries = Shared(u"countries.xml");
+  for (const auto& [from, defined, named, prefix] :
+       {std::tuple{words, u"states/def", u"states/def/alt[@name]", "in_"},
+        std::tuple{countries, u"def", u"def/alt[@name]", "land_"}}) {
     std::set<std::string> known;
-    for (const std::string& name : Attributes(suggestions, section, u"name")) {
-      known.insert(prefix + name);
-    }
-    EXPECT_THAT(known, ElementsAreArray(Attributes(Shared(file), defined, u"name")));
+    for (const std::string& name : Attributes(from, named, u"name")) known.insert(prefix + name);
+    EXPECT_THAT(known, ElementsAreArray(Attributes(from, defined, u"name")));
   }
 }
 

@@ -18,7 +18,10 @@ Elements FindDefinitions(const Element* grammar, Elements* fixed) {
     const bool is_fixed =
         is_section && std::ranges::find(kFixedGrammarSections, Attribute(part, u"desc")) !=
                           std::end(kFixedGrammarSections);
-    const Elements found = Children(part, {is_section ? u"def" : u"multiline_def"});
+    // An entry of the fixed ones may also be a single word with a name.
+    const Elements found = is_fixed     ? Children(part, {u"def", u"alt"})
+                           : is_section ? Children(part, {u"def"})
+                                        : Children(part, {u"multiline_def"});
     Elements* const list = is_fixed ? fixed : &definitions;
     list->insert(list->end(), found.begin(), found.end());
   }

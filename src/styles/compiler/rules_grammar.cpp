@@ -296,9 +296,10 @@ void RulesCompiler::WriteFixedDefinitions(RulesBytes* out) const {
   for (const Element* definition : fixed_definitions_) {
     out->U16(SectionKind(definition, kFixedGrammarSections));
     out->Text(Attribute(definition, u"name"));
-    const Elements alternatives = Children(definition, {u"alt"});
-    out->Count(alternatives.size());
-    for (const Element* alternative : alternatives) out->Text(TextOf(alternative));
+    const Elements words =
+        definition->name == u"alt" ? Elements{definition} : Children(definition, {u"alt"});
+    out->Count(words.size());
+    for (const Element* word : words) out->Text(TextOf(word));
   }
 }
 

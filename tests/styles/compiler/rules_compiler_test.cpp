@@ -69,7 +69,7 @@ const std::string kWhole = Locator(R"(
  <alias_list name="names" character_table="default"><alias_def><alt>St</alt><alt ref="Line">x</alt><alt/></alias_def>
   <alias_list_ref ref="more"/></alias_list>
  <alias_list name="more" use_separators="false"><alias_def><alt>Mt</alt></alias_def></alias_list></section>
-<section desc="State names"><def name="MA"><alt>MA</alt><alt>Mass </alt></def></section>
+<section desc="State names"><def name="MA"><alt>MA</alt><alt>Mass </alt></def><alt name="ME">Maine</alt></section>
 <section desc="Postal code formats"><alt convert_to="9">#####</alt><alt>####</alt></section>
 <multiline_grammar><multiline_def name="Fields"><alt><field_ref ref="City"/></alt></multiline_def></multiline_grammar>
 </grammar><style_type> Streets </style_type><style_priority>7</style_priority>)");
@@ -110,7 +110,7 @@ TEST(RulesCompiler, WritesEveryRecord) {
        "    i1\n"},
       {6, "['' '' [] constant 0 x]\n[,  '' [1, 2] s1, '' - [] piece]\n"},
       {7, "default [ - 0.5 100 0] [] [] [[0, 1, 2] 100] [PH F 0 0 100 0 1]\n"},
-      {8, "3 MA [MA, Mass ]\n"},
+      {8, "3 MA [MA, Mass ]\n3 ME [Maine]\n"},
       {9, "1 9 #####\n1 - ####\n"},
       {10, "3 rd\n"},
       {11, "Streets"},
