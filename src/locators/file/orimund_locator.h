@@ -170,6 +170,7 @@ class OrimundLocator
   FollowedPick FollowSuggestion(IPropertySet* request, const PickedText& picked,
                                 MatchContext::Threshold threshold);
   ICompleter* GetCompleter();  // null without suggestions
+  void NameSource(IPropertySet* row) const;
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
   std::unique_ptr<MatchContext> context_;        // used under the lock

@@ -194,6 +194,18 @@ OrimundLocator::FollowedPick OrimundLocator::FollowSuggestion(IPropertySet* requ
   return *followed.neighbour_score < context_->GetLeastScore(threshold) ? FollowedPick() : followed;
 }
 
+// The locator may have been renamed since its suggestions were built.
+void OrimundLocator::NameSource(IPropertySet* row) const {
+  String text;
+  Check(GetPropertyAsString(row, u"magicKey", &text));
+  MagicKeyRecord key;
+  MagicKey::Decode(text, &key);
+  if (key.sub_source_name.empty()) return;
+  key.sub_source_name = opened_->name;
+  key.build = opened_->build;
+  Check(row->SetProperty(u"magicKey", Variant(MagicKey::Encode(key))));
+}
+
 HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
   const Turn turn(lock_);
   if (!request || !out) return E_POINTER;
@@ -205,21 +217,15 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
     ComPtr<IArray> rows;
     const HRESULT hr = completer_->Suggest(own.Get(), rows.Out());
     if (Failed(hr)) return hr;
+    // Only keys of places name a record, and with it this locator.
+    const bool are_places = CompareNoCase(style_.type, u"POI") == 0;
     const int32_t count = hr == S_OK ? CountOf(rows.Get()) : 0;
     for (int32_t i = 0; i < count; ++i) {
       ComPtr<IUnknown> item;
       Check(rows->Element(i, item.Out()));
       const auto row = QueryFor<IPropertySet>(item.Get());
       if (!row) throw StatusError{E_INVALIDARG};
-      String text;
-      Check(GetPropertyAsString(row.Get(), u"magicKey", &text));
-      MagicKeyRecord key;
-      MagicKey::Decode(text, &key);
-      if (!key.sub_source_name.empty()) {
-        key.sub_source_name = opened_->name;
-        key.build = opened_->build;
-        Check(row->SetProperty(u"magicKey", Variant(MagicKey::Encode(key))));
-      }
+      if (are_places) NameSource(row.Get());
       row->SetProperty(u"Priority", Variant(style_.priority));
     }
     Check(rows.CopyTo(out));
