@@ -278,8 +278,9 @@ void AddressColumns::FindByAnswers(ILocator* locator) {
       is_line_ = true;  // it may hold more
     }
   }
+  // Without its town, any number stands in some street of that name.
   Part* const street = PartOf(kStreet);
-  if (!LacksNumbers(*street)) return;
+  if (PlaceColumns().empty() || !LacksNumbers(*street)) return;
   for (const auto& [house, column] : Repeated({u"House"}, locator, street)) {
     street->pieces.insert(street->pieces.begin(), {column, u" ", false, true});
   }
