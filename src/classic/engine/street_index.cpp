@@ -306,8 +306,9 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
   const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
     WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
       const Database db = Open(NativePath(scratch), SQLITE_OPEN_READWRITE);
-      // No journal: after a failure the whole scratch file is deleted.
-      Run(db.get(), "PRAGMA journal_mode = OFF");
+      // After a failure the whole scratch file is deleted. A journal beside it would stay, and these
+      // connections do not allow OFF.
+      Run(db.get(), "PRAGMA journal_mode = MEMORY");
       Fill(db.get(), table, cancel);
       AddCommonNames(db.get(), table, cancel);
     });

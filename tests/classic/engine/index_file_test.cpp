@@ -6,6 +6,7 @@
 #include "classic/engine/engine_client.h"
 #include "classic/engine/local_locator_lib.h"
 #include "full_disk.h"
+#include "killed_process.h"
 #include "module/diag/cancel_trackers.h"
 #include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
@@ -160,7 +161,7 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
   }
 }
 
-TEST(IndexFileTest, StaysAsItWasAfterACancelAndWhenTheDiskIsFull) {
+TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
   LE_set_res_str(4, "%s, reason: %s");  // as the library does when it is loaded
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
@@ -176,6 +177,12 @@ TEST(IndexFileTest, StaysAsItWasAfterACancelAndWhenTheDiskIsFull) {
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence));
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &after));
   EXPECT_EQ(before, after);
+  // What a killed process leaves goes with the next index.
+  const auto refresh = [&] { return LE_refresh_locator(engine.properties, "", nullptr); };
+  int killed = 0;
+  while (IsKilledAfter(killed, engine.folder.Native(), refresh)) ++killed;
+  EXPECT_GT(killed, 0);
+  EXPECT_EQ(0, refresh());
   int files = 0;
   for (const auto& entry : std::filesystem::directory_iterator(engine.folder.Native())) {
     files += entry.path().extension() != ".gpkg";
