@@ -183,7 +183,7 @@ bool CGGDataManager::Reload() {
 
 void CGGDataManager::Unload() {
   HmAutoLock guard(lock_);
-  std::deque<std::unique_ptr<CGGSearch>> searches;
+  std::list<std::unique_ptr<CGGSearch>> searches;
   {
     HmAutoLock search_guard(search_lock_);
     searches.swap(idle_searches_);

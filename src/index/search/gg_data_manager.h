@@ -10,7 +10,7 @@
 #define INDEX_SEARCH_GG_DATA_MANAGER_H_
 
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -225,7 +225,8 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   Components components_;
 
   HmCriticalSection search_lock_;
-  std::deque<std::unique_ptr<CGGSearch>> idle_searches_;  // the oldest first
+  // The oldest first. A list, since an empty one takes no memory: closing has to work without.
+  std::list<std::unique_ptr<CGGSearch>> idle_searches_;
   uint64_t opening_ = 0;  // counts the openings; searches of an earlier one are not used again
 };
 

@@ -462,8 +462,8 @@ void ScratchHold::ForEachLeftover(std::u16string_view folder,
 
 FileReplacement::~FileReplacement() {
   if (scratch_.empty()) return;
-  const uint32_t error = LastError();  // why there is no Finish
-  DeleteFile(scratch_);
+  const uint32_t error = LastError();               // why there is no Finish
+  GuardBool([&] { return DeleteFile(scratch_); });  // a leftover without memory
   SetLastError(error);
 }
 

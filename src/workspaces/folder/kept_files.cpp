@@ -1,5 +1,7 @@
 #include "workspaces/folder/kept_files.h"
 
+#include <unistd.h>
+
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -65,7 +67,9 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
   if (claim_.IsLeft()) FinishSave(folder + name);
 }
 
-KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + name) {
+KeptFiles::KeptFiles(const String& folder, const String& name)
+    : path_(folder + name),
+      kept_{NativePath(path_ + kEntry.kept), NativePath(path_ + kDefinition.kept)} {
   Forget(path_);
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;
   const uint32_t error = LastError();
@@ -74,7 +78,10 @@ KeptFiles::KeptFiles(const String& folder, const String& name) : path_(folder + 
   if (error != kErrorAccessDenied) throw StatusError{HResultFromSystemError(error)};
 }
 
-KeptFiles::~KeptFiles() { Forget(path_); }
+// Takes no memory: a copy that stays would be brought back after a later kill.
+KeptFiles::~KeptFiles() {
+  for (const std::string& file : kept_) unlink(file.c_str());
+}
 
 void KeptFiles::Restore() { BringBack(path_); }
 

@@ -47,7 +47,8 @@ class KeptFiles {
   static void Finish(const String& folder, const String& file);
 
  private:
-  const String path_;  // of the locator's files, without their extensions
+  const String path_;          // of the locator's files, without their extensions
+  const std::string kept_[2];  // paths of the copies
 };
 
 }  // namespace Vrel

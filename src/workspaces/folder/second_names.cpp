@@ -53,7 +53,10 @@ SecondNames::SecondNames(const String& folder, const String& old_name, const Str
   }
 }
 
-SecondNames::~SecondNames() { KeepOneName(folder_ + old_name_, folder_ + new_name_); }
+// Without memory the second names stay.
+SecondNames::~SecondNames() {
+  GuardBool([&] { KeepOneName(folder_ + old_name_, folder_ + new_name_); });
+}
 
 void SecondNames::Finish(const String& folder, const String& file) {
   const size_t middle = file.find(kBecomes);

@@ -10,6 +10,7 @@
 #include "file_locators.h"
 #include "full_disk.h"
 #include "in_child.h"
+#include "no_memory.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
 #include "workspaces/folder/kept_files.h"
@@ -74,6 +75,32 @@ TEST_F(WholeLocators, SurviveAFullDisk) {
       ExpectAsBefore(each.name + (" with " + std::to_string(bytes)));
     }
     EXPECT_GT(failed, 3) << each.name;
+  }
+}
+
+// Nor does the process end, which has to clean up without memory, too.
+TEST_F(WholeLocators, SurviveWithoutMemory) {
+  const ComPtr<ILocator> locator = Open();
+  locator->SetDescription(u"Changed");
+  const struct {
+    const char* name;
+    std::function<HRESULT()> change;
+  } changes[] = {{"save", [&] { return workspace->SaveLocator(locator.Get()); }},
+                 {"rebuild", [&] { return workspace->RebuildLocator(u"Streets", nullptr); }},
+                 {"rename", [&] { return Rename(); }}};
+  for (const auto& each : changes) {
+    HRESULT hr = E_FAIL;
+    for (int64_t allocations = 20; Failed(hr); allocations += 1 + allocations / 3) {
+      {
+        const NoMemory after(allocations);
+        hr = each.change();
+      }
+      if (Succeeded(hr)) break;
+      EXPECT_EQ(E_OUTOFMEMORY, hr) << each.name << " with " << allocations;
+      EXPECT_EQ(u"M", TextOf(Geocode(OpenAs<IAddressGeocoding>().Get(), u"120 N Main St").Get(),
+                             u"Status"))
+          << each.name << " with " << allocations;
+    }
   }
 }
 
