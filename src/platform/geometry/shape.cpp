@@ -1,5 +1,6 @@
 #include "platform/geometry/shape.h"
 
+#include "platform/com/failure.h"
 #include "platform/geometry/geos_form.h"
 
 namespace Vrel {
@@ -21,7 +22,9 @@ HRESULT Shape::ProjectTo(ISpatialReference* target) {
   if (from && *from && !AreSame(*from, to->system())) {
     HRESULT hr = Guard([&] {
       const Conversion* conversion = FindConversion(*from, to->system());
-      return conversion->ChangesNothing() || Convert(*conversion) ? S_OK : E_FAIL;
+      if (conversion->ChangesNothing() || Convert(*conversion)) return S_OK;
+      return FailWith(E_FAIL,
+                      u"A place cannot be converted from its coordinate system to another one.");
     });
     if (Failed(hr)) return hr;
   }

@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "make.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -72,6 +73,8 @@ TEST(Project, FailsWithoutATraceWhenAVertexCannotBeConverted) {
   ComPtr<IPointCollection> line = MakeParts(kLineClass, {{10, 50, 11, 95}}, wgs84);
   ComPtr<IPointCollection> before = CloneOf(line);
   EXPECT_EQ(line->Project(mercator.Get()), E_FAIL);
+  EXPECT_EQ(u"A place cannot be converted from its coordinate system to another one.",
+            TakeErrorText());
   EXPECT_TRUE(AreEqual(line, before));
   // A plant's own system has no place on the earth.
   ComPtr<IPoint> point = MakePoint(10, 50, MakeReference(u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]"));
