@@ -159,10 +159,14 @@ Status Reverse(const std::string& path, double lon, double lat) {
   point->SetSpatialReference(Wgs84().Get());
   point->SetXY(lon, lat);
   ComPtr<IPropertySet> address;
-  const HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
-                         ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
-  // A locator that asks others only knows that none of them has an answer.
-  if (hr == kNothingNear || hr == S_FALSE || (hr == E_FAIL && locator.As<ICompositeLocator>())) {
+  HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
+                   ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());
+  // A locator that asks others says the same when none has an answer and when one cannot be opened.
+  if (hr == E_FAIL && locator.As<ICompositeLocator>()) {
+    hr = locator.As<IAddressGeocoding>()->CheckLocatorValid();
+    if (Succeeded(hr)) hr = kNothingNear;
+  }
+  if (hr == kNothingNear || hr == S_FALSE) {
     PrintNothing(("Nothing near " + PlaceText(lon, lat) + Reach(locator.Get()) + ".").c_str(),
                  locator.Get());
     return kNothingFound;

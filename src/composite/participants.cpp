@@ -272,8 +272,9 @@ HRESULT CompositeLocator::CreateParticipant(IPropertySet*, const String& name,
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<ILocator> locator;
     HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
-    // It would open itself again and again.
-    if (Succeeded(hr) && IsBeingRead(workspace.Get(), locator_name)) hr = E_FAIL;
+    if (Succeeded(hr) && IsBeingRead(workspace.Get(), locator_name)) {
+      hr = FailWith(E_FAIL, u"It would ask itself.");
+    }
     if (Succeeded(hr)) hr = workspace->GetLocator(locator_name.c_str(), locator.Out());
     if (Succeeded(hr) && !locator) hr = E_FAIL;
     if (Failed(hr)) return ReportError(hr, name, locator_name);

@@ -1347,6 +1347,18 @@ TEST_F(Town, HostTellsWhatIsWrong) {
   const std::string semicolons = write("e.csv", "name;lon;lat\n110 1st St, Larkhaven;-69,2;43,2\n");
   const std::string tabs = write("f.csv", "name\tnote\n110 1st St\ta, b\n");
   const std::string style = "'United States and Canada - Streets' ";
+  std::ofstream(Path("Ring.loc")) << R"(Category = Address
+CLSID = {29B85A89-D2CE-4AEB-BC3F-661A3D2C296E}
+Fields = Address
+FieldAliases = Address
+FieldSizes = 200
+FieldsRequired = True
+CL.SR.Descr = EPSG:4326
+CL.Locator = Itself
+CL.Itself.Name = Ring
+CL.Itself.LocWks = Type=Local;Path="."
+CL.Itself.Input = Address
+)";
   const std::string both = "'United States and Canada - Houses and Streets' ";
   const std::string streets = Path("town.gpkg/streets"), points = Path("town.gpkg/address_points");
   for (const auto& [arguments, status, words] :
@@ -1392,6 +1404,8 @@ TEST_F(Town, HostTellsWhatIsWrong) {
            {"find " + Path("loc/Nowhere") + " 'Elm St'", 2, "no locator \"Nowhere\""},
            {"find " + Path("loc/Town") + " 'Nowhere at all'", 1, "No match"},
            {"reverse " + Path("loc/Streets") + " 10 20", 1, "Nothing near"},
+           {"reverse " + Path("loc/Town") + " 10 20", 1, "Nothing near"},
+           {"reverse " + Path("Ring") + " 10 20", 2, "It would ask itself"},
            {"reverse " + Path("loc/Apart") + " -- -69.2080 43.2013", 0,
             "110 1st St, Larkhaven, ME 04998"},
        }) {
