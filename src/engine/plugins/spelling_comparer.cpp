@@ -309,12 +309,13 @@ double SpellingComparer::EditSimilarity(std::u16string_view text) {
 
   distances_.resize(width + 1);
   int32_t* const row = distances_.data();
-  for (size_t j = 0; j <= width; ++j) row[j] = static_cast<int32_t>(j) * kWholeCost;
+  row[0] = 0;
+  for (size_t j = 0; j < width; ++j) row[j + 1] = row[j] + second_[j].edit_cost;
   for (size_t i = 0; i < first_.size(); ++i) {
     const Letter x = first_[i];
     const uint8_t* const exchange_costs = &exchange_costs_[x.row * row_length_];
     int32_t diagonal = row[0];
-    int32_t left = row[0] = static_cast<int32_t>(i + 1) * kWholeCost;
+    int32_t left = row[0] += x.edit_cost;
     for (size_t j = 0; j < width; ++j) {
       const Letter& y = second_[j];
       const bool same = x.unit == y.unit;

@@ -45,7 +45,7 @@ TEST(CalculateScoreTest, SharesOfLettersThatDiffer) {
                 {u"HIL", u"HILL", 0.9},
                 {u"MAIN ST", u"MAINST", 1},
                 {u"A ", u"A", 1},
-                {u" A", u"A", 0.6667},
+                {u" A", u"A", 1},
                 {u"", u"", 1},
                 {u"", u"A", 0.5}});
 }
@@ -62,6 +62,8 @@ TEST(CalculateScoreTest, RulesOfTheCharacterTable) {
   ExpectScores(name, WithTable({Simple(u"M", u"N", 2)}), {{u"MAIN", u"MAIT", 0.9}});
   ExpectScores(name, WithTable({}, {{u"e", 90, 0.2}}, {{u"L", 85, 0.1}, {u"T", 95, 0.9}}),
                {{u"LANE", u"LAN", 0.96},
+                {u"ELAN", u"LAN", 0.96},
+                {u"LAN", u"ELAN", 0.96},
                 {u"HILL", u"HIL", 0.98},
                 {u"OTTO", u"OTO", 0.98},
                 {u"ANNO", u"ANO", 0.9},
