@@ -26,8 +26,12 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
                       linear ? 0.0 : 0.5);
   GetPropertyAsDouble(set, u"MatchHouseToRange:DistanceScoring:MaxOutOfRangeScore", &read.most_,
                       1.0);
+  GetPropertyAsLong(set, u"MatchHouseToRange:DistanceScoring:FarDelta", &read.far_delta_, 1000);
+  GetPropertyAsDouble(set, u"MatchHouseToRange:DistanceScoring:FarPenalty", &read.far_penalty_,
+                      0.0);
   const bool falls = linear ? read.delta_score_ >= 0 : read.delta_score_ > 0;
-  if (read.delta_ < 1 || !falls || !(read.delta_score_ <= read.most_) || !(read.most_ <= 1)) {
+  if (read.delta_ < 1 || !falls || !(read.delta_score_ <= read.most_) || !(read.most_ <= 1) ||
+      read.far_delta_ < 1 || !(read.far_penalty_ >= 0)) {
     throw StatusError{E_FAIL};
   }
   if (!linear) {
@@ -40,16 +44,24 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
 
 double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end, bool is_across) {
   const int32_t distance = std::abs(house - end);
-  if (method_ != kExponential || distance >= kMostKnown || distance + half_ > far_) {
-    return Score(house, end, is_across);
+  if (method_ != kExponential || distance >= kMostKnown) return Score(house, end, is_across);
+  std::vector<double>& known = known_[is_across];
+  if (known.empty()) {
+    for (int32_t i = 0; i < kMostKnown; ++i) known.push_back(Score(i, 0, is_across));
   }
-  if (known_.empty()) {
-    for (int32_t i = 0; i < kMostKnown; ++i) known_.push_back(ScoreSameSide(i, 0));
-  }
-  return is_across ? known_[distance] / 2 : known_[distance];
+  return known[distance];
 }
 
 double HouseDistanceScoringMethod::Score(double house, double end, bool is_across) const {
+  const double score = ScoreNear(house, end, is_across);
+  if (far_penalty_ == 0) return score;
+  // The sixth power tells near from far: a sixtieth of the penalty at half of the distance, and nearly
+  // all at twice of it.
+  const double share = std::pow((house - end) / far_delta_, 6);
+  return score - far_penalty_ * (1 - 1 / (1 + share));
+}
+
+double HouseDistanceScoringMethod::ScoreNear(double house, double end, bool is_across) const {
   if (method_ == kExponential) {
     const double distance = std::abs(house - end) + (is_across ? half_ : 0);
     if (distance > far_) return most_ * kFarShare * far_ / distance;

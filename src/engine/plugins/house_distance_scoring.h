@@ -8,7 +8,11 @@
 //                 Below a thousandth it is half as much at twice the distance, so that the nearest
 //                 house scores most however far it is
 //
-// An object serves one thread. Defaults: 1.0, 0.0 at 1000 for Linear; 1.0, 0.5 at 200 for Exponential.
+// Linear and Exponential may also speak against a street: FarPenalty is taken off for far numbers,
+// half of it at a distance of FarDelta. So the score may be below 0.
+//
+// An object serves one thread. Defaults: 1.0, 0.0 at 1000 for Linear; 1.0, 0.5 at 200 for Exponential;
+// no penalty.
 #ifndef ENGINE_PLUGINS_HOUSE_DISTANCE_SCORING_H_
 #define ENGINE_PLUGINS_HOUSE_DISTANCE_SCORING_H_
 
@@ -32,6 +36,7 @@ class HouseDistanceScoringMethod {
   double Estimate(int32_t house, int32_t end, bool is_across);
 
  private:
+  double ScoreNear(double house, double end, bool is_across) const;
   double ScoreSameSide(double house, double end) const;
 
   enum Method { kEmpirical, kLinear, kExponential };
@@ -39,12 +44,14 @@ class HouseDistanceScoringMethod {
   int32_t delta_ = 0;
   double delta_score_ = 0;
   double most_ = 0;
+  int32_t far_delta_ = 0;
+  double far_penalty_ = 0;
   double far_ = 0;   // where Exponential has fallen to a thousandth
   double half_ = 0;  // and the distance at which it halves
   // Exponential scores by distance. They save computing a power for each of the thousands of houses
   // on a street.
   static constexpr int32_t kMostKnown = 1024;
-  std::vector<double> known_;
+  std::vector<double> known_[2];  // on the same side, and across the street
 };
 
 }  // namespace Vrel

@@ -1,6 +1,7 @@
 #include "engine/plugins/match_house_to_range.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 #include "engine/definition/names.h"
@@ -114,7 +115,7 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
       }
     }
   }
-  *out = match.score * worth;
+  *out = match.score - std::abs(match.score) * (1 - worth);
   if (results) {
     results->SetProperty(u"Pct_along", Variant(match.position * 100));
     results->SetProperty(u"House", Variant(match.house));

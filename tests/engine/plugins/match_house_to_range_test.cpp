@@ -115,6 +115,21 @@ TEST(MatchHouseToRange, TellsTheNearestHouseHoweverFarItIs) {
   EXPECT_GT(score(u"90000"), score(u"90100"));
 }
 
+TEST(MatchHouseToRange, FarNumbersSpeakAgainstAStreet) {
+  ExpectMatches(u"MatchHouseToRange",
+                {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
+                 {u"MatchHouseToRange:DistanceScoring:FarDelta", 200},
+                 {u"MatchHouseToRange:DistanceScoring:FarPenalty", 3},
+                 {u"MatchHouseToRange:OtherForms", true}},
+                {
+                    {u"220", u"200", u"200", nullptr, 0.9330300, 100, u"200"},
+                    {u"400", u"200", u"200", nullptr, -1, 100, u"200"},
+                    {u"4200", u"200", u"200", nullptr, -2.9995017, 100, u"200"},
+                    // Another form of a number is worth less, however far it is.
+                    {u"400", u"200W1", u"200W1", nullptr, -1.5, 100, u"200W1"},
+                });
+}
+
 TEST(MatchHouseToRange, GroupsAndFractions) {
   ExpectMatches(u"MatchHouseToRange", {},
                 {
@@ -175,6 +190,8 @@ TEST(MatchHouseToRange, ReadsItsParameters) {
        {u"MatchHouseToRange:DistanceScoring:HouseDelta", u"many"}},
       {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
        {u"MatchHouseToRange:DistanceScoring:HouseDeltaScore", 0}},
+      {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
+       {u"MatchHouseToRange:DistanceScoring:FarPenalty", -1}},
   };
   for (const auto& parameters : refused) {
     EXPECT_EQ(match.Configure(parameters), E_FAIL) << ToUtf8(parameters.back().first);
