@@ -361,7 +361,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
       {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", ""}},
       {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", "P 135 15 Elm St", ""}},
-      {"135 16 Elm St", {"N 122 Elm St", "N 122 Elm St", "", ""}},
+      {"135 16 Elm St", {"N 100 Elm St", "T 112A Elm St", "", ""}},
       {"137D1-8 Elm St",
        {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "P 137D1-8 Elm St", "S 137 Elm St"}},
       // A flat that is glued to the number, or stands in front of it.
@@ -371,7 +371,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Unit 4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"Apt 4B 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       // Another street, which the points leave open.
-      {"125 Elm St Ext", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"125 Elm St Ext", {"", "", "", ""}},
       {"125 Elm St N", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
       {"22W365 Grid Rd", {"P 22W365 Grid Rd", "P 22W365 Grid Rd", "P 22W365 Grid Rd", ""}},
       {"22W367 Grid Rd", {"", "", "", ""}},
@@ -485,8 +485,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"121 Elm St, Larkhaven, ME 04998", "M StreetAddress 121 Elm St, Larkhaven, ME 04998",
             -69.208077, 43.201516},
            // Far behind the last number.
-           {"900 1st St, Larkhaven", "M NearestAddress 678 1st St, Larkhaven, ME 04999"},
-           {"901 1st St, Larkhaven", "M NearestAddress 661 1st St, Larkhaven, ME 04999"},
+           {"900 1st St, Larkhaven", "M NearestAddress 699 1st St, Larkhaven, ME 04999"},
+           {"901 1st St, Larkhaven", "M NearestAddress 699 1st St, Larkhaven, ME 04999"},
            // Letter case, commas, types, directions and states in full and short.
            {"120 elm street larkhaven maine", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
@@ -620,6 +620,12 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // Coordinates.
            {"43.2, -69.1", "M LatLong -69.100000 43.200000", -69.1, 43.2},
            {"43°12'N 69°6'W", "M LatLong -69.100000 43.200000", -69.1, 43.2},
+           // A street that the data does not have. One that is not as asked has to have the number.
+           {"120 W Elm St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"1520 W Elm St, Larkhaven", "U"},
+           {"120 Elm Rd, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"1520 Elm Rd, Larkhaven", "U"},
+           {"1520 Eml St, Larkhaven", "U"},
            // A town that the data does not have.
            {"120 Elm St, Bangor, ME", "U"},
            {"Bangor, ME, 12 Elm St", "U"},
@@ -894,7 +900,7 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const std::vector<std::pair<std::string, std::string>> addresses = {
       {"12 Elm St, Larkhaven, ME 04998", "M Addresses 12 Elm St, Larkhaven, ME 04998"},
       {"121 Elm St, Larkhaven, ME 04998", "M Addresses 121 Elm St, Larkhaven, ME 04998"},
-      {"900 1st St, Larkhaven", "M Addresses 678 1st St, Larkhaven, ME 04999"},
+      {"900 1st St, Larkhaven", "M Addresses 699 1st St, Larkhaven, ME 04999"},
       {"12 Mill Ln, Larkhaven", "T Addresses 12 Mill Ln, Larkhaven, ME 04998"},
       {"Elm St & 1st St, Larkhaven", "M Addresses Elm St & 1st St, Larkhaven, ME 04998"},
       {"04998", "M Postal 04998, Larkhaven, ME"},
