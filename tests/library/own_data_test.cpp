@@ -332,6 +332,29 @@ TEST_F(OwnData, WithPostalCodesAlone) {
   EXPECT_THAT(Run("table Houses t.gpkg/a found.gpkg/a"), HasSubstr("\n1 matched, 0 tied, 2 un"));
 }
 
+// The code of another region means another town, also for the neighbours that have no code.
+TEST_F(OwnData, WithPostalCodesForSomeHouses) {
+  Write("houses.csv",
+        "number,street,city,state,zip,lon,lat\n12,Elm St,Salem,ME,04998,-69.2,43.2\n"
+        "14,Elm St,Salem,ME,,-69.2,43.2\n8,Oak Ave,Orland,ME,,-69.3,43.3\n");
+  Write("fields.csv",
+        "Street,City,Zip\n12 Elm St,Salem,97301\n14 Elm St,Salem,97301\n12 Elm St,Salem,14998\n"
+        "8 Oak Ave,Orland,04997\n");
+  Write("lines.csv",
+        "Address\n\"12 Elm St, Salem 97301\"\n\"14 Elm St, Salem 97301\"\n\"12 Elm St, Salem "
+        "14998\"\n\"8 Oka Ave, Orland 04997\"\n");
+  for (const std::string name : {"houses", "fields", "lines"}) {
+    Run("load " + name + ".csv t.gpkg/" + name);
+  }
+  Run("create Houses" + std::string(kStyle) + "t.gpkg/houses");
+  for (const std::string name : {"fields", "lines"}) {
+    Run("table Houses t.gpkg/" + name + " found.gpkg/" + name);
+    EXPECT_THAT(AnswersIn("found.gpkg/" + name),
+                testing::ElementsAre("", "", "12 Elm St, Salem, ME 04998", "8 Oak Ave, Orland, ME"))
+        << name;
+  }
+}
+
 // A table of a town's own houses rarely names it, and customers do.
 TEST_F(OwnData, OfOneTownWithoutItsName) {
   Write("own.csv",
