@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "classic/engine/locator_engine.h"
+#include "classic/engine/region_names.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
@@ -34,14 +35,7 @@ constexpr SideRole kSideRoles[] = {
     {u"LeftZone", 0, &StreetSide::zone},  {u"RightZone", 1, &StreetSide::zone},
 };
 
-// What columns are called that tell where a street lies, by the kind of what they tell. "LEFT_CITY" and "CITY_L" are
-// called "CITY", too.
-constexpr std::u16string_view kRegionNames[] = {
-    u" CITY CITYNAME TOWN TOWNNAME MUNICIPALITY MUNI INCMUNI POSTTOWN POSTCOMM LOCALITY VILLE ",
-    u" STATE STATECODE STATENAME STATEABBR STATEPROV STATEPROVINCE PROVINCE PROV REGION ",
-    u" ZIP ZIPCODE ZIP5 POSTAL POSTALCODE POSTCODE CODEPOSTAL ",
-};
-
+// Of a column that tells where a street lies: "LEFT_CITY" and "CITY_L" are called "CITY", too.
 std::optional<ReferenceTable::RegionKind> KindOfRegion(std::u16string_view column) {
   String name;
   for (const char16_t unit : column) {
