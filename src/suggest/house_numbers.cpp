@@ -27,7 +27,7 @@ std::optional<std::pair<uint32_t, uint32_t>> FindNumberFields(IConfiguration* de
   for (uint32_t i = 0; i < count; ++i) {
     ComPtr<IVirtualField> field;
     FieldScoring scoring;
-    if (Failed(row->GetField(i, field.Out()))) continue;
+    Check(row->GetField(i, field.Out()));
     Check(field->GetScoring(&scoring));
     if (scoring.numbers) return std::pair(scoring.from, scoring.to);
   }
@@ -77,8 +77,8 @@ void HouseNumbers::Read(Field* field) const {
 }
 
 HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_view number) {
-  // Of the houses that data lack, 98 in 100 lie no farther beyond the others of their street.
-  constexpr int32_t kNearEnough = 100;
+  // Of the houses that data lack, 97 in 100 have a known one no farther away on their street.
+  constexpr int32_t kNearEnough = 150;
   const size_t digits = std::min(number.find_first_not_of(u"0123456789"), number.size());
   const int32_t house = ToPlainNumber(number.substr(0, digits));
   if (!values_ || house < 0 || number.substr(digits).starts_with(u'-')) return kKnown;
@@ -88,7 +88,7 @@ HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_v
   if (std::ranges::find(first_.of_street, house) != first_.of_street.end()) return kKnown;
   if (!is_one_) Read(&last_);
   const std::vector<int32_t>&from = first_.of_street, &to = (is_one_ ? first_ : last_).of_street;
-  int32_t least = INT32_MAX, most = 0;
+  int32_t nearest = INT32_MAX;
   bool has_others = false;  // that are more than digits
   for (size_t i = 0; i < from.size(); ++i) {
     has_others =
@@ -99,11 +99,9 @@ HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_v
     if (low <= 0) low = high;  // one end is missing
     const bool has_one_side = low % 2 == high % 2;
     if (low <= house && house <= high && (!has_one_side || house % 2 == low % 2)) return kKnown;
-    least = std::min(least, low);
-    most = std::max(most, high);
+    nearest = std::min(nearest, std::max({low - house, house - high, 0}));
   }
-  const bool is_near = house >= least - kNearEnough && house <= most + kNearEnough;
-  return is_near || has_others ? kPossible : kImpossible;
+  return nearest <= kNearEnough || has_others ? kPossible : kImpossible;
 }
 
 }  // namespace Vrel

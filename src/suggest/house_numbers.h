@@ -21,7 +21,7 @@ class HouseNumbers {
  public:
   enum Answer {
     kKnown,     // also where nothing can be said
-    kPossible,  // between the numbers that are known, or not far beyond them
+    kPossible,  // not far from one that is known
     kImpossible,
   };
 

@@ -1018,6 +1018,7 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
   std::ofstream(Path("mills.csv")) << "number,street,city,state,zip,lon,lat\n"
                                       "300,Mill St,Ashby,ME,04001,-69.20,43.20\n"
                                       "340,Mill St,Ashby,ME,04001,-69.20,43.21\n"
+                                      "900,Mill St,Ashby,ME,04001,-69.20,43.22\n"
                                       "2,Mill St,Brook,ME,04002,-69.21,43.30\n"
                                       "40,Mill St,Brook,ME,04002,-69.21,43.31\n"
                                       "12,Mill St,Corinth,ME,04003,-69.22,43.40\n"
@@ -1046,6 +1047,9 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
       {"Address Points", houses, "12a mill st ashby",
        "Mill St, Ashby, ME\n12a Mill St, Corinth, ME\n12a Mill St, Dover, ME\n"
        "12a Mill St, Brook, ME\n"},
+      // There are numbers on both sides of it, but far away.
+      {"Address Points", houses, "600 mill st ash",
+       "Mill St, Ashby, ME\nMill St, Brook, ME\nMill St, Corinth, ME\nMill St, Dover, ME\n"},
       {"Streets", lanes, "12 mill",
        "12 Mill Ln, Corinth, ME\nMill Ln, Ashby, ME\nMill Ln, Dover, ME\n"},
       {"Houses and Streets", houses + " " + lanes, "399 mill",
