@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <utility>
 
 #include "suggest/label_score.h"
 #include "suggest/search_stages.h"
@@ -181,6 +182,11 @@ DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SuggestionRecord& candi
   }
   const String scored = MakeScoringText(&fitted.text);
   fitted.score = GetLabelScore(typed, scored, {.keep_weak_matches = true});
+  // The number that was typed fits, though the street is shown without it.
+  if (fitted.house == HouseNumbers::kImpossible) {
+    fitted.text = std::exchange(fitted.street, {});
+    fitted.has_house_number = false;
+  }
   return fitted;
 }
 
@@ -225,7 +231,6 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
       if (CountWord(label, token) > before) continue;
       if (!scope_.request.any_house_number) {
         fitted->house = index_.houses.Find(item.text_index, token);
-        if (fitted->house == HouseNumbers::kImpossible) break;
       }
       const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
       const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
