@@ -1112,6 +1112,9 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
        "NearestAddress"},
       {u"Points", u"701 1st", "701 1st St, Larkhaven, ME", "661 1st St, Larkhaven, ME 04999",
        "NearestAddress"},
+      // These numbers may also be the houses from 62 to 64.
+      {u"Points", u"62-64 elm", "62-64 Elm St, Larkhaven, ME", "60 Elm St, Larkhaven, ME 04998",
+       "NearestAddress"},
       {u"Points", u"saint-e", "Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC",
        "14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9", "NearestAddress"},
       // A label has a comma before the code, an address has none.

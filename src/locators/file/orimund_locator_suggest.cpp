@@ -36,16 +36,19 @@ struct Label {
       : words(DelimitedList(text, u", ", /*trim=*/false, /*drop_empty=*/true)) {
     if (words.empty() || !IsDigit(words[0].front())) return;
     String digits = words[0];
-    std::erase(digits, u'-');  // 37-52 is 3752
+    std::erase(digits, u'-');
     std::u16string_view rest;
-    const auto first = ToNumber<double>(digits, &rest);
+    const auto joined = ToNumber<double>(digits, &rest);
     const bool is_street = rest.size() > 1 && IsAlpha(rest[0]) && IsAlpha(rest[1]);  // 12th
-    if (!is_street) number = first;
+    if (is_street) return;
+    number = joined;
+    first = ToNumber<double>(words[0], &rest);
   }
   std::span<const String> WithoutNumber() const { return std::span(words).subspan(number ? 1 : 0); }
 
   StringArray words;
-  std::optional<double> number;  // of the house
+  // Of the house. "37-52" may be 3752, or the houses from 37 on.
+  std::optional<double> number, first;
 };
 
 // Whether an address is the one that a label names, which may lack its end.
@@ -70,7 +73,8 @@ Difference Compare(const Label& address, const Label& label) {
     return CompareNoCase(word, label.words.back()) == 0;
   });
   if (label.number && address.number) {
-    const double apart = std::abs(*label.number - *address.number);
+    const double apart = std::min(std::abs(*label.number - *address.number),
+                                  std::abs(*label.first - *address.number));
     difference.number = apart + (std::fmod(apart, 2) != 0 ? kHalfScore : 0);
   } else if (label.number) {
     difference.number = HUGE_VAL;
