@@ -205,11 +205,18 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Otterton, Harris County, USA", "Otterton, Texas, US"},
            {"Lark, Harris County, USA", "No match"},
            {"Larkia, VIC, Australia", "Larkia, Victoria, AU"},
+           {"Larkia, VA, Australia", "Larkia, Victoria, AU"},  // not in Virginia
            {"Otterton, Northside, TX", "Otterton, Texas, US"},
            {"Oterton TX", "Otterton, Texas, US"},
            {"Ottertno TX", "Otterton, Texas, US"}}) {
     EXPECT_THAT(Run("find regions/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
+  // The same in columns.
+  std::ofstream(Path("columns.csv")) << "City,State,Country\nLarkia,VA,Australia\n"
+                                        "Larkia,Viktoria,AU\nOtterton,Iowa,USA\n";
+  ASSERT_EQ(Run("load columns.csv columns.gpkg/places").status, 0);
+  EXPECT_THAT(Run("table regions/All columns.gpkg/places columns.gpkg/found").text,
+              testing::HasSubstr("2 matched, 0 tied, 1 unmatched"));
 }
 
 // Buildings instead of points, towns and postal codes with their borders.
