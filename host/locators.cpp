@@ -81,13 +81,6 @@ void Create(const std::string& path, const std::string& style_name,
           ? folder->AddLocatorWithSuggestions(name.c_str(), style.Get(), nullptr, work.Tracker(),
                                               stored.Out())
           : folder->AddLocator(name.c_str(), style.Get(), nullptr, work.Tracker(), stored.Out());
-  if (Failed(hr) && hr != kLocatorExists) {  // then it is somebody else's
-    // Without its suggestions it may be there.
-    ComPtr<IErrorInfo> reason;
-    GetErrorInfo(reason.Out());
-    folder->DeleteLocator(name.c_str());
-    SetErrorInfo(reason.Get());
-  }
   if (Failed(hr) && work.IsCancelled()) throw Trouble("Cancelled: no locator was made");
   Must(hr, "The locator " + path + " cannot be made");
   folder.Keep();

@@ -22,6 +22,7 @@
 #include "build/suggestions/suggestions_merge.h"
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
+#include "interfaces/locators/locator.h"
 #include "module/diag/thread.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
@@ -160,7 +161,11 @@ void CustomStepsBuild::BuildGazetteerLabels() {
 
 void CustomStepsBuild::ProcessLocator(SLocatorInfo* locator) {
   LocatorSteps steps(locator, words_, log_.Get(), nullptr);
-  if (!locator->is_gazetteer) steps.DumpLabels(labels_);  // a gazetteer's are written already
+  if (!locator->is_gazetteer) {  // else they are written already
+    ComPtr<ILocator> opened;
+    Check(locator->workspace->GetLocator(locator->name.c_str(), opened.Out()));
+    steps.DumpLabels(opened.Get(), labels_);
+  }
   steps.DumpGeohashes();
   steps.BuildIntermediateSource();
 }

@@ -144,18 +144,16 @@ void LocatorSteps::ShowPosition(uint64_t item) const {
   CheckCancel(item);
 }
 
-void LocatorSteps::DumpLabels(const LabelOptions& options) {
+void LocatorSteps::DumpLabels(ILocator* locator, const LabelOptions& options) {
   const CallTrace trace("IndexBuilder::_DumpLabels", log_);
   Log(u"Locator %s begin dumping labels", locator_.name);
-  ComPtr<ILocator> locator;
-  Check(locator_.workspace->GetLocator(locator_.name.c_str(), locator.Out()));
-  const auto source = locator.As<ILocatorExtractionImpl>();
+  const auto source = QueryFor<ILocatorExtractionImpl>(locator);
   if (!source) {
     const String text = u"Locator " + locator_.name + u" does not support address extraction";
     LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(E_FAIL, text)};
   }
-  if (const auto memory = locator.As<ILocatorMemMgr>()) {
+  if (const auto memory = QueryFor<ILocatorMemMgr>(locator)) {
     Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
   }
   const auto text_or_null = [](const String& text) {

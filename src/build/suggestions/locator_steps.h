@@ -1,7 +1,7 @@
 // Cuts one locator into the intermediate files of a suggestions' build (intermediate_files.h).
 //
 //   LocatorSteps steps(&locator, words, log, progress);
-//   steps.DumpLabels({.format = u"format_completer_Town"});
+//   steps.DumpLabels(town, {.format = u"format_completer_Town"});
 //   steps.DumpGeohashes();
 //   steps.BuildIntermediateSource();
 //
@@ -51,8 +51,9 @@ class LocatorSteps {
     bool append_country_code = false;
     bool trim_spaces = false;
   };
-  // Has the locator write the labels of its records. A locator without any fails.
-  void DumpLabels(const LabelOptions& options);
+  // Has the locator write the labels of its records. A locator without any fails. Its index is kept
+  // in more memory from then on.
+  void DumpLabels(ILocator* locator, const LabelOptions& options);
   // Writes the cells in which each record lies.
   void DumpGeohashes();
   // All the rest; also fills in the locator's ranks.

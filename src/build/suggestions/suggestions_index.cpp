@@ -48,7 +48,7 @@ class SuggestionsBuild {
 
     LocatorSteps steps(&locator_, words_, log_.Get(), progress_);
     Show(1191);
-    steps.DumpLabels({.format = u"format_completer_" + style_});
+    steps.DumpLabels(locator, {.format = u"format_completer_" + style_});
     CheckCancel();
     Show(1192);
     steps.DumpGeohashes();

@@ -191,6 +191,10 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void CheckBuild(const Build& build, LocInfoBase* entry) const;
   void FinishBuild(Build* build);
   void AddSuggestions(const String& name, ITrackCancel* tracker);
+  // Puts suggestions into the index that belongs to the entry, which need not be stored yet, and says
+  // so in the properties.
+  static void BuildSuggestionsOf(LocInfoBase* entry, IPropertySet* properties,
+                                 ITrackCancel* tracker);
 
   // Metadata (loc_wks_metadata.cpp).
   struct MetadataPlace;

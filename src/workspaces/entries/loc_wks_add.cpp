@@ -1,7 +1,7 @@
 // Making stored locators: from a style, or as a copy.
 //
 // A new locator is made in this order: all that can be refused, its index, its metadata (of which
-// its definition may be a part), and last its entry, by which it is found. Whoever fails before the
+// its definition may be a part), its suggestions, and last its entry, by which it is found. Whoever fails before the
 // entry is there takes back what was made.
 #include <optional>
 
@@ -222,6 +222,12 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   }
   if (is_locator) CheckDefinition(addition.name, properties.Get());
   entry->SetProperties(properties.Get());
+  if (addition.with_suggestions) {
+    ComPtr<IPropertySet> settings;  // a style keeps its own
+    Check(CopyPropertySet(properties.Get(), settings.Out()));
+    BuildSuggestionsOf(entry.get(), settings.Get(), addition.tracker);
+    entry->SetProperties(settings.Get());
+  }
   entry->Create();
   undo.Keep();
 
@@ -237,10 +243,6 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
       UseRelativePaths(stored.Get());
       return SaveLocator(stored.Get());
     });
-  }
-  if (addition.with_suggestions) {
-    AddSuggestions(name, addition.tracker);
-    stored = GetEntry(addition.type, name)->Open().As<ILocator>();
   }
   return stored;
 }

@@ -55,16 +55,6 @@ String StartTimeOf(IPropertySet* properties) {
   throw StatusError{FailWith(kTooOldToRebuild, reason)};
 }
 
-void BuildSuggestionsIndex(ILocator* locator, ITrackCancel* tracker) {
-  ComPtr<IIndexBuilder> builder;
-  ComPtr<IProgressIndicator> progress;
-  Check(CreateInstance(kIndexBuilderClass, builder.Out()));
-  Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
-  CTempFolderPath folder;
-  if (!folder.Create()) throw StatusError{E_FAIL};
-  Check(builder->BuildSuggestionsIndex(locator, folder.c_str(), progress.Get()));
-}
-
 }  // namespace
 
 struct LocWks::Build {
@@ -172,7 +162,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
       if (const auto events = stored.As<ILocatorEvents>()) {
         Check(events->OnCreate(ILocatorEvents::kRebuild, 0, nullptr, tracker));
       }
-      if (with_suggestions) BuildSuggestionsIndex(locator.Get(), tracker);
+      if (with_suggestions) BuildSuggestionsOf(entry.get(), build->properties.Get(), tracker);
     });
     // Suggestions were added while this rebuild made an index without them.
     if (lost_suggestions) AddSuggestions(name, tracker);
@@ -181,12 +171,24 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
 
 // ---- Suggestions -------------------------------------------------------------------------------
 
+void LocWks::BuildSuggestionsOf(LocInfoBase* entry, IPropertySet* properties,
+                                ITrackCancel* tracker) {
+  ComPtr<IIndexBuilder> builder;
+  ComPtr<IProgressIndicator> progress;
+  Check(CreateInstance(kIndexBuilderClass, builder.Out()));
+  Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
+  CTempFolderPath folder;
+  if (!folder.Create()) throw StatusError{E_FAIL};
+  const ComPtr<ILocator> locator = entry->Open().As<ILocator>();
+  Check(builder->BuildSuggestionsIndex(locator.Get(), folder.c_str(), progress.Get()));
+  Check(SetPropertyBoolText(properties, kUseSuggestions, true));
+}
+
 void LocWks::AddSuggestions(const String& name, ITrackCancel* tracker) {
   const Entry entry = GetEntry(LocInfoBase::kLocator, name);
   entry->CheckCanStore();
   RunBuild(entry.get(), [&](Build* build) {
-    BuildSuggestionsIndex(entry->Open().As<ILocator>().Get(), tracker);
-    Check(SetPropertyBoolText(build->properties.Get(), kUseSuggestions, true));
+    BuildSuggestionsOf(entry.get(), build->properties.Get(), tracker);
   });
 }
 

@@ -138,6 +138,12 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
   AddStreets(u"Streets", AddSuggestionWords);
   SaveState();
   const std::vector<std::string> files = Files();
+  const auto copy = [&](LocatorWorkspace* town) {
+    return town->AddLocatorWithSuggestions(u"Copy", Open().Get(), nullptr, nullptr, nullptr);
+  };
+  Run("add", copy, {"Streets; ", "Copy suggests; Streets; "},
+      {"Copy.loc", "Copy.loc.xml", "Copy.lox", "Streets.loc", "Streets.loc.xml", "Streets.lox",
+       "town.gpkg"});
   const auto build = [](LocatorWorkspace* town) { return town->BuildSuggestions(u"Streets"); };
   Run("build", build, {"Streets; ", "Streets suggests; "}, files);
   EXPECT_EQ(S_OK, build(workspace.Get()));
