@@ -372,6 +372,11 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
 
   NewLocatorFolder folder(at);
   const std::string words = at.name + " words";  // beside the broker
+  PathClaim claim;  // another host would take away the words when it finds that the name is taken
+  if (as_broker && !claim.Take(ToWide(at.folder + '/' + words + ".writing")) &&
+      LastError() == kErrorSharing) {
+    throw Trouble(sentence + ": another program is making it");
+  }
   const bool had_words = std::filesystem::exists(at.folder + '/' + words);
   try {
     const CompositeDefinition definition(at.folder, participants);

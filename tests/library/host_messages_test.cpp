@@ -397,6 +397,9 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
               testing::AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
                              HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
+  // Two programs may make the same broker at once.
+  Run("combine --broker Any Town Codes & " VREL_HOST " combine --broker Any Town Codes; wait");
+  EXPECT_EQ(Run("find Any '12 Elm St, Salem'").status, 0);
   // Houses of a table without towns may lie in any, if it is wide enough for several.
   Write("towns.csv", "Street,Town\n12 Elm St,Salem\n12 Elm St,\n");
   Write("bare.csv", "number,street,zip,lon,lat\n12,Elm St,04997,1,2\n1,Oak Ave,04990,2,2\n");
