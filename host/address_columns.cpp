@@ -6,6 +6,7 @@
 #include "answer_columns.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "spellings.h"
 
 namespace Host {
 
@@ -24,7 +25,24 @@ bool IsOtherAddress(const StringArray& texts) {
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
 }
+// "DE" may be Delaware.
+bool IsCountry(const StringArray& texts) {
+  return CountryNames().Knows(texts[0]) && !StateNames().Knows(texts[0]);
+}
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
+
+bool HasSeveralCountries(ITable* table, const String& column) {
+  StringArray first;  // in all spellings
+  bool has_other = false;
+  ForEachRow(table, {column}, [&](const StringArray& texts) {
+    const auto is_same = [&](const String& way) { return CompareNoCase(way, texts[0]) == 0; };
+    if (std::ranges::any_of(first, is_same) || !CountryNames().Knows(texts[0])) return true;
+    has_other = !first.empty();
+    first = CountryNames().WaysToWrite(texts[0]);
+    return !has_other;
+  });
+  return has_other;
+}
 
 }  // namespace
 
@@ -50,6 +68,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     FindFront();
     if (street) FindStreet(street);
     FindPlaces();
+    TellCountry();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
     const bool needs_street = chosen.empty() && street && IsAsked(*street);
     if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
@@ -267,6 +286,26 @@ void AddressColumns::FindPlaces() {
   }
 }
 
+void AddressColumns::TellCountry() {
+  const Part* const part = PartOf(kCountry);
+  StringArray columns;
+  if (!part) {
+    for (const Column& column : Of(kCountry)) columns.push_back(column.column);
+  } else if (part->pieces.empty() && HasSharedLists()) {
+    columns = Unknown();
+    std::erase_if(columns, [&](const String& column) {
+      return !HoldsMostly(table_.Get(), {column}, IsCountry);
+    });
+  }
+  if (columns.empty() || !HasSeveralCountries(table_.Get(), columns[0])) return;
+  const std::string column = ToUtf8(columns[0]);
+  about_countries_ =
+      part ? "if the addresses lie in the countries of " + column + ", name it: --column " +
+                 ForShell(ToUtf8(part->field) + "=" + column)
+           : "not read: " + column + ". Addresses of other countries may be found in this one, " +
+                 "unless \"combine\" adds a locator of places";
+}
+
 void AddressColumns::FindByAnswers(ILocator* locator) {
   StringArray missing;
   for (const Part& part : parts_) {
@@ -288,23 +327,32 @@ void AddressColumns::FindByAnswers(ILocator* locator) {
 
 std::map<String, String> AddressColumns::Repeated(const StringArray& fields, ILocator* locator,
                                                   Part* part) {
+  std::map<String, AddressFields> requests;
+  for (const String& column : Unknown()) {
+    part->pieces.insert(part->pieces.begin(), {column});
+    requests.emplace(column, FieldsOf(true));
+    part->pieces.erase(part->pieces.begin());
+  }
+  return ColumnsByAnswers(locator, table_.Get(), requests, fields);
+}
+
+StringArray AddressColumns::Unknown() const {
   // The columns of an address stand together, and each one in question costs some requests.
   constexpr int64_t kNear = 10;
   const StringArray taken = Columns();
   const auto first = std::ranges::find_if(
       columns_, [&](const Column& column) { return IsOneOf(column.column, taken); });
-  std::map<String, AddressFields> requests;
+  StringArray unknown;
   for (auto column = columns_.begin(); column != columns_.end(); ++column) {
     const auto begins_so = [&](const String& name) { return name.starts_with(column->front); };
     const bool says_nothing =
         column->kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
     const bool is_near = std::abs(column - first) <= kNear;
-    if (!says_nothing || !is_near || IsOneOf(column->column, taken)) continue;
-    part->pieces.insert(part->pieces.begin(), {column->column});
-    requests.emplace(column->column, FieldsOf(true));
-    part->pieces.erase(part->pieces.begin());
+    if (says_nothing && is_near && !IsOneOf(column->column, taken)) {
+      unknown.push_back(column->column);
+    }
   }
-  return ColumnsByAnswers(locator, table_.Get(), requests, fields);
+  return unknown;
 }
 
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
@@ -371,7 +419,9 @@ std::string AddressColumns::Sentence() const {
       missing.push_back(field);
     }
   }
-  return sentence + (missing.empty() ? "" : "\n  without a column: " + Joined(missing));
+  if (!missing.empty()) sentence += "\n  without a column: " + Joined(missing);
+  if (!about_countries_.empty()) sentence += "\n  " + about_countries_;
+  return sentence;
 }
 
 bool AddressColumns::LacksNumbers(const Part& street) const {

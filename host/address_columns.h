@@ -58,9 +58,11 @@ class AddressColumns {
   void FindFront();
   void FindStreet(Part* street);
   void FindPlaces();
+  void TellCountry();  // where a column of countries is not taken
   void FindByAnswers(ILocator* locator);
   // Which further columns say the same as these fields of the answers, when they stand in front of a part.
   std::map<String, String> Repeated(const StringArray& fields, ILocator* locator, Part* part);
+  StringArray Unknown() const;  // columns near the address, whose names say nothing
   void FillFields();
   AddressFields FieldsOf(bool is_line) const;
 
@@ -82,8 +84,9 @@ class AddressColumns {
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  String front_;          // the name of the street's column, or of a chosen one
-  bool is_line_ = false;  // asked in one line
+  String front_;                 // the name of the street's column, or of a chosen one
+  bool is_line_ = false;         // asked in one line
+  std::string about_countries_;  // for the user, where a column of them is not taken
   AddressFields fields_;
 };
 

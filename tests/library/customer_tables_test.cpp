@@ -161,6 +161,10 @@ TEST_F(CustomerTables, AreMatchedInAnyTownOnlyIfThatIsTold) {
               HasSubstr("  1 of them has no town, and may lie in another one than was found\n"));
   EXPECT_THAT(Match("Where\n\"7 Fir Rd, Salem\"\n\"12 Oak St, Dover\"\n"),
               AllOf(HasSubstr("Address from Where\n2 matched"), Not(HasSubstr("no town"))));
+  // Nor does the locator know countries.
+  const std::string countries = "Address,City,Country\n12 Elm St,Dover,USA\n12 Elm St,Dover,";
+  EXPECT_THAT(Match(countries + "Germany\n"), HasSubstr("\n  not read: Country. Addresses of"));
+  EXPECT_THAT(Match(countries + "us\n"), Not(HasSubstr("not read")));
 }
 
 TEST_F(CustomerTables, AreReadAsTheUserSays) {

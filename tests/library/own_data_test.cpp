@@ -454,6 +454,12 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
       EXPECT_EQ(AnswersIn("t.gpkg/" + name), found) << name;
     }
   }
+  // That may be where they were born.
+  Write("d.csv", "Street,City,From\n12 Elm St,Salem,USA\n12 Elm St,Salem,Germany\n");
+  Run("load d.csv t.gpkg/d");
+  EXPECT_THAT(
+      Run("table Allhere t.gpkg/d t.gpkg/e"),
+      HasSubstr("if the addresses lie in the countries of From, name it: --column Country="));
 }
 
 // A new locator takes the place of the old one by the command that is shown.
