@@ -151,7 +151,7 @@ bool RequestRoad::HasHighScoreAddress() const {
 bool RequestRoad::HasCandidate(double least_score, bool of_address) const {
   for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
     ComPtr<IUnknown> item;
-    double score;
+    double score = 0;  // of what is no candidate
     Check(result_.candidates->Element(i, item.Out()));
     const auto candidate = item.As<IPropertySet>();
     GetPropertyAsDouble(candidate.Get(), u"Score", &score, /*absent=*/kNoGuess);
