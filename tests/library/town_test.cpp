@@ -971,6 +971,8 @@ TEST_F(Town, CompletesWhatIsTyped) {
       EXPECT_EQ(rows.status, 0) << typed;
       EXPECT_THAT(rows.text, testing::StartsWith("12 Elm St, Larkhaven, ME")) << typed;
     }
+    EXPECT_THAT(Run("suggest " + locator + " '12 st jam'").text,
+                testing::StartsWith("12 Saint James St, Larkhaven, ME"));
     EXPECT_EQ(Run("suggest " + locator + " 'xyzzy'").status, 1);
     EXPECT_THAT(Run("find " + locator + " '12 Elm St, Larkhaven'").text,
                 testing::HasSubstr("12 Elm St, Larkhaven, ME 04998"));
@@ -997,7 +999,8 @@ TEST_F(Town, CompletesWhatIsTyped) {
                                     "Ærlark,01,Lorn,DK,3000,9.2,55.2\n"
                                     "Þorlark,01,Lorn,IS,3000,-20.1,64.2\n"
                                     "Larkfjörður,01,Lorn,IS,3000,-20.2,64.3\n"
-                                    "Larkadası,01,Lorn,TR,3000,30.1,39.2\n";
+                                    "Larkadası,01,Lorn,TR,3000,30.1,39.2\n"
+                                    "Sankt Larken,01,Lorn,AT,3000,15.1,47.2\n";
   const std::string far = Path("suggest/Far");
   ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
   ASSERT_EQ(
@@ -1011,6 +1014,9 @@ TEST_F(Town, CompletesWhatIsTyped) {
   for (const char* typed :
        {"Grosslark", "GROSSLARK", "Aerlark", "Thorlark", "Larkfjordur", "Larkadasi"}) {
     EXPECT_EQ(Run("find " + far + " " + typed).status, 0) << typed;
+  }
+  for (const char* command : {"suggest ", "find "}) {
+    EXPECT_THAT(Run(command + far + " 'St. Larken'").text, testing::StartsWith("Sankt Larken, "));
   }
   const std::string codes = Path("suggest/Postal");
   ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
