@@ -230,7 +230,9 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
     CGGCompleter& engine = engines_.emplace_back();
     if (!engine.Init(index, files, definition, reference, OpenLog(properties.Get()))) {
       throw StatusError{FailWith(engine.GetFailureCode(),
-                                 u"The suggestions cannot be read. " + engine.GetFailure())};
+                                 u"The suggestions cannot be read, or were taken away while the "
+                                 u"locator was open. " +
+                                     engine.GetFailure())};
     }
     uint32_t most;
     GetPropertyAsULong(properties.Get(), u"MaxSuggestCandidates", &most, most_rows_);

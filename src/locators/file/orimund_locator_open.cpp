@@ -134,7 +134,9 @@ HRESULT OrimundLocator::Initialize() {
       LE::LogDoubts(document.Get(), opened->index.Get());
     }
     if (share_data_managers_ && !skip_suggestion_setup_) {
-      opened->completer = CreateCompleter(*opened);
+      // What keeps it from suggesting is told when somebody types. Addresses are found all the same.
+      Guard([&] { opened->completer = CreateCompleter(*opened); });
+      SetErrorInfo(nullptr);
     }
     context_ = std::make_unique<MatchContext>(opened, std::move(parser));
     engine_ = opened->definition;

@@ -443,6 +443,22 @@ TEST(SuggestionsThreads, ShareAnIndexUntilItIsBuiltAnew) {
   EXPECT_THAT(Suggest(locators[0].Get(), u"2 oak"), ElementsAre());
 }
 
+// Whoever has read the entry before they are removed finds an index without them.
+TEST(Suggestions, AreMissedOnlyByThoseWhoType) {
+  const ClassForTest<Completer, kCompleterClass> completers;
+  Town town;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  const ComPtr<ILocator> locator = town.Open();
+  EXPECT_EQ(S_OK,
+            locator.As<ILocatorPerformancePropertiesImpl>()->SetShareDataManagers(VARIANT_TRUE));
+  EXPECT_EQ(S_OK, town.workspace->RemoveSuggestions(u"Streets"));
+  ComPtr<IArray> rows;
+  EXPECT_EQ(u"M", TextOf(Geocode(locator.As<IAddressGeocoding>().Get(), u"120 N Main St").Get(),
+                         u"Status"));
+  EXPECT_EQ(E_FAIL, locator.As<ICompleter>()->Suggest(NewRequest({{u"text", u"120 n ma"}}).Get(),
+                                                      rows.Out()));
+}
+
 // A rebuild has two steps; the first one alone would leave a locator without suggestions.
 TEST(Suggestions, AreRebuiltTogetherWithTheIndex) {
   Town town;
