@@ -402,6 +402,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // No house number: the name of a street, a flat, a box.
       {"Nine Mill Rd", {"T Nine Mill Rd", "T 12 Mill Rd", "", "T Nine Mill Rd"}},
       {"Apt 12, Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
+      {"Flat #12-B, Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"PO Box 12, Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
       {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
