@@ -13,8 +13,6 @@ namespace {
 // Nobody is called so, spelt just so.
 constexpr std::array<std::string_view, 7> kNothing = {"NULL",   "null", "\\N", "<Null>",
                                                       "(null)", "nan",  "NaN"};
-constexpr std::array<std::string_view, 4> kNoShape = {"POINT EMPTY", "LINESTRING EMPTY",
-                                                      "MULTILINESTRING EMPTY", "POLYGON EMPTY"};
 // Namibia or the province of Naples, and a town in Italy.
 constexpr std::array<std::string_view, 2> kNames = {"NA", "None"};
 
@@ -54,19 +52,20 @@ bool MayHaveThousands(const std::string& text) {
 // As in "HÃ©bert": each letter with an accent has become two, the first of them mostly this one.
 bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") != text.npos; }
 
-// Whether a text begins as a shape does, such as "MULTIPOINT Z (1" or "LineString (1". "Point (rear)" is a
-// name.
+// Whether a text begins as a shape does, such as "MULTIPOINT Z (1" or "LineString (1", or is an empty one.
+// "Point (rear)" is a name.
 bool IsShape(const std::string& text) {
   constexpr std::array<std::string_view, 3> kKinds = {"POINT", "LINESTRING", "POLYGON"};
   const size_t open = text.find('('), inside = text.find_first_not_of("( ", open);
-  if (inside == text.npos) return false;
-  std::string kind = text.substr(0, open);
+  const bool is_empty = text.ends_with(" EMPTY");
+  if (inside == text.npos && !is_empty) return false;
+  std::string kind = text.substr(0, is_empty ? text.rfind(' ') : open);
   std::erase(kind, ' ');
   for (char& letter : kind) letter = static_cast<char>(ToUpper(letter));
   if (kind == "GEOMETRYCOLLECTION") return true;
   if (kind.starts_with("MULTI")) kind.erase(0, 5);
   kind.erase(kind.find_last_not_of("ZM") + 1);
-  return IsOneOf(kKinds, kind) && (IsDigit(text[inside]) || text[inside] == '-');
+  return IsOneOf(kKinds, kind) && (is_empty || IsDigit(text[inside]) || text[inside] == '-');
 }
 
 // "a, b and c"
@@ -141,7 +140,7 @@ void CsvTable::Survey() {
       const std::string& text = Cell(column);
       if (text.empty()) {
         column.has_empty = true;
-      } else if (IsOneOf(kNothing, text) || IsOneOf(kNoShape, text)) {
+      } else if (IsOneOf(kNothing, text)) {
         ++column.words[text];
         // Beside NaN in a column of numbers, some programs write NA for what is missing.
         column.has_empty |= CompareNoCase(ToWide(text), u"nan") != 0;

@@ -186,6 +186,9 @@ class Shapes {
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
       return Refuse([&] { return begin() + " is no shape as well-known text"; });
     }
+    VARIANT_BOOL is_empty = VARIANT_FALSE;
+    geometry->IsEmpty(&is_empty);
+    if (is_empty) return nullptr;
     ComPtr<IEnvelope> box;
     double west = 0, south = 0, east = 0, north = 0;
     if (Succeeded(geometry->GetEnvelope(box.Out())) &&

@@ -88,8 +88,8 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
             "4 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "
             "the "
             "first one in line 3: \"POINT (1\" is no shape"},
-           {"wkt\nPOINT EMPTY\nPOINT EMPTY\nPOINT (1 2)\n",
-            "3 rows, 2 of them without a place, in"},
+           {"wkt\nPOINT EMPTY\nMultiPoint Z EMPTY\nPOINT (1 2)\n",
+            "3 rows, 2 of them without a place, in a.gpkg/a"},
            {"lon,lat\n,\n", without},
            {"name\nElm\n", without}}) {
     Write("a.csv", csv);
