@@ -682,7 +682,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"120 Ochard Ln", u"Larkhavn", u"", u"", "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"120 Eml St", u"Larkhaven", u"", u"", "120 Elm St, Larkhaven, ME 04998"},
       {u"901 Eml St", u"Larkhaven", u"", u"", "(none)"},  // neither the name nor the number
-      {u"12 Elm Hill Rd", u"Larkhaven", u"ME", u"04998", "(none)"},
+      {u"12 Elm Hill Rd", u"Larkhaven", u"ME", u"04998", "04998, Larkhaven, ME"},
       {u"Elm St & 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
       // A wrong code, one that nobody has, one without its zero, an unknown village.
       {u"12 Elm St", u"Larkhaven", u"ME", u"04999", "12 Elm St, Larkhaven, ME 04998"},
