@@ -134,7 +134,7 @@ HRESULT OrimundLocator::Initialize() {
       LE::LogDoubts(document.Get(), opened->index.Get());
     }
     if (share_data_managers_ && !skip_suggestion_setup_) {
-      // What keeps it from suggesting is told when somebody types. Addresses are found all the same.
+      // What keeps it from suggesting is told when somebody types. Typed addresses are found all the same.
       Guard([&] { opened->completer = CreateCompleter(*opened); });
       SetErrorInfo(nullptr);
     }
