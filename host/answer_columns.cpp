@@ -80,7 +80,7 @@ bool IsLocal(const ComPtr<ILocator>& locator) {
   const auto composite = locator.As<ICompositeLocator>();
   Variant names;
   if (!composite) return locator.As<ILocatorExtraction2>() != nullptr;
-  composite->ListParticipantNames(names.Out());
+  if (Failed(composite->ListParticipantNames(names.Out()))) return false;
   return std::ranges::all_of(TextsOf(names), [&](const String& name) {
     ComPtr<ILocator> participant;
     return Succeeded(composite->FindParticipantLocator(name.c_str(), participant.Out())) &&

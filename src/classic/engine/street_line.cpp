@@ -511,7 +511,7 @@ bool DropLast(Whereabouts::Zone* zone) {
     const String words = name.substr(begin);
     const std::u16string_view known = FindState(words);
     const bool may_be_state = !known.empty() || (words.size() == 2 && !IsCountry(words));
-    const bool says_nothing = std::ranges::none_of(words, IsAlnum);  // "-, MA"
+    const bool says_nothing = !words.empty() && std::ranges::none_of(words, IsAlnum);  // "-, MA"
     const bool is_other =
         begin == last && (IsPostalCode(words) || IsCountry(words) || says_nothing);
     if (!may_be_state && !is_other) continue;
