@@ -91,7 +91,8 @@ function(vrel_class_library name)
 endfunction()
 
 # region_names.h for the classic locators: what tables call towns, states and postal codes, from the list that the
-# styles and the host read. Each name has a blank on both sides, and capitals and digits alone.
+# styles and the host read. Each name has a blank on both sides, and letters and digits alone. They are compared without
+# letter case: CMake knows no capitals beyond ASCII.
 function(vrel_region_names)
   set(list ${CMAKE_SOURCE_DIR}/data/styles/shared/tables.xml)
   set(folder ${CMAKE_BINARY_DIR}/names)
@@ -103,7 +104,6 @@ function(vrel_region_names)
     string(REGEX MATCHALL "<preferred_name>[^<]+" names "${names}")
     list(TRANSFORM names REPLACE "<preferred_name>|[_:]" "")
     list(JOIN names " " names)
-    string(TOUPPER "${names}" names)
     string(APPEND text "    u\" ${names} \",\n")
   endforeach()
   file(CONFIGURE OUTPUT ${folder}/classic/engine/region_names.h CONTENT

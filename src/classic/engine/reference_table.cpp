@@ -48,7 +48,7 @@ std::optional<ReferenceTable::RegionKind> KindOfRegion(std::u16string_view colum
           u' ' + name.substr(is_in_front ? more.size() : 0, name.size() - more.size()) + u' ';
       for (const auto kind :
            {ReferenceTable::kTowns, ReferenceTable::kStates, ReferenceTable::kCodes}) {
-        if (kRegionNames[kind].find(known) != known.npos) return kind;
+        if (FindNoCase(kRegionNames[kind], known) != known.npos) return kind;
       }
     }
   }

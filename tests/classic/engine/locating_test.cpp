@@ -361,6 +361,8 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
   }
   Change(engine.File(), "UPDATE Streets SET ZIPL = '', ZIPR = ''");
   EXPECT_EQ(1, engine.Find({"150 Fir St", "05641"}).size()) << "nothing tells the code";
+  Change(engine.File(), "ALTER TABLE Streets RENAME COLUMN ZIPLINE TO \"Código Postal\"");
+  EXPECT_EQ(0, engine.Find({"150 Fir St", "05641"}).size()) << "which is 43055";
 }
 
 // With time that grows by the square of its length, such a line would take minutes.
