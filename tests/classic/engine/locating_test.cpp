@@ -362,6 +362,7 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
   Change(engine.File(), "UPDATE Streets SET ZIPL = '', ZIPR = ''");
   EXPECT_EQ(1, engine.Find({"150 Fir St", "05641"}).size()) << "nothing tells the code";
   Change(engine.File(), "ALTER TABLE Streets RENAME COLUMN ZIPLINE TO \"Código Postal\"");
+  engine.Close();
   EXPECT_EQ(0, engine.Find({"150 Fir St", "05641"}).size()) << "which is 43055";
 }
 
