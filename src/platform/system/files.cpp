@@ -21,6 +21,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/descriptors.h"
+#include "platform/system/temp_folder_path.h"
 
 namespace Vrel {
 
@@ -475,7 +476,7 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 
   target_ = ToWide(native);
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
-  ScratchHold::ForEachLeftover(folder, [](const String& leftover) { DeleteFile(leftover); });
+  ScratchHold::ForEachLeftover(folder, DeleteFolderTree);  // files, too
   CFile made;
   for (;;) {
     const String scratch = ScratchHold::NewPath(folder);

@@ -349,8 +349,8 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   }
   const auto tracker = MakeObject<PartTracker>(options_.tracker, progressor);
   const WithoutPlaceNames without_place_names(locator);
-  const auto write_whole = [&] {
-    Check(target->AddLocator(name.c_str(), locator, nullptr, tracker.Get(), nullptr));
+  const auto write = [&](ILocator* source) {
+    Check(target->AddLocator(name.c_str(), source, nullptr, tracker.Get(), nullptr));
     undo_.Add([=] { DeleteFiles(folder, name); });
     without_place_names.RemoveFrom(target, name);
   };
@@ -360,7 +360,7 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   if (options_.area && extent) Check(extent->HasIndexData(options_.area, &is_covered));
   const auto extraction = QueryFor<ILocatorExtraction2>(locator);
   if (!options_.area || is_covered || !extraction) {
-    write_whole();
+    write(locator);
     // A composite is not cut itself; its participants are.
     if (options_.area && !extraction && !QueryFor<ICompositeLocator>(locator)) {
       warnings.push_back({kNotCut, kCannotBeCutMessage, name});
@@ -372,23 +372,23 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   bool has_suggestions = false;
   Check(GetLocatorPropertySet(locator, properties.Out()));
   GetPropertyBool(properties.Get(), u"UseSuggestions", &has_suggestions);
-  auto claim = target->ClaimName(name);
-  CheckFree(name, folder);
-  const HRESULT hr = extraction->ExtractByShape(options_.area, nullptr, folder.c_str());
+  // A cut is made aside, and stored when it is complete: first it has no suggestions.
+  CTempFolderPath aside(folder);
+  if (!aside.Create()) throw StatusError{HResultFromSystemError(LastError())};
+  const HRESULT hr = extraction->ExtractByShape(options_.area, nullptr, aside.c_str());
   if (hr == S_OK) {
-    undo_.Add([=] { DeleteFiles(folder, name); });
-    if (has_suggestions) Check(target->BuildSuggestions(name.c_str()));
-    without_place_names.RemoveFrom(target, name);
+    const ComPtr<LocatorWorkspace> cuts = LocatorWorkspace::Open(aside.Text());
+    ComPtr<ILocator> cut;
+    if (has_suggestions) Check(cuts->BuildSuggestions(name.c_str()));
+    Check(cuts->GetLocator(name.c_str(), cut.Out()));
+    write(cut.Get());
     return true;
   }
-  if (hr == kLocatorExists) throw StatusError{hr};  // the files belong to another locator
-  DeleteFiles(folder, name);
-  claim.reset();
   if (hr == S_FALSE) {
     warnings.push_back({kLeftOut, kLeftOutMessage, name});
     return false;
   }
-  write_whole();
+  write(locator);
   warnings.push_back({kNotCut, kCuttingFailedMessage, name});
   return true;
 }

@@ -17,8 +17,11 @@
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/metadata.h"
+#include "platform/geometry/geometry.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/folder/suggestion_words.h"
+#include "workspaces/manager/locator_manager.h"
+#include "workspaces/manager/locator_packaging.h"
 
 namespace Vrel {
 
@@ -154,6 +157,29 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
   Run(
       "remove", [](LocatorWorkspace* town) { return town->RemoveSuggestions(u"Streets"); },
       {"Streets suggests; ", "Streets; "}, files);
+}
+
+TEST_F(KilledChanges, LeaveNoHalfPackage) {
+  const TempFolder source;
+  const auto manager = MakeObject<LocatorManager>();
+  const auto area = CreateObject<IEnvelope>(kEnvelopeClass);
+  ComPtr<ISpatialReference> degrees;
+  MakeSpatialReference(kWgs84Text, degrees.Out());
+  area->SetSpatialReference(degrees.Get());
+  area->SetBounds(-72.6, 42.09, -72.5885, 42.11);
+  AddStreets(u"Streets", AddSuggestionWords);
+  ASSERT_EQ(S_OK, workspace->BuildSuggestions(u"Streets"));
+  fs::copy(folder.Native(), source.Native(), fs::copy_options::recursive);
+  ASSERT_EQ(S_OK, workspace->DeleteLocator(u"Streets"));
+  SaveState();
+  const auto package = [&](LocatorWorkspace*) {
+    ComPtr<ILocatorName> name;
+    LocatorWorkspace::Open(source / u"")->GetLocatorName(u"Streets", name.Out());
+    PackageOptions options{.version_folder = false, .area = area.Get()};
+    return Guard([&] { PackageLocator(name.Get(), folder / u"", options, *manager.Get()); });
+  };
+  Run("package", package, {"", "Streets suggests; "},
+      {"Streets.loc", "Streets.loc.xml", "Streets.lox", "town.gpkg"});
 }
 
 // The settings stand in the entry and in the definition.
