@@ -9,6 +9,7 @@
 #include "platform/com/failure.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
+#include "storage/locator/check_sum.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {
@@ -54,6 +55,44 @@ std::vector<int64_t> ReadIds(Statement* select) {
   return ids;
 }
 
+// ---- Check sums --------------------------------------------------------------------------------
+
+// SQLite leaves so many bytes at the end of each page alone, the last of which hold its check sum. With 8
+// of them a host's SQLite may look for sums of its own.
+constexpr int kSumBytes = 16;
+
+bool HasSums(sqlite3* db) {
+  int spared = -1;
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_RESERVE_BYTES, &spared);
+  return spared == kSumBytes;
+}
+
+// From here on pages get their sum when they are written, and are not read when they have another one.
+void UseSums(sqlite3* db) {
+  static constexpr int kSmallestPage = 512;  // less is read of the header
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  static const sqlite3_io_methods* const usual = file->pMethods;  // of all files
+  static const sqlite3_io_methods summing = [] {
+    sqlite3_io_methods methods = *usual;
+    methods.xRead = [](sqlite3_file* file, void* page, int size, sqlite3_int64 place) {
+      const int result = usual->xRead(file, page, size, place);
+      if (result != SQLITE_OK || size < kSmallestPage) return result;
+      const uint64_t sum = LE::CheckSum(page, size - sizeof(sum));
+      const void* const stored = static_cast<char*>(page) + size - sizeof(sum);
+      return std::memcmp(stored, &sum, sizeof(sum)) == 0 ? SQLITE_OK : SQLITE_CORRUPT;
+    };
+    methods.xWrite = [](sqlite3_file* file, const void* page, int size, sqlite3_int64 place) {
+      std::string summed(static_cast<const char*>(page), size);
+      const uint64_t sum = LE::CheckSum(page, size - sizeof(sum));
+      std::memcpy(summed.data() + size - sizeof(sum), &sum, sizeof(sum));
+      return usual->xWrite(file, summed.data(), size, place);
+    };
+    return methods;
+  }();
+  if (file->pMethods == usual) file->pMethods = &summing;
+}
+
 }  // namespace
 
 void CheckCancel(ITrackCancel* cancel) {
@@ -76,6 +115,7 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   WithCode(LE_INDEX_OF_OTHER_KIND, ToUtf8(path), [&] {
     db_ = Open(NativePath(path), SQLITE_OPEN_READONLY);
+    if (HasSums(db_.get())) UseSums(db_.get());
     Statement version(db_.get(), "PRAGMA user_version");
     if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
     if (ReadAbout(db_.get(), "Table") != ToUtf8(table.name()) ||
@@ -309,6 +349,9 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
       // After a failure the whole scratch file is deleted. A journal beside it would stay, and these
       // connections do not allow OFF.
       Run(db.get(), "PRAGMA journal_mode = MEMORY");
+      int spared = kSumBytes;
+      sqlite3_file_control(db.get(), "main", SQLITE_FCNTL_RESERVE_BYTES, &spared);
+      UseSums(db.get());
       Fill(db.get(), table, cancel);
       AddCommonNames(db.get(), table, cancel);
     });

@@ -19,6 +19,9 @@
 // bits each, little-endian, for each row: its identifier, then the places of its texts. Indexes in
 // memory lack this table, and the files of older programs both of the last.
 //
+// Each page ends with a check sum, so that no street is missing where bytes have changed. Older
+// programs pass over it, and their files have none.
+//
 // Failures throw an EngineError.
 #ifndef CLASSIC_ENGINE_STREET_INDEX_H_
 #define CLASSIC_ENGINE_STREET_INDEX_H_

@@ -8,8 +8,10 @@
 #define CLASSIC_ENGINE_ENGINE_CLIENT_H_
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 
 #include <cmath>
+#include <filesystem>
 #include <map>
 
 #include "classic/engine/locator_engine.h"
@@ -33,6 +35,23 @@ class EngineClient {
 
   String File() const { return folder / u"town.gpkg"; }
   String IndexFile() const { return folder / u"Town.lox"; }
+
+  // The index as older programs wrote it: without check sums, so that tests can change it.
+  void MakeIndexOlder() {
+    Close();
+    const std::string path = ToUtf8(IndexFile()), old = path + ".old";
+    std::filesystem::rename(path, old);
+    std::string sql =
+        "PRAGMA application_id = 0x56524C58; PRAGMA user_version = 2; ATTACH '" + old + "' AS old;";
+    for (const std::string table : {"about", "codes", "extents", "zones", "common_names"}) {
+      sql += "CREATE TABLE " + table + " AS SELECT * FROM old." + table + ";";
+    }
+    sqlite3* db = nullptr;
+    EXPECT_EQ(SQLITE_OK, sqlite3_open(path.c_str(), &db));
+    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql.c_str(), nullptr, nullptr, nullptr));
+    sqlite3_close(db);
+    std::filesystem::remove(old);
+  }
 
   // An open locator takes it over with the next request.
   void Set(const std::string& name, const std::string& value) {

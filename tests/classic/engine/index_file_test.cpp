@@ -71,6 +71,7 @@ TEST(IndexFileTest, EditsCountOnStreetsWithACommonName) {
     EXPECT_EQ(found, find("750 Main St")) << edit;
   }
   // Indexes of older programs remember nothing, damaged ones nonsense.
+  engine.MakeIndexOlder();
   for (const char* damage : {"UPDATE common_names SET numbers = substr(numbers, 3)",
                              "UPDATE common_names SET texts = ''", "DROP TABLE common_names"}) {
     engine.Close();
@@ -190,30 +191,29 @@ TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
   EXPECT_EQ(1, files);
 }
 
-// A file that was cut is refused. One with a changed byte is refused or read without harm: it may
-// no longer lead to every street.
+// A street is never missing without a word, whichever byte has changed.
 TEST(IndexFileTest, TellsThatItIsDamaged) {
   EngineClient engine;
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   std::string whole;
   ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &whole));
-  auto check = [&](const std::string& bytes, bool may_be_sound) {
-    ASSERT_TRUE(WriteWholeFile(engine.IndexFile(), bytes));
+  const auto locate = [&](const std::string& bytes) {
+    EXPECT_TRUE(WriteWholeFile(engine.IndexFile(), bytes));
     engine.Close();
-    const int32_t code = engine.Locate({"150 Main St"});
-    EXPECT_TRUE(code == LE_INDEX_OF_OTHER_KIND ||
-                (may_be_sound && (code == 0 || code == LE_NO_MATCH)))
-        << code;
+    return engine.Locate({"150 Main St"});
   };
   for (const size_t length : {whole.size() / 2, whole.size() - 4096, size_t{4096}}) {
-    SCOPED_TRACE(length);
-    check(whole.substr(0, length), false);
+    EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, locate(whole.substr(0, length))) << length;
   }
-  for (size_t at = 100; at < whole.size(); at += 997) {
+  int refused = 0;
+  for (size_t at = 100; at < whole.size(); at += 397) {
     std::string changed = whole;
     changed[at] = static_cast<char>(~changed[at]);
-    check(changed, true);
+    const int32_t code = locate(changed);
+    EXPECT_TRUE(code == 0 || code == LE_INDEX_OF_OTHER_KIND) << code << " at " << at;
+    refused += code != 0;
   }
+  EXPECT_GT(refused, 0);
   EXPECT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
 

@@ -241,7 +241,7 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
   check("in memory");
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   check("in its file");
-  engine.Close();
+  engine.MakeIndexOlder();
   sqlite3* db = nullptr;
   ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.IndexFile()).c_str(), &db));
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, "DROP TABLE zones", nullptr, nullptr, nullptr));
