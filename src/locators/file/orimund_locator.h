@@ -209,7 +209,7 @@ class OrimundLocator
   HRESULT WriteReferenceData(IXMLDOMNode* locator);
   HRESULT GetStyleText(String StyleTexts::*text, BSTR* out);
   HRESULT Extract(IGeometry* area, const char16_t* folder);
-  HRESULT StoreExtracted(ILocatorWorkspace* target, const String& name, const String& path);
+  void StoreExtracted(ILocatorWorkspace* target, const String& name, const String& path);
 
   // Tables (orimund_locator_batch.cpp).
   class BatchRun;

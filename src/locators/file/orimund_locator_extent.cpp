@@ -10,6 +10,7 @@
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "module/workspaces/workspace_properties.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -208,7 +209,7 @@ HRESULT OrimundLocator::ExtractByShape(IGeometry* area, IUnknown*, const char16_
   return Extract(area, folder);
 }
 
-// The new locator appears last, when all that it needs is there.
+// The part is made aside. The workspace stores it as it does all copies: whole, and under a free name.
 HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   const Turn turn(lock_);
   if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
@@ -220,64 +221,58 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     Check(LoadWithIncludes()->selectSingleNode(u"//include", include.Out()));
     if (include) return kNotExtracted;
     ComPtr<IPropertySet> properties;
-    String name, storage;
+    String name;
     Check(GetProperties(properties.Out()));
     Check(GetPropertyAsString(properties.Get(), u"SafeLocatorName", &name));
     if (!FileSystemPath::IsPlainName(name)) return E_INVALIDARG;
 
-    ComPtr<ILocatorManager> manager;
-    ComPtr<ILocatorWorkspace> target;
-    ComPtr<ILocatorWorkspaceName> target_name;
+    const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
+    ComPtr<ILocatorWorkspace> target, aside;
+    ComPtr<ILocatorWorkspaceName> place;
     ComPtr<ILocatorName> taken;
-    Check(CreateInstance(kLocatorManagerClass, manager.Out()));
     Check(manager->GetLocatorWorkspaceFromPath(folder, target.Out()));
-    Check(target->GetLocatorWorkspaceName(target_name.Out()));
-    Check(GetLocatorFilePath(target_name.Get(), properties.Get(), &storage));
     const HRESULT found = target->GetLocatorName(name.c_str(), taken.Out());
-    // An index without an entry is what a killed process has left there.
-    FileSystemPath entry(storage);
-    entry.SetExtension(u".loc");
-    if (Succeeded(found) || FileExists(entry.Text())) return kLocatorExists;
+    if (Succeeded(found)) {  // told before the work
+      return FailWith(kLocatorExists, u"The folder " + String(folder) + u" has a locator \"" +
+                                          name + u"\" already.");
+    }
     if (found != kLocatorNotFound) return found;
 
     const ComPtr<IGeometry> selection = ToIndexCoordinates(area);
-    CTempFolderPath scratch;
-    if (!scratch.Create()) return HResultFromSystemError(LastError());
+    CTempFolderPath part(folder), scratch;
+    if (!part.Create() || !scratch.Create()) return HResultFromSystemError(LastError());
+    Check(manager->GetLocatorWorkspaceFromPath(part.c_str(), aside.Out()));
+    Check(aside->GetLocatorWorkspaceName(place.Out()));
     const HRESULT hr =
-        ReplaceLocatorStorage(target_name.Get(), properties.Get(), [&](LE::IFileStorage* extract) {
+        ReplaceLocatorStorage(place.Get(), properties.Get(), [&](LE::IFileStorage* extract) {
           ComPtr<LE::IFileStorageOpener> opener;
           Check(LE::CFileStorageOpener::CreateForStorage(extract, opener.Out()));
           return opened_->index->ExtractIndex(selection.Get(), opener.Get(), scratch.c_str());
         });
     if (hr != S_OK) return hr;
-    const String definition = JoinPath(folder, name + u".loc.xml");
-    const HRESULT stored = StoreExtracted(target.Get(), name, definition);
-    if (Failed(stored)) {
-      DeleteLocatorStorageFiles(target_name.Get(), properties.Get());
-      DeleteFile(definition);
-    }
-    return stored;
+    ComPtr<ILocator> extracted;
+    StoreExtracted(aside.Get(), name, JoinPath(part.Text(), name + u".loc.xml"));
+    Check(aside->GetLocator(name.c_str(), extracted.Out()));
+    return target->AddLocator(name.c_str(), extracted.Get(), nullptr, nullptr, nullptr);
   });
 }
 
 // An extract has no suggestions.
-HRESULT OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& name,
-                                       const String& path) {
-  return Guard([&] {
-    ComPtr<IXMLDOMNode> document, definition;
-    ComPtr<IPropertySet> properties;
-    Check(engine_->GetDocument(document.Out()));
-    Check(document->cloneNode(definition.Out()));
-    RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
-    Check(GetProperties(properties.Out()));
-    String folder;
-    GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
-    Check(MoveRelativePaths(definition.Get(), folder, FileSystemPath(path).GetPath(true)));
-    Check(SaveXmlDocument(definition.Get(), path.c_str()));
-    Check(properties->RemoveProperty(u"UseSuggestions"));
-    StampRebuildTime(properties.Get());
-    return target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get());
-  });
+void OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& name,
+                                    const String& path) {
+  ComPtr<IXMLDOMNode> document, definition;
+  ComPtr<IPropertySet> properties;
+  Check(engine_->GetDocument(document.Out()));
+  Check(document->cloneNode(definition.Out()));
+  RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
+  Check(GetProperties(properties.Out()));
+  String folder;
+  GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
+  Check(MoveRelativePaths(definition.Get(), folder, FileSystemPath(path).GetPath(true)));
+  Check(SaveXmlDocument(definition.Get(), path.c_str()));
+  Check(properties->RemoveProperty(u"UseSuggestions"));
+  StampRebuildTime(properties.Get());
+  Check(target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get()));
 }
 
 // ---- Suggestions -------------------------------------------------------------------------------

@@ -1,4 +1,8 @@
 // What a host learns of a locator, keeps of it and takes out of it.
+#include <gmock/gmock.h>
+
+#include <thread>
+
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "locators/file/file_locator_test.h"
 #include "module/values/variants.h"
@@ -74,6 +78,26 @@ TEST_F(LocatorExtent, APartBecomesALocatorOfItsOwn) {
   EXPECT_LE(part.size(), whole.size());
   EXPECT_EQ(E_INVALIDARG, locator->ExtractByArea(west.Get(), nullptr, u""));
   EXPECT_EQ(E_INVALIDARG, locator->ExtractByShape(nullptr, nullptr, (folder / u"none").c_str()));
+}
+
+// Whoever is second takes nothing away from the first.
+TEST_F(LocatorExtent, OnePartCountsOfTwoThatAreMadeAtOnce) {
+  AddStreetsFarApart();
+  CreateFolder(folder / u"part");
+  const ComPtr<ILocatorExtraction2> locators[] = {OpenAs<ILocatorExtraction2>(),
+                                                  OpenAs<ILocatorExtraction2>()};
+  HRESULT results[2];
+  {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 2; ++i) {
+      threads.emplace_back([&, i] {
+        results[i] = locators[i]->ExtractByArea(NewArea(-73, 42, -72, 43).Get(), nullptr,
+                                                (folder / u"part").c_str());
+      });
+    }
+  }
+  EXPECT_THAT(results, testing::UnorderedElementsAre(S_OK, kLocatorExists));
+  EXPECT_EQ(u"M", StatusIn(u"part", u"120 N Main St"));
 }
 
 // A sent definition can include any document of the user, and extracts are handed on.

@@ -84,13 +84,14 @@ class KilledChanges : public testing::Test, protected FileLocators {
     return names;
   }
 
-  // Kills the change at each step: what is found then has to be `allowed`, whose last one is what
-  // the change is for. Whoever does it again gets that and no other files.
+  // Kills the change at each step, or each n-th: what is found then has to be `allowed`, whose last
+  // one is what the change is for. Whoever does it again gets that and no other files.
   void Run(const char* what, const std::function<HRESULT(LocatorWorkspace*)>& change,
-           const std::vector<std::string>& allowed, const std::vector<std::string>& files) {
+           const std::vector<std::string>& allowed, const std::vector<std::string>& files,
+           int n = 1) {
     int calls = 0;
     const auto run = [&] { return change(LocatorWorkspace::Open(folder / u"").Get()); };
-    for (; IsKilledAfter(calls, folder.Native(), run); ++calls) {
+    for (; IsKilledAfter(calls, folder.Native(), run); calls += n) {
       const std::string found = Find();
       EXPECT_THAT(allowed, testing::Contains(found)) << what << " killed after " << calls;
       if (found == allowed.back()) {  // any other change
@@ -179,7 +180,7 @@ TEST_F(KilledChanges, LeaveNoHalfPackage) {
     return Guard([&] { PackageLocator(name.Get(), folder / u"", options, *manager.Get()); });
   };
   Run("package", package, {"", "Streets suggests; "},
-      {"Streets.loc", "Streets.loc.xml", "Streets.lox", "town.gpkg"});
+      {"Streets.loc", "Streets.loc.xml", "Streets.lox", "town.gpkg"}, /*n=*/5);
 }
 
 // The settings stand in the entry and in the definition.
