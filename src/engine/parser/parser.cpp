@@ -271,9 +271,12 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   search_timeout = ReadNumber(properties, u"SearchTimeout", std::numeric_limits<double>::max());
 }
 
-// A search finds all places of one name. These fields tell them apart: directions and types of streets, towns
-// and states. A postal code, which is searched as a number, changes along a street.
-void ParserModel::FindNamesOfPlaces() {
+void ParserModel::FindNames() {
+  for (const auto* fields : {&searched, &known}) {
+    for (const DictionaryField& each : *fields) names.push_back(each.field);
+  }
+  // A search finds all places of one name. These fields tell them apart: directions and types of streets, towns
+  // and states. A postal code, which is searched as a number, changes along a street.
   for (const DictionaryField& each : known) names_of_places.push_back(each.field);
   const StringArray fields = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
   const StringArray modes = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldSearchModes);
@@ -367,7 +370,7 @@ void Parser::Open(IDataManager* index) {
     model_->index = ComPtr<IDataManager>(index);
     model_->unmapped =
         LE::ReadNames(model_->definition.Get(), &IConfiguration::GetUnmappedFieldRefs);
-    model_->FindNamesOfPlaces();
+    model_->FindNames();
 
     // Where the data name no system, the definition may.
     const ComPtr<IDataManagerImpl> components = model_->index.As<IDataManagerImpl>();
@@ -585,6 +588,8 @@ void Parser::ResetParseState() {
   neighbours_ = {};
   collected_ = 0;
   step_values_.clear();
+  components_.Reset();
+  fruitless_.clear();
   for (auto& [name, cache] : search_caches_) cache.Clear();
   empty_combinations_.Clear();
   needed_words_.clear();

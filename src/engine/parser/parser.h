@@ -93,7 +93,8 @@ struct ParserModel {
   LE::AddressInputs inputs;
   std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
   std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
-  std::vector<uint32_t> names_of_places;  // fields of the index that tell places apart
+  std::vector<uint32_t> names;            // the fields of both in the index
+  std::vector<uint32_t> names_of_places;  // those that tell places apart
   StringArray unmapped;                   // fields without a column: an empty text fits them
   uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
   uint32_t record_start = kNoIndex;       // of several fields
@@ -112,7 +113,7 @@ struct ParserModel {
   friend class TextParser;
   void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   void FillGrammar(Grammar* grammar);
-  void FindNamesOfPlaces();
+  void FindNames();
 
   std::mutex lock_;
   std::atomic<uint32_t> version_ = 1;
@@ -205,6 +206,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
     LE::VirtualRecordBase row;          // holds the value
     LE::VirtualValue* value = nullptr;  // null: none
     std::shared_ptr<LE::CandidateFormatter> format;
+    size_t list_count = 0;  // of a method that is called with lists of records alone
     bool in_use = false;
   };
 
@@ -286,6 +288,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
 
   // ---- Named searches (parser_search.cpp) ------------------------------------------------------
   struct SearchRun;
+  std::unique_ptr<ParseScorer> TakeScorer();
   void BeginRun(SearchRun* run, LE::NamedSearch* search, bool original);
   void RunNamedSearch(LE::NamedSearch* search, bool original);
   // A street alone has a million records in a large country, and few of them lie in a state. Whether
@@ -300,6 +303,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
   // Whether a search finds nothing once it has this condition, too.
   bool IsHopeless(int16_t search, const IndexMatch& next) const;
+  bool IsFruitless(uint32_t result) const;
+  void NoteFruitless(uint32_t result);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
   void FindRecords(SearchRun* run, CachedResults* results);
@@ -366,6 +371,12 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<LE::NamedSearchArray> searches_;
   std::unordered_map<String, SearchResultCache> search_caches_;  // by the name of the search
   EmptyCombinations empty_combinations_;
+  // Records in which a method finds nothing, by the names and conditions of their searches.
+  struct FruitlessLists {
+    uint32_t result;  // that calls it
+    std::vector<std::pair<String, SearchResultCache::Matches>> searches = {};
+  };
+  std::vector<FruitlessLists> fruitless_;
   // By field and text, and whether typing errors are forgiven.
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
   // A house near the number that is asked for, and one that is as good: on another street or in another
@@ -373,7 +384,7 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   struct {
     ComPtr<ICandidate> best, other;
   } neighbours_;
-  std::unique_ptr<ParseScorer> spare_scorer_;  // with the memory of the last search
+  std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;  // with the memory of earlier searches
   struct OpenList {
     const LE::NamedSearch* search;
     std::shared_ptr<SearchRun> run;
@@ -390,7 +401,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   BestScores best_scores_;          // of requests for all candidates, without a location
   BestTie best_tie_;                // of the others
   double minimum_match_score_ = 1;  // from 0 to 1
-  std::vector<std::pair<uint32_t, Variant>> step_values_;  // of the parse that is looked at
+  // Of the parse that is looked at:
+  std::vector<std::pair<uint32_t, Variant>> step_values_;
+  ComPtr<ParseComponents> components_;  // made for the first record
   // Those that have their address. They are held, so that no new one gets the memory address of a
   // deleted one.
   std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;

@@ -10,6 +10,7 @@ namespace Vrel {
 
 bool Parser::OnParse(const ParseTree&) {
   step_values_.clear();
+  components_.Reset();
   Check(GenerateCandidates());
   return true;
 }
@@ -25,12 +26,14 @@ HRESULT Parser::GenerateCandidates() {
     Variant value;
     // A method refuses a text that it cannot mean, such as a longitude of 200 degrees, with
     // E_INVALIDARG: the request may have another parse.
-    const HRESULT hr = result != kNoIndex ? ComputeResult(result, step, &value) : S_OK;
+    const bool is_known = result != kNoIndex && IsFruitless(result);
+    const HRESULT hr = result != kNoIndex && !is_known ? ComputeResult(result, step, &value) : S_OK;
     if (hr != E_INVALIDARG) Check(hr);
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
     const bool any = candidates_->size() != count_before;
     if (!best_only_) candidates_->RemoveDuplicates(true);
     if (TracesSteps()) TraceCandidates(count_before, any, score_before);
+    if (!is_known && result != kNoIndex) NoteFruitless(result);
     CloseLists();
     LeaveOutHopelessParses(result, step);
     if (searches_) Check(searches_->ClearResult());
@@ -119,6 +122,23 @@ Parser::Result* Parser::GetResult(uint32_t number) {
   return results_[number].get();
 }
 
+namespace {
+
+// How many lists a method gets; 0 when it is also called with something else.
+size_t CountLists(IXMLDOMNode* method) {
+  size_t count = 0, others = 0;
+  LE::ForEachChild(method, u"parameter", [&](IXMLDOMNode* parameter) {
+    LE::ForEachChild(parameter, [&](IXMLDOMNode* value, const String& name) {
+      const bool is_list =
+          name == u"search_value" && !LE::Attribute(value, u"original_values").empty();
+      ++(is_list ? count : others);
+    });
+  });
+  return others > 0 ? 0 : count;
+}
+
+}  // namespace
+
 std::unique_ptr<Parser::Result> Parser::CreateResult(const ResultElement& source) {
   IConfiguration* const definition = model_->definition.Get();
   auto result = std::make_unique<Result>();
@@ -129,6 +149,7 @@ std::unique_ptr<Parser::Result> Parser::CreateResult(const ResultElement& source
       result->search = LE::Attribute(child, u"ref");
     }
     result->value = result->row.AddValue(LE::VirtualValue::Read(child));
+    if (name == u"method") result->list_count = CountLists(child);
   });
   result->row.BindValues(definition);
   result->row.Attach(nullptr, properties_.Get());

@@ -6,7 +6,6 @@
 #include <tuple>
 
 #include "engine/plugins/candidate.h"
-#include "interfaces/engine/plugins/shape_list.h"
 #include "module/shapes/search_extent.h"
 #include "module/shapes/shape_points.h"
 #include "module/values/properties.h"
@@ -56,6 +55,7 @@ Intersection::Streets Intersection::ReadStreets(const PluginArguments& arguments
   if (value.Kind() == VT_EMPTY || value.Kind() == VT_NULL) return streets;
   streets.all = ObjectOf<IArray>(value);
   if (!streets.all) throw StatusError{E_INVALIDARG};
+  streets.list = streets.all.As<IShapeList>();
   Check(streets.all->Count(&streets.count));
   return streets;
 }
@@ -63,9 +63,8 @@ Intersection::Streets Intersection::ReadStreets(const PluginArguments& arguments
 void Intersection::ReadEnds(Streets* streets) {
   std::vector<ShapeSummary> shapes;
   if (streets->count == 0) return;
-  if (const auto list = streets->all.As<IShapeList>()) {
-    Check(list->SummarizeShapes(&shapes));
-    streets->wants_best = list->WantsBest();
+  if (streets->list) {
+    Check(streets->list->SummarizeShapes(&shapes));
   } else {
     for (int32_t i = 0; i < streets->count; ++i) {
       const ComPtr<ICandidate> street = StreetAt(streets->all.Get(), i);
@@ -103,6 +102,20 @@ std::vector<Intersection::MeetingStreet> Intersection::ReadMeeting(
   return meeting;
 }
 
+bool Intersection::IsOneStreet(const Streets& streets, std::span<const StreetEnd> ends,
+                               const Streets& others, std::span<const StreetEnd> other_ends) {
+  if (!streets.list || !others.list) return false;
+  std::vector<uint32_t> first, names;
+  Check(streets.list->GetNames(ends[0].street, &first));
+  const auto is_alike = [&](const Streets& list, const StreetEnd& end) {
+    Check(list.list->GetNames(end.street, &names));
+    return names == first;
+  };
+  return !first.empty() &&
+         std::ranges::all_of(other_ends, [&](const auto& end) { return is_alike(others, end); }) &&
+         std::ranges::all_of(ends, [&](const auto& end) { return is_alike(streets, end); });
+}
+
 bool Intersection::IsMeant(const MeetingStreet& street, Streets* streets) {
   if (types_.empty() || street.score > 1 - kRounding) return true;
   if (!streets->best) FindBest(street, streets);
@@ -117,10 +130,9 @@ bool Intersection::IsMeant(const MeetingStreet& street, Streets* streets) {
 void Intersection::FindBest(const MeetingStreet& known, Streets* streets) {
   streets->best = known.street;
   streets->best_score = known.score;
-  const auto list = streets->all.As<IShapeList>();
   for (int32_t i = 0; i < streets->count; ++i) {
     // Limits are rounded up: this also passes over those that are just as good.
-    if (list && list->IsBelow(streets->best_score + 2 * kRounding, i)) continue;
+    if (streets->list && streets->list->IsBelow(streets->best_score + 2 * kRounding, i)) continue;
     ComPtr<ICandidate> street = StreetAt(streets->all.Get(), i);
     double score = 0;
     Check(street->GetScore(&score));
@@ -202,6 +214,7 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
       i += here.size();
       j += there.size();
       if (extent.IsValid() && !extent.ContainsPoint(a.x, a.y)) continue;
+      if (IsOneStreet(lists[0], here, lists[1], there)) continue;
       const std::vector<MeetingStreet> streets = ReadMeeting(lists[0].all.Get(), here);
       const std::vector<MeetingStreet> others = ReadMeeting(lists[1].all.Get(), there);
       std::vector<Pair> pairs;
@@ -214,7 +227,7 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
           }
         }
       }
-      if (lists[0].wants_best && !pairs.empty()) {
+      if (lists[0].list && lists[0].list->WantsBest() && !pairs.empty()) {
         pairs = {*std::ranges::max_element(pairs, {}, &Pair::GetScore)};
       }
       for (const Pair& pair : pairs) Check(crossings->Add(MakeCrossing(pair).Get()));

@@ -364,6 +364,18 @@ TEST(ParserTest, LosesNothingWithHopelessParses) {
     found += answers.size();
   }
   EXPECT_GT(found, 50u);
+  found = 0;
+  for (const char16_t* first : {u"N Main", u"Mian", u"Elm St", u"Elma", u"Oak St"}) {
+    for (const char16_t* second : {u"Main St", u"N Main St", u"Elm", u"Oka St"}) {
+      for (const char16_t* town : {u"Springfield", u"Eastn, MA", u"01101"}) {
+        const String text = Format(u"%s & %s, %s", first, second, town);
+        const StringArray answers = Best(parser, text.c_str());
+        EXPECT_EQ(answers, Best(slow, text.c_str())) << ToUtf8(text);
+        found += answers.size();
+      }
+    }
+  }
+  EXPECT_GT(found, 5u);
 }
 
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {

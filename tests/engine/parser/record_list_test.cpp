@@ -36,7 +36,7 @@ class Records final : public ComObject<IRecordBatch> {
 TEST(RecordListTest, MakesEachCandidateOnceUntilItIsClosed) {
   std::vector<uint32_t> made;
   const auto list = MakeObject<RecordList>(
-      std::vector<uint32_t>{30, 10, 20}, MakeObject<Records>(), false,
+      std::vector<uint32_t>{30, 10, 20}, MakeObject<Records>(), std::span<const uint32_t>(), false,
       [&](size_t place, const auto& record) {
         EXPECT_EQ(place, made.size());
         record->GetRecordId(&made.emplace_back());

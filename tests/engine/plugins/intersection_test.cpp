@@ -70,13 +70,18 @@ TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
 // As the parser hands the streets over to a request that wants its best answer only.
 class BestOnlyList final : public ComObject<IArray, IShapeList> {
  public:
-  BestOnlyList(ComPtr<IArray> streets, std::vector<ShapeSummary> shapes)
-      : streets_(std::move(streets)), shapes_(std::move(shapes)) {}
+  BestOnlyList(ComPtr<IArray> streets, std::vector<ShapeSummary> shapes,
+               std::vector<uint32_t> names)
+      : streets_(std::move(streets)), shapes_(std::move(shapes)), names_(std::move(names)) {}
   HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) override {
     *out = shapes_;
     return S_OK;
   }
   bool IsBelow(double, int32_t) override { return false; }
+  HRESULT GetNames(int32_t index, std::vector<uint32_t>* out) override {
+    *out = {names_[index]};
+    return S_OK;
+  }
   bool WantsBest() override { return true; }
   HRESULT Count(int32_t* out) override { return streets_->Count(out); }
   HRESULT Element(int32_t index, IUnknown** out) override { return streets_->Element(index, out); }
@@ -87,6 +92,7 @@ class BestOnlyList final : public ComObject<IArray, IShapeList> {
  private:
   const ComPtr<IArray> streets_;
   const std::vector<ShapeSummary> shapes_;
+  const std::vector<uint32_t> names_;
 };
 
 // "Fuller Ave & Fuller St": all streets that sound like them stand in both lists.
@@ -99,6 +105,7 @@ TEST(IntersectionTest, NoStreetCrossesItself) {
   const auto ask = [](const std::vector<Street>& streets, bool best_only) {
     ComPtr<IArray> lists[] = {NewArray(), NewArray()};
     std::vector<ShapeSummary> shapes[2];
+    std::vector<uint32_t> names[2];
     for (const Street& each : streets) {
       for (const int i : {0, 1}) {
         const double score = i ? each.fits_second : each.fits_first;
@@ -110,10 +117,11 @@ TEST(IntersectionTest, NoStreetCrossesItself) {
         const auto [x, y] = each.begin;
         const auto [x2, y2] = each.end;
         shapes[i].push_back({2, false, {x, y}, {x2, y2}, {x, y, x2, y2}});
+        names[i].push_back(static_cast<uint32_t>(std::hash<String>()(each.name)));
       }
     }
     if (best_only) {
-      for (const int i : {0, 1}) lists[i] = MakeObject<BestOnlyList>(lists[i], shapes[i]);
+      for (const int i : {0, 1}) lists[i] = MakeObject<BestOnlyList>(lists[i], shapes[i], names[i]);
     }
     TestMethod method(u"Intersection");
     EXPECT_EQ(method.Run({Variant(lists[0]), Variant(lists[1])}), S_OK);

@@ -22,6 +22,9 @@ struct IShapeList : IUnknown {
   virtual HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) = 0;
   // Whether the candidate scores less than this, as far as it shows before it is made.
   virtual bool IsBelow(double score, int32_t index) = 0;
+  // Its names as numbers, which other lists of the request have for the same names, too. Empty when
+  // they do not show before it is made.
+  virtual HRESULT GetNames(int32_t index, std::vector<uint32_t>* out) = 0;
   // The request wants its best answer only: of several at one place, one is enough.
   virtual bool WantsBest() = 0;
 };
