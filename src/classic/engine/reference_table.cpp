@@ -267,7 +267,7 @@ void ReferenceTable::FillRegion(IRow* source, ReferenceRow* row) const {
     const String text = StandardizeText(VariantToText(value));
     const bool is_right = column.kind == kStates || IsPostalCode(text) == (column.kind == kCodes);
     const String word = column.kind == kStates ? String(FindState(text)) : PlainZone(text);
-    if (is_right && !word.empty()) row->region += word + kBetweenRegions;
+    if (is_right && !word.empty()) row->region += kRegionMarks[column.kind] + word + kRegionEnd;
   }
 }
 

@@ -41,7 +41,7 @@ struct ReferenceRow {
   std::optional<double> reference_id;  // what the column "ID" says, if that is a number
   AddressParts parts;                  // in standard form, with a zone that holds for both sides
   StreetSide sides[2];                 // left and right
-  String region;                       // its towns, states and postal codes: "CAMBRIDGE|MA|02139|"
+  String region;  // its towns, states and postal codes: "TCAMBRIDGE|SMA|C02139|"
   IRow* source = nullptr;
 };
 
@@ -51,8 +51,6 @@ std::vector<Place> EndsOf(IGeometry* shape);
 
 class ReferenceTable {
  public:
-  static constexpr char16_t kBetweenRegions = u'|';
-
   // Opens the table. LE_NO_REFERENCE_DATA, LE_NO_FIELD, and LE_NOT_POSSIBLE for a reference file.
   explicit ReferenceTable(const EngineSettings& settings);
 
@@ -69,6 +67,8 @@ class ReferenceTable {
   // Whether columns without a role tell the town, the state or the postal code. They are known by their names.
   enum RegionKind { kTowns, kStates, kCodes };
   bool Tells(RegionKind kind) const { return tells_[kind]; }
+  // In the region of a row: in front of each name, by its kind, and behind it.
+  static constexpr char16_t kRegionMarks[] = {u'T', u'S', u'C'}, kRegionEnd = u'|';
   // The part by which rows are found: the street name, else the first part with an input.
   size_t key_part() const { return key_part_; }
   // The field of the key, for telling indexes apart.

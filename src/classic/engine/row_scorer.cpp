@@ -200,12 +200,13 @@ std::optional<double> RowScorer::Fit(const String& region, const Whereabouts::Zo
   const String& code = AskedZone().code;
   std::optional<double> town, state, area;  // the best of each, where the region has any
   for (size_t at = 0, end; at < region.size(); at = end + 1) {
-    end = region.find(ReferenceTable::kBetweenRegions, at);
+    end = region.find(ReferenceTable::kRegionEnd, at);
+    const char16_t mark = region[at++];
     const std::u16string_view word(region.data() + at, end - at);
     if (word == code) return 1;
-    if (IsPostalCode(word)) {
+    if (mark == ReferenceTable::kRegionMarks[ReferenceTable::kCodes]) {
       area = std::max<double>(area.value_or(0), word.starts_with(code.substr(0, 2)));
-    } else if (word.size() == 2) {
+    } else if (mark == ReferenceTable::kRegionMarks[ReferenceTable::kStates]) {
       state = std::max<double>(state.value_or(0), word == way.state);
     } else {
       const double similarity = word == way.name ? 1 : may_differ ? CompareTown(word) : 0;

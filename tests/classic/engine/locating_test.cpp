@@ -320,10 +320,9 @@ TEST(LocatingTest, FindsNoStreetInAnotherState) {
 // nothing.
 TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
   constexpr ClassicStreet kStreets[] = {
-      {u"OAK", u"ST", {0, 0, 100, 0}, u"02458"},
-      {u"ASH", u"RD", {100, 0, 100, 50}, u"02458"},
-      {u"OAK", u"ST", {0, 90, 100, 90}, u"05641"},
-      {u"FIR", u"ST", {0, 95, 100, 95}, u"05641"},
+      {u"OAK", u"ST", {0, 0, 100, 0}, u"02458"},   {u"ASH", u"RD", {100, 0, 100, 50}, u"02458"},
+      {u"OAK", u"ST", {0, 90, 100, 90}, u"05641"}, {u"FIR", u"ST", {0, 95, 100, 95}, u"05641"},
+      {u"ELM", u"ST", {0, 99, 100, 99}, u"05641"},
   };
   EngineClient engine(kStreets);
   engine.Set("MinimumMatchScore", "85");
@@ -331,7 +330,8 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
          "ALTER TABLE Streets ADD COLUMN CITY_L TEXT; ALTER TABLE Streets ADD COLUMN STATE_RD TEXT;"
          "ALTER TABLE Streets ADD COLUMN ZIPLINE TEXT; ALTER TABLE Streets ADD COLUMN ESTATE TEXT;"
          "UPDATE Streets SET CITY_L = 'Newton', STATE_RD = 'CO', ZIPLINE = 43055, ESTATE = 'OHIO';"
-         "UPDATE Streets SET CITY_L = 'East Barre' WHERE ZIPL = '05641'");
+         "UPDATE Streets SET CITY_L = 'East Barre' WHERE ZIPL = '05641';"
+         "UPDATE Streets SET CITY_L = 'Ed' WHERE NAME = 'ELM'");
   const struct {
     const char *street, *zone, *found;
   } kCases[] = {
@@ -343,6 +343,7 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
       {"150 Oak St", "Newton Centre, MA 02458", "150 OAK ST 1"},
       {"150 Oak St", "Newton, MA 02495", "150 OAK ST 1"},  // of post-office boxes
       {"Oak St & Ash Rd, Newton, MA", "", "OAK ST & ASH RD 1"},
+      {"150 Elm St", "Ed, VT", "150 ELM ST 5"},  // no state
       {"150 Fir St, Newton", "", ""},
       {"150 Fir St", "Newton, MA", ""},
       {"150 Fir St", "Chicago, IL", ""},
