@@ -33,10 +33,10 @@ MagicKeyLocation MakeKeyArea(const CellSummary& cells) {
   MagicKeyLocation area;
   area.is_extent = cells.bounded;
   if (cells.bounded) {
-    area.x_min = std::floor(cells.bounds.x_min * 100) / 100;
-    area.y_min = std::floor(cells.bounds.y_min * 100) / 100;
-    area.x_max = std::ceil(cells.bounds.x_max * 100) / 100;
-    area.y_max = std::ceil(cells.bounds.y_max * 100) / 100;
+    area.x_min = std::floor(cells.bounds.min_longitude * 100) / 100;
+    area.y_min = std::floor(cells.bounds.min_latitude * 100) / 100;
+    area.x_max = std::ceil(cells.bounds.max_longitude * 100) / 100;
+    area.y_max = std::ceil(cells.bounds.max_latitude * 100) / 100;
   }
   area.geohashes.insert(cells.cells.begin(), cells.cells.end());
   return area;

@@ -139,10 +139,7 @@ std::optional<GeoBox> BoxOf(const MagicKeyRecord& key) {
     GeoBox cell;
     if (!GeohashDecode(name, &cell)) continue;
     if (!all) all = cell;
-    all->min_latitude = std::min(all->min_latitude, cell.min_latitude);
-    all->min_longitude = std::min(all->min_longitude, cell.min_longitude);
-    all->max_latitude = std::max(all->max_latitude, cell.max_latitude);
-    all->max_longitude = std::max(all->max_longitude, cell.max_longitude);
+    all->Include(cell);
   }
   return all;
 }

@@ -12,6 +12,7 @@
 #ifndef INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
 #define INDEX_STRUCTURES_PROXIMITY_GEOHASH_H_
 
+#include <algorithm>
 #include <cstddef>
 #include <vector>
 
@@ -45,6 +46,13 @@ struct GeoBox {
     };
     return min_latitude <= other.max_latitude && other.min_latitude <= max_latitude &&
            (meets(0) || meets(360) || meets(-360));
+  }
+  // Makes it hold the other one, too.
+  void Include(const GeoBox& other) {
+    min_latitude = std::min(min_latitude, other.min_latitude);
+    min_longitude = std::min(min_longitude, other.min_longitude);
+    max_latitude = std::max(max_latitude, other.max_latitude);
+    max_longitude = std::max(max_longitude, other.max_longitude);
   }
   // Its borders belong to it.
   bool Contains(const GeoPoint& point) const {

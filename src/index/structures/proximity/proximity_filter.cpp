@@ -169,11 +169,10 @@ bool ProximityFilter::FindNearest(const std::vector<std::pair<uint32_t, uint32_t
 CellSummary ProximityFilter::CollectCellCandidates(uint32_t word) {
   constexpr size_t kMostCells = 5;
   CellSummary summary;
-  const auto widen = [&bounds = summary.bounds](std::u16string_view cell) {
+  const auto widen = [&](std::u16string_view cell) {
     GeoBox box;
     GeohashDecode(cell, &box);
-    bounds = {std::min(bounds.x_min, box.min_longitude), std::min(bounds.y_min, box.min_latitude),
-              std::max(bounds.x_max, box.max_longitude), std::max(bounds.y_max, box.max_latitude)};
+    summary.bounds.Include(box);
   };
   for (uint32_t id : GetCellsOf(word)) {
     const std::u16string_view cell = GetCell(id);
@@ -184,7 +183,7 @@ CellSummary ProximityFilter::CollectCellCandidates(uint32_t word) {
       summary.cells.emplace_back(cell);
       if (summary.cells.size() <= kMostCells) continue;
       summary.bounded = true;
-      summary.bounds = {180, 90, -180, -90};
+      summary.bounds = {90, 180, -90, -180};
       for (const String& earlier : summary.cells) widen(earlier);
       summary.cells.clear();
     } else {

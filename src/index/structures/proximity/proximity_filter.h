@@ -45,7 +45,7 @@ struct NearestPoint : GeoPoint {
 struct CellSummary {
   bool any = false;
   bool bounded = false;
-  XYExtent bounds;            // of bounded ones; x is east
+  GeoBox bounds;              // of bounded ones
   std::vector<String> cells;  // else: at most five, ascending
 };
 

@@ -335,8 +335,8 @@ TEST(ProximityFilter, NamesAFewCellsOrTheirBounds) {
   String cell;
   ASSERT_TRUE(GeohashEncode(six[0], 5, &cell) && GeohashDecode(cell, &first));
   ASSERT_TRUE(GeohashEncode(six[5], 5, &cell) && GeohashDecode(cell, &last));
-  EXPECT_THAT(summary.bounds, FieldsAre(first.min_longitude, first.min_latitude, last.max_longitude,
-                                        last.max_latitude));
+  EXPECT_THAT(summary.bounds, FieldsAre(first.min_latitude, first.min_longitude, last.max_latitude,
+                                        last.max_longitude));
   for (uint32_t word : {2u, 3u, kNoId}) {
     EXPECT_FALSE(town.filter.CollectCellCandidates(word).any) << word;
   }
