@@ -80,9 +80,10 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     Check(context_->GeocodeAddress(address, found.Out()));
     String status;
     GetPropertyAsString(found.Get(), u"Status", &status);
+    const bool has_answer = status != u"U";
     const PickedText picked = ReadPickedText(address);
     const auto is_named = [&](IPropertySet* answer) { return picked.IsAnsweredBy(answer); };
-    if (status != u"U" && !is_named(found.Get())) {
+    if (has_answer && !is_named(found.Get())) {
       ComPtr<IPropertySet> named;
       Check(context_->GeocodeAddress(address, named.Out(), is_named));
       GetPropertyAsString(named.Get(), u"Status", &status);
@@ -90,7 +91,7 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
     }
     if (status == u"U") {
       const FollowedPick other =
-          FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore);
+          FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore, has_answer);
       ComPtr<IPropertySet> house;
       if (other.request) {
         Check(context_->GeocodeAddress(other.request.Get(), house.Out()));
@@ -124,7 +125,8 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
     ComPtr<IUnknown> first;
     if (CountOf(found.Get()) > 0) Check(found->Element(0, first.Out()));
     if (!first || !picked.IsAnsweredBy(first.As<IPropertySet>().Get())) {
-      const FollowedPick other = FollowSuggestion(address, picked, threshold);
+      const FollowedPick other =
+          FollowSuggestion(address, picked, threshold, /*has_answer=*/static_cast<bool>(first));
       const ComPtr<IArray> houses = other.request ? find(other.request.Get()) : nullptr;
       if (CountOf(houses.Get()) > 0) {
         Check(houses->Element(0, first.Out()));  // a neighbour is the only one

@@ -166,9 +166,10 @@ class OrimundLocator
     std::optional<double> neighbour_score;  // when the answer does not say itself that it is one
     void TellNeighbour(IPropertySet* answer) const;
   };
-  // (orimund_locator_suggest.cpp)
+  // (orimund_locator_suggest.cpp) With an answer found by the text, what is wrong with the suggestions is no
+  // failure.
   FollowedPick FollowSuggestion(IPropertySet* request, const PickedText& picked,
-                                MatchContext::Threshold threshold);
+                                MatchContext::Threshold threshold, bool has_answer);
   ICompleter* GetCompleter();  // null without suggestions
   void NameSource(IPropertySet* row) const;
 

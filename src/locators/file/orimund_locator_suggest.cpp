@@ -148,15 +148,18 @@ void OrimundLocator::FollowedPick::TellNeighbour(IPropertySet* answer) const {
 
 OrimundLocator::FollowedPick OrimundLocator::FollowSuggestion(IPropertySet* request,
                                                               const PickedText& picked,
-                                                              MatchContext::Threshold threshold) {
+                                                              MatchContext::Threshold threshold,
+                                                              bool has_answer) {
   if (picked.text.empty() || picked.wanted == PickedAnswer::kItself) return {};
-  const ComPtr<ICompleter> completer(GetCompleter());
-  const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
-  if (!source) return {};
-
   std::vector<uint32_t> records;
-  Check(source->FindRecords(picked.text.c_str(), &records));
-  if (records.empty()) return {};
+  const HRESULT hr = Guard([&] {
+    const ComPtr<ICompleter> completer(GetCompleter());
+    const auto source = completer ? completer.As<ISuggestionRecords>() : nullptr;
+    if (source) Check(source->FindRecords(picked.text.c_str(), &records));
+  });
+  // Suggestions that cannot be read hide no answer that the text has found.
+  if (!has_answer) Check(hr);
+  if (Failed(hr) || records.empty()) return {};
   const Label label(picked.text);
   FollowedPick followed;
   ComPtr<IPropertySet>& asked = followed.request;

@@ -206,7 +206,7 @@ TEST(Suggestions, FindEveryHouseOfAStreet) {
 // The picked street has neither the house nor a place, so what the text finds is all there is.
 TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   FileLocators town;
-  const ClassForTest<Completer, kCompleterClass> completers;
+  std::optional<ClassForTest<Completer, kCompleterClass>> completers(std::in_place);
   const String file = town.folder / u"town.gpkg";
   CreateStreetTable(file);
   constexpr Street kFir[] = {
@@ -233,13 +233,20 @@ TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   const String text = MagicKey::Encode(key);
   const auto picked =
       NewRequest({{u"Line", u"60 FIR ST, Springfield, MA"}, {u"magicKey", text.c_str()}});
-  EXPECT_EQ(
-      u"60 N FIR ST, Springfield, MA 01101",
-      TextOf(Geocode(town.OpenAs<IAddressGeocoding>().Get(), picked.Get()).Get(), u"Match_addr"));
-  ComPtr<IArray> candidates;
-  ASSERT_EQ(S_OK, town.OpenAs<IAddressCandidates2>()->FindMatchingCandidates(picked.Get(),
-                                                                             candidates.Out()));
-  EXPECT_GT(CountOf(candidates.Get()), 0);
+  for (const bool can_be_read : {true, false}) {
+    if (!can_be_read) completers.reset();
+    EXPECT_EQ(
+        u"60 N FIR ST, Springfield, MA 01101",
+        TextOf(Geocode(town.OpenAs<IAddressGeocoding>().Get(), picked.Get()).Get(), u"Match_addr"));
+    ComPtr<IArray> candidates;
+    ASSERT_EQ(S_OK, town.OpenAs<IAddressCandidates2>()->FindMatchingCandidates(picked.Get(),
+                                                                               candidates.Out()));
+    EXPECT_GT(CountOf(candidates.Get()), 0);
+  }
+  // Nobody knows whether there is such a house.
+  picked->SetProperty(u"Line", Variant(u"60 YEW ST, Springfield, MA"));
+  ComPtr<IPropertySet> match;
+  EXPECT_TRUE(Failed(town.OpenAs<IAddressGeocoding>()->GeocodeAddress(picked.Get(), match.Out())));
 }
 
 TEST(Suggestions, TellWhatTheirBuildIsDoing) {
