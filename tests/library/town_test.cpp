@@ -1213,7 +1213,10 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
                                      "90,W Hill Rd,Larkhaven,ME,04998,-69.24,43.21\n"
                                      "8,Birch St,Larkhaven,ME,04998,-69.25,43.21\n"
                                      "80,Birch Ave,Larkhaven,ME,04998,-69.26,43.21\n"
-                                     "8,Pine St,Larkhaven,ME,04998,-69.27,43.21\n";
+                                     "8,Pine St,Larkhaven,ME,04998,-69.27,43.21\n"
+                                     "20,Cedar St,Salem,MA,01970,-70.90,42.50\n"
+                                     "24,Cedar St,Salem,MA,01970,-70.90,42.51\n"
+                                     "62,Cedar St,Salem,OR,97301,-123.04,44.94\n";
   std::ofstream(Path("lines.csv"))
       << "name,left_from,left_to,left_city,right_from,right_to,right_city,state,wkt\n"
          "Pine St,41,59,Otter Cove,40,58,Otter Cove,ME,\"LINESTRING (-69.41 43.31, -69.41 "
@@ -1261,6 +1264,8 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
        "T 8 Birch St, Larkhaven, ME 04998"},
       // A line without the number is as good as such houses.
       {u"10 Pine St", "T 8 Pine St, Larkhaven, ME 04998", "T 40 Pine St, Otter Cove, ME"},
+      // Also where even the nearest place lies far away, its nearest number counts.
+      {u"64 Cedar St", "T 62 Cedar St, Salem, OR 97301", "T 24 Cedar St, Salem, MA 01970"},
       // One of them has it.
       {u"90 Hill Rd, Larkhaven", "M 90 W Hill Rd, Larkhaven, ME 04998",
        "M 90 W Hill Rd, Larkhaven, ME 04998"},

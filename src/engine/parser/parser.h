@@ -297,8 +297,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void CloseLists();
   void FindOtherPlace(SearchRun* run, const CachedResults& cached);
-  CachedResults::Placed FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> ids,
-                                           const CachedResults::Placed& best);
+  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
+                                       double words);
   void NoteEmptySearch(LE::DelayedSearch* search);
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
   // Whether a search finds nothing once it has this condition, too.
