@@ -1216,7 +1216,9 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
                                      "8,Pine St,Larkhaven,ME,04998,-69.27,43.21\n"
                                      "20,Cedar St,Salem,MA,01970,-70.90,42.50\n"
                                      "24,Cedar St,Salem,MA,01970,-70.90,42.51\n"
-                                     "62,Cedar St,Salem,OR,97301,-123.04,44.94\n";
+                                     "62,Cedar St,Salem,OR,97301,-123.04,44.94\n"
+                                     "20,Maple Dr,Salem,ME,04997,-69.41,43.30\n"
+                                     "3500,Maple Rd,Salem,ME,04997,-69.60,43.30\n";
   std::ofstream(Path("lines.csv"))
       << "name,left_from,left_to,left_city,right_from,right_to,right_city,state,wkt\n"
          "Pine St,41,59,Otter Cove,40,58,Otter Cove,ME,\"LINESTRING (-69.41 43.31, -69.41 "
@@ -1266,7 +1268,11 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
       {u"10 Pine St", "T 8 Pine St, Larkhaven, ME 04998", "T 40 Pine St, Otter Cove, ME"},
       // Also where even the nearest place lies far away, its nearest number counts.
       {u"64 Cedar St", "T 62 Cedar St, Salem, OR 97301", "T 24 Cedar St, Salem, MA 01970"},
-      // One of them has it.
+      // Far numbers of a street whose type nobody wrote are no match, but its name fits as well.
+      {u"3504 Maple, Salem, ME", "T 3500 Maple Rd, Salem, ME 04997",
+       "T 3500 Maple Rd, Salem, ME 04997"},
+      // One of them has it, maybe in another form.
+      {u"20-22 Cedar St", "M 20 Cedar St, Salem, MA 01970", "M 20 Cedar St, Salem, MA 01970"},
       {u"90 Hill Rd, Larkhaven", "M 90 W Hill Rd, Larkhaven, ME 04998",
        "M 90 W Hill Rd, Larkhaven, ME 04998"},
       {u"50 Pine St", "M 50 Pine St, Otter Cove, ME", "M 50 Pine St, Otter Cove, ME"},

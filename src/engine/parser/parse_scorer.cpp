@@ -154,7 +154,8 @@ bool ParseScorer::DiffersInNumberOnly() const {
 std::optional<double> ParseScorer::ScoreWords(std::span<const uint32_t> names) const {
   const auto score_of = [&](const Leaf& leaf) { return scores_[&leaf - leaves_.data()]; };
   const auto find_loss = [&](const Leaf& leaf) { return leaf.share * (1 - score_of(leaf)); };
-  if (!number_leaf_ || !has_limits_ || find_loss(*number_leaf_) < kRounding) return {};
+  constexpr double kOtherForm = 0.99;  // of the same number: 37-52 for "3752"
+  if (!number_leaf_ || !has_limits_ || score_of(*number_leaf_) >= kOtherForm) return {};
   double score = last_score_ + find_loss(*number_leaf_);
   for (const Leaf& leaf : leaves_) {
     if (&leaf == number_leaf_ || !leaf.text.empty()) continue;
