@@ -604,6 +604,12 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            {"12.0 Elm Street (side door), Larkhaven [tel. 207-555-0142]",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm Street, Larkhaven, ME 04998. Please use the side gate, since the front one is "
+            "locked on weekdays until nine, and do not ring the bell: the dog barks at everybody "
+            "who "
+            "comes near it, and the neighbours have asked us to keep the mornings as quiet as we "
+            "can.",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (side door), Bangor, ME", "U"},
            {"12 Elm St near Bangor", "U"},
            // The post office's town.
