@@ -6,6 +6,7 @@
 #include "answer_columns.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "platform/data/sqlite.h"
 #include "spellings.h"
 
 namespace Host {
@@ -31,16 +32,24 @@ bool IsCountry(const StringArray& texts) {
 }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
-bool HasSeveralCountries(ITable* table, const String& column) {
+// Mostly they are few, so that the usual one is left out by the file.
+bool HasSeveralCountries(ITable* table, const TableSample& sample, const String& column) {
+  String usual;
+  sample.ForEachRow({column}, [&](const StringArray& texts) { return (usual = texts[0]).empty(); });
+  const String name = ToWide(QuoteName(column));
+  String quoted = usual;
+  ReplaceAll(&quoted, u"'", u"''");
   StringArray first;  // in all spellings
   bool has_other = false;
-  ForEachRow(table, {column}, [&](const StringArray& texts) {
+  const auto look = [&](const StringArray& texts) {
     const auto is_same = [&](const String& way) { return CompareNoCase(way, texts[0]) == 0; };
     if (std::ranges::any_of(first, is_same) || !CountryNames().Knows(texts[0])) return true;
     has_other = !first.empty();
     first = CountryNames().WaysToWrite(texts[0]);
     return !has_other;
-  });
+  };
+  look({usual});
+  ForEachRow(table, {column}, look, name + u" <> '' AND " + name + u" <> '" + quoted + u"'");
   return has_other;
 }
 
@@ -49,19 +58,22 @@ bool HasSeveralCountries(ITable* table, const String& column) {
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
                                const std::string& path, const std::vector<InputColumn>& columns,
                                const std::vector<std::string>& chosen)
-    : path_(path), table_(table) {
+    : path_(path), table_(table), sample_(table) {
   KnownNames known;
   ReadFields(locator, &known);
   AddSharedNames(&known);
+  StringArray named;
   for (const InputColumn& column : columns) {
     const String name = WithGroupInFront(column.name);
     NameReading reading = ReadName(known, name);
-    // Another column may have what its name says.
-    if (!reading.kinds.empty() && !HasValues(table_.Get(), column.column)) continue;
+    if (!reading.kinds.empty()) named.push_back(column.column);
     columns_.push_back({std::move(reading), column.column, Folded(name)});
   }
+  // Another column may have what the name of an empty one says.
+  const StringArray empty = sample_.Empty(named);
+  std::erase_if(columns_, [&](const Column& column) { return IsOneOf(column.column, empty); });
   const bool can_ask = !whole_.empty() && IsLocal(ComPtr<ILocator>(locator));
-  if (can_ask) FindUnnamedStreet();
+  if (can_ask) FindUnnamedStreet(locator);
   Choose(chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
@@ -122,14 +134,21 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
   SetErrorInfo(nullptr);
 }
 
-// An address is one by whatever name.
-void AddressColumns::FindUnnamedStreet() {
-  const auto holds = [](const Column& column) { return column.kinds == StringArray{kStreet}; };
-  if (std::ranges::any_of(columns_, holds)) return;
+// An address is one by whatever name, and so is a street that the locator knows.
+void AddressColumns::FindUnnamedStreet(ILocator* locator) {
+  const auto is_known = [this] {
+    return std::ranges::count(columns_, StringArray{kStreet}, &Column::kinds) > 0;
+  };
+  if (is_known()) return;
   for (Column& column : columns_) {
-    if (column.kinds.empty() && HoldsNumbersAndStreets(table_.Get(), column.column)) {
+    const bool is_line = !column.kinds.empty() && IsOneOf(column.kinds[0], kLines);
+    if ((column.kinds.empty() || is_line) && sample_.HoldsNumbersAndStreets(column.column)) {
       column.kinds = {kStreet};
     }
+  }
+  if (is_known() || !IsAsked(*PartOf(kStreet))) return;
+  for (const auto& [field, name] : Repeated({kStreet}, locator, PartOf(kStreet))) {
+    std::ranges::find(columns_, name, &Column::column)->kinds = {kStreet};
   }
 }
 
@@ -174,7 +193,7 @@ void AddressColumns::FindFront() {
     if (!column.kinds.empty() && IsOneOf(column.column, chosen)) front_ = column.name;
   }
   const auto is_other = [&](const Column& column) {
-    return HoldsMostly(table_.Get(), {column.column}, IsOtherAddress);
+    return sample_.HoldsMostly({column.column}, IsOtherAddress);
   };
   for (const String& kind : {kStreet, kCity, kZip}) {
     if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
@@ -228,12 +247,10 @@ void AddressColumns::RefuseAll() const {
 
 void AddressColumns::FindStreet(Part* street) {
   std::vector<AddressFields::Piece>& pieces = street->pieces;
-  const auto has_all = [&](const String& column) {
-    return HoldsNumbersAndStreets(table_.Get(), column);
-  };
+  const auto has_all = [&](const String& column) { return sample_.HoldsNumbersAndStreets(column); };
   if (pieces.size() > 1) {  // all that the user has named
     const String& first = pieces[0].column;
-    pieces[0].is_number = HoldsMostly(table_.Get(), {first}, HasDigit) && !has_all(first);
+    pieces[0].is_number = sample_.HoldsMostly({first}, HasDigit) && !has_all(first);
     for (AddressFields::Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
     return;
   }
@@ -254,8 +271,8 @@ void AddressColumns::FindStreet(Part* street) {
   for (const String& kind : kOfStreet) {
     const String column = kind == kStreet ? name : kind == kNumber ? number : ColumnOf(kind);
     // "St" may stand beside "Elm St".
-    const bool is_said = column != name && !column.empty() &&
-                         HoldsMostly(table_.Get(), {column, name}, IsWordOfSecond);
+    const bool is_said =
+        column != name && !column.empty() && sample_.HoldsMostly({column, name}, IsWordOfSecond);
     if (!column.empty() && !is_said) pieces.push_back({column, u" ", false, kind == kNumber});
   }
   for (const String& kind : kLines) {
@@ -266,7 +283,7 @@ void AddressColumns::FindStreet(Part* street) {
 
 String AddressColumns::NumbersOf(const String& kind) const {
   const String column = ColumnOf(kind);
-  return !column.empty() && HoldsMostly(table_.Get(), {column}, HasDigit) ? column : String();
+  return !column.empty() && sample_.HoldsMostly({column}, HasDigit) ? column : String();
 }
 
 void AddressColumns::FindPlaces() {
@@ -293,11 +310,10 @@ void AddressColumns::TellCountry() {
     for (const Column& column : Of(kCountry)) columns.push_back(column.column);
   } else if (part->pieces.empty() && HasSharedLists()) {
     columns = Unknown();
-    std::erase_if(columns, [&](const String& column) {
-      return !HoldsMostly(table_.Get(), {column}, IsCountry);
-    });
+    std::erase_if(columns,
+                  [&](const String& column) { return !sample_.HoldsMostly({column}, IsCountry); });
   }
-  if (columns.empty() || !HasSeveralCountries(table_.Get(), columns[0])) return;
+  if (columns.empty() || !HasSeveralCountries(table_.Get(), sample_, columns[0])) return;
   const std::string column = ToUtf8(columns[0]);
   about_countries_ =
       part ? "if the addresses lie in the countries of " + column + ", name it: --column " +
@@ -333,7 +349,7 @@ std::map<String, String> AddressColumns::Repeated(const StringArray& fields, ILo
     requests.emplace(column, FieldsOf(true));
     part->pieces.erase(part->pieces.begin());
   }
-  return ColumnsByAnswers(locator, table_.Get(), requests, fields);
+  return ColumnsByAnswers(locator, sample_, requests, fields);
 }
 
 StringArray AddressColumns::Unknown() const {
@@ -347,7 +363,7 @@ StringArray AddressColumns::Unknown() const {
     const auto begins_so = [&](const String& name) { return name.starts_with(column->front); };
     const bool says_nothing =
         column->kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
-    const bool is_near = std::abs(column - first) <= kNear;
+    const bool is_near = taken.empty() || std::abs(column - first) <= kNear;
     if (says_nothing && is_near && !IsOneOf(column->column, taken)) {
       unknown.push_back(column->column);
     }
@@ -425,8 +441,7 @@ std::string AddressColumns::Sentence() const {
 }
 
 bool AddressColumns::LacksNumbers(const Part& street) const {
-  return street.pieces.size() == 1 &&
-         HoldsMostly(table_.Get(), {street.pieces[0].column}, HasNoDigit);
+  return street.pieces.size() == 1 && sample_.HoldsMostly({street.pieces[0].column}, HasNoDigit);
 }
 
 std::string AddressColumns::Advice() const {
@@ -437,21 +452,12 @@ std::string AddressColumns::Advice() const {
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
   if (street == parts_.end() || street->pieces.empty()) return {};
-  const String& first = street->pieces[0].column;
-  if (street->pieces[0].is_number) {
-    int64_t rows = 0;
-    String odd;
-    ForEachRow(table_.Get(), {first}, [&](const StringArray& texts) {
-      if (IsSpoiltNumber(texts[0]) && ++rows == 1) odd = texts[0];
-      return true;
-    });
-    return rows == 0 ? "" : TellOddNumbers(rows, odd, first);
-  }
   if (!LacksNumbers(*street)) return {};
   const std::string field = ToUtf8(street->field);
   return "Hardly any street has a house number, so its middle is found. If another column has the "
          "numbers, name it, too:\n  --column " +
-         ForShell(field + "=NUMBERS") + " --column " + ForShell(field + "=" + ToUtf8(first));
+         ForShell(field + "=NUMBERS") + " --column " +
+         ForShell(field + "=" + ToUtf8(street->pieces[0].column));
 }
 
 }  // namespace Host

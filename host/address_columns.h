@@ -15,6 +15,7 @@
 #include "address_fields.h"
 #include "address_names.h"
 #include "library.h"
+#include "table_sample.h"
 
 namespace Host {
 
@@ -31,13 +32,14 @@ class AddressColumns {
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
 
-  // The given table, or a copy of it in which joined columns are one. The first call makes the copy.
-  ITable* Table() { return fields_.Table(); }
+  ITable* Table() { return fields_.Table(); }     // with a further column for joined ones
   String List() const { return fields_.List(); }  // as MatchTable takes it
   // For the user: "Street from Address, City from Town", and which fields have no column.
   std::string Sentence() const;
-  // What keeps addresses from being found, such as house numbers like "12-Jan"; else empty.
+  // What keeps addresses from being found; else empty.
   std::string Advice() const;
+  // The same of house numbers such as "12-Jan", once the rows are matched.
+  std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
   StringArray Columns() const;       // all that belong to the address
   String TownColumn() const;         // empty without one
   StringArray PlaceColumns() const;  // which tell the town or its code
@@ -53,7 +55,7 @@ class AddressColumns {
   };
 
   void ReadFields(ILocator* locator, KnownNames* names);
-  void FindUnnamedStreet();
+  void FindUnnamedStreet(ILocator* locator);
   void Choose(const std::vector<std::string>& chosen);
   void FindFront();
   void FindStreet(Part* street);
@@ -80,6 +82,7 @@ class AddressColumns {
 
   const std::string path_;
   const ComPtr<ITable> table_;
+  const TableSample sample_;
   StringArray inputs_;       // the fields of the locator
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address

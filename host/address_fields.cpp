@@ -1,11 +1,10 @@
 #include "address_fields.h"
 
 #include <algorithm>
-#include <map>
 
 #include "columns.h"
+#include "made_columns.h"
 #include "platform/data/property_set.h"
-#include "platform/data/rows.h"
 
 namespace Host {
 
@@ -41,13 +40,12 @@ String AddressFields::List() const {
   return list;
 }
 
-String AddressFields::Field::TextOf(const Row& row) const {
+String AddressFields::Field::TextOf(const StringArray& texts) const {
   String text;
-  for (const Piece& piece : pieces) {
-    if (piece.is_spare && HasNumberAndStreet(text)) break;
-    const String part = row(piece.column);
-    if (part.empty() || (piece.is_number && IsSpoiltNumber(part))) continue;
-    text += (text.empty() ? u"" : piece.before) + part;
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    if (pieces[i].is_spare && HasNumberAndStreet(text)) break;
+    if (texts[i].empty() || (pieces[i].is_number && IsSpoiltNumber(texts[i]))) continue;
+    text += (text.empty() ? u"" : pieces[i].before) + texts[i];
   }
   return text;
 }
@@ -55,59 +53,37 @@ String AddressFields::Field::TextOf(const Row& row) const {
 ComPtr<IPropertySet> AddressFields::Request(const Row& row) const {
   const ComPtr<IPropertySet> request = NewPropertySet();
   for (const Field& field : fields_) {
-    request->SetProperty(field.name.c_str(), Variant(field.TextOf(row)));
+    StringArray texts;
+    for (const Piece& piece : field.pieces) texts.push_back(row(piece.column));
+    request->SetProperty(field.name.c_str(), Variant(field.TextOf(texts)));
   }
   return request;
 }
 
-ITable* AddressFields::Table() {
-  if (std::ranges::none_of(fields_, &Field::IsJoined)) return table_.Get();
-  const std::string sentence = "The columns of an address cannot be joined";
-  const ComPtr<IFieldsEdit> fields = NewFields();
-  std::map<String, int32_t> places;
-  std::vector<int32_t> kept;
-  ComPtr<IFields> old;
-  Must(table_->get_Fields(old.Out()), sentence);
-  ForEachField(old.Get(), [&](IField* field, const String& name, int32_t type) {
-    const auto place = static_cast<int32_t>(places.size());
-    places[name] = place;
-    if (type == kFieldGeometry || type == kFieldIdentifier) return;
-    fields->AddField(field);
-    kept.push_back(place);
-  });
-  for (const Field& field : fields_) {
-    if (field.IsJoined()) fields->AddField(NewField(field.column.c_str(), kFieldText).Get());
+void AddressFields::SpoiltNumbers::Count(const Field& field, const StringArray& texts) {
+  for (size_t i = 0; i < texts.size(); ++i) {
+    if (!field.pieces[i].is_number || !IsSpoiltNumber(texts[i]) || ++rows > 1) continue;
+    first = texts[i];
+    column = field.pieces[i].column;
   }
+}
 
-  const auto to = CreateObject<ITable>(kScratchTableClass);
-  Must(to.As<ITableCreation>()->Create(fields.Get()), sentence);
-  ComPtr<ICursor> read, write;
-  ComPtr<IRowBuffer> copy;
-  ComPtr<IRow> row;
-  Must(table_->OpenCursor(nullptr, VARIANT_TRUE, read.Out()), sentence);
-  Must(to->OpenInsertCursor(VARIANT_TRUE, write.Out()), sentence);
-  Must(to->NewRowBuffer(copy.Out()), sentence);
-  Variant value;
-  const Row text_of = [&](const String& column) {
-    Must(row->GetValue(places[column], value.Out()), sentence);
-    return TextIn(value);
-  };
-  HRESULT hr = S_OK;
-  while ((hr = read->NextRow(row.Out())) == S_OK) {
-    int32_t place = 0;
-    for (const int32_t each : kept) {
-      Must(row->GetValue(each, value.Out()), sentence);
-      Must(copy->SetValue(place++, value), sentence);
-    }
-    for (const Field& field : fields_) {
-      if (!field.IsJoined()) continue;
-      Must(copy->SetValue(place++, Variant(field.TextOf(text_of))), sentence);
-    }
-    Must(write->InsertRow(copy.Get(), nullptr), sentence);
+std::string AddressFields::TellSpoiltNumbers() const {
+  return spoilt_->rows == 0 ? "" : TellOddNumbers(spoilt_->rows, spoilt_->first, spoilt_->column);
+}
+
+ITable* AddressFields::Table() {
+  std::vector<MadeColumn> joined;
+  for (const Field& field : fields_) {
+    if (!field.IsJoined()) continue;
+    joined.push_back(
+        {field.column, Columns(field.name), [field, spoilt = spoilt_](const StringArray& texts) {
+           spoilt->Count(field, texts);
+           return field.TextOf(texts);
+         }});
   }
-  Must(hr, sentence);
-  Must(write->Flush(), sentence);
-  return (table_ = to).Get();
+  if (!joined.empty()) table_ = WithMadeColumns(table_, std::move(joined));
+  return table_.Get();
 }
 
 }  // namespace Host

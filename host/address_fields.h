@@ -8,6 +8,7 @@
 #define HOST_ADDRESS_FIELDS_H_
 
 #include <functional>
+#include <memory>
 #include <vector>
 
 #include "library.h"
@@ -27,9 +28,11 @@ class AddressFields {
   AddressFields(const ComPtr<ITable>& table, const StringArray& names);
   void Add(const String& field, const Piece& piece);  // once for each column
 
-  // The given table, or a copy without its shapes in which joined columns are one. The first call makes it.
+  // The given table, with a further column for joined ones.
   ITable* Table();
   String List() const;  // as MatchTable takes it
+  // About rows of that table whose house number a spreadsheet has changed, once they are read; empty without any.
+  std::string TellSpoiltNumbers() const;
 
   StringArray Columns(const String& field = {}) const;  // of one field, or of all
   // What a row asks for.
@@ -42,11 +45,17 @@ class AddressFields {
     std::vector<Piece> pieces = {};
 
     bool IsJoined() const { return pieces.size() > 1; }
-    String TextOf(const Row& row) const;
+    String TextOf(const StringArray& texts) const;  // of the pieces
+  };
+  struct SpoiltNumbers {
+    int64_t rows = 0;
+    String first, column;
+    void Count(const Field& field, const StringArray& texts);
   };
 
   ComPtr<ITable> table_;
   std::vector<Field> fields_;
+  std::shared_ptr<SpoiltNumbers> spoilt_ = std::make_shared<SpoiltNumbers>();
 };
 
 }  // namespace Host

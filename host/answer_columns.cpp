@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "address_names.h"
-#include "columns.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator_extent_info.h"
@@ -24,22 +23,16 @@ bool BeginsWithOne(const String& text, const StringArray& all) {
 
 using RowTexts = std::map<String, String>;  // by column
 
-// A hundred rows or so from all over the table, which have one of the first columns.
-std::vector<RowTexts> SomeRows(ITable* table, const StringArray& columns, size_t first) {
-  constexpr size_t kMost = 150;
+// Some that have one of the first columns, if there are such.
+std::vector<RowTexts> SomeRows(const TableSample& table, const StringArray& columns, size_t first) {
+  constexpr size_t kEnough = 150;
   std::vector<RowTexts> rows;
-  ForEachRow(table, columns, [&, next = 0, step = 1](const StringArray& texts) mutable {
+  table.ForEachRow(columns, [&](const StringArray& texts) {
     const auto end = texts.begin() + first;
-    if (std::count(texts.begin(), end, String()) == end - texts.begin() || next++ % step != 0) {
-      return true;
-    }
+    if (first > 0 && std::count(texts.begin(), end, String()) == end - texts.begin()) return true;
     RowTexts& row = rows.emplace_back();
     for (size_t i = 0; i < columns.size(); ++i) row[columns[i]] = texts[i];
-    if (rows.size() < kMost) return true;
-    for (size_t i = 1; i < kMost / 2; ++i) rows[i] = std::move(rows[2 * i]);
-    rows.resize(kMost / 2);
-    step *= 2;
-    return true;
+    return rows.size() < kEnough;
   });
   return rows;
 }
@@ -88,7 +81,7 @@ bool IsLocal(const ComPtr<ILocator>& locator) {
   });
 }
 
-std::map<String, String> ColumnsByAnswers(ILocator* locator, ITable* table,
+std::map<String, String> ColumnsByAnswers(ILocator* locator, const TableSample& table,
                                           const std::map<String, AddressFields>& requests,
                                           const StringArray& fields) {
   constexpr size_t kEnough = 40;  // requests for a column that no answer repeats
@@ -107,8 +100,9 @@ std::map<String, String> ColumnsByAnswers(ILocator* locator, ITable* table,
       if (of_column.texts.size() == kEnough && of_column.repeated.empty()) break;
       if (row.at(column).empty()) continue;
       ComPtr<IPropertySet> answer;
-      geocoding->GeocodeAddress(
-          request.Request([&](const String& name) { return row.at(name); }).Get(), answer.Out());
+      const auto text_of = [&](const String& name) { return row.at(name); };
+      Must(geocoding->GeocodeAddress(request.Request(text_of).Get(), answer.Out()),
+           "The locator cannot answer");
       of_column.Add(row.at(column), answer.Get(), fields, &known);
     }
   }

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "address_fields.h"
+#include "table_sample.h"
 
 namespace Host {
 
@@ -14,7 +15,7 @@ bool IsLocal(const ComPtr<ILocator>& locator);
 
 // For each of these fields of the answers the column that says the same, if there is one. `requests` has the columns
 // in question, and what to ask with each of them.
-std::map<String, String> ColumnsByAnswers(ILocator* locator, ITable* table,
+std::map<String, String> ColumnsByAnswers(ILocator* locator, const TableSample& table,
                                           const std::map<String, AddressFields>& requests,
                                           const StringArray& fields);
 

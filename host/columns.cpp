@@ -86,32 +86,6 @@ StringArray ColumnsOf(ITable* table) {
 
 std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }
 
-bool HasValues(ITable* table, const String& column) {
-  const auto has_row = [&](const String& condition) {
-    const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-    ComPtr<ICursor> cursor;
-    ComPtr<IRow> row;
-    filter->PutSubFields(ListedName(column).c_str());
-    filter->PutWhere(condition.c_str());
-    HRESULT hr = table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
-    if (Succeeded(hr)) hr = cursor->NextRow(row.Out());
-    Must(hr, "The column " + ToUtf8(column) + " cannot be read");
-    return hr == S_OK;
-  };
-  return has_row(ToWide(QuoteName(column)) + u" <> ''") || !has_row({});
-}
-
-bool HoldsMostly(ITable* table, const StringArray& columns,
-                 const std::function<bool(const StringArray&)>& condition) {
-  constexpr int kEnough = 100, kMostRows = 10'000;
-  int with = 0, without = 0, rows = 0;
-  ForEachRow(table, columns, [&](const StringArray& texts) {
-    if (std::ranges::count(texts, String()) == 0) ++(condition(texts) ? with : without);
-    return with + without < kEnough && ++rows < kMostRows;
-  });
-  return with > without;
-}
-
 bool IsSpoiltNumber(std::u16string_view text) {
   for (const std::u16string_view month : {u"Jan", u"Feb", u"Mar", u"Apr", u"May", u"Jun", u"Jul",
                                           u"Aug", u"Sep", u"Oct", u"Nov", u"Dec"}) {
@@ -148,12 +122,8 @@ std::string TellOddNumbers(int64_t rows, const String& example, const String& co
 bool HasNumberAndStreet(std::u16string_view text) {
   const size_t end = text.find_first_not_of(u"0123456789");
   return end > 0 && end != text.npos && text.find(u' ', end) <= end + 1 &&
-         std::ranges::any_of(text, IsAlpha);  // "802 555 0143" is a telephone
-}
-
-bool HoldsNumbersAndStreets(ITable* table, const String& column) {
-  return HoldsMostly(table, {column},
-                     [](const StringArray& texts) { return HasNumberAndStreet(texts[0]); });
+         std::ranges::any_of(text, IsAlpha) &&             // "802 555 0143" is a telephone
+         !(IsDigit(text.back()) && IsSpoiltNumber(text));  // "12 May 2024"
 }
 
 }  // namespace Host

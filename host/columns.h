@@ -9,7 +9,6 @@
 #ifndef HOST_COLUMNS_H_
 #define HOST_COLUMNS_H_
 
-#include <functional>
 #include <map>
 #include <optional>
 
@@ -56,16 +55,8 @@ bool IsHouseNumber(std::u16string_view text);
 // What to do about rows with other ones, the first of which is the example.
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column);
 
-// Whether any row has one; true for an empty table.
-bool HasValues(ITable* table, const String& column);
-
-// Whether a condition holds for most of the first hundred rows that have a value in each of the
-// columns, among ten thousand. It gets these values as texts.
-bool HoldsMostly(ITable* table, const StringArray& columns,
-                 const std::function<bool(const StringArray&)>& condition);
-// Whether a text, or most of a column, is such as "12A Elm St", and not "5th Ave".
+// Whether a text is such as "12A Elm St", and not "5th Ave".
 bool HasNumberAndStreet(std::u16string_view text);
-bool HoldsNumbersAndStreets(ITable* table, const String& column);
 
 }  // namespace Host
 

@@ -129,7 +129,7 @@ TablePath::TablePath(const std::string& path) {
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit) {
+                const std::function<bool(const StringArray&)>& visit, const String& where) {
   const std::string sentence = "The columns of a table cannot be read";
   std::vector<int32_t> places;
   String names;
@@ -139,6 +139,7 @@ void ForEachRow(ITable* table, const StringArray& columns,
   }
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   filter->PutSubFields(names.c_str());
+  filter->PutWhere(where.c_str());
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);

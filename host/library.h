@@ -52,9 +52,9 @@ struct TablePath {
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
 
-// Visits the texts of these columns, row by row, until the visitor says false.
+// Visits the texts of these columns, row by row, until the visitor says false; with an SQL condition only such rows.
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit);
+                const std::function<bool(const StringArray&)>& visit, const String& where = {});
 
 // A new table in a file, which is made when it is missing. Unless it is kept, it goes again when
 // this object goes, and so does a new file.

@@ -229,6 +229,9 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   };
   TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
               in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state);
+  if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
+    std::printf("  %s\n", spoilt.c_str());
+  }
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
     std::printf(
         "None was found: look whether the right column was taken, and try one address with "

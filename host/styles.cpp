@@ -21,6 +21,7 @@
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
+#include "table_sample.h"
 
 namespace Host {
 
@@ -361,9 +362,10 @@ std::string WayToSplit(ITable* data, const std::string& path, const String& colu
   };
   const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
                     town = free_name(u"town_name");
-  const bool has_town = HoldsMostly(data, {column}, [](const StringArray& texts) {
-    return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
-  });
+  const bool has_town =
+      TableSample(ComPtr<ITable>(data)).HoldsMostly({column}, [](const StringArray& texts) {
+        return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
+      });
   std::string sql = "SELECT *, substr(@, 1, instr(@, char(32)) - 1) AS " + number +
                     ", substr(@, instr(@, char(32)) + 1";
   if (has_town) sql += ", instr(@ || ',', ',') - instr(@, char(32)) - 1";
@@ -411,8 +413,9 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
   }
   SetErrorInfo(nullptr);
   if (missing.starts_with("number")) {
+    const TableSample sample{ComPtr<ITable>(data)};
     for (const String& column : ColumnsOf(data)) {
-      if (!HoldsNumbersAndStreets(data, column)) continue;
+      if (!sample.HoldsNumbersAndStreets(column)) continue;
       throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                     ToUtf8(column) + ". " + WayToSplit(data, path, column));
     }

@@ -1,6 +1,7 @@
 // Which columns of a customer's table the console host takes for the address, and what it says of them and of the
 // rows that were not found.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 
 #include <filesystem>
 
@@ -96,6 +97,37 @@ TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
                     "Ann,12 Elm St,Dover,Maine,04997-1234\n"),
               AllOf(HasSubstr("Address from Address and Post Office and Prv and ZIP+4\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
+  // Nor has the street, or its number, to be called so.
+  EXPECT_THAT(Match("Datum,Όνομα,Οδός,Αριθμός,Πόλη\n12 May 2024,Salem Coe,Fir Rd,7,Salem\n"
+                    "3 Jan 2025,Ann Poe,Elm St,12,Dover\n"),
+              AllOf(HasSubstr("Address from Αριθμός and Οδός and Πόλη\n"),
+                    HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));
+}
+
+// A table may begin with rows that say little of it.
+TEST_F(CustomerTables, AreKnownByAllTheirRows) {
+  std::string csv = "Where,Post Office,Address 2\n";
+  for (int i = 0; i < 3000; ++i) csv += i < 2000 ? "12 Elm St,,\n" : "12 Elm St,Dover,\n";
+  EXPECT_THAT(Match(csv + ",,12 Elm St\n"),
+              AllOf(HasSubstr("Address from Where and Address 2 and Post Office\n"),
+                    HasSubstr("\n1000 matched, 2001 tied, 0 unmatched\n")));
+  // The rows of these have no numbers by which some could be chosen.
+  Run("load a.csv in.gpkg/rows");
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open((folder_.Native() + "/in.gpkg").c_str(), &file), SQLITE_OK);
+  EXPECT_EQ(
+      sqlite3_exec(file,
+                   "CREATE VIEW viewed AS SELECT * FROM rows;"
+                   "CREATE TABLE keyed (id TEXT PRIMARY KEY, \"Where\", \"Post Office\") "
+                   "WITHOUT ROWID; INSERT INTO keyed SELECT rowid, \"Where\", \"Post Office\" "
+                   "FROM rows WHERE \"Where\" <> ''",
+                   nullptr, nullptr, nullptr),
+      SQLITE_OK);
+  sqlite3_close(file);
+  for (const std::string table : {"viewed", "keyed"}) {
+    EXPECT_THAT(Run("table houses in.gpkg/" + table + " out.gpkg/" + table).text,
+                AllOf(HasSubstr("Address from Where and "), HasSubstr("\n1000 matched")));
+  }
 }
 
 // A locator can be taken to another machine without them.

@@ -1,0 +1,39 @@
+// Some rows from all over a table, by which its columns are known. They are read once, and that takes a moment
+// however large the table is.
+//
+//   const TableSample sample(table.Get());
+//   if (sample.HoldsMostly({u"Nr"}, [](const StringArray& texts) { return IsHouseNumber(texts[0]); })) …
+#ifndef HOST_TABLE_SAMPLE_H_
+#define HOST_TABLE_SAMPLE_H_
+
+#include <functional>
+#include <vector>
+
+#include "library.h"
+
+namespace Host {
+
+class TableSample {
+ public:
+  using Visitor = std::function<bool(const StringArray& texts)>;
+
+  explicit TableSample(const ComPtr<ITable>& table);
+
+  // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over
+  // the table, too. Pictures have no text, and long ones are cut.
+  void ForEachRow(const StringArray& columns, const Visitor& visit) const;
+  // Whether a condition holds for most of the first hundred rows that have a value in each of the columns.
+  bool HoldsMostly(const StringArray& columns, const Visitor& condition) const;
+  bool HoldsNumbersAndStreets(const String& column) const;  // by HasNumberAndStreet
+  // Which of these columns have no value in any row of the table; none of an empty one.
+  StringArray Empty(const StringArray& columns) const;
+
+ private:
+  const ComPtr<ITable> table_;
+  StringArray columns_;
+  std::vector<StringArray> rows_;
+};
+
+}  // namespace Host
+
+#endif  // HOST_TABLE_SAMPLE_H_
