@@ -121,15 +121,15 @@ struct ParserModel {
   std::shared_ptr<const Grammar> grammar_;
 };
 
-// Calls visit(record) for each of a search's records. Throws a StatusError when there may be more
-// that cannot be read.
+// Calls visit(record) for each of a search's records until it returns false. Throws a StatusError when
+// there may be more that cannot be read.
 template <class Visit>
 void ForEachRecord(ISearchResult* records, Visit&& visit) {
   for (ComPtr<IDatabaseRecord> record;;) {
     const HRESULT hr = records->Next(record.Out());
     if (IsReadFailure(hr)) throw StatusError{hr};
     if (hr != S_OK) return;  // the ordinary end is a failure, too
-    visit(record);
+    if (!visit(record)) return;
   }
 }
 
@@ -407,7 +407,6 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   // Those that have their address. They are held, so that no new one gets the memory address of a
   // deleted one.
   std::unordered_map<ICandidate*, ComPtr<ICandidate>> finished_;
-  uint32_t collected_ = 0;  // candidates of this request, kept or not
   int32_t cursor_ = -1;
   bool has_duplicates_ = false;  // they are removed when they are read
 };

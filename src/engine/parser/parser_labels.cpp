@@ -332,6 +332,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       labels.Text(label.text);
       text_bytes += label.text.size() * sizeof(char16_t);
       ++number;
+      return true;
     });
     if (number != count) return E_UNEXPECTED;  // each record has its place in these files
     if (!format.format && *empty_labels == count) {

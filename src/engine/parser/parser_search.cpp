@@ -855,17 +855,13 @@ void Parser::Collect(SearchRun* run, const CachedResults::Found& found) {
 }
 
 void Parser::LookAtLimits(SearchRun* run, double score, uint32_t count) {
-  if (run->original) return;
+  const bool time_is_up = clock_.IsExpiredAfter(count);
+  if (run->original && !time_is_up) return;
   constexpr size_t kEnough = 200;
-  constexpr uint32_t kLookEvery = 100;  // records, at the clock
   const LE::ParserResultArray& results = *run->search->results;
-  const uint32_t before = collected_;
-  collected_ += count;
   run->count += count;
   // Most have no candidate, and then nobody knows whether they lie in the extent.
   const size_t found = run->extent.IsValid() ? results.size() : run->count;
-  const bool time_is_up =
-      collected_ / kLookEvery != before / kLookEvery ? clock_.IsExpired() : clock_.has_expired();
   const bool enough =
       run->best_only
           ? score < 1.0 && results.perfect_count() >= 2 && !run->is_ranked

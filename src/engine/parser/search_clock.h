@@ -50,6 +50,14 @@ class SearchClock {
     timer_->Elapsed(budget_.timer_id, &elapsed);
     return budget_.stopped = elapsed > budget_.limit;
   }
+  // For whoever looks at many records: reads the clock after each hundred.
+  bool IsExpiredAfter(uint32_t records) {
+    if (!HasLimit() || budget_.stopped) return budget_.stopped;
+    budget_.counter += records;
+    if (budget_.counter < budget_.period) return false;
+    budget_.counter = 0;
+    return IsExpired();
+  }
 
  private:
   SearchBudget budget_;

@@ -448,6 +448,36 @@ TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
   EXPECT_THAT(found, ElementsAre(u"1598 N MAIN ST, Springfield, MA 01101"));
 }
 
+// Where thousands of houses have one place, such as that of their town.
+TEST(ParserTest, LooksAtTheClockWhileItMeasuresHouses) {
+  constexpr const char16_t* kWait = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D0A}";
+  static int calls;
+  StandInMethod::Register(kWait, [](const StandInMethod::Call& call) {
+    ++calls;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    *call.out = call.Argument(2).Detach();
+    return S_OK;
+  });
+  StreetLocator town(
+      [&](String* xml) {
+        ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">50");
+        ReplaceAll(xml, u"<plugins>",
+                   u"<plugins><plugin name=\"wait\"><com_clsid>" + String(kWait) +
+                       u"</com_clsid></plugin>");
+        ReplaceAll(xml, u"<reverse_geocoding>",
+                   u"<reverse_geocoding><reverse_geocoding_method name=\"Slow\"><method "
+                   u"ref=\"wait\"/><outputs/></reverse_geocoding_method>");
+      },
+      false, 0, std::vector<Street>(1000, kStreets[0]));
+  const double place[] = {-72.5895, 42.1001};
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (int i = 0; i < 10 && calls == 0; ++i) {  // on a busy machine time may be up before
+    EXPECT_TRUE(Succeeded(parser->ReverseGeocode(u"Slow", place, 0.001, 0.001)));
+  }
+  EXPECT_GT(calls, 0);
+  EXPECT_LT(calls, 1000);
+}
+
 // Each way to read the text keeps what the better one made of a record.
 TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   StreetLocator town([](String* xml) { ReadInTwoWays(xml); });
