@@ -251,6 +251,10 @@ bool CIndexGenerator::IsIgnorableWord(std::u16string_view word) const {
   return tables_.ignorable_words.contains(word);
 }
 
+bool CIndexGenerator::IsUnitWord(std::u16string_view word) const {
+  return !tables_.unit_words.empty() && tables_.unit_words.contains(Normalized(word));
+}
+
 // ---- Choices among words -----------------------------------------------------------------------
 
 std::vector<CIndexGenerator::WordGroup> CIndexGenerator::ExpandEntryLists(StringArray words) const {

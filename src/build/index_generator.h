@@ -60,6 +60,7 @@ class CIndexGenerator {
     TextMap country_iso2;                               // two letters to the country's code
     TextSet state_names;                                // normalized
     std::map<String, StringArray, std::less<>> states;  // a state's code to its normalized names
+    TextSet unit_words;                                 // normalized, such as APT
     TextMap city_aliases;                               // name to normalized city
     TextPairs postal_code_formats;                      // pattern and template, sorted
     TextMap category_keys;   // normalized text to the first one of its category
@@ -121,6 +122,7 @@ class CIndexGenerator {
   // of several words becomes one item of the list.
   static void ReplaceWordSequences(size_t longest, const TextMap& phrases, StringArray* words);
   bool IsIgnorableWord(std::u16string_view word) const;
+  bool IsUnitWord(std::u16string_view word) const;  // "Apt.", as it was typed
 
   // ---- Choices among words ---------------------------------------------------------------------
 

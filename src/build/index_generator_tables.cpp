@@ -237,6 +237,9 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
                 [&](String text, IXMLDOMNode*) { (tables_.*words).insert(std::move(text)); });
   }
 
+  ForEachWord(sections.Find(u"Unit words"), [&](const String& text, IXMLDOMNode*) {
+    tables_.unit_words.insert(Normalized(text));
+  });
   const auto normalized = [&](const String& text) { return String(Trim(Normalized(text))); };
   ForEachEntryValue(sections.Find(u"Country names"), kSkipped, kSkipped,
                     [&](const String& code, const String& text) {

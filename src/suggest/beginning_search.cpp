@@ -15,11 +15,14 @@ constexpr std::u16string_view kDirections[] = {u"", u"N", u"S", u"E", u"W"};
 
 class BeginningSearch {
  public:
-  BeginningSearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
+  // `strategy` tells how nearly labels must begin so. Those that begin only nearly so are not rated.
+  BeginningSearch(const SearchScope& scope, const SearchData& input,
+                  const CHndl<CGGSearchStrategyI>& strategy, SeenLabels* seen)
       : scope_(scope),
         index_(scope.index),
         timer_(scope.timer),
         input_(input),
+        strategy_(strategy),
         countries_(scope, input),
         seen_(seen) {}
 
@@ -57,6 +60,8 @@ class BeginningSearch {
   SuggestionsIndex& index_;
   StageTimer& timer_;
   const SearchData& input_;
+  const CHndl<CGGSearchStrategyI>& strategy_;
+  const bool is_exact_ = strategy_ == index_.strategy;
   const TypedCountries countries_;
   SeenLabels* const seen_;
   SuggestionRecords records_;
@@ -107,6 +112,10 @@ void BeginningSearch::SearchWithHouseNumber() {
 }
 
 void BeginningSearch::SearchMappedWords() {
+  if (!input_.begun_words.empty()) {
+    Search(input_.begun_words, MakeLookup(false),
+           "_GetCandidatesFromRoot replaced but for the last");
+  }
   const StringArray& words = input_.mapped_words;
   if (words.empty()) return;
   Search(words, MakeLookup(!input_.HasSameLastWord(words)), "_GetCandidatesFromRoot replaced");
@@ -235,7 +244,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
     for (const std::u16string_view direction : kDirections) {
       if (is_plain && !direction.empty()) break;
       const String whole = direction.empty() ? text : String(direction) + u' ' + text;
-      if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, index_.strategy,
+      if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, strategy_,
                                        &index_.proximity, &index_.countries, ranks, types,
                                        &type_filter, how.most_word_matches, &matches)) {
         AddMatches(rated_by, matches, scores_all || !direction.empty(), how.score_labels);
@@ -243,7 +252,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
     }
   }
   if (index_.proximity.IsExtentSmall()) return;
-  if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, index_.strategy, ranks,
+  if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, strategy_, ranks,
                                   index_.uses_ranks && index_.ranks_differ,
                                   has_location ? &index_.proximity : nullptr, &index_.countries,
                                   types, &type_filter, how.most_text_matches, &matches)) {
@@ -255,6 +264,7 @@ void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGG
                                  bool score_labels, bool count_missing) {
   constexpr float kLeastScore = 0.75f;  // a label may lack one of three typed words, not one of two
   const StringArray countries = countries_.Find(words);
+  score_labels = score_labels && is_exact_;
   String label;
   for (const CGGSDHit& match : matches) {
     if (index_.countries.IsActive() && !index_.countries.Accepts(match.id)) continue;
@@ -273,7 +283,21 @@ void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGG
 
 SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                         SeenLabels* seen) {
-  return BeginningSearch(scope, input, seen).Run();
+  return BeginningSearch(scope, input, scope.index.strategy, seen).Run();
+}
+
+SuggestionRecords FindMisspeltLabels(const SearchScope& scope, const SearchData& input) {
+  constexpr float kScore = 0.92f;  // labels that lack the misspelt word have less
+  SuggestionRecords records;
+  for (const auto& strategy : scope.index.forgiving) {
+    SeenLabels seen;
+    if (records.empty()) records = BeginningSearch(scope, input, strategy, &seen).Run();
+  }
+  for (SuggestionRecord& record : records) {
+    record.score = kScore;
+    record.integral_score = CalcIntegralScore(record, scope.index.rank_scale);
+  }
+  return records;
 }
 
 }  // namespace Vrel

@@ -98,6 +98,14 @@ void CGGCompleter::InitWords(IConfiguration* definition, const String& category)
   if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
     throw std::runtime_error("Index generator initialization failed");
   }
+  for (const char16_t* name : {u"suggest_swapped", u"suggest_errors"}) {
+    ComPtr<ICharacterEquivalencyTable> errors;
+    ComPtr<ISearchStrategy> strategy;
+    definition->GetCharacterEquivalencyTable(name, errors.Out());
+    if (!errors) continue;
+    Check(CreateSoundexLikeStrategy(errors.Get(), nullptr, strategy.Out()));
+    index_.forgiving.push_back(MakeEngineObject<CGGSearchStrategyWrp>(strategy.Get()));
+  }
   words_.postal_code_formats = generator.GetPostalCodeFormats();
   if (timer_.Writes()) {
     timer_.GetLogger()->LogValue("PostalCodeFormats.size()",

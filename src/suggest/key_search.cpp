@@ -282,7 +282,7 @@ void KeySearch::AddCompletions(const StringArray& words, Keys* keys) const {
 // Returns the words of the index that begin with the last word, shortest first. When there are
 // none, the function shortens the last word until there are some; `matched` is its length then.
 StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) const {
-  constexpr size_t kShortest = 3;
+  constexpr size_t kShortest = 2;
   // Each completion is looked up together with all other words, so long inputs get fewer of them.
   constexpr size_t kMostCompletions = 1390, kLessForEachWord = 70;
   String word = words.back();
@@ -394,10 +394,12 @@ void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
     const uint32_t id = label.hit.id;
     if (!seen_->insert(id).second || !index_.addresses->CopyWord(id, &text)) continue;
     for (size_t i = 0; i < variants.size(); ++i) {
-      const float score =
-          GetLabelScore(variants[i], text, {.count_missing_characters = input_.ends_with_number});
+      bool lacks_word;
+      const float score = GetLabelScore(
+          variants[i], text, {.count_missing_characters = input_.ends_with_number}, &lacks_word);
       if (score < kLeastScore || !countries_.Fit(countries[i], id, text)) continue;
       added.push_back(scope_.MakeRecord(text, label.hit, score));
+      added.back().lacks_word = lacks_word;
       break;
     }
   }

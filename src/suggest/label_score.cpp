@@ -184,7 +184,8 @@ float OrderPenalty(const WordMatches& matches) {
 }  // namespace
 
 float GetLabelScore(const StringArray& words, std::u16string_view label,
-                    const LabelScoreOptions& options) {
+                    const LabelScoreOptions& options, bool* lacks_word) {
+  if (lacks_word) *lacks_word = false;
   Words label_words;
   label_words.reserve(kMostWords);
   FindWordsCJK(label, u" ,", &label_words);
@@ -202,6 +203,7 @@ float GetLabelScore(const StringArray& words, std::u16string_view label,
   const WordMatches matches =
       MatchWords(words, count, label_words, options.count_missing_characters);
   const float missing = MissingWordPenalty(matches), order = OrderPenalty(matches);
+  if (lacks_word) *lacks_word = missing > 0;
   if (!options.keep_weak_matches && missing + order > 1) return 0;
   return BestChoice(matches).Find(0.7f * missing + 0.1f * order);
 }

@@ -17,9 +17,10 @@ struct LabelScoreOptions {
   bool keep_weak_matches = false;         // by default a label that lacks too much has the score 0
 };
 
-// Returns 0 to 1. Only the first 16 words of the input and of the label count.
+// Returns 0 to 1. Only the first 16 words of the input and of the label count. `lacks_word` tells
+// whether the label has not all of the typed words.
 float GetLabelScore(const StringArray& words, std::u16string_view label,
-                    const LabelScoreOptions& options);
+                    const LabelScoreOptions& options, bool* lacks_word = nullptr);
 
 }  // namespace Vrel
 

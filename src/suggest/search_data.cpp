@@ -55,6 +55,7 @@ class SearchDataMaker {
   SearchData Make();
 
  private:
+  String RemoveUnits(const String& text) const;
   void SplitHouseNumber(String* text);
   void TakeFraction(String* number, String* rest) const;
   bool IsPartOfName(const String& number, const String& text) const;
@@ -71,12 +72,13 @@ class SearchDataMaker {
   const SearchScope& scope_;
   const SuggestionsIndex& index_;
   const CIndexGenerator& generator_;
+  const String text_ = RemoveUnits(scope_.request.text);
   SearchData data_;
 };
 
 SearchData SearchDataMaker::Make() {
   scope_.timer.Start();
-  String text = scope_.request.text;
+  String text = text_;
   data_.ends_with_separator =
       !text.empty() && kWordSeparators.find(text.back()) != kWordSeparators.npos;
   data_.has_cjk = HasCJKCharacters(text);
@@ -98,12 +100,33 @@ SearchData SearchDataMaker::Make() {
     data_.split_words.clear();
   }
   if (data_.mapped_words == data_.words) data_.mapped_words.clear();
+  if (data_.begun_words == data_.words) data_.begun_words.clear();
   scope_.timer.StopAndLog("_GenerateSearchData");
   if (scope_.timer.Writes()) Log();
   return std::move(data_);
 }
 
 // ---- House numbers -----------------------------------------------------------------------------
+
+// Takes "apt 4" and "#4b" out of the text: no label has them.
+String SearchDataMaker::RemoveUnits(const String& text) const {
+  std::vector<std::u16string_view> words;
+  FindWordsCJK(text, kWordSeparators, &words);
+  const auto has_number = [&](size_t i) {
+    return i < words.size() && std::ranges::any_of(words[i], IsDigit);
+  };
+  String rest;
+  size_t end = 0;  // of the last unit
+  for (size_t i = 0; i < words.size(); ++i) {
+    const bool has_sign = words[i][0] == u'#' && (i > 0 || has_number(i + 1));
+    if (!has_sign && !(has_number(i + 1) && generator_.IsUnitWord(words[i]))) continue;
+    rest += text.substr(end, words[i].data() - text.data() - end);
+    if (!has_sign) ++i;
+    end = words[i].data() + words[i].size() - text.data();
+  }
+  rest += text.substr(end);
+  return rest.erase(0, rest.find_first_not_of(kWordSeparators));
+}
 
 // Takes the house number out of the text. Numbers behind it stay there, since they may be names of
 // streets or postal codes, but are candidates for the house, too.
@@ -147,7 +170,7 @@ void SearchDataMaker::TakeFraction(String* number, String* rest) const {
   String behind = *rest;
   const String whole = *number + u' ' + ExtractHouseNumber(&behind);
   if (!IsFraction(std::u16string_view(whole).substr(number->size() + 1)) ||
-      scope_.request.text.find(whole) == String::npos) {
+      text_.find(whole) == String::npos) {
     return;
   }
   *number = whole;
@@ -188,7 +211,7 @@ bool SearchDataMaker::IsPostalCode(const String& number) const {
 void SearchDataMaker::MakeWordLists(const String& text) {
   constexpr size_t kLongestShortNumber = 3;
   if (data_.has_cjk) data_.cjk_tail = SplitWordsCJK(text.substr(1), kWordSeparators);
-  String input = scope_.request.text;
+  String input = text_;
   MakeUpper(&input);
   data_.upper_words = SplitWordsCJK(input, kWordSeparators);
   data_.is_short_number_nearby =
@@ -197,13 +220,19 @@ void SearchDataMaker::MakeWordLists(const String& text) {
   data_.input_words = SplitWordsCJK(generator_.Normalized(input), kWordSeparators);
   data_.mapped_words = data_.words;
   generator_.ApplyAllMappings(&data_.mapped_words);
+  if (!data_.ends_with_separator && !data_.HasSameLastWord(data_.mapped_words)) {
+    data_.begun_words.assign(data_.words.begin(), data_.words.end() - 1);
+    generator_.ApplyAllMappings(&data_.begun_words);
+    data_.begun_words.push_back(data_.words.back());
+  }
   data_.split_words = data_.words;
   generator_.GenerateSearchData(&data_.split_words);
   generator_.ApplyAllMappings(&data_.split_words);
   data_.ends_with_number =
       !data_.ends_with_separator && data_.words.size() > 1 && IsAllDigits(data_.words.back());
-  for (StringArray* words : {&data_.upper_words, &data_.input_words, &data_.words,
-                             &data_.mapped_words, &data_.split_words, &data_.cjk_tail}) {
+  for (StringArray* words :
+       {&data_.upper_words, &data_.input_words, &data_.words, &data_.mapped_words,
+        &data_.begun_words, &data_.split_words, &data_.cjk_tail}) {
     LimitWords(words);
   }
   data_.input_text = JoinWords(data_.input_words);
@@ -326,6 +355,7 @@ void SearchDataMaker::Log() const {
   log_words(u"Words in input (without HN)", data_.words);
   log_words(u"Additional words for search (formatted HN)", data_.house_words);
   log_words(u"Words for search", data_.mapped_words);
+  log_words(u"Words for search (last word as typed)", data_.begun_words);
   log_words(u"Words for search (street titles splitted)", data_.split_words);
   log_words(u"Words for search (last word splitted)", data_.split_last_word);
   log_aliases(u"Last word candidates as alias", data_.last_word_aliases);
@@ -339,8 +369,9 @@ void SearchDataMaker::Log() const {
 SearchData MakeSearchData(const SearchScope& scope) { return SearchDataMaker(scope).Make(); }
 
 const StringArray& SearchData::ChooseSearchWords(bool with_same_last_word) const {
-  for (const StringArray* list : {&split_words, &mapped_words}) {
-    if (!list->empty() && (!with_same_last_word || HasSameLastWord(*list))) return *list;
+  for (const StringArray* list : {&split_words, &mapped_words, &begun_words}) {
+    const bool is_wanted = with_same_last_word ? HasSameLastWord(*list) : list != &begun_words;
+    if (!list->empty() && is_wanted) return *list;
   }
   return words;
 }

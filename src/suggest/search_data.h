@@ -5,6 +5,7 @@
 //   input.house_number                                     // "12"
 //   input.words                                            // NORTH, MAIN, ROAD
 //   input.mapped_words                                     // N, MAIN, RD
+//   input.begun_words                                      // N, MAIN, ROAD
 #ifndef SUGGEST_SEARCH_DATA_H_
 #define SUGGEST_SEARCH_DATA_H_
 
@@ -28,6 +29,7 @@ struct SearchData {
   // ---- Lists of words, each searched by itself; one that would repeat another list is empty ----
   StringArray words;            // the input as typed, without the house number
   StringArray mapped_words;     // the same as reference data write it: N MAIN RD
+  StringArray begun_words;      // the same with the last word as typed: "brook" may be Brookline
   StringArray split_words;      // the same with endings such as WEG as words of their own
   StringArray split_last_word;  // the same with a begun street type split off at the end
   StringArray cjk_tail;         // a Chinese or Japanese input without its first character

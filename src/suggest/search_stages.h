@@ -19,6 +19,9 @@ using SeenLabels = std::set<uint32_t>;
 SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                         SeenLabels* seen);
 
+// Finds search labels that begin nearly so, with a typing error (beginning_search.cpp).
+SuggestionRecords FindMisspeltLabels(const SearchScope& scope, const SearchData& input);
+
 // Finds search labels that hold words of the input in any order (key_search.cpp).
 SuggestionRecords FindLabelsByWords(const SearchScope& scope, const SearchData& input,
                                     SeenLabels* seen);

@@ -50,6 +50,7 @@ struct SuggestionRecord {
   float score_input = 0;     // how well the display label fits the input, 0 to 1
   float integral_score = 0;  // see CalcIntegralScore
   bool house_number_inserted = false;
+  bool lacks_word = false;  // the search label has not all of the typed words
   Kind kind = kPlace;
 };
 

@@ -5,7 +5,8 @@
 // 2. Search labels that begin with one of these lists are looked up.
 // 3. When there are too few, the index is asked for labels that hold words of the input, by keys of
 //    one or two words.
-// 4. The labels are shown as users write them, with the typed house number. They compete by how
+// 4. When no label has all words, those that begin so but for a typing error are looked up.
+// 5. The labels are shown as users write them, with the typed house number. They compete by how
 //    well they fit the input, how near they are and how important.
 //
 //   SuggestionSearch search(words, index, timer, request);
@@ -38,7 +39,7 @@ class SuggestionSearch {
     kLittle,  // the words have to be looked up by keys
   };
   struct FoundLabels {
-    SuggestionRecords by_beginning, by_key, nearby;
+    SuggestionRecords by_beginning, by_key, misspelt, nearby;
     size_t full_matches = 0;  // in `by_beginning`
     Answer answer = Answer::kLittle;
   };
@@ -52,6 +53,7 @@ class SuggestionSearch {
   // ---- Stages ----
   FoundLabels FindLabels(const SearchData& input) const;
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
+  bool HasAllWords(const SuggestionRecords& records) const;
   // Whether other places of the wanted categories may fill up the answer.
   bool AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const;
   SuggestionRecords MergeResults(const SearchData& input, FoundLabels found) const;

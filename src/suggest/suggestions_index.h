@@ -53,6 +53,8 @@ struct SuggestionsIndex {
 
   // Tells which characters count as alike when words are looked up. Set it before Load.
   CHndl<CGGSearchStrategyI> strategy;
+  // Asked one after the other for labels that begin nearly so, when none begins as typed.
+  std::vector<CHndl<CGGSearchStrategyI>> forgiving;
 
   // Throws std::runtime_error when a part that every search needs is missing, and CException when any
   // part is damaged. Without a reference the shapes are in degrees.

@@ -78,6 +78,57 @@ TEST_F(Completer, SuggestsAddresses) {
   EXPECT_THAT(Suggest(u" , "), IsEmpty());
 }
 
+// The last word may become another one, and stands behind a word that was left out.
+TEST_F(Completer, CompletesTheLastWordInEachTown) {
+  const auto add = [&](const String& town) {
+    town_.labels.push_back(
+        {.text = u"Oak Rd, " + town + u", VT", .places = {Near(1)}, .house_number = 0});
+  };
+  for (int i = 100; i < 600; ++i) add(Format(u"Town%d", i));
+  add(u"Strafford");
+  add(u"Ulm");
+  Open();
+  EXPECT_EQ(Suggest(u"12 oak road str")[0], u"12 Oak Rd, Strafford, VT");  // not "St"
+  EXPECT_EQ(Suggest(u"12 oak ul")[0], u"12 Oak Rd, Ulm, VT");
+}
+
+TEST_F(Completer, ForgivesATypingError) {
+  town_.grammar +=
+      u"<spelling><character_equivalency_table name='suggest_swapped'><entry from='AI' to='IA'/>"
+      u"<entry from='ST' to='TS'/>"
+      u"<allowed_penalties list='0'/></character_equivalency_table><character_equivalency_table "
+      u"name='suggest_errors'><entry type='group' from='AEIMNOSTX' to='A'/>"
+      u"<noise_chars list='AEIMNOSTX'/><allowed_penalties list='1'/>"
+      u"</character_equivalency_table></spelling>";
+  for (const char16_t* text : {u"Main St, Avon, ME", u"Mast Rd, Avon, ME", u"Elm St, Avon, ME"}) {
+    town_.labels.push_back({.text = text, .places = {Near(1)}, .house_number = 0});
+  }
+  Open();
+  for (const char16_t* text : {u"12 mian", u"12 moin", u"12 mainn", u"12 min st", u"12 main ts av",
+                               u"12 nain st", u"12 main st, aovn"}) {
+    const StringArray found = Suggest(text);
+    ASSERT_FALSE(found.empty()) << ToUtf8(text);
+    EXPECT_EQ(found[0], u"12 Main St, Avon, ME") << ToUtf8(text);
+  }
+  // What is spelt as typed stands alone, wherever the words are.
+  EXPECT_THAT(Suggest(u"12 mas"), ElementsAre(u"12 Mast Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"12 avon mai"), ElementsAre(u"12 Main St, Avon, ME"));
+}
+
+TEST_F(Completer, PassesOverApartments) {
+  town_.grammar += u"<section desc='Unit words'><alt>Apt</alt><alt>Flat</alt></section>";
+  town_.labels = {{.text = u"Elm St, Avon, ME", .places = {Near(1)}, .house_number = 0},
+                  {.text = u"Flat Rd, Avon, ME", .places = {Near(1)}, .house_number = 0}};
+  Open();
+  for (const char16_t* text : {u"apt 4, 12 elm", u"APT. 4b 12 elm st", u"12 elm st apt 4",
+                               u"12 elm st #4, avon", u"#4 12 elm st"}) {
+    EXPECT_THAT(Suggest(text), ElementsAre(u"12 Elm St, Avon, ME")) << ToUtf8(text);
+  }
+  EXPECT_THAT(Suggest(u"apt 12 elm st"), ElementsAre(u"Elm St, Avon, ME"));
+  EXPECT_THAT(Suggest(u"12 flat"), ElementsAre(u"12 Flat Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"apt 4"), IsEmpty());
+}
+
 TEST_F(Completer, TellsItsLogHowManyAreWanted) {
   town_.labels = {{.text = u"Main St, Avon, ME", .places = {Near(1)}, .house_number = 0}};
   town_.Write();
