@@ -107,7 +107,7 @@ void LocatorSteps::StoreTypeInfo() {
   }
   const FileSystemPath path(locator_.GetIntermediatePath(u"typeIDs"));
   if (!StoreTypeKeysDictionary(distinct, path.GetPath(false), path.GetName())) {
-    throw StatusError{FailWith(E_FAIL, u"The types of the suggestions cannot be written.")};
+    throw StatusError{ExplainFailure(E_FAIL, u"The types of the suggestions cannot be written.")};
   }
 }
 

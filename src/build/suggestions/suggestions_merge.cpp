@@ -102,7 +102,8 @@ void SuggestionsMerge::Run(bool store_shapes, const std::function<void()>& betwe
 
 void SuggestionsMerge::Write(std::u16string_view what, bool is_done) const {
   if (is_done) return;
-  throw StatusError{FailWith(E_FAIL, String(what) + u" of the suggestions cannot be written.")};
+  throw StatusError{
+      ExplainFailure(E_FAIL, String(what) + u" of the suggestions cannot be written.")};
 }
 
 void SuggestionsMerge::LogStored(std::u16string_view what, uint64_t count) const {
