@@ -235,9 +235,12 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
 HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertySet* properties) {
   if (!locator || !name || !properties) return Refused(E_INVALIDARG);
   return Run([&] {
-    String owner, bare_name;
-    SplitQualifiedName(name, &owner, &bare_name);
-    if (!FileSystemPath::IsPlainName(bare_name)) throw StatusError{E_INVALIDARG};
+    const String bare_name = CheckOwner(name);
+    if (!FileSystemPath::IsPlainName(bare_name)) {
+      throw StatusError{
+          FailWith(E_INVALIDARG, u"No locator can have the name \"" + bare_name + u"\".")};
+    }
+    const auto name_claim = ClaimName(name);  // somebody may be making one that is not stored yet
     const Entry entry = NewEntry();
     entry->SetType(LocInfoBase::kLocator);
     entry->SetFromLocator(locator);
