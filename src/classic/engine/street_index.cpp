@@ -113,8 +113,10 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 }
 
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
+  // Without a free file number, say, the index is not damaged.
+  WithCode(LE_NO_REFERENCE_DATA, ToUtf8(path),
+           [&] { db_ = Open(NativePath(path), SQLITE_OPEN_READONLY); });
   WithCode(LE_INDEX_OF_OTHER_KIND, ToUtf8(path), [&] {
-    db_ = Open(NativePath(path), SQLITE_OPEN_READONLY);
     if (HasSums(db_.get())) UseSums(db_.get());
     Statement version(db_.get(), "PRAGMA user_version");
     if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
