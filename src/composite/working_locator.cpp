@@ -6,6 +6,7 @@
 #include "locators/base/magic_key.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
@@ -84,8 +85,11 @@ int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
 }
 
 String ParticipantHasFailed(const WL& participant, HRESULT status) {
-  return Format(u"The participant \"%s\" has failed with the code 0x%08X.", participant.name,
-                static_cast<uint32_t>(status));
+  ComPtr<IErrorInfo> told;  // stays for who wants to add this to it
+  GetErrorInfo(told.Out());
+  const String reason = ReasonOf(status);
+  SetErrorInfo(told.Get());
+  return u"The participant \"" + String(participant.name) + u"\" has failed: " + reason;
 }
 
 namespace {

@@ -500,7 +500,9 @@ TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
     const auto answered = MakeObject<Answered>(MakeFields(kOutput));
     EXPECT_EQ(status, Run(Addresses(kCount), answered));
     if (Failed(status)) {
-      EXPECT_EQ(ErrorText(), "The participant \"Streets\" has failed with the code 0x80070005.");
+      EXPECT_EQ(
+          ErrorText(),
+          "The participant \"Streets\" has failed: Not allowed, or locked by another program.");
       continue;
     }
     EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));

@@ -202,7 +202,8 @@ TEST_P(Requests, AFailureComesWithWhatWasFoundBeforeIt) {
   }
   At(u"Streets").status = E_ACCESSDENIED;
   EXPECT_EQ(Candidates(), "Points: Elm 80070005");
-  EXPECT_EQ(ErrorText(), "The participant \"Streets\" has failed with the code 0x80070005.");
+  EXPECT_EQ(ErrorText(),
+            "The participant \"Streets\" has failed: Not allowed, or locked by another program.");
   EXPECT_EQ(Geocode({}), "Points: Elm");
   At(u"Points").status = E_FAIL;
   ComPtr<IPropertySet> match;
