@@ -30,11 +30,11 @@ MatchContext::ReverseDistances MatchContext::GetReverseDistances() const {
     return DistanceToMapUnits(meters, DistanceUnit::kMeters, unit);
   };
   const double tolerance =
-      std::min(convert(settings.search_distance.Get(), settings.search_distance_units.Get()),
-               of_meters(kLargestTolerance));
-  // An address stands beside its street, and the street is what the search finds.
+      std::clamp(convert(settings.search_distance.Get(), settings.search_distance_units.Get()), 0.0,
+                 of_meters(kLargestTolerance));
+  // An address stands beside its street, on whichever side, and the street is what the search finds.
   const double search =
-      convert(settings.side_offset.Get(), settings.side_offset_units.Get()) + tolerance;
+      std::abs(convert(settings.side_offset.Get(), settings.side_offset_units.Get())) + tolerance;
   if (search == 0) return {of_meters(kSmallest), of_meters(kSmallest)};
   return {search, tolerance};
 }

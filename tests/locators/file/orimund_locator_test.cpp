@@ -225,6 +225,17 @@ TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   EXPECT_EQ(E_INVALIDARG, locator->ReverseGeocode(nullptr, VARIANT_FALSE, answer.Out()));
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("needs an address"));
 
+  // Houses may stand on the other side of their streets.
+  const auto offsets = locator.As<IGeocodingProperties>();
+  const auto distances = locator.As<IReverseGeocodingProperties>();
+  ASSERT_EQ(S_OK, offsets->SetSideOffset(-20));
+  for (const auto& [distance, result] : {std::pair(15, S_OK), std::pair(-1, kNothingNear)}) {
+    ASSERT_EQ(S_OK, distances->SetReverseDistance(distance));
+    EXPECT_EQ(result, locator->ReverseGeocode(in_degrees.Get(), VARIANT_FALSE, answer.Out()));
+  }
+  ASSERT_EQ(S_OK, offsets->SetSideOffset(10));
+  ASSERT_EQ(S_OK, distances->SetReverseDistance(100));
+
   // The options name a method or a category.
   const auto with_options = locator.As<IReverseGeocoding2>();
   const auto ask = [&](const char16_t* name, const Variant& value) {
