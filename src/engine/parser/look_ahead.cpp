@@ -113,6 +113,8 @@ void LookAhead::Build(const Grammar& grammar) {
   for (size_t i = 0; i < rests.size(); ++i) {
     rests_[i] = rests[i].may_be_empty ? UnitSet::All() : rests[i].units;
   }
+  alternatives_.clear();
+  for (const Alternative& each : grammar.alternatives) alternatives_.push_back(rests_[each.begin]);
 
   separators_ = {};
   for (const CCharSet& set : grammar.separator_sets) {

@@ -9,6 +9,7 @@
 #ifndef ENGINE_PARSER_LOOK_AHEAD_H_
 #define ENGINE_PARSER_LOOK_AHEAD_H_
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -55,10 +56,17 @@ class LookAhead {
   bool MayMatch(uint32_t item, const UnitSet& place) const {
     return item >= rests_.size() || rests_[item].Meets(place);
   }
+  // The first alternative in [from, end) that can match there; `end` when there is none.
+  uint32_t FindAlternative(uint32_t from, uint32_t end, const UnitSet& place) const {
+    const auto known = std::min(end, static_cast<uint32_t>(alternatives_.size()));
+    while (from < known && !alternatives_[from].Meets(place)) ++from;
+    return from;
+  }
 
  private:
-  std::vector<UnitSet> rests_;  // by Grammar::items
-  UnitSet separators_;          // in any of the grammar's sets
+  std::vector<UnitSet> rests_;         // by Grammar::items
+  std::vector<UnitSet> alternatives_;  // by Grammar::alternatives: those of their first items
+  UnitSet separators_;                 // in any of the grammar's sets
 };
 
 }  // namespace Vrel

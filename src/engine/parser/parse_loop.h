@@ -180,6 +180,7 @@ class ParseLoop {
   // The first alternative in [from, end) that may be tried at the place of a step; `end` when there
   // is none.
   uint32_t ChooseAlternative(uint32_t from, uint32_t end, const ParseStep& at);
+  bool IsTried(uint32_t alternative);  // whatever the text is
   // Whether the item can match at the place of a step. Observers see everything tried.
   bool MayMatch(uint32_t item, const ParseStep& at) const {
     return options_.observer || grammar_->look_ahead.MayMatch(item, places_[at.input][at.text]);
@@ -198,8 +199,17 @@ class ParseLoop {
   }
 
   uint32_t Push(const ParseStep& step);
-  void Restore(const ParseStep& step);
-  void Pop();  // back to the state before the last step
+  [[noreturn]] void FailWithoutEnd(const ParseStep& step) const;
+  // Goes on from the state of the cursor, or from an earlier one.
+  void Resume();
+  void Resume(const ParseStep& step) {
+    cursor_ = step;
+    Resume();
+  }
+  void Pop() {  // back to the state before the last step; then Resume
+    cursor_ = steps_.back();
+    steps_.pop_back();
+  }
   void Report(StepOutcome outcome) {
     if (options_.observer) options_.observer->OnStep(outcome, *this);
   }
@@ -232,6 +242,14 @@ class ParseLoop {
   std::vector<std::span<const IndexMatch>> index_matches_;
   std::vector<uint32_t> word_lengths_;  // the next one last
   std::vector<uint32_t> word_begins_;   // where those of each element begin
+  // What dictionaries find with typing errors, kept for the run: it takes as long as ten steps.
+  struct MisspeltWords {
+    const TerminalDict* words;
+    const LetterSpellings* own;  // of the element
+    const char16_t* place;       // in an input
+    std::vector<uint32_t> lengths = {};
+  };
+  std::vector<MisspeltWords> misspelt_;
 };
 
 }  // namespace Vrel

@@ -19,8 +19,8 @@
 
 namespace Vrel {
 
-// The state of the parse before an element was tried.
-struct ParseStep {
+// The state of the parse before an element was tried. Each step copies some, so they fill two registers.
+struct alignas(16) ParseStep {
   static constexpr uint32_t kNoStep = kNoIndex;
   static constexpr int16_t kAllSearches = -1;
 
