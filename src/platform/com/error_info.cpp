@@ -152,6 +152,7 @@ String ReasonOf(HRESULT code) {
       {E_INVALIDARG, u"An argument is missing, or has a value that is not allowed."},
       {E_POINTER, u"An argument is missing, or there is no place for the answer."},
       {E_NOTIMPL, u"This object does not do that."},
+      {E_UNEXPECTED, u"This object cannot do that, or not now."},
       {E_NOINTERFACE, u"This object has no such interface."},
       {E_ABORT, u"The work was cancelled."},
       {E_OUTOFMEMORY, u"There is not enough memory."},

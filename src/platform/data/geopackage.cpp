@@ -572,6 +572,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
 
   int32_t count = 0;
   Check(fields->GetCount(&count));
+  if (count == 0) throw StatusError{FailWith(E_INVALIDARG, u"A table needs a field.")};
   for (int32_t i = 0; i < count; ++i) {
     ComPtr<IField> field;
     BString column;

@@ -1,3 +1,4 @@
+#include "platform/com/failure.h"
 #include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
@@ -95,7 +96,8 @@ class CScratchTable final : public ComObject<ITable, IFeatureClass, IRowSink, IT
       std::lock_guard guard(lock_);
       table = table_;
     }
-    return table ? question(*table) : E_UNEXPECTED;
+    if (!table) return FailWith(E_UNEXPECTED, u"The table has no fields yet: call Create first.");
+    return question(*table);
   }
 
   std::mutex lock_;

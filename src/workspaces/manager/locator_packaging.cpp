@@ -230,6 +230,12 @@ bool Packager::MakeFolderOf(const String& composite, const String& folder) {
 
 void Packager::Run(ILocatorName* name, String folder) {
   if (KindOf(name) == ILocatorWorkspaceName::kServer) throw StatusError{E_UNEXPECTED};
+  FileSystemPath path(folder);
+  path.MakeAbsolute();  // the host may go to another folder meanwhile
+  folder = path.Text();
+  if (!FolderExists(folder)) {
+    throw StatusError{FailWith(E_FAIL, u"There is no folder " + folder + u'.')};
+  }
   if (options_.version_folder) {
     folder = JoinPath(folder, u"v101");
     if (!MakeFolder(folder) && !FolderExists(folder)) FailToMake(folder);

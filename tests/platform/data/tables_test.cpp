@@ -907,6 +907,9 @@ TEST_F(TablesTest, ScratchTableKeepsOrderAndLeavesNothing) {
   ASSERT_TRUE(scratch);
   ComPtr<IRowBuffer> early;
   EXPECT_TRUE(Failed(scratch->NewRowBuffer(early.Out())));
+  EXPECT_EQ("The table has no fields yet: call Create first.", ReasonOfFailure());
+  EXPECT_EQ(E_INVALIDARG, scratch.As<ITableCreation>()->Create(MakeFields({}).Get()));
+  EXPECT_EQ("A table needs a field.", ReasonOfFailure());
   ComPtr<IFields> fields = MakeFields(
       {{u"tempID", kFieldIdentifier}, {u"T.Name", kFieldText}, {u"Shape", kFieldGeometry}});
   ASSERT_EQ(S_OK, scratch.As<ITableCreation>()->Create(fields.Get()));

@@ -101,6 +101,12 @@ TEST_F(PackagingTest, NothingStaysOfWhatIsLeftOutOrFails) {
   failing_call.clear();
   EXPECT_EQ("", Package(u"Town", kLocatorNotFound));
   EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox", Packaged());
+
+  EXPECT_EQ(E_FAIL,
+            manager->PackageLocatorStrings(NameIn(source.Get(), u"Streets").Get(), u"no/such",
+                                           VARIANT_FALSE, nullptr, nullptr, nullptr));
+  const std::string here = std::filesystem::current_path();
+  EXPECT_EQ("There is no folder " + here + "/no/such.", Messages());
 }
 
 // The next package takes its place, unless it was whole.
