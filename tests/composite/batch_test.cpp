@@ -14,6 +14,7 @@
 #include "module/values/field_names.h"
 #include "platform/com/failure.h"
 #include "platform/progress/host_tracker.h"
+#include "stop_at.h"
 
 namespace Vrel {
 
@@ -444,6 +445,14 @@ TEST_P(TableTest, ACancelAtAnyMomentLeavesWholeRows) {
     EXPECT_EQ(rows.size(), answered->rows.size());
     for (const std::string& row : rows) EXPECT_EQ(expected[std::stoi(row)], row);
   }
+}
+
+TEST_P(TableTest, EndsWhenTheHostsTrackerThrows) {
+  DefineAll();
+  const ComPtr<HostRows> rows = Addresses(1);
+  rows->end = E_PENDING;  // more may always come
+  const auto tracker = MakeObject<StopAt>(0, [] { throw std::runtime_error("stop"); });
+  EXPECT_EQ(E_FAIL, Run(rows, MakeObject<Answered>(MakeFields(kOutput)), tracker.Get()));
 }
 
 // One long table does not stop a server.

@@ -224,8 +224,12 @@ void GeocodingBatch::Fail(HRESULT hr) {
 }
 
 void GeocodingBatch::AskHost() {
-  VARIANT_BOOL go_on = VARIANT_TRUE;
-  if (setup_.tracker && Succeeded(setup_.tracker->Continue(&go_on)) && !go_on) Stop();
+  // A tracker that throws ends the batch, too: the threads have to be waited for.
+  const HRESULT hr = StatusOf([&] {
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    if (setup_.tracker && Succeeded(setup_.tracker->Continue(&go_on)) && !go_on) Stop();
+  });
+  if (Failed(hr)) Fail(hr);
 }
 
 void GeocodingBatch::HearParticipants() {

@@ -42,19 +42,21 @@ HRESULT ProgressIndicator::SetRange(int64_t minimum, int64_t maximum, int64_t st
   if (!bar_) return S_OK;
   scale_ = kBarMaximum / width;
   const auto steps = static_cast<int32_t>(std::max(static_cast<double>(step) * scale_, 0.0));
-  for (HRESULT hr : {bar_->Show(), bar_->PutMinimum(0), bar_->PutMaximum(kBarMaximum),
-                     bar_->PutStepValue(steps)}) {
-    if (Failed(hr)) return hr;
-  }
-  return S_OK;
+  return Guard([&] {
+    Check(bar_->Show());
+    Check(bar_->PutMinimum(0));
+    Check(bar_->PutMaximum(kBarMaximum));
+    Check(bar_->PutStepValue(steps));
+  });
 }
 
 HRESULT ProgressIndicator::SetPosition(int64_t position) {
   position_ = std::max(std::min(position, maximum_), minimum_);
   if (!bar_) return S_OK;
   const double units = Distance(minimum_, position_) * scale_;
-  HRESULT hr = bar_->PutPosition(static_cast<int32_t>(std::min<double>(units, kBarMaximum)));
-  return Failed(hr) ? hr : S_OK;
+  return Guard([&] {
+    Check(bar_->PutPosition(static_cast<int32_t>(std::min<double>(units, kBarMaximum))));
+  });
 }
 
 HRESULT ProgressIndicator::Step(int64_t delta) {
@@ -66,14 +68,14 @@ HRESULT ProgressIndicator::Step(int64_t delta) {
 
 HRESULT ProgressIndicator::SetMessage(const char16_t* text) {
   if (!bar_) return S_OK;
-  HRESULT hr = bar_->PutMessage(text);
-  return Failed(hr) ? hr : S_OK;
+  return Guard([&] { Check(bar_->PutMessage(text)); });
 }
 
 HRESULT ProgressIndicator::Continue(VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   *out = VARIANT_TRUE;
-  if (tracker_) tracker_->Continue(out);
+  // A tracker that throws ends the work, too.
+  if (tracker_ && Failed(StatusOf([&] { tracker_->Continue(out); }))) *out = VARIANT_FALSE;
   return S_OK;
 }
 

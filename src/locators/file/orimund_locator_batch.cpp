@@ -153,11 +153,15 @@ class OrimundLocator::BatchRun {
     return context.get();
   }
 
+  // A tracker that throws ends the batch, too: the workers have to be waited for.
   void AskHost() {
-    rows.ReportProgress();
-    VARIANT_BOOL go_on = VARIANT_TRUE;
-    if (tracker_) tracker_->Continue(&go_on);
-    if (!go_on) rows.Stop(S_FALSE);
+    const HRESULT hr = StatusOf([&] {
+      rows.ReportProgress();
+      VARIANT_BOOL go_on = VARIANT_TRUE;
+      if (tracker_) tracker_->Continue(&go_on);
+      if (!go_on) rows.Stop(S_FALSE);
+    });
+    if (Failed(hr)) Fail(hr);
   }
 
   void Fail(HRESULT hr) {

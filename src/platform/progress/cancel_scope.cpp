@@ -1,5 +1,7 @@
 #include "platform/progress/cancel_scope.h"
 
+#include "platform/com/com_object.h"
+
 namespace Vrel {
 
 namespace {
@@ -16,9 +18,11 @@ CancelScope::CancelScope(ITrackCancel* tracker) : outer_(tracker_of_thread) {
 CancelScope::~CancelScope() { tracker_of_thread = outer_; }
 
 bool CancelScope::IsCancelled() {
+  if (!tracker_of_thread) return false;
   VARIANT_BOOL go_on = VARIANT_TRUE;
-  if (tracker_of_thread) tracker_of_thread->Continue(&go_on);
-  return !go_on;
+  // An exception must not pass through SQLite, which asks: it would keep its locks.
+  const HRESULT hr = StatusOf([&] { tracker_of_thread->Continue(&go_on); });
+  return Failed(hr) || !go_on;
 }
 
 }  // namespace Vrel

@@ -70,6 +70,35 @@ TEST(ProgressIndicator, SaysWhetherTheHostGoesOn) {
   EXPECT_TRUE(go_on);
 }
 
+// Builds also call it where an exception would end the process.
+TEST(ProgressIndicator, LetsNoExceptionOfTheHostPass) {
+  struct Throwing final : ComObject<ITrackCancel, IStepProgressor> {
+    [[noreturn]] static HRESULT Throw() { throw std::runtime_error("host"); }
+    HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+    HRESULT get_Progressor(IUnknown** out) override { return ComPtr(Identity()).CopyTo(out); }
+    HRESULT Cancel() override { Throw(); }
+    HRESULT Reset() override { Throw(); }
+    HRESULT Continue(VARIANT_BOOL*) override { Throw(); }
+    HRESULT PutMessage(const char16_t*) override { Throw(); }
+    HRESULT Show() override { Throw(); }
+    HRESULT Hide() override { Throw(); }
+    HRESULT Step() override { Throw(); }
+    HRESULT PutMinimum(int32_t) override { Throw(); }
+    HRESULT PutMaximum(int32_t) override { Throw(); }
+    HRESULT PutStepValue(int32_t) override { Throw(); }
+    HRESULT PutPosition(int32_t) override { Throw(); }
+  };
+  const auto host = MakeObject<Throwing>();
+  ComPtr<IProgressIndicator> progress;
+  LE::ProgressIndicator::Create(host.Get(), progress.Out());
+  EXPECT_EQ(E_FAIL, progress->SetMessage(u"text"));
+  EXPECT_EQ(E_FAIL, progress->SetRange(0, 10, 1));
+  EXPECT_EQ(E_FAIL, progress->SetPosition(5));
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  EXPECT_EQ(S_OK, progress->Continue(&go_on));
+  EXPECT_FALSE(go_on);
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -15,6 +15,7 @@
 #include "platform/com/failure.h"
 #include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
+#include "stop_at.h"
 #include "suggest/completer.h"
 #include "workspaces/folder/suggestion_words.h"
 
@@ -327,6 +328,22 @@ TEST_F(LocatorTables, EndWithTheFirstFailure) {
   EXPECT_TRUE(RowsOf(output.Get()).empty());
   EXPECT_EQ(E_INVALIDARG, Locator()->MatchTable2(input.Get(), kLineOnly, nullptr, nullptr,
                                                  output.Get(), kAnswers, nullptr, nullptr));
+}
+
+// More rows may always come, so only the host ends this table.
+TEST_F(LocatorTables, EndWhenTheHostsTrackerThrows) {
+  const auto rows =
+      MakeObject<HostRows>(MakeFields({{u"Number", kFieldInt32}, {u"Line", kFieldText, 80}}),
+                           std::vector<HostRows::Row>{{1, LineOf(1)}});
+  rows->end = E_PENDING;
+  UseThreads(4);
+  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
+  ComPtr<IFields> fields;
+  CreateAnswers(u"Answers")->get_Fields(fields.Out());
+  ASSERT_EQ(S_OK, QueryFor<ITableCreation>(sink.Get())->Create(fields.Get()));
+  const auto tracker = MakeObject<StopAt>(0, [] { throw std::runtime_error("stop"); });
+  EXPECT_EQ(E_FAIL, Locator()->MatchRowBatch(rows.Get(), kLineOnly, sink.Get(), kAnswers,
+                                             CopyNumber().Get(), tracker.Get()));
 }
 
 // Each cancel comes at another moment, the last ones perhaps after the end.

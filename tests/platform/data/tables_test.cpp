@@ -594,6 +594,15 @@ TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
     EXPECT_EQ(E_ABORT, view->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out())) << ToUtf8(name);
     EXPECT_EQ(E_ABORT, view->CountRows(nullptr, &count)) << ToUtf8(name);
   }
+  // An exception of the host's tracker ends it, too, and leaves nothing locked for other threads.
+  const auto tracker = MakeObject<StopAt>(3, [] { throw std::runtime_error("stop"); });
+  ComPtr<ITable> view = OpenTable(workspace.Get(), u"none");
+  {
+    const CancelScope scope(tracker.Get());
+    int32_t count;
+    EXPECT_EQ(E_ABORT, view->CountRows(nullptr, &count));
+  }
+  std::thread([&] { EXPECT_TRUE(OpenTable(workspace.Get(), u"rows")); }).join();
 }
 
 // SQLite lets texts stand in double quotes, and others have written so.
