@@ -30,6 +30,7 @@
 #ifndef ENGINE_PLUGINS_INTERSECTION_H_
 #define ENGINE_PLUGINS_INTERSECTION_H_
 
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -48,6 +49,8 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   void Run(const PluginArguments& arguments, IPropertySet* results, Variant* out) override;
 
  private:
+  static constexpr double kRounding = 1e-9;  // of scores
+
   struct StreetEnd : ShapeSummary::End {
     bool has_z;
     bool is_start;
@@ -64,6 +67,8 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   // One that meets others: its address and score are read only then.
   struct MeetingStreet {
     double score = 0;
+    // For the name of the other list, if it stands there, too.
+    double other_score = -std::numeric_limits<double>::infinity();
     BString address;
     Variant record;  // its number in the index, if it has one
     const StreetEnd* end;
@@ -72,6 +77,9 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   struct Pair {
     const MeetingStreet *first, *second;
     double GetScore() const { return (first->score + second->score) * 0.5; }
+    bool IsCrossing() const {
+      return first->score + second->score > first->other_score + second->other_score + kRounding;
+    }
   };
 
   static Streets ReadStreets(const PluginArguments& arguments, int32_t index);
@@ -80,9 +88,9 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   // Whether all that meet at a place are pieces of one street, as far as it shows before they are made.
   static bool IsOneStreet(const Streets& streets, std::span<const StreetEnd> ends,
                           const Streets& others, std::span<const StreetEnd> other_ends);
-  // Of those that meet at a place.
-  static bool IsCrossing(const Pair& pair, const std::vector<MeetingStreet>& streets,
-                         const std::vector<MeetingStreet>& others);
+  // Notes what those that stand in both lists score in the other one.
+  static void CompareWith(const std::vector<MeetingStreet>& others,
+                          std::vector<MeetingStreet>* streets);
   // Whether no other street has the type and the direction that this one lacks.
   bool IsMeant(const MeetingStreet& street, Streets* streets);
   static void FindBest(const MeetingStreet& known, Streets* streets);
