@@ -72,6 +72,10 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   // Another column may have what the name of an empty one says.
   const StringArray empty = sample_.Empty(named);
   std::erase_if(columns_, [&](const Column& column) { return IsOneOf(column.column, empty); });
+  for (Column& column : columns_) {
+    const bool is_street = IsOneOf(kStreet, column.kinds);
+    if (is_street && sample_.HoldsMostly({column.column}, IsOtherAddress)) column.kinds.clear();
+  }
   const bool can_ask = !whole_.empty() && IsLocal(ComPtr<ILocator>(locator));
   if (can_ask) FindUnnamedStreet(locator);
   Choose(chosen);
@@ -192,15 +196,12 @@ void AddressColumns::FindFront() {
   for (const Column& column : columns_) {
     if (!column.kinds.empty() && IsOneOf(column.column, chosen)) front_ = column.name;
   }
-  const auto is_other = [&](const Column& column) {
-    return sample_.HoldsMostly({column.column}, IsOtherAddress);
-  };
   for (const String& kind : {kStreet, kCity, kZip}) {
     if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
     std::vector<Column> found;  // one of each front
     for (const Column& column : columns_) {
       const bool is_new = std::ranges::count(found, column.front, &Column::front) == 0;
-      if (is_new && column.kinds == StringArray{kind} && !is_other(column)) found.push_back(column);
+      if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
     }
     const auto bare = std::ranges::find(found, String(), &Column::front);
     if (bare != found.end()) found = {*bare};

@@ -150,9 +150,10 @@ void CsvTable::Survey() {
         const size_t digits = DigitsBehindComma(text);
         has_fractions |= digits > 0 && (digits != 3 || text[0] == '0');
         column.has_thousands |= MayHaveThousands(text);
-        column.has_small |=
-            text.size() <= 3 && text != "0" && text.find_first_not_of("0123456789") == text.npos;
+        const bool is_plain = text.find_first_not_of("0123456789") == text.npos;
+        column.has_small |= is_plain && text.size() <= 3 && text != "0";
         (EmptyFraction(text) ? column.has_whole
+         : is_plain          ? column.has_plain
          : IsNumber(text)    ? column.has_number
                              : column.has_text) = true;
         column.shapes += IsShape(text) ? 1 : -1;

@@ -4,8 +4,8 @@
 //     they are no names.
 //   - Columns without a name and without any content are left out. Others get one, such as column_3, and
 //     so does what stands behind the last column. A second column "City" becomes "City_2".
-//   - Where a column holds nothing but whole numbers written as "12.0", they become "12": so are
-//     house numbers and postal codes written when some rows have none.
+//   - Where a column holds nothing but whole numbers, "12.0" becomes "12": so are house numbers and postal
+//     codes written when some rows have none.
 //   - "1,234" becomes "1234" in columns that also have numbers such as "567", unless a comma begins
 //     a fraction anywhere in the file.
 //
@@ -59,12 +59,15 @@ class CsvTable {
     std::map<std::string, int64_t> words = {};  // that are empty cells, with their number
     std::vector<std::string> names = {};        // "NA" and "None" where they stay
     CsvFile::Rows missing = {};                 // that end before it
-    // The kinds of its other cells; 12.0 is a whole number.
-    bool has_empty = false, has_whole = false, has_number = false, has_text = false;
+    // The kinds of its other cells: 12 is plain, 12.0 whole.
+    bool has_empty = false, has_plain = false, has_whole = false, has_number = false,
+         has_text = false;
     bool has_thousands = false, has_small = false;  // numbers such as 1,234 and 567
     int64_t shapes = 0, places = 0, houses = 0;     // less the other texts
 
-    bool HasContent() const { return !words.empty() || has_whole || has_number || has_text; }
+    bool HasContent() const {
+      return !words.empty() || has_plain || has_whole || has_number || has_text;
+    }
     bool IsWhole() const { return has_whole && !has_number && !has_text && names.empty(); }
   };
 

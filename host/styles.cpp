@@ -226,123 +226,176 @@ std::string WayToEach(const std::string& path, const String& column) {
                          column);
 }
 
-// Prints how many rows will not be found by their number or with their town.
-void TellWhatCannotBeUsed(ITable* data, const std::string& path, const StringArray& numbers,
-                          const StringArray& towns) {
-  StringArray columns = numbers;
-  columns.insert(columns.end(), towns.begin(), towns.end());
-  if (columns.empty()) return;
-  long long rows = 0, without_number = 0, without_town = 0, with_range = 0;
-  std::string range;
-  String odd_number, odd_column, column_with_range;
-  ForEachRow(data, columns, [&](const StringArray& texts) {
-    const auto town = texts.begin() + numbers.size();
-    const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
-      return !text.empty() && !IsHouseNumber(text);
-    });
-    if (odd != town && ++without_number == 1) {
-      odd_number = *odd;
-      odd_column = numbers[odd - texts.begin()];
-    }
-    const auto several = std::find_if(texts.begin(), town, IsRange);
-    if (several != town && ++with_range == 1) {
-      range = ToUtf8(*several);
-      column_with_range = numbers[several - texts.begin()];
-    }
-    // A street may have houses, and so a town, on one side only.
-    without_town += std::count(town, texts.end(), String()) == texts.end() - town;
-    ++rows;
-    return true;
+// The columns of a table with house numbers, towns and states.
+struct AddressRoles {
+  StringArray numbers, towns, states;
+};
+
+// What the rows say of them.
+class AddressSurvey {
+ public:
+  explicit AddressSurvey(const AddressRoles& roles) : roles_(roles) {}
+  void Add(const StringArray& texts);        // in the order of the roles
+  void Tell(const std::string& path) const;  // how many rows will not be found by them
+
+ private:
+  const AddressRoles roles_;
+  int64_t rows_ = 0, without_number_ = 0, without_town_ = 0, without_state_ = 0, with_range_ = 0;
+  String odd_number_, odd_column_, range_, column_with_range_;
+};
+
+void AddressSurvey::Add(const StringArray& texts) {
+  const auto town = texts.begin() + roles_.numbers.size(), state = town + roles_.towns.size();
+  const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
+    return !text.empty() && !IsHouseNumber(text);
   });
-  if (without_number > 0) {
-    std::printf("  %s\n", TellOddNumbers(without_number, odd_number, odd_column).c_str());
+  if (odd != town && ++without_number_ == 1) {
+    odd_number_ = *odd;
+    odd_column_ = roles_.numbers[odd - texts.begin()];
   }
-  if (!towns.empty() && without_town * 2 > rows) {
+  const auto several = std::find_if(texts.begin(), town, IsRange);
+  if (several != town && ++with_range_ == 1) {
+    range_ = *several;
+    column_with_range_ = roles_.numbers[several - texts.begin()];
+  }
+  // A street may have houses, and so a town, on one side only.
+  without_town_ += std::count(town, state, String()) == state - town;
+  without_state_ += std::count(state, texts.end(), String()) == texts.end() - state;
+  ++rows_;
+}
+
+void AddressSurvey::Tell(const std::string& path) const {
+  if (without_number_ > 0) {
+    std::printf("  %s\n", TellOddNumbers(without_number_, odd_number_, odd_column_).c_str());
+  }
+  if (!roles_.states.empty() && without_state_ > 0 && without_state_ < rows_) {
     std::printf(
-        "  %lld of %s no town, and will not be found with it. Where a spreadsheet has "
-        "joined cells, write the town into each row.\n",
-        without_town, Counted(rows, "row has", "rows have").c_str());
+        "  %s of %s no state: an address that names it finds a neighbour in their place. "
+        "Write the state into each row.\n",
+        std::to_string(without_state_).c_str(), Counted(rows_, "row has", "rows have").c_str());
   }
-  if (with_range > 0) {
+  if (!roles_.towns.empty() && without_town_ * 2 > rows_) {
+    std::printf(
+        "  %s of %s no town, and will not be found with it. Where a spreadsheet has "
+        "joined cells, write the town into each row.\n",
+        std::to_string(without_town_).c_str(), Counted(rows_, "row has", "rows have").c_str());
+  }
+  if (with_range_ > 0) {
     std::printf(
         "  In %s the house number stands for several, such as %s: one of them alone will be "
         "taken for a neighbour. %s\n",
-        Counted(with_range, "row", "rows").c_str(), range.c_str(),
-        WayToEach(path, column_with_range).c_str());
+        Counted(with_range_, "row", "rows").c_str(), ToUtf8(range_).c_str(),
+        WayToEach(path, column_with_range_).c_str());
   }
 }
 
-// Prints where the places of a table lie, whoever made it.
-void TellPlaces(ITable* data, const std::string& path) {
-  const std::string sentence = "The places of " + path + " cannot be read";
-  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
-  BString name;
-  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out()))) return;
-  const int32_t at = FindField(data, name.c_str());
+// Where the places of a table lie, whoever made it.
+class PlaceSurvey {
+ public:
+  PlaceSurvey() { MakeSpatialReference(kWgs84Text, wgs84_.Out()); }
+  void Add(const Variant& shape);
+  void Tell(const std::string& path) const;
+
+ private:
+  ComPtr<ISpatialReference> wgs84_;
+  int rows_ = 0;
+  Extent extent_;
+  std::string odd_;
+};
+
+void PlaceSurvey::Add(const Variant& shape) {
+  ++rows_;
+  ComPtr<IEnvelope> box;
+  ComPtr<IPoint> middle;
+  double lon = 0, lat = 0;
+  if (shape.Kind() != VT_UNKNOWN ||
+      Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
+      Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
+      Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+    return;
+  }
+  if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
+    extent_.Add(lon, lat, rows_);
+  } else if (odd_.empty()) {
+    odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
+  }
+}
+
+void PlaceSurvey::Tell(const std::string& path) const {
+  if (const std::string where = extent_.Tell(); !where.empty()) {
+    std::printf("  %s\n", where.c_str());
+  }
+  if (odd_.empty()) return;
+  std::printf(
+      "  Places such as %s are no degrees, and nothing names their coordinate system. GDAL makes a "
+      "table %s_placed that does, with its EPSG code:%s -a_srs EPSG:CODE\n",
+      odd_.c_str(), path.c_str(), CommandForTable(path, "_placed", "SELECT * FROM #").c_str());
+}
+
+// Prints what the rows of a table say, which are read once, and returns how many there are.
+int64_t TellRows(ITable* data, const std::string& path, const AddressRoles& roles) {
+  const std::string sentence = "The table " + path + " cannot be read";
+  AddressSurvey addresses(roles);
+  PlaceSurvey places;
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  filter->AddSubField(ListedName(name.Str()).c_str());
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  std::vector<int32_t> columns;
+  const auto read = [&](const String& name) {
+    Must(filter->AddSubField(ListedName(name).c_str()), sentence);
+    columns.push_back(FindField(data, name.c_str()));
+  };
+  for (const StringArray& names : {roles.numbers, roles.towns, roles.states}) {
+    std::ranges::for_each(names, read);
+  }
+  const size_t text_count = columns.size();
+  BString shape;
+  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
+  if (shapes && Succeeded(shapes->GetShapeFieldName(shape.Out()))) read(shape.Str());
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(data->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
   HRESULT hr = S_OK;
-  Extent extent;
-  std::string odd;
-  for (int number = 1; (hr = cursor->NextRow(row.Out())) == S_OK; ++number) {
-    Variant shape;
-    ComPtr<IEnvelope> box;
-    ComPtr<IPoint> middle;
-    double lon = 0, lat = 0;
-    Must(row->GetValue(at, shape.Out()), sentence);
-    if (shape.Kind() != VT_UNKNOWN ||
-        Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
-        Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
-        Failed(middle->Project(wgs84.Get())) || Failed(middle->GetXY(&lon, &lat))) {
-      continue;
+  int64_t rows = 0;
+  for (; (hr = cursor->NextRow(row.Out())) == S_OK; ++rows) {
+    StringArray texts;
+    Variant value;
+    for (const int32_t column : columns) {
+      Must(row->GetValue(column, value.Out()), sentence);
+      if (texts.size() < text_count) texts.push_back(TextIn(value));
     }
-    if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
-      extent.Add(lon, lat, number);
-    } else if (odd.empty()) {
-      odd = ToUtf8(Format("%.1f, %.1f", lon, lat));
-    }
+    addresses.Add(texts);
+    places.Add(value);  // the shape stands last
   }
   Must(hr, sentence);
-  if (const std::string where = extent.Tell(); !where.empty()) {
-    std::printf("  %s\n", where.c_str());
-  }
-  if (odd.empty()) return;
-  std::printf(
-      "  Places such as %s are no degrees, and nothing names their coordinate system. GDAL makes a "
-      "table %s_placed that does, with its EPSG code:%s -a_srs EPSG:CODE\n",
-      odd.c_str(), path.c_str(), CommandForTable(path, "_placed", "SELECT * FROM #").c_str());
+  places.Tell(path);
+  addresses.Tell(path);
+  return rows;
 }
 
-// Prints which column plays which role, and what a table without towns means.
-void PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& path) {
+// Prints which column plays which role, and what a table without towns means. Returns how many rows there are.
+int64_t PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& path) {
   std::string played, empty, town;
   bool has_code = false;
-  StringArray numbers, towns;
+  AddressRoles roles;
   for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
     const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
     const auto add_to = [&](StringArray* columns) {
       const String text = ToWide(column);
       if (!column.empty() && std::ranges::count(*columns, text) == 0) columns->push_back(text);
     };
-    if (name == "number" || IsEndOfRange(name)) add_to(&numbers);
+    if (name == "number" || IsEndOfRange(name)) add_to(&roles.numbers);
     if (name.ends_with("city")) {
       if (town.empty()) town = name;
-      add_to(&towns);
+      add_to(&roles.towns);
     }
+    if (name.ends_with("state")) add_to(&roles.states);
     has_code |= name.ends_with("zip") && !column.empty();
     std::string& list = column.empty() ? empty : played;
     list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
   }
   std::printf("%s: %s\n", path.c_str(), played.c_str());
   if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
-  TellPlaces(data, path);
-  TellWhatCannotBeUsed(data, path, numbers, towns);
-  if (!towns.empty() || town.empty()) return;
+  const int64_t rows = TellRows(data, path, roles);
+  if (!roles.towns.empty() || town.empty()) return rows;
   std::printf(
       "  No column tells the town: \"12 Antrim St, Cambridge\" may not be found%s, or be taken for "
       "a "
@@ -352,6 +405,7 @@ void PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& p
       "table %s_town that says so, with the name of yours:%s\n",
       has_code ? " without its postal code" : "", town.c_str(), path.c_str(),
       CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #").c_str());
+  return rows;
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
@@ -416,8 +470,13 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
     const TableSample sample{ComPtr<ITable>(data)};
     for (const String& column : ColumnsOf(data)) {
       if (!sample.HoldsNumbersAndStreets(column)) continue;
+      const bool has_streets = missing == "number";
       throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
-                    ToUtf8(column) + ". " + WayToSplit(data, path, column));
+                    ToUtf8(column) + ". " +
+                    (has_streets
+                         ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
+                         : "") +
+                    WayToSplit(data, path, column));
     }
   }
   if (!missing.empty()) {
@@ -425,10 +484,8 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
                   ": name it, as in " + missing.substr(0, missing.find(',')) +
                   "=COLUMN; the table has " + ListColumns(data));
   }
-  PrintColumns(table, data, path);
+  const int64_t rows = PrintColumns(table, data, path);
   TellOfSplit(table, data, path);
-  int32_t rows = 0;
-  Must(data->CountRows(nullptr, &rows), "The table " + path + " cannot be read");
   if (rows == 0) std::printf("  The table is empty: nothing of it will be found.\n");
   return rows;
 }

@@ -58,6 +58,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from Home Address City\n"},
            {"Email Address,Customer No,Customer Address,City", "a@example.org,4711,12 Elm St,Dover",
             "Street from Customer Address, City from City\n"},
+           {"Address,Location,City", "ann@example.org,12 Elm St,Dover",
+            "Street from Location, City from City\n"},
            {"Building Number,Address,City,Zone,Postal", "3,12 Elm St,Dover,R-2,04997",
             "Street from Address, City from City, Zip from Postal\n"},
            {"Street,Address,City", "Elm St,12 Elm St,Dover",

@@ -171,7 +171,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "not be found. This mostly "
        "mends "
        "the file; load it then:\n  iconv -f UTF-8 -t WINDOWS-1252 a.csv >a-utf8.csv\n"},
-      {"no,version\n12.0,2.0\n,\n7.0,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};
+      {"no,version\n12.0,2.0\n,\n7,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};
   for (const auto& [csv, said] : kFiles) {
     Write("a.csv", csv);
     const HostOutput loaded = Run("load a.csv a.gpkg/a");

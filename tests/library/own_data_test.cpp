@@ -267,6 +267,10 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   Run("load streets.csv t.gpkg/streets");
   EXPECT_THAT(Run("create C 'United States and Canada - Streets' t.gpkg/streets"),
               Not(HasSubstr("have no town")));
+  Write("d.csv", "number,street,state,lon,lat\n12,Elm St,ME,-69.2,43.2\n14,Elm St,,-69.2,43.21\n");
+  Run("load d.csv t.gpkg/d");
+  EXPECT_THAT(Run("create D" + std::string(kStyle) + "t.gpkg/d"),
+              HasSubstr("\n  1 of 2 rows have no state"));
 }
 
 TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
