@@ -1,5 +1,7 @@
 #include "workspaces/folder/second_names.h"
 
+#include <sys/stat.h>
+
 #include <filesystem>
 
 namespace Vrel {
@@ -16,6 +18,14 @@ bool HasEntry(const String& path) {
   return FileExists(path + u".loc") || FileExists(path + u".lot");
 }
 
+// Names of one file, or of one link. On a file system that ignores letter case both spellings may find
+// the file's only name.
+bool AreTwoNames(const String& a, const String& b) {
+  struct stat first, second;
+  return lstat(NativePath(a).c_str(), &first) == 0 && lstat(NativePath(b).c_str(), &second) == 0 &&
+         first.st_dev == second.st_dev && first.st_ino == second.st_ino && first.st_nlink > 1;
+}
+
 // Deletes a name only when the file has another one.
 void KeepOneName(const String& old_path, const String& new_path) {
   const bool is_new = HasEntry(new_path);
@@ -27,12 +37,7 @@ void KeepOneName(const String& old_path, const String& new_path) {
       MoveFile(other, needed, /*replace=*/false);
       continue;
     }
-    std::error_code error;
-    // On a file system that ignores letter case both spellings may find the file's only name.
-    if (fs::equivalent(NativePath(needed), NativePath(other), error) &&
-        fs::hard_link_count(NativePath(needed), error) > 1) {
-      DeleteFile(other);
-    }
+    if (AreTwoNames(needed, other)) DeleteFile(other);
   }
 }
 

@@ -184,6 +184,10 @@ TEST_F(WholeLocators, StayWhereTheirLinksLead) {
     EXPECT_TRUE(std::filesystem::is_symlink(NativePath(index)));
     EXPECT_TRUE(FileExists(disk / u"far.lox"));
   }
+  // No link stays under the old name: the next locator of that name would write through it.
+  EXPECT_EQ(S_OK, Rename());
+  EXPECT_FALSE(FileExists(index));
+  EXPECT_TRUE(std::filesystem::is_symlink(NativePath(folder / u"Roads.lox")));
 }
 
 // What stands where one of the new files has to go.
