@@ -21,19 +21,33 @@ struct KeptFile {
 };
 constexpr KeptFile kEntry = {u".loc", u".old=loc"}, kDefinition = {u".loc.xml", u".old=xml"};
 
+// Changes go where it leads. So of a link the content is kept, and written back there.
+bool IsLink(const String& path) {
+  std::error_code error;
+  return std::filesystem::is_symlink(NativePath(path), error);
+}
+
 bool Keep(const String& path, const KeptFile& file) {
   const String from = path + file.extension, to = path + file.kept;
   if (!FileExists(from)) return true;
   std::error_code error;
-  std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);
-  return !error || CopyFile(from, to);
+  if (!IsLink(from)) {
+    std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);
+    if (!error) return true;
+  }
+  return CopyFile(from, to);
 }
 
 // The entry is restored last: while its kept copy exists, an interrupted restore can be repeated.
 void BringBack(const String& path) {
   if (!FileExists(path + kEntry.kept)) return;
   for (const KeptFile& file : {kDefinition, kEntry}) {
-    MoveFile(path + file.kept, path + file.extension, /*replace=*/true);
+    const String kept = path + file.kept, to = path + file.extension;
+    if (!IsLink(to)) {
+      MoveFile(kept, to, /*replace=*/true);
+    } else if (CopyFile(kept, to)) {
+      DeleteFile(kept);
+    }
   }
 }
 

@@ -201,19 +201,27 @@ TEST_F(KilledChanges, LeaveSettingsThatBelongTogether) {
     EXPECT_TRUE(ReadWholeFile(folder / file, &now) && ReadWholeFile(before / file, &old));
     return now != old;
   };
-  for (const bool has_links : {true, false}) {
-    has_hard_links = has_links;
-    int calls = 0;
-    for (; IsKilledAfter(calls, folder.Native(), save); ++calls) {
-      EXPECT_EQ("Streets; ", Find()) << calls;
-      EXPECT_EQ(is_changed(u"Streets.loc"), is_changed(u"Streets.loc.xml")) << calls;
-      save();
-      EXPECT_THAT(Files(), testing::ElementsAreArray(files)) << calls;
+  const TempFolder disk;
+  const String far = disk / u"far.loc.xml";
+  for (const std::string way : {"hard links", "no hard links", "a definition elsewhere"}) {
+    has_hard_links = way != "no hard links";
+    const auto begin = [&] {
       BringBackState();
+      if (way != "a definition elsewhere") return;
+      ASSERT_TRUE(CopyFile(folder / u"Streets.loc.xml", far));
+      ASSERT_TRUE(DeleteFile(folder / u"Streets.loc.xml"));
+      fs::create_symlink(NativePath(far), NativePath(folder / u"Streets.loc.xml"));
+    };
+    int calls = 0;
+    for (begin(); IsKilledAfter(calls, folder.Native(), save); ++calls) {
+      EXPECT_EQ("Streets; ", Find()) << way << calls;
+      EXPECT_EQ(is_changed(u"Streets.loc"), is_changed(u"Streets.loc.xml")) << way << calls;
+      save();
+      EXPECT_THAT(Files(), testing::ElementsAreArray(files)) << way << calls;
+      begin();
     }
     EXPECT_GT(calls, 5);
     EXPECT_TRUE(is_changed(u"Streets.loc") && is_changed(u"Streets.loc.xml"));
-    BringBackState();
   }
   has_hard_links = true;
 }
