@@ -15,7 +15,7 @@ constexpr std::u16string_view kDirections[] = {u"", u"N", u"S", u"E", u"W"};
 
 class BeginningSearch {
  public:
-  // `strategy` tells how nearly labels must begin so. Those that begin only nearly so are not rated.
+  // `strategy` tells how nearly labels must begin so. Only those that begin exactly so are rated.
   BeginningSearch(const SearchScope& scope, const SearchData& input,
                   const CHndl<CGGSearchStrategyI>& strategy, SeenLabels* seen)
       : scope_(scope),
@@ -83,11 +83,12 @@ SuggestionRecords BeginningSearch::Run() {
 
 BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   // For "route 2" the score puts ROUTE 2 before ROUTE 215. The limits exceed the number of
-  // wanted records, since several labels may show the same place.
+  // wanted records, since several labels may show the same place, and few streets have the house.
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
           .most_word_matches = static_cast<uint32_t>(4 * scope_.most),
-          .most_text_matches = static_cast<uint32_t>(2 * scope_.most),
+          .most_text_matches =
+              static_cast<uint32_t>((input_.house_number.empty() ? 2 : 4) * scope_.most),
           .by_words = scope_.is_near};
 }
 

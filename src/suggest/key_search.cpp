@@ -16,6 +16,7 @@ namespace Vrel {
 namespace {
 
 constexpr size_t kWordsOfKeys = 2;  // no key has more
+constexpr size_t kMostFirst = 20;   // labels for each wanted record that are selected by weight
 
 class KeySearch {
  public:
@@ -316,7 +317,9 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
   constexpr uint32_t kWeightOfPair = 4;
   const size_t enough = (index_.uses_ranks ? 10 : 20) * scope_.most;
   const size_t most_of_key = 80 * scope_.most, most_gathered = 2000 * scope_.most;
-  const size_t most_rated = 100 * scope_.most;
+  // Without a place or a rank only the first ones are selected.
+  const bool may_move_up = index_.uses_ranks || index_.proximity.HasLocation();
+  const size_t most_rated = (may_move_up ? 100 : kMostFirst) * scope_.most;
   std::vector<WeightedLabel> found;
   std::unordered_map<uint32_t, size_t> places;  // where each label stands in `found`
   for (const Key& key : keys) {
@@ -351,7 +354,7 @@ std::vector<KeySearch::WeightedLabel> KeySearch::FindLabels(const std::vector<Ke
 std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
     const std::vector<WeightedLabel>& found) const {
   constexpr double kNear = 25000;  // metres
-  const size_t most_first = 20 * scope_.most, most_important = 3 * scope_.most;
+  const size_t most_first = kMostFirst * scope_.most, most_important = 3 * scope_.most;
   ProximityFilter& proximity = index_.proximity;
   std::vector<SelectedLabel> selected, aside;
   uint32_t best_rank = kNoId;

@@ -194,11 +194,15 @@ float GetLabelScore(const StringArray& words, std::u16string_view label,
   }
   if (label_words.size() > kMostWords) label_words.resize(kMostWords);
   const size_t count = std::min(words.size(), kMostWords);
-  if (count == label_words.size() &&
-      std::equal(words.begin(), words.begin() + count, label_words.begin(), label_words.end())) {
+  if (count == 0 || label_words.empty()) return count == label_words.size() ? 1.0f : 0.0f;
+  // Most labels begin with the typed words.
+  const size_t last = count - 1;
+  if (last < label_words.size() &&
+      std::equal(words.begin(), words.begin() + last, label_words.begin()) &&
+      (options.count_missing_characters ? label_words[last] == words[last]
+                                        : label_words[last].starts_with(words[last]))) {
     return 1;
   }
-  if (count == 0 || label_words.empty()) return 0;
 
   const WordMatches matches =
       MatchWords(words, count, label_words, options.count_missing_characters);
