@@ -11,7 +11,7 @@
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
 #include "platform/data/arrays.h"
-#include "platform/system/files.h"
+#include "platform/system/temp_folder_path.h"
 
 namespace Host {
 
@@ -65,24 +65,15 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   const std::filesystem::path folder = std::filesystem::absolute(data).lexically_normal(),
                               known = folder / "Freq" / name;
   std::filesystem::create_directories(known.parent_path());
-  const String place = ToWide(folder.string());
-  const auto remove = [](const String& path) { std::filesystem::remove_all(NativePath(path)); };
-  ScratchHold::ForEachLeftover(place, remove);  // of a run that was killed
-  ScratchHold hold;
-  String scratch;
-  do {
-    scratch = ScratchHold::NewPath(place);
-    std::filesystem::create_directory(NativePath(scratch));
-  } while (!hold.Take(scratch) && LastError() == kErrorSharing);
-  const std::filesystem::path next = std::filesystem::path(NativePath(scratch)) / name;
+  CTempFolderPath scratch(ToWide(folder.string()));
+  if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
+  const std::filesystem::path next = std::filesystem::path(NativePath(scratch.Text())) / name;
   const std::string file = std::filesystem::absolute(at.folder) / (at.name + ".loc");
   const HRESULT hr =
       writer->StoreWords(ToWide(file).c_str(), ToWide(next.string()).c_str(), fields.Get());
   const bool is_done = Succeeded(hr) && Exchange(next, known);
-  const int error = errno;
-  remove(scratch);
   if (Succeeded(hr) && !is_done) {
-    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(error));
+    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
   }
   Must(hr, "The words of the locator " + locator + " cannot be written down");
 }
