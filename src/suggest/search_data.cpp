@@ -152,7 +152,11 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
         data_.postal_tokens.push_back(generator_.Normalized(number));  // only codes begin so
         continue;
       }
-      if (!comes_first && IsPostalCode(number)) continue;
+      String behind = rest;
+      size_t next = 0;
+      const bool has_next = !ExtractHouseNumber(&behind, &next).empty() &&
+                            rest.find_first_not_of(kWordSeparators) == next;
+      if ((!comes_first || has_next) && IsPostalCode(number)) continue;
       if (!comes_first && IsPartOfName(number, *text)) {
         rest.erase(0, place);
         names += all.substr(0, all.size() - rest.size());

@@ -202,6 +202,7 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   // Behind the street a number is a code when there is such a code, and else the house.
   EXPECT_THAT(Suggest(u"elm rd 14966"), ElementsAre(u"Elm Rd, Avon, ME, 14966"));
   EXPECT_THAT(Suggest(u"elm rd 14967"), ElementsAre(u"14967 Elm Rd, Avon, ME"));
+  EXPECT_THAT(Suggest(u"14966 12 elm rd"), ElementsAre(u"12 Elm Rd, Avon, ME, 14966"));
   EXPECT_THAT(Suggest(u"14966 elm rd 14966"), ElementsAre(u"14966 Elm Rd, Avon, ME, 14966"));
   // No house has a number that begins with a zero.
   EXPECT_THAT(Suggest(u"oak rd 0"), ElementsAre(u"Oak Rd, York, NH, 04966"));
