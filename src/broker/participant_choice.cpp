@@ -10,6 +10,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "platform/core/plain_text.h"
 
 namespace Vrel {
 
@@ -38,7 +39,7 @@ StringArray BrokerCompositeLocator::ReadInputs(IPropertySet* values, bool with_c
     if (GetPropertyAsString(values, input.name.c_str(), &text) != S_OK) {
       GetPropertyAsString(values, input.alias.c_str(), &text);
     }
-    if (!text.empty()) texts.push_back(text);
+    if (!text.empty()) texts.push_back(PlainText(text));
   }
   return texts;
 }

@@ -16,6 +16,7 @@
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
+#include "platform/core/plain_text.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/system/files.h"
@@ -274,7 +275,7 @@ GeoBox ReadBox(IEnvelope* envelope) {
 
 SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   SuggestionRequest request;
-  request.text = ReadText(properties, {u"text", u"Single Line Input"});
+  request.text = PlainText(ReadText(properties, {u"text", u"Single Line Input"}));
   // Users paste rows of spreadsheets, which have tabs between their cells.
   std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadText(properties, {u"category"});

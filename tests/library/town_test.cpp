@@ -610,6 +610,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "comes near it, and the neighbours have asked us to keep the mornings as quiet as we "
             "can.",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           // As a link, a web page, a phone and a PDF have it.
+           {"https://maps.example.org/?q=12+Elm+St%2C%20Larkhaven&z=17",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"📍12&nbsp;Elm&#32;St, Lark\u00ADhaven",
+            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (side door), Bangor, ME", "U"},
            {"12 Elm St near Bangor", "U"},
            // The post office's town.

@@ -16,6 +16,7 @@
 #include "module/shapes/shape_conversion.h"
 #include "module/values/properties.h"
 #include "module/workspaces/settings.h"
+#include "platform/core/plain_text.h"
 
 namespace Vrel {
 
@@ -606,9 +607,8 @@ void Parser::ResetParseState() {
 }
 
 void Parser::SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input) {
-  text = Trim(text);
-  if (text.size() > input.LongestText()) throw StatusError{kTextTooLong};
-  texts_[number] = text;
+  texts_[number] = PlainText(Trim(text));
+  if (texts_[number].size() > input.LongestText()) throw StatusError{kTextTooLong};
 }
 
 void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only) {

@@ -1,0 +1,99 @@
+#include "platform/core/plain_text.h"
+
+#include <libxml/HTMLparser.h>
+
+#include <algorithm>
+
+namespace Vrel {
+
+namespace {
+
+// The value of a digit in base 10 or 16; the base for all else.
+uint32_t DigitOf(char16_t unit, uint32_t base) {
+  const char16_t letter = unit | 32;
+  uint32_t digit = base;
+  if (IsDigit(unit)) digit = unit - u'0';
+  if (letter >= u'a' && letter <= u'f') digit = letter - u'a' + 10;
+  return std::min(digit, base);
+}
+
+// The bytes of escapes such as "%C3%A9" at the beginning of a text.
+std::string ReadBytes(std::u16string_view text) {
+  std::string bytes;
+  for (; text.size() >= 3 && text[0] == u'%'; text.remove_prefix(3)) {
+    const uint32_t high = DigitOf(text[1], 16), low = DigitOf(text[2], 16);
+    if (high == 16 || low == 16 || high + low == 0) break;
+    bytes += static_cast<char>(high * 16 + low);
+  }
+  return bytes;
+}
+
+// The sign that "amp", "#39" or "#x27" means; 0 when it is none.
+uint32_t FindEntity(std::u16string_view name) {
+  if (!name.starts_with(u'#')) {
+    const std::string bytes = ToUtf8(name);
+    const htmlEntityDesc* const entity =
+        htmlEntityLookup(reinterpret_cast<const xmlChar*>(bytes.c_str()));
+    return entity ? entity->value : 0;
+  }
+  const uint32_t base = name.size() > 1 && ToLower(name[1]) == u'x' ? 16 : 10;
+  uint32_t sign = 0;
+  for (const char16_t unit : name.substr(base == 16 ? 2 : 1)) {
+    const uint32_t digit = DigitOf(unit, base);
+    if (digit == base) return 0;
+    sign = sign * base + digit;
+  }
+  return sign <= 0xFFFF ? sign : u' ';  // the signs beyond are pictures
+}
+
+// Whether the "&" at the beginning of a text separates the parts of a link: "&zoom=17".
+bool EndsPart(std::u16string_view text) {
+  if (text[0] != u'&') return false;
+  const auto end = std::ranges::find_if_not(text.substr(1), IsAlnum);
+  return end != text.end() && end != text.begin() + 1 && *end == u'=';
+}
+
+String ResolveEscapes(std::u16string_view text) {
+  constexpr size_t kLongestEntity = 9;  // "&thetasym;" without its "&"
+  String plain;
+  while (!text.empty()) {
+    size_t length = 1;
+    const std::string bytes = ReadBytes(text);
+    const size_t end = text[0] == u'&' ? text.substr(1, kLongestEntity).find(u';') : String::npos;
+    const uint32_t sign = end != String::npos ? FindEntity(text.substr(1, end)) : 0;
+    if (!bytes.empty()) {
+      length = 3 * bytes.size();
+      plain += ToWide(bytes);
+    } else if (sign != 0) {
+      length = end + 2;
+      plain += static_cast<char16_t>(sign);
+    } else {
+      plain += EndsPart(text) ? u' ' : text[0];
+    }
+    text.remove_prefix(length);
+  }
+  return plain;
+}
+
+bool IsUnseen(char16_t unit) {
+  return unit == 0x00AD || unit == 0x200E || unit == 0x200F || (unit >= 0x202A && unit <= 0x202E) ||
+         (unit >= 0x2066 && unit <= 0x2069) || (unit >= 0xFE00 && unit <= 0xFE0F);
+}
+
+}  // namespace
+
+String PlainText(std::u16string_view text) {
+  const auto may_mean_more = [](char16_t unit) {
+    return unit == u'%' || unit == u'&' || unit >= 0x80;
+  };
+  if (std::ranges::none_of(text, may_mean_more)) return String(text);
+  String plain = ResolveEscapes(text);
+  std::erase_if(plain, IsUnseen);
+  // The first units of U+1F000 to U+1FBFF. Each picture has two.
+  for (size_t i = 1; i < plain.size(); ++i) {
+    if (plain[i - 1] >= 0xD83C && plain[i - 1] <= 0xD83E) plain[i - 1] = plain[i] = u' ';
+  }
+  return plain;
+}
+
+}  // namespace Vrel

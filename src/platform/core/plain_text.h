@@ -1,0 +1,21 @@
+// What a text says, without the signs that stand for others. Addresses are copied from links, web
+// pages, exports and phones:
+//
+//   PlainText(u"12+Elm+St%2C+Barre&zoom=17");       // "12+Elm+St,+Barre zoom=17"
+//   PlainText(u"Elm St &amp; 1st&nbsp;St");         // "Elm St & 1st St", the last blank a hard one
+//   PlainText(u"📍12 Elm St");                      // "  12 Elm St": pictures separate words
+//   PlainText(u"50% Ave");                          // the same: "%" and "&" that are meant stay
+//
+// Soft hyphens and marks for the direction or the look of a text are left out.
+#ifndef PLATFORM_CORE_PLAIN_TEXT_H_
+#define PLATFORM_CORE_PLAIN_TEXT_H_
+
+#include "platform/core/text.h"
+
+namespace Vrel {
+
+String PlainText(std::u16string_view text);
+
+}  // namespace Vrel
+
+#endif  // PLATFORM_CORE_PLAIN_TEXT_H_

@@ -1,0 +1,31 @@
+#include "platform/core/plain_text.h"
+
+#include <gtest/gtest.h>
+
+namespace Vrel {
+
+namespace {
+
+TEST(PlainText, ReadsWhatSignsStandFor) {
+  const struct {
+    std::u16string_view text, plain;
+  } cases[] = {
+      {u"12 Elm St, Barre", u"12 Elm St, Barre"},
+      {u"q=12+Elm%20St%2c%C2%A0Montr%C3%A9al&z=17", u"q=12+Elm St,\u00A0Montréal z=17"},
+      {u"Montr%E9al", u"Montréal"},  // from a page in Latin letters
+      {u"Elm St &amp; 1st&nbsp;St, Montr&eacute;al", u"Elm St & 1st\u00A0St, Montréal"},
+      {u"12 O&#39;Brien&#x27;s &#128205;", u"12 O'Brien's  "},
+      {u"📍12 Elm St🏠️, Bar\u00ADre\u200E", u"  12 Elm St  , Barre"},
+      // What is meant as it stands, and what is cut off.
+      {u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2",
+       u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2"},
+      {u"\xD83D", u"\xD83D"},
+      {u"&amp", u"&amp"},
+      {u"", u""},
+  };
+  for (const auto& [text, plain] : cases) EXPECT_EQ(PlainText(text), plain);
+}
+
+}  // namespace
+
+}  // namespace Vrel
