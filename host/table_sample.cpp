@@ -15,12 +15,13 @@ String SpreadOver(ITable* table, size_t rows) {
   BString name;
   ComPtr<ITable>(table).As<IDataset>()->GetName(name.Out());
   const String count = Format(u"%d", rows), from = u" FROM " + ToWide(QuoteName(name.Str()));
-  return u"rowid IN (WITH RECURSIVE steps(step) AS (SELECT 0 UNION ALL SELECT step + 1 FROM steps "
+  return u"_rowid_ IN (WITH RECURSIVE steps(step) AS (SELECT 0 UNION ALL SELECT step + 1 FROM "
+         u"steps "
          u"WHERE step + 1 < " +
-         count + u") SELECT (SELECT rowid" + from +
-         u" WHERE rowid >= first + step * (last - first) / " + count +
-         u" LIMIT 1) FROM steps, (SELECT (SELECT min(rowid)" + from +
-         u") AS first, (SELECT max(rowid)" + from + u") AS last) WHERE last IS NOT NULL)";
+         count + u") SELECT (SELECT _rowid_" + from +
+         u" WHERE _rowid_ >= first + step * (last - first) / " + count +
+         u" LIMIT 1) FROM steps, (SELECT (SELECT min(_rowid_)" + from +
+         u") AS first, (SELECT max(_rowid_)" + from + u") AS last) WHERE last IS NOT NULL)";
 }
 
 }  // namespace
