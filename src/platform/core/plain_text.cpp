@@ -89,9 +89,11 @@ String PlainText(std::u16string_view text) {
   if (std::ranges::none_of(text, may_mean_more)) return String(text);
   String plain = ResolveEscapes(text);
   std::erase_if(plain, IsUnseen);
-  // The first units of U+1F000 to U+1FBFF. Each picture has two.
+  // U+1F000 to U+1FBFF, each of two units. What stands behind a cut one is no picture.
   for (size_t i = 1; i < plain.size(); ++i) {
-    if (plain[i - 1] >= 0xD83C && plain[i - 1] <= 0xD83E) plain[i - 1] = plain[i] = u' ';
+    const bool is_picture =
+        plain[i - 1] >= 0xD83C && plain[i - 1] <= 0xD83E && (plain[i] & 0xFC00) == 0xDC00;
+    if (is_picture) plain[i - 1] = plain[i] = u' ';
   }
   return plain;
 }
