@@ -16,8 +16,8 @@ namespace Host {
 struct MadeColumn {
   String name;
   StringArray from;
-  std::function<String(const StringArray& texts)>
-      make;  // once for each row, on one thread at a time
+  // Called once for each row, on one thread at a time.
+  std::function<String(const StringArray& texts)> make;
 };
 
 // It can only be read.

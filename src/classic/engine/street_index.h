@@ -43,8 +43,8 @@ struct RememberedRows {
 
 class StreetIndex {
  public:
-  // Opens a file. LE_INDEX_OF_OTHER_KIND when it is damaged, of another version, or made for
-  // another table. The table stays with the caller.
+  // Opens a file. LE_NO_REFERENCE_DATA when it cannot be opened, and LE_INDEX_OF_OTHER_KIND when it
+  // is damaged, of another version, or made for another table. The table stays with the caller.
   StreetIndex(const String& path, const ReferenceTable& table);
   // Makes the index in memory, from one walk through the table.
   StreetIndex(const ReferenceTable& table, ITrackCancel* cancel);
