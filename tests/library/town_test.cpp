@@ -656,6 +656,22 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Box Elder", "U"},
            {"12 Elm St Unit Bangor", "U"},
            {"20 Main St Unit Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
+           // A state or code of elsewhere counts wherever it stands.
+           {"12 Elm St, Larkhaven, ME04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Larkhaven, OH43725", "U"},
+           {"12 Elm St, Larkhaven 43725, OH", "U"},
+           {"12 Elm St, Larkhaven, 207-555-0134, OH 43725", "U"},
+           {"12 Elm St, Larkhaven, Mane", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Larkhaven, Ohoi", "U"},
+           {"ME, Larkhaven, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"OH, Larkhaven, 12 Elm St", "U"},
+           {"04998 Larkhaven, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"43725 Larkhaven, 12 Elm St", "U"},
+           // No part of a number is the house.
+           {"12.0 Elm St, Larkhaven, ME 4998.0", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"1738.0 Elm St, Larkhaven, ME 4998.0", "U"},
+           {"12#7 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"1738#12 Elm St, Larkhaven", "U"},
        }) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
@@ -723,6 +739,10 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven", u"US-TX", u"", "(none)"},
       {u"", u"Houston", u"TX", u"04998", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"", u"97301.0", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"Ohoi", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven OH43725", u"", u"", "(none)"},
+      {u"12 Elm St, OH", u"Larkhaven", u"", u"", "(none)"},
+      {u"12 Elm St, ME", u"Larkhaven ME04998", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       // What else people write into the first field.
       {u"Town Hall, 12 Elm St", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, West End", u"Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},

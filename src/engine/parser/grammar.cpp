@@ -258,6 +258,7 @@ class Grammar::Reader {
       alternative.fallback_score = score > 0.0 ? score / 100.0 : kMinimumMatchScore;
     }
     alternative.requires_search_extent = ReadFlag(alt, u"requires_search_extent");
+    alternative.is_exclusive = ReadFlag(alt, u"exclusive");
     if (result) {
       alternative.is_final = ReadFlag(result.Get(), u"final");
       RefuseMoreThanMost(grammar_.results.size(), u"results", grammar_.symbols.back().name,

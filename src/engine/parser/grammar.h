@@ -70,8 +70,9 @@ struct Alternative {
   uint32_t end = 0;    // the end record, begin for an empty alternative
   bool enabled = true;
   bool requires_search_extent = false;
-  bool is_fallback = false;  // tried only while no candidate reaches `fallback_score`
-  bool is_final = false;     // a complete parse of it ends the search for others
+  bool is_fallback = false;   // tried only while no candidate reaches `fallback_score`
+  bool is_final = false;      // a complete parse of it ends the search for others
+  bool is_exclusive = false;  // where it has matched, those behind it are not tried
   double fallback_score = 0.0;
   uint32_t result = kNoIndex;  // in Grammar::results
   String selector;             // condition of `enabled`: a property, or "version=" and a version

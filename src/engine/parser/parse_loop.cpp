@@ -98,6 +98,7 @@ void ParseLoop::FailWithoutEnd(const ParseStep& step) const {
 
 inline void ParseLoop::Resume() {
   cursor_.next = cursor_.child = ParseStep::kNoStep;
+  cursor_.is_decided = false;
   text_ = inputs_[cursor_.input];
   separators_ = &grammar_->separator_sets[cursor_.separator_set];
 }
@@ -338,6 +339,8 @@ void ParseLoop::FindWords(const GrammarItem& item, const Symbol& symbol, std::u1
   Push(cursor_);
   ParseStep& frame = steps_[cursor_.frame];
   frame.next = static_cast<uint32_t>(steps_.size());
+  const uint32_t alternative = grammar_->items[cursor_.item].alternative;
+  frame.is_decided |= grammar_->alternatives[alternative].is_exclusive;
   const Separators after = grammar_->items[frame.item].after;
   if (after != Separators::kUnspecified) {
     std::u16string_view taken = text_.substr(0, cursor_.text);
@@ -418,6 +421,7 @@ void ParseLoop::ForgetMatches(const Symbol& symbol) {
   // Restores the state in which the symbol was entered.
   const uint32_t frame = cursor_.frame;
   const ParseStep& step = steps_[frame];
+  if (step.is_decided) return false;
   const uint32_t end = grammar_->symbols[grammar_->alternatives[alternative].symbol].end;
   const uint32_t next = ChooseAlternative(alternative + 1, end, step);
   more_work_ += next - alternative;

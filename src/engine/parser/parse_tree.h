@@ -33,6 +33,7 @@ struct alignas(16) ParseStep {
   uint16_t separator_set = 0;
   int16_t search = kAllSearches;                     // the named search that its steps go to
   Separators separators = Separators::kUnspecified;  // what the element before it wants
+  bool is_decided = false;  // an exclusive alternative of the nonterminal has matched
 };
 
 class ParseTree {

@@ -231,8 +231,9 @@ void ParserModel::Read(IConfiguration* source, IXMLDOMNode* own_def, const char1
     if (symbol.kind != Symbol::kField) continue;
     const int32_t input = inputs.Find(symbol.name);
     if (input < 0) LocatorLog("The grammar reads an input that is not there: '%s'\n", symbol.name);
-    // Input 0 is the whole line, and the one behind the last is an empty text.
-    symbol.input = 1 + (input < 0 ? static_cast<int32_t>(inputs.size()) : input);
+    // The text behind the last input is empty.
+    symbol.input = static_cast<int32_t>(input < 0 ? inputs.size() + 1
+                                                  : NumberOfText(static_cast<size_t>(input)));
   }
   for (Alternative& alternative : grammar->alternatives) {
     if (alternative.selector.empty()) continue;
@@ -574,7 +575,7 @@ HRESULT Parser::ParseRecord(IPropertySet* address, VARIANT_BOOL best_only,
         GetPropertyAsString(address, input.name.c_str(), &text);
       }
       if (input.required && Trim(text).empty()) return kInputMissing;
-      SetInput(1 + i, text, input);
+      SetInput(model_->NumberOfText(i), text, input);
     }
     RunParse(model_->record_start, true, best_only, exact_only);
     return S_OK;

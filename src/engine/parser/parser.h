@@ -87,6 +87,10 @@ struct ParserModel {
   // has. Takes a lock only when there is another one. Throws what reading the index throws.
   void UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_t* version);
   void Redefine(std::u16string_view symbol, const StringArray& words);
+  // Where a parse finds the text of an input. The whole line is the first text.
+  size_t NumberOfText(size_t input) const {
+    return input == inputs.fields().size() ? 0 : 1 + input;
+  }
 
   ComPtr<IConfiguration> definition;
   ComPtr<IDataManager> index;  // null without mapping schemas

@@ -261,7 +261,7 @@ HRESULT Parser::GetSearchResults(std::u16string_view name, bool original, IUnkno
 
 bool Parser::IsInputListed(int32_t input) {
   const auto number = static_cast<size_t>(input - 1);  // the line stands in front
-  return number < model_->inputs.size() && model_->inputs[number].listed;
+  return input == 0 || (number < model_->inputs.size() && model_->inputs[number].listed);
 }
 
 bool Parser::GetResultText(uint32_t step, String* out) {

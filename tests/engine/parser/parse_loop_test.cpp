@@ -417,6 +417,25 @@ TEST(ParseLoopTest, LeavesOutFallbacksThatCannotImprove) {
   }
 }
 
+TEST(ParseLoopTest, TriesNothingBehindAnExclusiveMatch) {
+  Grammar grammar = ReadGrammar(
+      u"<def name='S'><alt><elt ref='A'/><elt ref='End'/></alt></def><def "
+      u"name='End'><alt/><alt>d</alt></def>"
+      u"<def name='A'><alt exclusive='true' ref='B'/><alt>`[a-z]`</alt><alt>`[a-z]+`</alt></def>"
+      u"<def name='B'><alt>a</alt><alt>ab</alt><alt>abc</alt></def>");
+  const struct {
+    const char16_t* text;
+    size_t parses;
+  } kCases[] = {{u"a", 1},    // and not by the two behind it
+                {u"abd", 1},  // by its second way
+                {u"ax", 0},   // no way goes on
+                {u"x", 2},    // it does not match
+                {u"xd", 2}};
+  for (const auto& each : kCases) {
+    EXPECT_EQ(Parse(&grammar, u"S", {each.text}).size(), each.parses) << ToUtf8(each.text);
+  }
+}
+
 // A final alternative ends the search only when it gave a parse.
 TEST(ParseLoopTest, StopsAfterAFinalAlternative) {
   const char16_t* const kText =
