@@ -141,22 +141,15 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
       (found.by_beginning.size() < scope_.most || input.ends_with_number)) {
     found.by_key = FindLabelsByWords(scope_, input, &seen);
   }
-  if (found.answer == Answer::kLittle && !HasAllWords(found.by_beginning) &&
-      !HasAllWords(found.by_key)) {
+  const auto lacks_word = [](const SuggestionRecord& record) { return record.lacks_word; };
+  if (found.answer == Answer::kLittle && found.by_beginning.empty() &&
+      std::ranges::all_of(found.by_key, lacks_word)) {
     found.misspelt = FindMisspeltLabels(scope_, input);
   }
   if (input.is_short_number_nearby && index.has_house_numbers) {
     found.nearby = FindLabelsNearby(scope_, std::move(seen));
   }
   return found;
-}
-
-// Whether a label has all typed words, and lies nearby if there is a location.
-bool SuggestionSearch::HasAllWords(const SuggestionRecords& records) const {
-  const double farthest = scope_.is_near ? scope_.index.proximity.GetDistance() : kNoDistance;
-  return std::ranges::any_of(records, [&](const SuggestionRecord& record) {
-    return !record.lacks_word && record.distance <= farthest;
-  });
 }
 
 void SuggestionSearch::RateBeginnings(const SearchData& input, FoundLabels* found) const {

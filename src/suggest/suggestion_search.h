@@ -53,7 +53,6 @@ class SuggestionSearch {
   // ---- Stages ----
   FoundLabels FindLabels(const SearchData& input) const;
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
-  bool HasAllWords(const SuggestionRecords& records) const;
   // Whether other places of the wanted categories may fill up the answer.
   bool AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const;
   SuggestionRecords MergeResults(const SearchData& input, FoundLabels found) const;
