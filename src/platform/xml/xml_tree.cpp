@@ -90,6 +90,14 @@ void ForEachBlank(xmlNode* parent, bool keep, const Call& call) {
   }
 }
 
+// Also frees the document when there is no memory for the tree.
+std::shared_ptr<XmlTree> TakeOver(xmlDoc* document) {
+  std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> owner(document, xmlFreeDoc);
+  auto tree = std::make_shared<XmlTree>(document);
+  owner.release();
+  return tree;
+}
+
 std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool keep_blanks,
                                     XmlFault* fault) {
   if (bytes.empty() || bytes.size() > INT_MAX) {
@@ -108,7 +116,7 @@ std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool ke
     if (parser->errNo == XML_ERR_NO_MEMORY) throw std::bad_alloc();
     return nullptr;
   }
-  auto tree = std::make_shared<XmlTree>(document);
+  const std::shared_ptr<XmlTree> tree = TakeOver(document);
   if (xmlDtd* types = document->intSubset) {
     xmlUnlinkNode(reinterpret_cast<xmlNode*>(types));
     xmlFreeDtd(types);
@@ -207,7 +215,7 @@ std::shared_ptr<XmlTree> XmlTree::ParseUtf8(std::string_view text, bool keep_bla
 std::shared_ptr<XmlTree> XmlTree::Copy(xmlNode* node, xmlNode** copy) const {
   std::shared_ptr<XmlTree> tree;
   if (node == Top()) {
-    tree = std::make_shared<XmlTree>(Made(xmlCopyDoc(document_, 1)));
+    tree = TakeOver(Made(xmlCopyDoc(document_, 1)));
     *copy = tree->Top();
   } else {
     tree = std::make_shared<XmlTree>();
