@@ -45,6 +45,9 @@ class Configuration final : public ComObject<IConfiguration> {
   // Gives the current properties to all plug-in methods.
   HRESULT MergeProperties();
 
+  // Keeps what others find as long as this definition is in use.
+  void Hold(std::shared_ptr<const void> shared) { held_ = std::move(shared); }
+
   // How a point becomes an address.
   struct ReverseMethod {
     String name;
@@ -131,6 +134,7 @@ class Configuration final : public ComObject<IConfiguration> {
   StringArray ListDictionaryRefs(bool searchable) const;
   ComPtr<IXMLDOMNode> FindStandardization() const;
 
+  std::shared_ptr<const void> held_;
   LocatorSettings settings_;
   String version_ = u"10.0";
   KeyedText description_{u"xml:lang"};

@@ -76,8 +76,10 @@ HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
   if (!engine_) return E_FAIL;
   if (HRESULT hr = engine_->GetDocument(document.Out()); Failed(hr)) return hr;
   if (!document) return E_FAIL;
-  const HRESULT hr = document->selectSingleNode(u"locators/locator/ui", out);
-  return hr == S_FALSE ? E_FAIL : hr;
+  ComPtr<IXMLDOMNode> ui;
+  const HRESULT hr = document->selectSingleNode(u"locators/locator/ui", ui.Out());
+  if (hr != S_OK) return Failed(hr) ? hr : E_FAIL;
+  return ui->cloneNode(out);  // others read the same document
 }
 
 // ---- Copying and comparing ---------------------------------------------------------------------

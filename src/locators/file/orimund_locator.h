@@ -197,6 +197,8 @@ class OrimundLocator
   ComPtr<LE::Configuration> ReadDefinition();
   ComPtr<IXMLDOMDocument> LoadWithIncludes();  // as it is stored
   ComPtr<IXMLDOMDocument> LoadDefinition();    // with what they name in their place
+  // The same, which other objects may be reading.
+  ComPtr<IXMLDOMDocument> ShareDefinition(LE::Configuration* reader);
   void AddCustomFormat(IXMLDOMDocument* document) const;
   void ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition);
   void TakeBatchSettings(IPropertySet* definition);

@@ -14,6 +14,8 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "locators/file/orimund_locator.h"
+#include "module/com/module.h"
+#include "module/core/objects_in_use.h"
 #include "module/diag/locator_log.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/shapes/wgs84.h"
@@ -23,6 +25,7 @@
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
+#include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
@@ -70,6 +73,23 @@ String GetSharedIndexKey(ILocatorWorkspaceName* workspace, LE::IFileStorageOpene
   Check(storage->GetStoragePath(&path));
   GetFileIdentity(path, &identity);
   return Describe(workspace) + u"\n" + path + u"\n" + identity;
+}
+
+// All objects of a locator read one document, which nobody changes.
+struct SharedDefinition {
+  String path;
+  size_t text;  // its hash
+  ComPtr<IXMLDOMDocument> document;
+};
+Lasting<ObjectsInUse<const SharedDefinition>> definitions;
+const UnusedObjects unused_definitions([] { definitions->Clean(); });
+
+// Nothing for a file that cannot be read, and for one whose includes may change without it.
+std::optional<size_t> HashDefinition(const String& path) {
+  std::string text;
+  if (!ReadWholeFile(path, &text, kLargestDocument)) return {};
+  if (text.find("include") != text.npos) return {};
+  return std::hash<std::string>()(text);
 }
 
 void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
@@ -188,6 +208,27 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   return document;
 }
 
+ComPtr<IXMLDOMDocument> OrimundLocator::ShareDefinition(LE::Configuration* reader) {
+  BString folder, source;
+  Check(workspace_name_->GetPath(folder.Out()));
+  const String path = JoinPath(folder.Str(), name_ + u".loc.xml");
+  const std::optional<size_t> text = folder.IsEmpty() ? std::nullopt : HashDefinition(path);
+  if (!text) return LoadDefinition();
+  const auto fits = [&](const SharedDefinition& each) {
+    return each.text == text && each.path == path;
+  };
+  std::shared_ptr<const SharedDefinition> shared = definitions->Find(fits);
+  if (!shared) {
+    const ComPtr<IXMLDOMDocument> document = LoadDefinition();
+    Check(document.As<IXMLDOMDocument2>()->url(source.Out()));
+    // Another file, or one that has changed meanwhile.
+    if (source.View() != path || HashDefinition(path) != text) return document;
+    shared = definitions->Add(std::make_shared<SharedDefinition>(path, *text, document), fits);
+  }
+  reader->Hold(shared);
+  return shared->document;
+}
+
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
   const Turn turn(lock_);
   return GuardOut(out, [&] {
@@ -201,7 +242,8 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
 
 ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const auto definition = MakeObject<LE::Configuration>();
-  const ComPtr<IXMLDOMDocument> source = LoadDefinition();
+  const ComPtr<IXMLDOMDocument> source =
+      custom_format_ ? LoadDefinition() : ShareDefinition(definition.Get());
   if (custom_format_) AddCustomFormat(source.Get());
   Check(definition->LoadFromDocument(source.Get(), nullptr));
   // Only the entry says whether there are suggestions. The definition tells what was so when the

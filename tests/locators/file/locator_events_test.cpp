@@ -130,6 +130,23 @@ TEST_F(LocatorEventsTest, WhoHasTheOldIndexOpenGoesOnWithIt) {
   EXPECT_TRUE(finds_oak(open(false)) && finds_oak(open(true)));
 }
 
+// The definition is the same, but the index tells that "Zig" is a kind of street.
+TEST_F(LocatorEventsTest, ARebuiltLocatorKnowsNewWords) {
+  AddStreets();
+  const auto old = OpenAs<IAddressGeocoding>();
+  const auto score = [](const ComPtr<IAddressGeocoding>& locator) {
+    return TextOf(Geocode(locator.Get(), u"8 Oak Zig").Get(), u"Score");
+  };
+  const String missing = score(old);
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  const Street street{u"OAK ZIG", u"", u"OAK", u"ZIG", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
+  InsertStreets(table.Get(), {&street, 1});
+  ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ(u"100", score(OpenAs<IAddressGeocoding>()));
+  EXPECT_EQ(missing, score(old));
+}
+
 TEST_F(LocatorEventsTest, ARebuiltLocatorAnswersInItsNewCoordinates) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();

@@ -352,6 +352,33 @@ TEST_F(FileLocatorTest, AChangedSettingCountsAtTheNextRequest) {
   EXPECT_EQ(u"M", status());
 }
 
+TEST_F(FileLocatorTest, AChangeOfOneObjectIsNoneOfOthers) {
+  AddStreets();
+  const auto first = OpenAs<IAddressGeocoding>(), second = OpenAs<IAddressGeocoding>();
+  const auto answer = [](const ComPtr<IAddressGeocoding>& locator, const char16_t* text) {
+    return TextOf(Geocode(locator.Get(), text).Get(), u"Addr_type");
+  };
+  for (const auto& each : {first, second}) {
+    EXPECT_EQ(u"StreetInt", answer(each, u"Main St & Elm St"));
+    EXPECT_NE(u"StreetInt", answer(each, u"Main St near Elm St"));
+  }
+  EXPECT_EQ(S_OK, first.As<IGeocodingProperties2>()->SetIntersectionConnectors(u"near"));
+  const auto third = OpenAs<IAddressGeocoding>();
+  EXPECT_NE(u"StreetInt", answer(first, u"Main St & Elm St"));
+  EXPECT_EQ(u"StreetInt", answer(first, u"Main St near Elm St"));
+  for (const auto& each : {second, third}) {
+    EXPECT_EQ(u"StreetInt", answer(each, u"Main St & Elm St"));
+    EXPECT_NE(u"StreetInt", answer(each, u"Main St near Elm St"));
+  }
+
+  std::string definition;
+  ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc.xml", &definition));
+  for (size_t at; (at = definition.find("StreetInt")) != definition.npos;) definition[at] = 's';
+  ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
+  EXPECT_EQ(u"streetInt", answer(OpenAs<IAddressGeocoding>(), u"Main St & Elm St"));
+  EXPECT_EQ(u"StreetInt", answer(second, u"Main St & Elm St"));
+}
+
 TEST_F(FileLocatorTest, AFailedOpeningIsTriedAgain) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();
