@@ -73,16 +73,27 @@ std::optional<bool> ReadXmlBoolean(const String& text);
 
 // ---- What a parser and its clones share --------------------------------------------------------
 
-struct ParserModel {
+// How a grammar is used.
+struct GrammarUse {
   struct DictionaryField {
     String grammar_ref;
     int32_t field;  // of the virtual row, and of the index
   };
 
-  // Reads the definition: its grammar, its inputs, its settings. A front end has a def of its own,
-  // which comes last and is where its parses begin. Throws a StatusError.
-  void Read(IConfiguration* source, IXMLDOMNode* own_def, const char16_t* own_name,
-            Grammar* grammar);
+  std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
+  std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
+  uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
+  uint32_t record_start = kNoIndex;       // of several fields
+};
+
+struct ParserModel : GrammarUse {
+  // Reads the inputs and settings of a definition. Throws a StatusError, as the next one does.
+  void Begin(IConfiguration* source);
+  // Then its grammar. A front end has a def of its own, which comes last and is where its parses begin.
+  void ReadGrammar(IXMLDOMNode* own_def, const char16_t* own_name, Grammar* grammar);
+  // In place of that: takes the grammar of another parser, with its dictionaries filled. False when none
+  // has been made from the same document, settings and words.
+  bool TakeGrammar();
   // Finds the newest grammar, with its dictionaries filled; `*version` says which one the caller
   // has. Takes a lock only when there is another one. Throws what reading the index throws.
   void UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_t* version);
@@ -95,13 +106,9 @@ struct ParserModel {
   ComPtr<IConfiguration> definition;
   ComPtr<IDataManager> index;  // null without mapping schemas
   LE::AddressInputs inputs;
-  std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
-  std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
   std::vector<uint32_t> names;            // the fields of both in the index
   std::vector<uint32_t> names_of_places;  // those that tell places apart
   StringArray unmapped;                   // fields without a column: an empty text fits them
-  uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
-  uint32_t record_start = kNoIndex;       // of several fields
 
   uint64_t max_perfect_candidates = 0;
   uint64_t max_candidates = 0;
@@ -115,14 +122,20 @@ struct ParserModel {
  private:
   friend class Parser;
   friend class TextParser;
+  struct InUse;
   void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   void FillGrammar(Grammar* grammar);
+  bool Fits(const InUse& each) const;
+  void OfferGrammar();
   void FindNames();
+
+  std::optional<StringArray> connectors_;  // between two streets; nothing without crossings
 
   std::mutex lock_;
   std::atomic<uint32_t> version_ = 1;
   bool filled_ = false;
   std::shared_ptr<const Grammar> grammar_;
+  std::shared_ptr<const InUse> in_use_;  // found by others while it is held
 };
 
 // Calls visit(record) for each of a search's records until it returns false. Throws a StatusError when
@@ -146,9 +159,10 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>,
   Parser();
   ~Parser() override;
 
-  // ---- Opening, after Load ---------------------------------------------------------------------
+  // ---- Opening ---------------------------------------------------------------------------------
 
-  // Throws a StatusError. Null for a definition without an index.
+  // Throw a StatusError. Null for a definition without an index.
+  void Load(IConfiguration* definition, IDataManager* index, bool preload);
   void Open(IDataManager* index);
   // In place of that: throws for outputs and results that could never be computed.
   void CheckResults();

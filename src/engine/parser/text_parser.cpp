@@ -12,7 +12,8 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
   const ComPtr<IXMLDOMNode> def = LE::FindUniqueChild(element, u"grammar");
   if (!def) LE::Refuse(element, u"has no grammar");
   auto grammar = std::make_shared<Grammar>();
-  model_.Read(definition, def.Get(), start_name, grammar.get());
+  model_.Begin(definition);
+  model_.ReadGrammar(def.Get(), start_name, grammar.get());
   spellings_.Open(definition, *grammar);
   model_.grammar_ = std::move(grammar);
   uint32_t version = 0;

@@ -3,12 +3,16 @@
 #include <gmock/gmock.h>
 
 #include <limits>
+#include <thread>
 
 #include "analyzer_messages.h"
 #include "engine/plugins/calculate_score.h"
 #include "interfaces/engine/definition/string_enum.h"
+#include "interfaces/locators/locator_performance_properties_impl.h"
 #include "locators/file/file_locator_test.h"
 #include "locators/style/ref_data_style.h"
+#include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/values/variants.h"
 #include "module/workspaces/sharing_analyzer.h"
 #include "platform/com/failure.h"
@@ -352,6 +356,29 @@ TEST_F(FileLocatorTest, AChangedSettingCountsAtTheNextRequest) {
   EXPECT_EQ(u"M", status());
 }
 
+TEST_F(FileLocatorTest, ItsObjectsReadTheGrammarOnce) {
+  AddStreets(u"Streets", [](String* definition) {
+    const std::u16string_view digits = u"<def name=\"Digits\">";
+    definition->insert(definition->find(digits) + digits.size(), u"<alt ref=\"Nothing\"/>");
+  });
+  const auto logger = MakeObject<RecordingLogger>();
+  PushLocatorLogger(logger.Get());
+  const auto count_readings = [&](bool share) {
+    std::vector<ComPtr<IAddressGeocoding>> objects;
+    for (int i = 0; i < 3; ++i) {
+      objects.push_back(OpenAs<IAddressGeocoding>());
+      objects.back().As<ILocatorPerformancePropertiesImpl>()->SetShareDataManagers(share);
+      EXPECT_EQ(u"M", TextOf(Geocode(objects.back().Get(), u"120 N Main St").Get(), u"Status"));
+    }
+    return std::ranges::count_if(logger->Take(), [](const auto& message) {
+      return message.text.starts_with(u"The grammar refers to 'Nothing'");
+    });
+  };
+  EXPECT_EQ(1, count_readings(false));
+  EXPECT_EQ(1, count_readings(true));  // it was gone with its last owner
+  PopLocatorLogger();
+}
+
 TEST_F(FileLocatorTest, AChangeOfOneObjectIsNoneOfOthers) {
   AddStreets();
   const auto first = OpenAs<IAddressGeocoding>(), second = OpenAs<IAddressGeocoding>();
@@ -377,6 +404,25 @@ TEST_F(FileLocatorTest, AChangeOfOneObjectIsNoneOfOthers) {
   ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
   EXPECT_EQ(u"streetInt", answer(OpenAs<IAddressGeocoding>(), u"Main St & Elm St"));
   EXPECT_EQ(u"StreetInt", answer(second, u"Main St & Elm St"));
+}
+
+TEST_F(FileLocatorTest, ThreadsOpenAndCloseObjectsOfTheirOwn) {
+  AddStreets();
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 6; ++i) {
+    threads.emplace_back([&, is_shared = i % 2 == 0, has_own_words = i % 3 == 0] {
+      for (int round = 0; round < 10; ++round) {
+        const auto locator = OpenAs<IAddressGeocoding>();
+        locator.As<ILocatorPerformancePropertiesImpl>()->SetShareDataManagers(is_shared);
+        const char16_t* text = u"Main St & Elm St";
+        if (has_own_words) {
+          locator.As<IGeocodingProperties2>()->SetIntersectionConnectors(u"near");
+          text = u"Main St near Elm St";
+        }
+        EXPECT_EQ(u"StreetInt", TextOf(Geocode(locator.Get(), text).Get(), u"Addr_type"));
+      }
+    });
+  }
 }
 
 TEST_F(FileLocatorTest, AFailedOpeningIsTriedAgain) {
