@@ -647,6 +647,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"1520 Eml St, Larkhaven", "U"},
            {"12 Elm Hill Rd, Larkhaven", "U"},
            {"12 Elm St back gate, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St nan Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St Ct Larkhaven", "U"},  // another street
+           {"Elm St 12 map 3 lot 4 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Eighteen Elm St, Larkhaven", "M StreetAddress 18 Elm St, Larkhaven, ME 04998"},
            // A town that the data does not have.
            {"120 Elm St, Bangor, ME", "U"},
