@@ -89,8 +89,8 @@ bool Parser::IsFruitless(uint32_t result) const {
 // A method that has looked at no candidate of its lists has seen their records alone, such as streets
 // that have no end in common. They are the same for all parses with the same conditions.
 void Parser::NoteFruitless(uint32_t result) {
-  if (!results_[result] || lists_.empty() || lists_.size() != results_[result]->list_count ||
-      components_ || loop_.stopped()) {
+  if (model_->trace || !results_[result] || lists_.empty() ||
+      lists_.size() != results_[result]->list_count || components_ || loop_.stopped()) {
     return;
   }
   FruitlessLists& noted = fruitless_.emplace_back(result);
