@@ -4,6 +4,7 @@
 
 #include "engine/definition/definition_xml.h"
 #include "module/diag/locator_log.h"
+#include "platform/core/plain_text.h"
 
 namespace Vrel {
 
@@ -33,13 +34,12 @@ bool TextParser::IsTimeUp() {
 }
 
 bool TextParser::Parse(std::u16string_view text) {
-  text = Trim(text);
-  if (text.size() > model_.inputs.default_input().LongestText()) {
+  text_ = PlainText(Trim(text));
+  if (text_.size() > model_.inputs.default_input().LongestText()) {
     LocatorLog("A text of %u characters is too long to be parsed: '%s…'\n",
-               static_cast<uint32_t>(text.size()), text.substr(0, 40));
+               static_cast<uint32_t>(text_.size()), text_.substr(0, 40));
     return false;
   }
-  text_ = text;
   // Fields of a request are empty here.
   std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
   inputs[0] = text_;

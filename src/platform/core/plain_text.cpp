@@ -1,6 +1,7 @@
 #include "platform/core/plain_text.h"
 
 #include <libxml/HTMLparser.h>
+#include <unicode/utf16.h>
 
 #include <algorithm>
 
@@ -89,11 +90,12 @@ String PlainText(std::u16string_view text) {
   if (std::ranges::none_of(text, may_mean_more)) return String(text);
   String plain = ResolveEscapes(text);
   std::erase_if(plain, IsUnseen);
-  // U+1F000 to U+1FBFF, each of two units. What stands behind a cut one is no picture.
-  for (size_t i = 1; i < plain.size(); ++i) {
-    const bool is_picture =
-        plain[i - 1] >= 0xD83C && plain[i - 1] <= 0xD83E && (plain[i] & 0xFC00) == 0xDC00;
-    if (is_picture) plain[i - 1] = plain[i] = u' ';
+  // Pictures, and half of one in a text that was cut, separate words.
+  char16_t before = 0;
+  for (char16_t& unit : plain) {
+    const bool begins_picture = unit >= 0xD83C && unit <= 0xD83E;  // U+1F000 to U+1FBFF
+    if (begins_picture || (U16_IS_TRAIL(unit) && !U16_IS_LEAD(before))) unit = u' ';
+    before = unit;
   }
   return plain;
 }

@@ -64,6 +64,7 @@ TEST(StanParserTest, CutsAnAddressIntoItsParts) {
   } kCases[] = {
       {u"north main STREET", {u"Dir=N", u"Name=main", u"Type=St"}},
       {u" N Old Main St ", {u"Dir=N", u"Name=Old Main", u"Type=St"}},
+      {u"N&nbsp;Elm%20St", {u"Dir=N", u"Name=Elm", u"Type=St"}},  // from a web page
       {u"Elm", {u"Dir=", u"Name=Elm", u"Type="}},
       {u"N St", {u"Dir=", u"Name=N", u"Type=St"}},  // a type is worth more than a direction
   };

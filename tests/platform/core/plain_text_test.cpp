@@ -19,7 +19,7 @@ TEST(PlainText, ReadsWhatSignsStandFor) {
       // What is meant as it stands, and what is cut off.
       {u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2",
        u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2"},
-      {u"\xD83D Elm St", u"\xD83D Elm St"},
+      {u"&#xD83D;12 Elm St&#xDCCD;", u" 12 Elm St "},  // halves of a picture
       {u"&amp", u"&amp"},
       {u"", u""},
   };
