@@ -143,6 +143,12 @@ double ParseScorer::ScoreRecord(IDatabaseRecord* record,
   return last_score_ = AddScores();
 }
 
+bool ParseScorer::ComparesOnly(std::span<const uint32_t> fields) const {
+  return std::ranges::all_of(leaves_, [&](const Leaf& leaf) {
+    return std::ranges::count(fields, static_cast<uint32_t>(leaf.symbol->row_field)) > 0;
+  });
+}
+
 bool ParseScorer::DiffersInNumberOnly() const {
   if (!number_leaf_) return false;
   for (size_t i = 0; i < leaves_.size(); ++i) {

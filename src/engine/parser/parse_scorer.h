@@ -65,6 +65,9 @@ class ParseScorer {
   double ScoreRecord(IDatabaseRecord* record, std::span<const ComPtr<IVirtualField>> fields,
                      ScoredTextList* details);
 
+  // Whether nothing but these fields of the row decides what a record scores.
+  bool ComparesOnly(std::span<const uint32_t> fields) const;
+
   // Whether the last record differs from the request in nothing but its number.
   bool DiffersInNumberOnly() const;
   // For a last record that lacks the number: what it would score as the house that is asked for. What a house

@@ -371,9 +371,12 @@ ComPtr<IArray> Parser::ListRecords(LE::NamedSearch* search) {
     const CachedResults::Found* const known = cached->Find(place);
     return (!known || known->score < score) && scorer->IsBelow(score, records, ids[place], place);
   };
+  // Streets of one name may differ in what has no dictionary.
+  std::span<const uint32_t> names;
+  if (run->scorer->ComparesOnly(model_->names)) names = model_->names;
   lists_.push_back({search, run,
-                    MakeObject<RecordList>(cached->records, OpenRecords(cached->records),
-                                           model_->names, best_only_, make, is_below)});
+                    MakeObject<RecordList>(cached->records, OpenRecords(cached->records), names,
+                                           best_only_, make, is_below)});
   return lists_.back().list;
 }
 

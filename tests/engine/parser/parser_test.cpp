@@ -932,6 +932,18 @@ TEST(ParserTest, PrefersHousesThatAreKnown) {
   EXPECT_EQ(find(-72.589747, 42.1005), u"777");
 }
 
+// Also where no dictionary tells them apart.
+TEST(ParserTest, FindsCrossingsOfStreetsThatDifferInTheirTypes) {
+  constexpr Street kParks[] = {
+      {u"PARK ST", u"", u"PARK", u"ST", 2, 48, 0, 0, {-72.580, 42.100, -72.581, 42.100}},
+      {u"PARK AVE", u"", u"PARK", u"AVE", 2, 48, 0, 0, {-72.581, 42.100, -72.581, 42.102}}};
+  for (const char16_t* dictionary : {u"", u"<dictionary ref=\"Type2\"/>"}) {
+    StreetLocator town([&](String* xml) { ReplaceAll(xml, dictionary, u""); }, false, 0, kParks);
+    EXPECT_THAT(Best(town.OpenParser(), u"Park St & Park Ave"),
+                ElementsAre(u"PARK ST & PARK AVE, Springfield"));
+  }
+}
+
 TEST(ParserTest, FindsCrossings) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   EXPECT_EQ(Best(parser, u"Elm St & N Main St, Springfield"),
