@@ -759,6 +759,11 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
        "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"Elm St & 1st St, Larkhaven", u"Larkhaven", u"ME", u"",
        "Elm St & 1st St, Larkhaven, ME 04998"},
+      // One field too late, the number alone, and a code in the place of the town.
+      {u"Jane Doe", u"12 Elm St", u"Larkhaven", u"ME 04998", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12", u"Elm St", u"Larkhaven", u"ME", "12 Elm St, Larkhaven, ME 04998"},
+      {u"12 Elm St", u"04998", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
+      {u"Jane Doe", u"12 Elm St", u"Bangor", u"ME 04401", "(none)"},
       {u"", u"", u"", u"04998", "04998, Larkhaven, ME"},
       {u"", u"Larkhaven", u"Nova Scotia", u"", "Larkhaven, Nova Scotia, CA"},
       // A town is no answer for a house, and the middle of a code only a poor one.

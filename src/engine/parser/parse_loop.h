@@ -131,7 +131,8 @@ class ParseLoop {
   // Ends the run after the parse that the host looks at.
   void Stop() { stopped_ = true; }
   void GoOn() { stopped_ = false; }
-  bool stopped() const { return stopped_; }  // by time, by Stop, or because it gave up
+  bool stopped() const { return stopped_; }        // by time, by Stop, or because it gave up
+  bool has_ended() const { return final_parse_; }  // by a final alternative
   // The grammar has more ways to read the text than anybody would wait for.
   bool gave_up() const;
   // For a host that knows of parses which give nothing: whether they may be left out. Observers see

@@ -23,9 +23,9 @@ HRESULT Parser::GetFieldCount(int32_t* out) {
 
 HRESULT Parser::GetValue(int32_t field, VARIANT* out) {
   if (!out) return E_POINTER;
-  if (field == kTimedOut) {
+  if (field == kTimedOut || field == kEndedByGrammar) {
     VariantClear(out);
-    return Variant(clock_.has_expired()).CopyTo(out);
+    return Variant(field == kTimedOut ? clock_.has_expired() : loop_.has_ended()).CopyTo(out);
   }
   if (cursor_ < 0 || cursor_ >= static_cast<int32_t>(candidates_->size())) return S_FALSE;
   if (field != kCandidate) return E_FAIL;

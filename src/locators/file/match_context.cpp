@@ -290,23 +290,39 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
   return EndsRequest(hr) ? hr : S_OK;
 }
 
-// With an exact presearch, misspellings are looked for only when no perfect candidate was found.
 MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold threshold,
                                             bool best_only) {
   try {
-    const Inputs inputs = Prepare(request);
+    Inputs inputs = Prepare(request);
     if (inputs.is_for_others) return {};
-    Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
-    if (!exact_presearch_) return found;
+    Candidates found = FindAsWritten(inputs, threshold, best_only);
     double score = 0;
     if (!found.empty()) Check(found[0]->GetScore(&score));
-    if (LE::RoundToDigits(score * 100, 2) >= 100) return found;
-    return Search(inputs, threshold, best_only, /*exact_only=*/false);
+    if (score * 100 >= minimum_match_score_ || Tells(IQuery::kTimedOut) ||
+        Tells(IQuery::kEndedByGrammar) || !JoinFields(&inputs)) {
+      return found;
+    }
+    // That one text is too long, or that the locator reads none, says nothing of the fields.
+    Candidates others;
+    const HRESULT hr = Guard([&] { others = FindAsWritten(inputs, threshold, best_only); });
+    if (EndsRequest(hr)) throw StatusError{hr};
+    return others.empty() ? found : others;
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
     LogMistake(u"A request has a longer address than the fields of the locator take.");
     return {};
   }
+}
+
+// With an exact presearch, misspellings are looked for only when no perfect candidate was found.
+MatchContext::Candidates MatchContext::FindAsWritten(const Inputs& inputs, Threshold threshold,
+                                                     bool best_only) {
+  Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
+  if (!exact_presearch_) return found;
+  double score = 0;
+  if (!found.empty()) Check(found[0]->GetScore(&score));
+  if (LE::RoundToDigits(score * 100, 2) >= 100) return found;
+  return Search(inputs, threshold, best_only, /*exact_only=*/false);
 }
 
 MatchContext::Inputs MatchContext::Prepare(IPropertySet* request) {
@@ -339,7 +355,7 @@ void MatchContext::ReadKey(IPropertySet* request, Inputs* inputs) const {
 MatchContext::Candidates MatchContext::Search(const Inputs& inputs, Threshold threshold,
                                               bool best_only, bool exact_only) {
   Parse(inputs, best_only, exact_only);
-  return CollectCandidates(inputs.key, threshold, best_only);
+  return CollectCandidates(inputs, threshold, best_only);
 }
 
 // ---- Step 1: what was asked --------------------------------------------------------------------
@@ -366,6 +382,27 @@ MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
     inputs.is_line = value.empty();
   }
   return inputs;
+}
+
+// People fill the fields one too late, or write a postal code into that for the town. What they do not
+// find so is asked once more as one text.
+bool MatchContext::JoinFields(Inputs* inputs) const {
+  if (inputs->is_line || inputs->key.record_id != MagicKeyRecord::kNone) return false;
+  StringArray values;
+  ComPtr<IPropertySet> joined;
+  Check(CopyPropertySet(inputs->request.Get(), joined.Out()));
+  for (const String& name : locator_->input_names) {
+    String value;
+    ReadText(joined.Get(), name, &value);
+    if (!value.empty()) values.push_back(value);
+    Check(joined->SetProperty(name.c_str(), Variant(u"")));
+  }
+  if (values.size() < 2) return false;
+  inputs->line = Join(values, u", ");
+  Check(joined->SetProperty(locator_->input_names[0].c_str(), Variant(inputs->line)));
+  inputs->request = std::move(joined);
+  inputs->is_line = inputs->is_joined = true;
+  return true;
 }
 
 // A misspelt name of a field looks like an address that nobody knows.
@@ -457,10 +494,12 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
 
 // ---- Step 4: the candidates --------------------------------------------------------------------
 
-MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& key,
-                                                         Threshold threshold, bool best_only) {
+MatchContext::Candidates MatchContext::CollectCandidates(const Inputs& inputs, Threshold threshold,
+                                                         bool best_only) {
+  constexpr double kJoinedScore = 0.98;  // of fields that were read as one text
   const double lowest = GetLeastScore(threshold);
-  const bool has_cells = key.location && !key.location->is_extent;
+  const std::optional<MagicKeyLocation>& location = inputs.key.location;
+  const bool has_cells = location && !location->is_extent;
   Candidates found;
   ComPtr<ICandidate> best;  // the first one that lies somewhere
   HRESULT hr = S_OK;
@@ -471,8 +510,9 @@ MatchContext::Candidates MatchContext::CollectCandidates(const MagicKeyRecord& k
     if (!candidate) throw StatusError{E_FAIL};
     double score = 0;
     Check(candidate->GetScore(&score));
+    if (inputs.is_joined) Check(candidate->SetScore(score *= kJoinedScore));
     if (score * 100 < lowest) continue;
-    if (has_cells && !LiesInCells(candidate.Get(), *key.location)) continue;
+    if (has_cells && !LiesInCells(candidate.Get(), *location)) continue;
     found.push_back(candidate);
     if (!best_only) continue;
     // That decides it, and the shapes of all others would be read.
@@ -510,21 +550,21 @@ ComPtr<IPropertySet> MatchContext::WriteAnswer(ICandidate* candidate, IPropertyS
   return answer;
 }
 
-bool MatchContext::HasTimedOut() const {
-  Variant timed_out;
-  Check(query_->GetValue(IQuery::kTimedOut, timed_out.Out()));
-  return timed_out.Get().boolVal != VARIANT_FALSE;
+bool MatchContext::Tells(IQuery::ParserField flag) const {
+  Variant value;
+  Check(query_->GetValue(flag, value.Out()));
+  return value.Get().boolVal != VARIANT_FALSE;
 }
 
 bool MatchContext::MayHaveBetter(ICandidate* best) const {
   double score = 0;
   Check(best->GetScore(&score));
-  return LE::RoundToDigits(score * 100, 2) < 100 && HasTimedOut();
+  return LE::RoundToDigits(score * 100, 2) < 100 && Tells(IQuery::kTimedOut);
 }
 
 void MatchContext::WriteTimes(IPropertySet* answer) const {
   if (!timer_) return;
-  Check(answer->SetProperty(u"Timeout_expired", Variant(HasTimedOut())));
+  Check(answer->SetProperty(u"Timeout_expired", Variant(Tells(IQuery::kTimedOut))));
   WriteElapsedTime(answer);
 }
 

@@ -8,7 +8,8 @@
 //
 // A request of an address takes this way:
 //
-//   1. It is one line of text, or values of several fields (ReadInputs).
+//   1. It is one line of text, or values of several fields (ReadInputs). Fields that find nothing are
+//      asked once more as one line (JoinFields).
 //   2. A suggestion that was picked, a place and a box say where to look (SetSearchArea).
 //   3. A place name becomes its address; then the parser searches (Parse).
 //   4. Candidates with too low a score or in the wrong cell are left out (CollectCandidates).
@@ -116,22 +117,25 @@ class MatchContext {
     bool is_line = false;        // no other field has a value
     MagicKeyRecord key;          // of a suggestion that was picked
     bool is_for_others = false;  // the key names a record of another locator
+    bool is_joined = false;      // the line has the values of all fields
   };
 
   // These throw a StatusError.
   Candidates Find(IPropertySet* request, Threshold threshold, bool best_only);
+  Candidates FindAsWritten(const Inputs& inputs, Threshold threshold, bool best_only);
   Inputs Prepare(IPropertySet* request);  // steps 1 and 2
   Candidates Search(const Inputs& inputs, Threshold threshold, bool best_only, bool exact_only);
   void ReadKey(IPropertySet* request, Inputs* inputs) const;
   Inputs ReadInputs(IPropertySet* request) const;
+  bool JoinFields(Inputs* inputs) const;  // false when there is one value, or none
   void LogMissingAddress(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
   void Parse(const Inputs& inputs, bool best_only, bool exact_only);
-  Candidates CollectCandidates(const MagicKeyRecord& key, Threshold threshold, bool best_only);
+  Candidates CollectCandidates(const Inputs& inputs, Threshold threshold, bool best_only);
   bool LiesInCells(ICandidate* candidate, const MagicKeyLocation& location) const;
   ComPtr<IPropertySet> WriteAnswer(ICandidate* candidate, IPropertySet* request,
                                    bool for_candidates);
-  bool HasTimedOut() const;
+  bool Tells(IQuery::ParserField flag) const;  // of the last search
   // Nobody knows what a search would have found with more time, unless the best is perfect.
   bool MayHaveBetter(ICandidate* best) const;
   // Whether the search ran out of time, too.

@@ -17,6 +17,7 @@ namespace Vrel {
 namespace {
 
 using testing::ElementsAre;
+using testing::ElementsAreArray;
 
 String TextOf(const ComPtr<IPropertySet>& answer, const char16_t* name) {
   Variant value;
@@ -188,14 +189,17 @@ TEST_F(MatchContextTest, ARequestIsOneLineOrSeveralFields) {
   const struct {
     ComPtr<IPropertySet> request;
     const char16_t* parsed;
+    const char16_t* parsed_again = u"";  // as one text, since the fields find nothing
   } cases[] = {
       {Request({{u"Line", u" 7 Elm "}}), u"text 7 Elm best"},
       {Request({{u"Whole address", u"7 Elm"}}), u"text 7 Elm best"},
       {Request({{u"Line", u" "}, {u"Whole address", u"7 Elm"}}), u"fields | best"},
       {Request({{u"Street", u"7 Elm"}}), u"text 7 Elm best"},
       {Request({{u"Street", u"7 Elm"}, {u"City", u" "}}), u"text 7 Elm best"},
-      {Request({{u"Street", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best"},
-      {Request({{u"Line", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best"},
+      {Request({{u"Street", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best",
+       u"text 7 Elm, Ulm best"},
+      {Request({{u"Line", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best",
+       u"text 7 Elm, Ulm best"},
       {Request({{u"Line", u"7 Elm"}, {u"category", u"Address,Place"}}), u"fields 7 Elm| best"},
       {Request({{u"Line", u"7 Elm"}, {u"category", u" , "}}), u"text 7 Elm best"},
   };
@@ -203,7 +207,9 @@ TEST_F(MatchContextTest, ARequestIsOneLineOrSeveralFields) {
     String before;
     GetPropertyAsString(each.request.Get(), u"Street", &before);
     Geocode(each.request);
-    EXPECT_THAT(parser_->calls, ElementsAre(each.parsed));
+    StringArray calls = {each.parsed, each.parsed_again};
+    std::erase(calls, String());
+    EXPECT_THAT(parser_->calls, ElementsAreArray(calls));
     String after;
     GetPropertyAsString(each.request.Get(), u"Street", &after);
     EXPECT_EQ(before, after) << "the host's request is its own";

@@ -22,11 +22,12 @@ struct IRealRecordsProgressor;
 
 struct IQuery : IUnknown {
   static constexpr GUID kIid = Uuid("A7D40A68-A02B-4557-9899-ED6F0416FD5D");
-  // The fields of a parser's query. The time-out flag (VT_BOOL) answers in every state, also before
-  // the first record and after the end.
+  // The fields of a parser's query. The flags (VT_BOOL) answer in every state, also before the first
+  // record and after the end.
   enum ParserField : int32_t {
     kCandidate = 0,
     kTimedOut = 3,
+    kEndedByGrammar = 4,  // a "final" alternative has read the request
   };
 
   virtual HRESULT NextRecord() = 0;
