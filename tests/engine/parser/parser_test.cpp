@@ -416,6 +416,14 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_THAT(found, SizeIs(1));
 }
 
+// Adds the method "wait" of this class to a definition, and shortens the time for a search, in milliseconds.
+void AddWaitMethod(String* xml, const char16_t* method_class, const String& timeout) {
+  ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">" + timeout);
+  ReplaceAll(xml, u"<plugins>",
+             u"<plugins><plugin name=\"wait\"><com_clsid>" + String(method_class) +
+                 u"</com_clsid></plugin>");
+}
+
 // Of a long street the most promising house is compared first, and others are passed over for it.
 TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
   constexpr const char16_t* kWait = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D09}";
@@ -431,10 +439,7 @@ TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
   }
   StreetLocator town(
       [&](String* xml) {
-        ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">500");
-        ReplaceAll(xml, u"<plugins>",
-                   u"<plugins><plugin name=\"wait\"><com_clsid>" + String(kWait) +
-                       u"</com_clsid></plugin>");
+        AddWaitMethod(xml, kWait, u"500");
         ReplaceAll(xml, u"<def name=\"House\"><alt ref=\"Digits\"/>",
                    u"<def name=\"House\"><alt><elt ref=\"Digits\"/><result><method ref=\"wait\">"
                    u"<parameter><component_value component=\"_1\"/></parameter></method></result>"
@@ -460,10 +465,7 @@ TEST(ParserTest, LooksAtTheClockWhileItMeasuresHouses) {
   });
   StreetLocator town(
       [&](String* xml) {
-        ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">50");
-        ReplaceAll(xml, u"<plugins>",
-                   u"<plugins><plugin name=\"wait\"><com_clsid>" + String(kWait) +
-                       u"</com_clsid></plugin>");
+        AddWaitMethod(xml, kWait, u"50");
         ReplaceAll(xml, u"<reverse_geocoding>",
                    u"<reverse_geocoding><reverse_geocoding_method name=\"Slow\"><method "
                    u"ref=\"wait\"/><outputs/></reverse_geocoding_method>");
