@@ -62,9 +62,9 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
                                    ? FindIntersections(reading, extent, &found)
                                    : FindAddresses(reading.parts, extent, &found);
     // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
-    needs_type = needs_type || (reading.needs_zone && !IsOnlyOfStreets(reading.parts[kStreetType]));
+    needs_type = needs_type || (reading.is_cut && !IsOnlyOfStreets(reading.parts[kStreetType]));
     std::erase_if(found, [&](const EngineMatch& match) {
-      return (reading.needs_zone && !match.is_in_zone) ||
+      return (reading.is_cut && !reading.parts[kZone].empty() && !match.is_in_zone) ||
              (needs_type && (HasOtherType(reading.parts, match.parts) ||
                              HasOtherType(reading.second, match.second)));
     });
@@ -72,7 +72,7 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
       *matches = std::move(found);
     }
     // In another town there is no such street at all.
-    if (of_reading != LE_NO_MATCH && !reading.needs_zone) code = of_reading;
+    if (of_reading != LE_NO_MATCH && !reading.is_cut) code = of_reading;
   };
   for (const AddressReading& reading : readings) try_reading(reading, false);
   if (table_.HasField(kStreetType)) {

@@ -117,7 +117,7 @@ AddressParts ReadLine(const EngineSettings& settings, const String& line, Addres
 // A street with what is known of its zone.
 struct ZonedStreet {
   String street, zone;
-  bool lacks_town = false;  // there was one behind it
+  bool is_cut = false;  // a town or remark stood behind it
 };
 
 // The zone with the state that stands behind the town in the line.
@@ -137,22 +137,19 @@ std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String&
   const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const LineEnd end = ReadLineEnd(line, has_house);
   const String& known = zone.empty() && end.is_code ? end.zone : zone;
-  // The table may have towns for its zones, or codes.
-  const String place = standardizes   ? known
-                       : zone.empty() ? StandardizeText(end.town + u' ' + known)
-                                      : WithStateOf(end.town, zone);
   std::vector<ZonedStreet> ways;
-  const auto add_without_town = [&](const String& street) {
-    if (street.empty() || (place.empty() && !standardizes)) return;
-    ways.push_back({street, place, true});
-  };
-  add_without_town(end.before_town);
-  if (standardizes && end.has_state) add_without_town(end.likely_street);
   if (end.is_code) ways.push_back({end.without_zone, known});
   ways.push_back({line, zone});
   // "Interstate 70" is the name of a street, but zones may have short numbers, too.
   if (!end.zone.empty() && known.empty()) ways.push_back({end.without_zone, end.zone});
-  if (!standardizes) add_without_town(end.likely_street);
+  for (const LineEnd::Cut& cut : end.cuts) {
+    // The table may have towns for its zones, or codes.
+    const String place = standardizes   ? known
+                         : zone.empty() ? StandardizeText(cut.town + u' ' + known)
+                                        : WithStateOf(cut.town, zone);
+    const bool is_likeliest = end.is_sure && &cut == &end.cuts[0];
+    ways.insert(is_likeliest ? ways.begin() : ways.end(), {cut.street, place, true});
+  }
   return ways;
 }
 
@@ -162,8 +159,8 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
                                         const std::vector<EngineInput>& inputs,
                                         const StringArray& values) {
   std::vector<AddressReading> readings;
-  auto add = [&](AddressParts parts, AddressParts second, bool needs_zone = false) {
-    if (IsAnyGiven(parts)) readings.push_back({std::move(parts), std::move(second), needs_zone});
+  auto add = [&](AddressParts parts, AddressParts second, bool is_cut = false) {
+    if (IsAnyGiven(parts)) readings.push_back({std::move(parts), std::move(second), is_cut});
   };
   const bool is_whole_line = values.size() == 1 && inputs.size() > 1;
   AddressParts parts(settings.part_count), second(settings.part_count);
@@ -202,7 +199,7 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
     for (const ZonedStreet& way : ReadZones(settings, of_second, parts[kZone], false)) {
       const AddressParts known = with_zone(way.zone);
       add(ReadLine(settings, of_first, known, false), ReadLine(settings, way.street, known, false),
-          way.lacks_town);
+          way.is_cut);
     }
   };
   // A house number makes a street more likely than an intersection: "12 Black and White Rd".
@@ -210,8 +207,8 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
   if (may_cross && (!has_house || only_intersections)) add_intersection();
   if (only_intersections) return readings;
   for (const ZonedStreet& way : ReadZones(settings, line, parts[kZone], true)) {
-    if (way.lacks_town && may_cross && !has_house) continue;  // it is the other street
-    add(ReadLine(settings, way.street, with_zone(way.zone)), {}, way.lacks_town);
+    if (way.is_cut && may_cross && !has_house) continue;  // it is the other street
+    add(ReadLine(settings, way.street, with_zone(way.zone)), {}, way.is_cut);
   }
   if (has_house) add_intersection();
   return readings;

@@ -32,9 +32,9 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
 struct AddressReading {
   AddressParts parts;
   AddressParts second;  // the other street of an intersection, else empty
-  // Set when a town was left out. Only the zone then tells whether a street is the right one, and a
-  // type that towns have in their names has to be the same.
-  bool needs_zone = false;
+  // Set when a town or remark behind the street was left out. The zone, if any is asked for, and a type that
+  // towns have in their names then have to be right.
+  bool is_cut = false;
   bool IsIntersection() const { return !second.empty(); }
 };
 // One value for each input, or a single one for the whole address. All ways to read it, the

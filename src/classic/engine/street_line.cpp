@@ -155,7 +155,7 @@ void DropUnits(StringArray* words) {
   for (size_t i = 1; i < words->size();) {
     String& word = (*words)[i];
     const String& before = (*words)[kept - 1];
-    const String* next = i + 1 < words->size() ? &word + 1 : nullptr;
+    const String* next = i + 1 < words->size() && !(&word)[1].empty() ? &word + 1 : nullptr;
     const Word* unit = FindWord(word, kUnit);
     if (word.size() > 1 && word[0] == u'#') {  // "#4"
       ++i;
@@ -163,7 +163,7 @@ void DropUnits(StringArray* words) {
       const bool is_counted = kept > 1 && unit->standard == u"FL" && IsOrdinal(before) &&
                               !(next && IsDigit((*next)[0]));
       if (is_counted) --kept;
-      i += is_counted ? 1 : 2;
+      i += is_counted || !next ? 1 : 2;
     } else {
       if (kept < i) (*words)[kept] = std::move(word);
       ++kept, ++i;
@@ -282,108 +282,74 @@ bool IsCountry(std::u16string_view word) {
   return word == u"USA" || word == u"US" || word == u"CANADA";
 }
 
-// That of "Springfield IL 62701 USA".
+// That of "Springfield, IL 62701, USA".
 void DropCountry(StringArray* words) {
-  if (words->size() > 2 && IsCountry(words->back()) && IsDigit((*words)[words->size() - 2][0])) {
+  while (words->size() > 2 && (words->back().empty() || IsCountry(words->back())))
     words->pop_back();
-  }
 }
 
-// "12 Elm Ct near Oak Ave": the street ends here, and what follows only tells where the house is.
-bool EndsStreet(std::u16string_view word) {
-  constexpr std::u16string_view kWords[] = {u"&",   u"-",      u"/",        u"ACROSS",  u"AND",
-                                            u"AT",  u"BEHIND", u"BESIDE",   u"BETWEEN", u"BY",
-                                            u"C/O", u"CORNER", u"NEAR",     u"NEXT",    u"NR",
-                                            u"OFF", u"OPP",    u"OPPOSITE", u"REAR",    u"VIA"};
-  return std::ranges::find(kWords, word) != std::end(kWords);
+// Of the line, or before a comma.
+bool IsLast(std::span<const String> words, size_t at) {
+  return at + 1 == words.size() || words[at + 1].empty();
 }
 
-// Whether the words behind a street without a house number name another one, as in "Elm St School 345
-// Oak Ave" and "Elm St at Oak Ave": then the first is the name of something, or one of a corner.
+// Whether a street surely ends with this word: "Ave", but not the "St" of "Port St Lucie".
+bool EndsStreet(std::span<const String> words, size_t at) {
+  const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
+  return type && IsOnlyOfStreets(type->standard) && (words[at] != u"ST" || IsLast(words, at));
+}
+
+// Whether the words behind a street without a house number name another address: then the first is the
+// name of something, or one of a corner, as in "Elm St School, 345 Oak Way" and "Elm St at Oak Ave".
 bool NameOtherStreet(std::span<const String> words) {
-  bool has_number = false;
   for (size_t at = 0; at < words.size(); ++at) {
-    const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
-    const bool is_saint = words[at] == u"ST" && at + 1 < words.size();  // "Port St Lucie"
-    if (type && !is_saint && (has_number || IsOnlyOfStreets(type->standard))) return true;
-    has_number = has_number || IsDigit(words[at][0]);
+    if (IsDigit(words[at][0]) || EndsStreet(words, at)) return true;
   }
   return false;
 }
 
-// Whether the words name a town, and no flat or part of the street.
-bool IsTown(StringArray words) {
-  words.insert(words.begin(), String());  // the first word is no flat
-  DropUnits(&words);
-  return std::any_of(words.begin() + 1, words.end(), [](const String& word) {
-    return !IsDigit(word[0]) && !FindWord(word) && !IsCountry(word);
-  });
-}
-
-// Up to the comma in front of the town; empty without one.
-std::u16string_view FindStreetBeforeTown(std::u16string_view line, bool has_house) {
-  for (size_t comma = line.find(u','); comma != line.npos;) {
-    const size_t next = line.find(u',', comma + 1);
-    const StringArray words = SplitWords(line.substr(comma + 1, next - comma - 1));
-    if (IsTown(words) && (has_house || !NameOtherStreet(words))) {
-      const AddressParts street = StandardizeLine(line.substr(0, comma), has_house);
-      const String& name = street[kStreetName];
-      const bool is_street = !name.empty() && (!IsDigit(name[0]) || !street[kHouse].empty());
-      return line.substr(0, is_street ? comma : 0);
-    }
-    comma = next;
+// "SPRINGFIELD IL" of "near Oak Ave, City Hall, Springfield, IL", which stands behind a street.
+String FindTown(std::span<const String> words) {
+  size_t town = 0;
+  const auto join = [&] { return JoinWords({words.begin() + town, words.end()}); };
+  bool has_name = false;
+  for (size_t at = words.size(); at-- > 0 && !has_name;) {
+    if (!words[at].empty()) continue;
+    town = at + 1;
+    has_name = !ReadWhereabouts(join()).zones.back().name.empty();
   }
-  return {};
-}
-
-// The comma in front of the last thing that is no state, code or country: "12 Elm St, Oak Building,
-// Springfield, IL".
-size_t FindTown(std::u16string_view line, size_t first) {
-  size_t end = line.size();
-  for (size_t comma = line.rfind(u','); comma > first; comma = line.rfind(u',', comma - 1)) {
-    const String place = StandardizeText(line.substr(comma, end - comma));
-    if (!place.empty() && !ReadWhereabouts(place).zones.back().name.empty()) return comma;
-    end = comma;
+  // "near Oak Ave Springfield", "Lot 5 Springfield"
+  for (size_t at = words.size(); at-- > town;) {
+    const bool is_number = IsPostalCode(words[at]) && at + 1 < words.size();
+    if (is_number || EndsStreet(words, at)) town = at + 1;
   }
-  return first;
+  return join();
 }
 
-// Where a town may begin: behind the type of the street, or the number of the road. "Oak Hill School
-// Rd" ends with its last word.
-size_t FindEndOfStreet(std::span<const String> words) {
-  const auto type_at = [&](size_t at) {
-    const Word* type = at < words.size() ? FindWord(words[at], kType) : nullptr;
-    return type ? type->standard : std::u16string_view();
-  };
-  const auto is_number = [&](size_t at) { return at < words.size() && IsDigit(words[at][0]); };
-  size_t end = 0;
-  for (size_t at = 1; at < words.size(); ++at) {
-    const bool may_end = at > 1 && (FindWord(words[at - 1]) || is_number(at - 1));
-    if (may_end && EndsStreet(words[at])) return at;
-    // "Mill Hill Ct" and "E 5th Ct", but "VT Route 2, St Johnsbury".
-    const bool is_behind_number = is_number(at - 1) && !IsOrdinal(words[at - 1]);
-    const bool is_saint = at == end && is_behind_number && words[at] == u"ST";
-    if (IsOnlyOfStreets(type_at(at)) && !is_saint) {
-      end = at + 1;
+// How many words the street of a line may have, the fewest first: it ends behind a type or a number, and at
+// the latest at the first comma.
+std::vector<size_t> FindEndsOfStreet(std::span<const String> words) {
+  constexpr size_t kMostEnds = 4;  // more only take time
+  std::vector<size_t> ends;
+  bool may_end = false;
+  for (size_t at = 0; at + 1 < words.size() && ends.size() < kMostEnds; ++at) {
+    if (IsLast(words, at)) {
+      ends.push_back(at + 1);
       break;
     }
-    const bool goes_on = at == end && !is_behind_number;
-    if ((!type_at(at).empty() || is_number(at)) && (end == 0 || goes_on)) end = at + 1;
+    // "Elm St S", but "Elm St, South Boston"
+    const auto is_side = [&](size_t at) {
+      const Word* word = FindWord(words[at], kDirection);
+      return word && word->standard == words[at];
+    };
+    const bool is_number = IsDigit(words[at][0]) && !IsOrdinal(words[at]);
+    may_end = at > 0 && (is_number || FindWord(words[at], kType) || (may_end && is_side(at)));
+    // "Elm St Ext", but "Elm St, Glen Arm"
+    const bool goes_on = is_side(at + 1) || EndsStreet(words, at + 1) ||
+                         (IsLast(words, at + 1) && FindWord(words[at + 1], kType));
+    if (may_end && !goes_on) ends.push_back(at + 1);
   }
-  if (end == 0) return words.size();
-  while (IsOnlyOfStreets(type_at(end)) && words[end] != u"ST") ++end;  // "Charles Street Ave"
-  if (is_number(end)) ++end;
-  // "Park Ave S, New York", but "Main St, South Boston".
-  const Word* next = end < words.size() ? FindWord(words[end], kDirection) : nullptr;
-  return end + (next && next->standard == words[end] ? 1 : 0);
-}
-
-// "Forest Hill View Ct" does not lie in Connecticut: what may mean something else is a state only
-// behind a street that surely has ended.
-bool IsState(const String& word, std::u16string_view type_of_street) {
-  if (word.size() != 2 || FindState(word).empty()) return false;
-  const bool may_be_both = word == u"CT" || word == u"FL" || word == u"NE";
-  return may_be_both ? IsOnlyOfStreets(type_of_street) : !FindWord(word);
+  return ends;
 }
 
 }  // namespace
@@ -400,54 +366,36 @@ std::u16string_view FindState(std::u16string_view text) {
 
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
   LineEnd end;
-  String house;
-  const auto split = [&](std::u16string_view text) {
-    StringArray words = SplitWords(text);
-    if (has_house) TakeHouse(&words, &house);
-    DropUnits(&words);
-    return words;
-  };
-  StringArray words = split(line);
+  String house, text(line);
+  ReplaceAll(&text, u",", u" | ");
+  StringArray words = SplitWords(text);
+  for (String& word : words) {  // commas, dashes and the like become empty words
+    if (word != u"#" && std::ranges::none_of(word, IsAlnum)) word.clear();
+  }
+  if (has_house) TakeHouse(&words, &house);
+  DropUnits(&words);
   DropCountry(&words);
   const auto join = [&](size_t count) {
     StringArray some(words.begin(), words.begin() + count);
     some.insert(some.begin(), house);
     return JoinWords(some);
   };
-  const auto part_of = [&](size_t count, AddressPart part) {
-    AddressParts parts(kAddressParts);
-    SplitStreet({words.begin(), words.begin() + count}, &parts);
-    return std::move(parts[part]);
-  };
   const size_t count = CountZoneWords(words, &end.is_code);
+  AddressParts parts(kAddressParts);
+  if (count > 0 && !end.is_code) SplitStreet(words, &parts);
   // "Avenue 5" is a name.
-  if (end.is_code || (count > 0 && part_of(words.size(), kStreetName).find(u' ') != String::npos)) {
+  if (end.is_code || parts[kStreetName].find(u' ') != String::npos) {
     end.zone = JoinWords({words.end() - count, words.end()});
-    words.resize(words.size() - count);
-    end.without_zone = join(words.size());
+    end.without_zone = join(words.size() - count);
+    if (end.is_code) words.resize(words.size() - count);
   }
-  end.before_town = FindStreetBeforeTown(line, !house.empty());
-  const size_t street = FindEndOfStreet(words);
-  // With a comma in front of the town all words up to there belong to the street.
-  const size_t in_front = end.before_town.empty() ? words.size() : split(end.before_town).size();
-  const size_t until = std::clamp(in_front, street, words.size());
-  const std::span<const String> rest(words.begin() + street, words.begin() + until);
-  if (IsTown({words.begin() + street, words.end()}) && (!house.empty() || !NameOtherStreet(rest))) {
-    end.likely_street = join(street);
-    size_t town = street;  // "near Oak Ave Springfield"
-    while (town < words.size() && EndsStreet(words[town])) {
-      town += FindEndOfStreet(std::span(words).subspan(town));
-    }
-    end.town = JoinWords({words.begin() + (town < words.size() ? town : street), words.end()});
-    end.has_state = IsState(words.back(), part_of(street, kStreetType));
+  const std::vector<size_t> ends = FindEndsOfStreet(words);
+  for (auto street = ends.rbegin(); street != ends.rend(); ++street) {
+    const std::span<const String> rest = std::span(words).subspan(*street);
+    if (house.empty() && NameOtherStreet(rest)) break;
+    end.cuts.push_back({join(*street), FindTown(rest)});
   }
-  if (!end.before_town.empty()) {
-    end.town = StandardizeText(line.substr(FindTown(line, end.before_town.size())));
-    if (!end.zone.empty()) end.town.resize(std::min(end.town.rfind(end.zone), end.town.size()));
-  }
-  // "LOT 5 SPRINGFIELD"
-  const size_t number = end.town.find_last_of(u"0123456789");
-  if (number != String::npos) end.town.erase(0, end.town.find(u' ', number));
+  end.is_sure = !ends.empty() && (words[ends.back()].empty() || !FindState(words.back()).empty());
   return end;
 }
 

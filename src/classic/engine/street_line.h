@@ -52,15 +52,14 @@ struct LineEnd {
   String zone;           // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
   bool is_code = false;  // whether the zone is surely a postal code
   String without_zone;   // "12 ELM ST SPRINGFIELD IL"
-  String town;           // "SPRINGFIELD IL"
-  // "12 Elm St": what stands before the comma in front of the town, else empty.
-  String before_town;
-  // The same in a line without commas: up to the first type of street, else empty. With a state at its
-  // end the rest surely is a town.
-  String likely_street;
-  bool has_state = false;
+  // The streets that the line may begin with, longest first, and the town behind each.
+  struct Cut {
+    String street, town;  // "12 ELM ST", "SPRINGFIELD IL"
+  };
+  std::vector<Cut> cuts;
+  bool is_sure = false;  // whether a comma or a state shows that the street ends at the first cut
 };
-LineEnd ReadLineEnd(std::u16string_view line, bool has_house = true);
+LineEnd ReadLineEnd(std::u16string_view line, bool has_house);
 
 // Whether no town has this type in its name, as "Chestnut Hill" has; but "St" may be a saint. The type
 // is in its standard form.

@@ -216,6 +216,9 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
       {"150 Bay St Alameda CA", "", "100 150 BAY ST"},
       {"150 Bay St, Oak Building, Alameda, CA", "", "100 150 BAY ST"},
       {"150 Bay St near Oak Ave Alameda CA", "", "100 150 BAY ST"},
+      {"150 Bay St near Oak Ave", "", "100 150 BAY ST"},
+      {"150 Bay St/Oak Ave, Berkeley, CA", "", ""},
+      {"150 Bay St - Alameda, CA 94501, #4", "", "100 150 BAY ST"},
       {"150 Bay St, Alameda, Berkeley, CA", "", ""},
       {"150 Bay St, Berkeley, CA 94704", "", ""},
       {"150 Bay St, Alameda, New Mexico, USA", "", "100 150 BAY ST"},
@@ -377,7 +380,8 @@ TEST(LocatingTest, ReadsLongLines) {
   }
 }
 
-// What stands behind a street may be a flat, a remark or the town, but no other street.
+// What stands behind a street may be a flat, a remark or the town. Without a house number it may be no other
+// street.
 TEST(LocatingTest, DropsNoOtherStreet) {
   constexpr ClassicStreet kStreets[] = {
       {u"QUARRY", u"RD", {0, 0, 100, 0}, u"04999"},
@@ -395,7 +399,7 @@ TEST(LocatingTest, DropsNoOtherStreet) {
       {"150 Quarry Rd between Oak Ave and Elm St", "150 QUARRY RD"},
       {"150 Cambridge Pkwy near Elm St", "150 CAMBRIDGE PKWY"},
       {"150 Hill Ct off Elm St", "150 HILL CT"},
-      {"150 Hill Ct Elm St", ""},
+      {"150 Hill Ct Elm St", "150 HILL CT"},
       {"Quarry Rd at Oak Ave", ""},
       {"Quarry Rd opposite Oak", ""},
       {"Quarry Rd School Oak Ave", ""},
