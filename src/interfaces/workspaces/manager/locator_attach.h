@@ -1,5 +1,12 @@
 // Which locator a table was matched with, so that its rows can be matched again.
 //
+//   folder.As<ILocatorAttach2>()->AttachLocatorSimple(locator, table, u"street,zip", u"Status");
+//   manager->GetAttachedLocator(table, attached.Out());       // later, in any program
+//
+// The columns stand in the order of the locator's address fields. GetAttachedLocator gives null for
+// a table without a locator. The settings go into the table's metadata, with the place of the
+// locator's folder as seen from the table: both may be moved together.
+//
 // Field names are comma lists. A null input or output table means the matched table itself.
 #ifndef INTERFACES_WORKSPACES_MANAGER_LOCATOR_ATTACH_H_
 #define INTERFACES_WORKSPACES_MANAGER_LOCATOR_ATTACH_H_
