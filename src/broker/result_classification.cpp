@@ -1,41 +1,15 @@
 #include "broker/result_classification.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "composite/batch/dispatcher.h"
+#include "module/values/properties.h"
 #include "module/values/variants.h"
-#include "platform/com/com_object.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
 
 namespace {
-
-constexpr double kAnyScore = -std::numeric_limits<double>::infinity();
-
-double ScoreOf(IPropertySet* result) {
-  Variant score;
-  Check(result->GetProperty(u"Score", score.Out()));
-  if (score.Kind() != VT_R8) throw StatusError{E_INVALIDARG};
-  return score.Get().dblVal;
-}
-
-bool IsAddress(IPropertySet* result, double threshold) {
-  Variant type;
-  if (Failed(result->GetProperty(u"Addr_type", type.Out())) || type.Kind() != VT_BSTR ||
-      !Geocoding::IsAddressLevelAddrType(ViewOfText(type.Get().bstrVal))) {
-    return false;
-  }
-  return threshold == kAnyScore || ScoreOf(result) >= threshold;
-}
-
-HRESULT TestResult(IPropertySet* result, double threshold, bool* out) {
-  if (!out) return E_POINTER;
-  *out = false;
-  if (!result) return E_INVALIDARG;
-  return Guard([&] { *out = IsAddress(result, threshold); });
-}
 
 bool IsNumeral(char16_t unit) {
   static constexpr std::u16string_view kNumerals =
@@ -45,17 +19,17 @@ bool IsNumeral(char16_t unit) {
 
 }  // namespace
 
-HRESULT IsAddressLevelResult(IPropertySet* result, bool* out) {
-  return TestResult(result, kAnyScore, out);
-}
-HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out) {
-  return TestResult(result, threshold, out);
+bool IsAddressLevelResult(IPropertySet* result) {
+  Variant type;
+  return result && Succeeded(result->GetProperty(u"Addr_type", type.Out())) &&
+         type.Kind() == VT_BSTR &&
+         Geocoding::IsAddressLevelAddrType(ViewOfText(type.Get().bstrVal));
 }
 
-HRESULT IsZeroScoreResult(IPropertySet* result, bool* out) {
-  if (!result) return E_INVALIDARG;
-  *out = true;
-  return Guard([&] { *out = ScoreOf(result) <= 0; });
+double ScoreOf(IPropertySet* result, double absent) {
+  double score = 0;
+  GetPropertyAsDouble(result, u"Score", &score, absent);
+  return score;
 }
 
 bool IsAdminLevelAddrType(const VARIANT& type) {

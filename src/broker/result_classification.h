@@ -1,9 +1,7 @@
 // What a broker learns from an answer and from the words of a request before it asks further
 // participants.
 //
-//   bool is_address;
-//   HRESULT hr = IsAddressLevelResult(match, &is_address);
-//   if (Succeeded(hr) && is_address) return …;                       // nobody will know it better
+//   if (IsAddressLevelResult(match)) return …;                       // nobody will know it better
 //
 // A place is at address level when its "Addr_type" is a house, a street or a crossing. An answer
 // without that field is none: not every locator says what its answers are.
@@ -19,11 +17,9 @@ namespace Vrel {
 
 struct IPropertySet;
 
-HRESULT IsAddressLevelResult(IPropertySet* result, bool* out);
-// Whether it is at address level with at least this "Score". E_INVALIDARG if that is no VT_R8.
-HRESULT IsHighScoreAddressResult(IPropertySet* result, double threshold, bool* out);
-// "Score" is 0 or less. Stays true after a failure.
-HRESULT IsZeroScoreResult(IPropertySet* result, bool* out);
+bool IsAddressLevelResult(IPropertySet* result);
+// Locators give it as any kind of number.
+double ScoreOf(IPropertySet* result, double absent = 0);
 
 // A district, a town or a whole country.
 bool IsAdminLevelAddrType(const VARIANT& type);

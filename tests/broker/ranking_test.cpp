@@ -115,26 +115,12 @@ TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
 }
 
 TEST(ResultClassification, TellsAddressesFromPlaces) {
-  const auto answer = [](const Variant& type, const Variant& score) {
-    return NewSet({{u"Addr_type", type}, {u"Score", score}});
+  const auto is_address = [](const Variant& type) {
+    return IsAddressLevelResult(NewSet({{u"Addr_type", type}}).Get());
   };
-  const auto is_address = [](const ComPtr<IPropertySet>& result) {
-    bool is = false;
-    EXPECT_EQ(S_OK, IsAddressLevelResult(result.Get(), &is));
-    return is;
-  };
-  EXPECT_TRUE(is_address(answer(Variant(u"pointaddress"), Variant(1.0))));
-  EXPECT_FALSE(is_address(answer(Variant(u"PointAddressX"), Variant(1.0))));
-  EXPECT_FALSE(is_address(answer(Variant(3), Variant(1.0))));
-
-  bool is = false;
-  const ComPtr<IPropertySet> street = answer(Variant(u"StreetName"), Variant(80.0));
-  EXPECT_EQ(S_OK, IsHighScoreAddressResult(street.Get(), 80, &is));
-  EXPECT_TRUE(is);
-  EXPECT_EQ(S_OK, IsHighScoreAddressResult(street.Get(), 80.01, &is));
-  EXPECT_FALSE(is);
-  EXPECT_EQ(E_INVALIDARG,
-            IsHighScoreAddressResult(answer(Variant(u"StreetName"), Variant(u"90")).Get(), 1, &is));
+  EXPECT_TRUE(is_address(Variant(u"pointaddress")));
+  EXPECT_FALSE(is_address(Variant(u"PointAddressX")));
+  EXPECT_FALSE(is_address(Variant(3)));
 
   const struct {
     StringArray values;

@@ -447,6 +447,9 @@ TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
   EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One )");
   answers = {{u"One", {Found(u"PointAddress", 94.9)}}};
   EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One Places )");
+  // As classic locators give it.
+  answers[u"One"][0]->SetProperty(u"Score", Variant(int16_t{95}));
+  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One )");
 }
 
 TEST_P(TiersTest, PlacesThatDoNotFitTheTextAreTakenOut) {

@@ -139,13 +139,13 @@ void RequestRoad::MatchInParallel() {
   times_[0] = watch_.Stop();
   Report();
   // All that was found may be of types that are not allowed; a match may have no place.
-  bool has_result = has_match_, is_zero = true;
+  bool has_result = has_match_;
   if (kind_.result == RequestKind::kCandidates) {
     has_result = CountOf(result_.candidates.Get()) > 0;
   } else if (kind_.result == RequestKind::kFlag) {
     has_result = result_.flag != 0;
-  } else if (!has_match_ && Succeeded(IsZeroScoreResult(result_.match.Get(), &is_zero))) {
-    has_result = !is_zero;
+  } else if (!has_match_) {
+    has_result = ScoreOf(result_.match.Get()) > 0;
   }
   if (!has_result) MatchByGeoNames();
 }

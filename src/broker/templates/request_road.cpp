@@ -19,12 +19,6 @@ namespace {
 
 constexpr double kNoGuess = 80;  // the least score of a candidate that counts
 
-bool IsAddress(IPropertySet* answer) {
-  bool is_address = false;
-  Check(IsAddressLevelResult(answer, &is_address));
-  return is_address;
-}
-
 }  // namespace
 
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
@@ -122,40 +116,37 @@ bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
 
 bool RequestRoad::IsBetter(IPropertySet* match) const {
   const auto worth = [](IPropertySet* each) {
-    std::pair<bool, double> found = {IsAddress(each), 0};
-    GetPropertyAsDouble(each, u"Score", &found.second);
-    return found;
+    return std::pair(IsAddressLevelResult(each), ScoreOf(each));
   };
   return worth(match) > worth(result_.match.Get());
 }
 
 bool RequestRoad::HasMatch() const {
-  return kind_.result != RequestKind::kCandidates || HasCandidate(kNoGuess, /*of_address=*/false);
+  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kNoGuess, /*of_address=*/false);
+  return has_match_;
 }
 
 bool RequestRoad::HasAddress() const {
   if (kind_.result == RequestKind::kCandidates) return HasCandidate(kNoGuess, /*of_address=*/true);
-  return kind_.result != RequestKind::kMatch || IsAddress(result_.match.Get());
+  return kind_.result != RequestKind::kMatch || IsAddressLevelResult(result_.match.Get());
 }
 
 bool RequestRoad::HasHighScoreAddress() const {
   constexpr double kHigh = 95;
   if (kind_.result == RequestKind::kCandidates) return HasCandidate(kHigh, /*of_address=*/true);
-  bool answer = true;
-  if (kind_.result == RequestKind::kMatch) {
-    Check(IsHighScoreAddressResult(result_.match.Get(), kHigh, &answer));
-  }
-  return answer;
+  return HasAddress() &&
+         (kind_.result != RequestKind::kMatch || ScoreOf(result_.match.Get()) >= kHigh);
 }
 
 bool RequestRoad::HasCandidate(double least_score, bool of_address) const {
   for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
     ComPtr<IUnknown> item;
-    double score = 0;  // of what is no candidate
     Check(result_.candidates->Element(i, item.Out()));
     const auto candidate = item.As<IPropertySet>();
-    GetPropertyAsDouble(candidate.Get(), u"Score", &score, /*absent=*/kNoGuess);
-    if (score >= least_score && (!of_address || IsAddress(candidate.Get()))) return true;
+    if (ScoreOf(candidate.Get(), /*absent=*/kNoGuess) >= least_score &&
+        (!of_address || IsAddressLevelResult(candidate.Get()))) {
+      return true;
+    }
   }
   return false;
 }
