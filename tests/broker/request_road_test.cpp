@@ -109,6 +109,18 @@ TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
   }
 }
 
+// A failure counts until somebody has found a match. Lists lack what others would have added to them.
+TEST_P(RequestRoadTest, AMatchStaysWhoeverFailsAfterIt) {
+  Open();
+  answers = {{u"One", {Found(u"Locality")}}};
+  At(u"Two").status = E_ACCESSDENIED;
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: Locality (Grid One )");
+  ComPtr<IArray> found;
+  EXPECT_EQ(E_ACCESSDENIED, broker->FindCandidates(
+                                NewSet({{u"Street", Variant(u"12 Elm St")}}).Get(), found.Out()));
+  EXPECT_EQ(CountOf(found.Get()), 1);
+}
+
 // A locator of streets has weak candidates for a town.
 TEST_P(RequestRoadTest, WeakCandidatesAreNoReasonToAskNobodyElse) {
   Open();

@@ -49,7 +49,7 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
     } else if (Failed(answer.status)) {
       tell(u"'", participant, u"' : processing failed");
       SetErrorInfo(answer.error.Get());
-      throw StatusError{Explain(participant, answer.status)};
+      Check(FailureOfRequest(participant, answer.status));
     } else {
       marks_[participant.index] = true;
       const bool counts = Take(participant, answer);

@@ -82,9 +82,10 @@ ParticipantAnswer RequestRoad::Ask(const WL& participant, const ParticipantReque
   return answer;
 }
 
-HRESULT RequestRoad::Explain(const WL& participant, HRESULT status) {
-  return Failed(status) ? ExplainFailure(status, ParticipantHasFailed(participant, status))
-                        : status;
+HRESULT RequestRoad::FailureOfRequest(const WL& participant, HRESULT status) const {
+  const bool has_answer = has_match_ && kind_.result == RequestKind::kMatch;
+  if (Succeeded(status) || IsPassedOver(status) || has_answer) return S_OK;
+  return ExplainFailure(status, ParticipantHasFailed(participant, status));
 }
 
 // An answer that does not count, such as a match without a place, never replaces one that does. A
@@ -197,10 +198,8 @@ RequestRoad::Step RequestRoad::MatchByMagicKey() {
     };
   }
   const ParticipantAnswer answer = Ask(participant, request);
-  if (!IsPassedOver(answer.status)) {
-    Check(Explain(participant, answer.status));
-    marks_[at] = Take(participant, answer);
-  }
+  Check(FailureOfRequest(participant, answer.status));
+  if (Succeeded(answer.status)) marks_[at] = Take(participant, answer);
   Finish();
   Report();
   return Step::kDone;
@@ -269,9 +268,9 @@ void RequestRoad::Walk(const ChosenParticipants& list) {
     const ParticipantAnswer answer = Ask(*each, RequestFor());
     if (answer.status == kNotOffered && !Offers(*each)) continue;
     marks_[each->index] = true;
-    last_status_ = IsPassedOver(answer.status) ? S_OK : Explain(*each, answer.status);
+    last_status_ = FailureOfRequest(*each, answer.status);
     if (Failed(last_status_)) return;
-    if (!IsPassedOver(answer.status) && Take(*each, answer) && HasAddress()) return;
+    if (Succeeded(answer.status) && Take(*each, answer) && HasAddress()) return;
   }
 }
 

@@ -83,8 +83,9 @@ class RequestRoad {
   // Adds an answer to the result and tells whether it counts.
   bool Take(const WL& participant, const ParticipantAnswer& answer);
   ParticipantAnswer Ask(const WL& participant, const ParticipantRequest& request) const;
-  // Returns the status. A failure without an error text gets one.
-  static HRESULT Explain(const WL& participant, HRESULT status);
+  // What a participant's failure means for the request: nothing when others can answer in its place, or
+  // when there is a match already. Else it is returned, and gets an error text if it has none.
+  HRESULT FailureOfRequest(const WL& participant, HRESULT status) const;
   ParticipantRequest RequestFor() const;
   bool Offers(const WL& participant) const;
   // Than the result: a house or street, then by its score, as in tables.
