@@ -399,7 +399,7 @@ TEST_P(RequestRoadTest, NobodyIsRankedWhenTheRecognitionDataFail) {
 class TiersTest : public RequestRoadTest {};
 INSTANTIATE_TEST_SUITE_P(OnThreads, TiersTest, testing::Values(true));
 
-TEST_P(TiersTest, TwoTiersAreAskedAtMostAndTheirTimesTold) {
+TEST_P(TiersTest, AllTiersAreAskedAndTheirTimesTold) {
   Set(u"CL.Places.Gazetteer", u"False");
   Set(u"CL.Lands.GeoName", u"False");
   Set(u"CL.Places.Select", u"CountryCode IS NULL");
@@ -407,7 +407,12 @@ TEST_P(TiersTest, TwoTiersAreAskedAtMostAndTheirTimesTold) {
   broker->matcher->words = {{u"One", 12}, {u"Two", 2}, {u"Places", 2}, {u"Lands", 2}};
   broker->matcher->phrases = {{u"One", 40}, {u"Two", 38}, {u"Places", 10}, {u"Lands", 0}};
   Open();
-  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "U (Grid One Two )");
+  answers = {{u"Places", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}),
+            "Places: PointAddress (Grid One Two Places )");
+  answers[u"One"] = {Found(u"Locality")};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}),
+            "Places: PointAddress (Grid One Two Places )");
 
   broker->SetOutputTimingInfo(VARIANT_TRUE);
   const auto times = [&](const std::vector<std::pair<const char16_t*, Variant>>& request) {

@@ -19,8 +19,8 @@ bool IsSet(IPropertySet* values, const char16_t* name) {
 
 // ---- Sending -----------------------------------------------------------------------------------
 
-bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
-  if (group.empty()) return false;
+void RequestRoad::Send(std::span<const ChosenParticipant> group, bool any_match_is_enough) {
+  if (group.empty()) return;
   constexpr char kName[] = "BrokerCompositeLocator::_ParallelBrokerLocatorMatch";
   const Geocoding::CallTrace trace(kName, broker_.broker_log_);
   const auto tell = [&](const char16_t* before, const WL& participant, const char16_t* after) {
@@ -37,7 +37,6 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
   std::vector<ParticipantAnswer> answers;
   Check(SendToParticipants(kind_, group, request, &answers));
 
-  bool has_answered = false;
   for (size_t i = 0; i < group.size(); ++i) {
     const WL& participant = *group[i].participant;
     const ParticipantAnswer& answer = answers[i];
@@ -53,32 +52,40 @@ bool RequestRoad::Send(std::span<const ChosenParticipant> group) {
     } else {
       marks_[participant.index] = true;
       const bool counts = Take(participant, answer);
-      has_answered |= counts;
       if (!counts) tell(u"'", participant, u"' : no match");
-      if (counts && kind_.result != RequestKind::kCandidates && HasAddress()) break;
+      const bool is_enough = counts && (any_match_is_enough || HasAddress());
+      if (is_enough && kind_.result != RequestKind::kCandidates) break;
     }
   }
-  return has_answered && HasMatch();
 }
 
-void RequestRoad::SendTiers(const std::function<void(int32_t tier)>& before,
-                            const std::function<bool(bool has_answered)>& stops) {
+void RequestRoad::SendTiers(const char16_t* step, bool any_match_is_enough) {
   const std::span<const ChosenParticipant> all = request_.participants;
   size_t begin = 0;
-  for (int32_t tier = 0; tier < 2 && begin < all.size(); ++tier) {
+  for (int32_t tier = 0; begin < all.size(); ++tier) {
     size_t end = begin;
     while (end < all.size() && all[end].tier == all[begin].tier) ++end;
-    before(tier);
+    broker_.Tell(u"BrokerCompositeLocator::_Log_CurrentTier_Message",
+                 [&] { return Format(u"Trying tier # %d", tier); });
     Stopwatch watch;
-    const bool has_answered = Send(all.subspan(begin, end - begin));
-    times_[request_.has_explicit_country ? 1 : 3 + tier] = watch.Stop();
-    if (request_.has_explicit_country || stops(has_answered)) return;
+    Send(all.subspan(begin, end - begin), any_match_is_enough);
+    times_[request_.has_explicit_country ? 1 : tier == 0 ? 3 : 4] += watch.Stop();
+    if (request_.has_explicit_country) {
+      return Tell(step, u"Only explicit Country Service process");
+    }
+    const bool has_match = HasMatch(), is_address = has_match && HasAddress();
+    Tell(step, !has_match            ? u"No match found, fallback to next tier"
+               : is_address          ? u"Address matched. Process interrupted"
+               : any_match_is_enough ? u"Non-address match found. Process interrupted"
+                                     : u"No match found at Address level");
+    if (is_address || (has_match && any_match_is_enough)) return;
     begin = end;
   }
 }
 
 void RequestRoad::AskGazetteers() {
-  Send(broker_.ParticipantsOfKind(Kind::kGazetteer, /*for_batch=*/false));
+  Send(broker_.ParticipantsOfKind(Kind::kGazetteer, /*for_batch=*/false),
+       /*any_match_is_enough=*/false);
 }
 
 RequestRoad::Step RequestRoad::AskCountryServices() {
@@ -88,8 +95,7 @@ RequestRoad::Step RequestRoad::AskCountryServices() {
   if (TryBrokeringTest() == Step::kDone) return Step::kDone;
   Check(broker_.ChooseForRequest(&request_));
   if (!request_.has_explicit_country) times_[2] = watch.Stop();
-  SendTiers([](int32_t) {}, [&](bool has_answered) { return has_answered && HasAddress(); });
-  if (request_.has_explicit_country) Tell(kStep, u"Only explicit Country Service process");
+  SendTiers(kStep, /*any_match_is_enough=*/false);
   return Step::kGoOn;
 }
 
@@ -173,20 +179,7 @@ RequestRoad::Step RequestRoad::Match210() {
     if (TryBrokeringTest() == Step::kDone) return Step::kDone;
     Check(broker_.ChooseForRequest(&request_));
     if (!request_.has_explicit_country) times_[2] = watch.Stop();
-    SendTiers(
-        [&](int32_t tier) {
-          broker_.Tell(u"BrokerCompositeLocator::_Log_CurrentTier_Message",
-                       [&] { return Format(u"Trying tier # %d", tier); });
-        },
-        [&](bool has_answered) {
-          const bool is_address = has_answered && HasAddress();
-          Tell(kStep, !has_answered    ? u"No match found, fallback to next tier"
-                      : is_address     ? u"Address matched. Process interrupted"
-                      : may_be_address ? u"No match found at Address level"
-                                       : u"Non-address match found. Process interrupted");
-          return is_address || (has_answered && !may_be_address);
-        });
-    if (request_.has_explicit_country) Tell(kStep, u"Only explicit Country Service process");
+    SendTiers(kStep, /*any_match_is_enough=*/!may_be_address);
   }
   return Step::kGoOn;
 }
@@ -263,12 +256,7 @@ void RequestRoad::MatchCategoryInParallel(int32_t category_class, bool stops_at_
   Stopwatch watch;
   Check(broker_.ChooseForCategory(category_class, /*with_interest=*/false, &request_));
   if (!request_.has_explicit_country) times_[2] = watch.Stop();
-  SendTiers(
-      [&](int32_t tier) {
-        broker_.Tell(u"BrokerCompositeLocator::_Log_CurrentTier_Message",
-                     [&] { return Format(u"Trying tier # %d", tier); });
-      },
-      [&](bool has_answered) { return has_answered && (stops_at_match || HasAddress()); });
+  SendTiers(u"_ParallelCategoryMatch", stops_at_match);
   FollowPickedKey();
   Finish();
   times_[0] = watch_.ElapsedMs();

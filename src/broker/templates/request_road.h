@@ -20,13 +20,12 @@
 //   it joins others   the better one stays     appended              the first one stays
 //   nobody answers    "U"                      an empty array        false
 //
-// With threads, the participants of a tier are asked at once, and at most two tiers; without, one
-// after the other until somebody finds an address.
+// Participants are asked until somebody finds an address: with threads all of a tier at once, without
+// one after the other.
 #ifndef BROKER_TEMPLATES_REQUEST_ROAD_H_
 #define BROKER_TEMPLATES_REQUEST_ROAD_H_
 
 #include <array>
-#include <functional>
 #include <span>
 
 #include "broker/broker_composite_locator.h"
@@ -68,10 +67,10 @@ class RequestRoad {
   void MatchCategoryInParallel(int32_t category_class, bool stops_at_match);
   Step AskCountryServices();
   void AskGazetteers();
-  // Asks up to two tiers. `stops` gets whether a tier has answered, and returns true to end this.
-  void SendTiers(const std::function<void(int32_t tier)>& before,
-                 const std::function<bool(bool has_answered)>& stops);
-  bool Send(std::span<const ChosenParticipant> group);
+  // Asks tier after tier until there is an address, or any match if that is enough.
+  void SendTiers(const char16_t* step, bool any_match_is_enough);
+  // Answers count in the order of the group, as if one had been asked after the other.
+  void Send(std::span<const ChosenParticipant> group, bool any_match_is_enough);
 
   void MatchByGeoNames();
   double CountryOnlyScore() const;
