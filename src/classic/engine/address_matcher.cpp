@@ -61,8 +61,7 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
     const int32_t of_reading = reading.IsIntersection()
                                    ? FindIntersections(reading, extent, &found)
                                    : FindAddresses(reading.parts, extent, &found);
-    // "Oak Hill Estates" is no street "Oak Hill", and still less "Oak Dr".
-    needs_type = needs_type || (reading.is_cut && !IsOnlyOfStreets(reading.parts[kStreetType]));
+    needs_type = needs_type || reading.is_cut;  // "Oak Hill Estates" is no "Oak Dr"
     std::erase_if(found, [&](const EngineMatch& match) {
       return (reading.is_cut && !reading.parts[kZone].empty() && !match.is_in_zone) ||
              (needs_type && (HasOtherType(reading.parts, match.parts) ||

@@ -136,12 +136,12 @@ std::vector<ZonedStreet> ReadZones(const EngineSettings& settings, const String&
   if (!settings.Knows(kZone) || !settings.Knows(kStreetName)) return {{line, zone}};
   const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const LineEnd end = ReadLineEnd(line, has_house);
-  const String& known = zone.empty() && end.is_code ? end.zone : zone;
-  std::vector<ZonedStreet> ways;
-  if (end.is_code) ways.push_back({end.without_zone, known});
-  ways.push_back({line, zone});
-  // "Interstate 70" is the name of a street, but zones may have short numbers, too.
-  if (!end.zone.empty() && known.empty()) ways.push_back({end.without_zone, end.zone});
+  const String& known = zone.empty() ? end.code : zone;
+  std::vector<ZonedStreet> ways = {{line, zone}};
+  // "FM 1960" is a street, but "2139" may be a code that has lost its zero.
+  if (!end.code.empty()) {
+    ways.insert(end.code.size() > 4 ? ways.begin() : ways.end(), {end.without_code, known});
+  }
   for (const LineEnd::Cut& cut : end.cuts) {
     // The table may have towns for its zones, or codes.
     const String place = standardizes   ? known

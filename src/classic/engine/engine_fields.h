@@ -32,8 +32,8 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
 struct AddressReading {
   AddressParts parts;
   AddressParts second;  // the other street of an intersection, else empty
-  // Set when a town or remark behind the street was left out. The zone, if any is asked for, and a type that
-  // towns have in their names then have to be right.
+  // Set when a town or remark behind the street was left out. The zone, if any is asked for, and the type
+  // then have to be right.
   bool is_cut = false;
   bool IsIntersection() const { return !second.empty(); }
 };

@@ -234,14 +234,6 @@ bool IsRoadType(std::u16string_view word) {
   return std::ranges::find(kRoadTypes, word) != std::end(kRoadTypes);
 }
 
-// Highways and the like have a number for a name.
-bool IsNumberedRoad(const StringArray& words, size_t end) {
-  constexpr std::u16string_view kSystems[] = {u"INTERSTATE", u"US", u"SR", u"CR", u"FM"};
-  const String& last = words[end - 1];
-  return IsRoadType(last) || std::ranges::find(kSystems, last) != std::end(kSystems) ||
-         (end > 1 && words[end - 2] == u"COUNTY");
-}
-
 // The second half of "K1A 0B1" or "SW1A 1AA".
 bool EndsCodeOfTwoWords(const StringArray& words) {
   const size_t count = words.size();
@@ -251,18 +243,12 @@ bool EndsCodeOfTwoWords(const StringArray& words) {
          std::ranges::any_of(first, IsDigit);
 }
 
-// How many words of a street's name may be a zone: those at its end that begin with a digit.
-size_t CountZoneWords(const StringArray& words, bool* is_code) {
-  *is_code = false;
+// How many words at the end are a postal code. "2139" has lost its zero.
+size_t CountCodeWords(const StringArray& words) {
   if (words.size() < 2 || !IsDigit(words.back()[0])) return 0;
-  *is_code = EndsCodeOfTwoWords(words);
-  if (*is_code) return 2;
+  if (EndsCodeOfTwoWords(words)) return 2;
   const String& last = words.back();
-  const bool is_number = last.find_first_not_of(u"0123456789-") == String::npos;
-  *is_code = is_number && last.size() > 4;
-  if (!*is_code && IsNumberedRoad(words, words.size() - 1)) return 0;
-  *is_code = is_number && last.size() >= 4;  // "2139" has lost its zero
-  return 1;
+  return last.size() >= 4 && last.find_first_not_of(u"0123456789-") == String::npos ? 1 : 0;
 }
 
 constexpr std::u16string_view kStates =
@@ -284,8 +270,9 @@ bool IsCountry(std::u16string_view word) {
 
 // That of "Springfield, IL 62701, USA".
 void DropCountry(StringArray* words) {
-  while (words->size() > 2 && (words->back().empty() || IsCountry(words->back())))
+  while (words->size() > 2 && (words->back().empty() || IsCountry(words->back()))) {
     words->pop_back();
+  }
 }
 
 // Of the line, or before a comma.
@@ -293,10 +280,14 @@ bool IsLast(std::span<const String> words, size_t at) {
   return at + 1 == words.size() || words[at + 1].empty();
 }
 
-// Whether a street surely ends with this word: "Ave", but not the "St" of "Port St Lucie".
+// Whether this type is surely the end of a street, and no part of a town such as "Chestnut Hill" or "Port St
+// Lucie".
 bool EndsStreet(std::span<const String> words, size_t at) {
+  constexpr std::u16string_view kTypes[] = {u"AVE", u"BLVD", u"CIR",  u"DR", u"EXT",
+                                            u"LN",  u"RD",   u"PKWY", u"ST"};
   const Word* type = at > 0 ? FindWord(words[at], kType) : nullptr;
-  return type && IsOnlyOfStreets(type->standard) && (words[at] != u"ST" || IsLast(words, at));
+  return type && std::ranges::find(kTypes, type->standard) != std::end(kTypes) &&
+         (words[at] != u"ST" || IsLast(words, at));
 }
 
 // Whether the words behind a street without a house number name another address: then the first is the
@@ -380,14 +371,10 @@ LineEnd ReadLineEnd(std::u16string_view line, bool has_house) {
     some.insert(some.begin(), house);
     return JoinWords(some);
   };
-  const size_t count = CountZoneWords(words, &end.is_code);
-  AddressParts parts(kAddressParts);
-  if (count > 0 && !end.is_code) SplitStreet(words, &parts);
-  // "Avenue 5" is a name.
-  if (end.is_code || parts[kStreetName].find(u' ') != String::npos) {
-    end.zone = JoinWords({words.end() - count, words.end()});
-    end.without_zone = join(words.size() - count);
-    if (end.is_code) words.resize(words.size() - count);
+  if (const size_t count = CountCodeWords(words)) {
+    end.code = JoinWords({words.end() - count, words.end()});
+    words.resize(words.size() - count);
+    end.without_code = join(words.size());
   }
   const std::vector<size_t> ends = FindEndsOfStreet(words);
   for (auto street = ends.rbegin(); street != ends.rend(); ++street) {
@@ -428,12 +415,6 @@ std::u16string_view TakeNumber(std::u16string_view* text) {
 }
 
 }  // namespace
-
-bool IsOnlyOfStreets(std::u16string_view type) {
-  constexpr std::u16string_view kTypes[] = {u"AVE", u"BLVD", u"CIR",  u"DR", u"EXT",
-                                            u"LN",  u"RD",   u"PKWY", u"ST"};
-  return std::ranges::find(kTypes, type) != std::end(kTypes);
-}
 
 bool IsPostalCode(std::u16string_view zone) { return std::ranges::any_of(zone, IsDigit); }
 
@@ -477,8 +458,8 @@ Whereabouts ReadWhereabouts(std::u16string_view text) {
   StringArray words = SplitWords(text);
   DropCountry(&words);
   words.insert(words.begin(), String());  // a street's name could not be all code
-  bool has_code = false;
-  const size_t count = CountZoneWords(words, &has_code);
+  const size_t count = CountCodeWords(words);
+  const bool has_code = count > 0;
   if (has_code) place.code = PlainZone(JoinWords({words.end() - count, words.end()}));
   place.zones.push_back({has_code ? place.code : PlainZone(text), {}});
   constexpr size_t kMost = 6;  // a state, a code of two words, a country, and some to spare

@@ -49,9 +49,8 @@ bool TakeUnknownType(AddressParts* street);
 
 // What stands behind the street in a line: "12 Elm St, Springfield, IL 62701".
 struct LineEnd {
-  String zone;           // "62701", or the "3" of "12 Elm St 3"; empty for "Interstate 70"
-  bool is_code = false;  // whether the zone is surely a postal code
-  String without_zone;   // "12 ELM ST SPRINGFIELD IL"
+  String code;          // "62701", or empty
+  String without_code;  // "12 ELM ST SPRINGFIELD IL"
   // The streets that the line may begin with, longest first, and the town behind each.
   struct Cut {
     String street, town;  // "12 ELM ST", "SPRINGFIELD IL"
@@ -60,10 +59,6 @@ struct LineEnd {
   bool is_sure = false;  // whether a comma or a state shows that the street ends at the first cut
 };
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house);
-
-// Whether no town has this type in its name, as "Chestnut Hill" has; but "St" may be a saint. The type
-// is in its standard form.
-bool IsOnlyOfStreets(std::u16string_view type);
 
 // Whether the zone is a postal code and no town.
 bool IsPostalCode(std::u16string_view zone);
