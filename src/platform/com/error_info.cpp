@@ -100,17 +100,14 @@ ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
 
 constinit thread_local ErrorOfThread::State ErrorOfThread::state_;
 
-// The running call finds no reason of an earlier one. That comes back when the call succeeds: the host may
-// have asked for something before it reads the reason.
+// The running call finds no reason of an earlier one. That comes back when the call succeeds, whatever went
+// wrong on its way: the host may have asked for something before it reads the reason.
 void ErrorOfThread::KeepOld() { state_.old = std::exchange(state_.error, nullptr); }
 
 void ErrorOfThread::DropOld(bool has_failed) {
-  IErrorInfo* const old = std::exchange(state_.old, nullptr);
-  if (!has_failed && !state_.error) {
-    state_.error = old;
-  } else {
-    old->Release();
-  }
+  IErrorInfo* old = std::exchange(state_.old, nullptr);
+  if (!has_failed) std::swap(old, state_.error);
+  if (old) old->Release();
 }
 
 void SetErrorInfo(IErrorInfo* info) {
@@ -158,6 +155,13 @@ String ReasonOf(HRESULT code) {
       {E_OUTOFMEMORY, u"There is not enough memory."},
       {DISP_E_TYPEMISMATCH, u"A value is of another type than its place."},
       {E_ACCESSDENIED, u"Not allowed, or locked by another program."},
+      {static_cast<HRESULT>(0x8004020C), u"A locator cannot have this name."},
+      {static_cast<HRESULT>(0x8004020E), u"There is a locator of this name already."},
+      {static_cast<HRESULT>(0x80040215), u"There is no locator of this name."},
+      {static_cast<HRESULT>(0x80040217), u"There is no address near this place."},
+      {static_cast<HRESULT>(0x80040653), u"The table lacks a column that is needed."},
+      {static_cast<HRESULT>(0x8007001E),
+       u"The index of the locator is damaged, or was replaced meanwhile."},
       {HResultFromSystemError(kErrorNotFound), u"There is no such file or folder."},
       {HResultFromSystemError(kErrorPathNotFound), u"There is no such folder."},
       {HResultFromSystemError(kErrorSharing), u"Locked by another program."},

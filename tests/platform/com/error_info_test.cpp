@@ -69,6 +69,7 @@ TEST(ErrorInfo, BelongsToTheLastFailure) {
     HRESULT second;
     const char16_t *sentence, *told;
   } cases[] = {{S_OK, nullptr, u"one"},  // the host asks for something before it reads the reason
+               {S_OK, u"in vain", u"one"},  // something failed on the way, and did not matter
                {E_FAIL, nullptr, u""},
                {E_FAIL, u"two", u"two"}};
   for (const auto& each : cases) {
@@ -105,6 +106,7 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
   EXPECT_EQ(ReasonOf(E_INVALIDARG), u"An argument is missing, or has a value that is not allowed.");
   EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorDiskFull)), u"The disk is full.");
   EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorOther + EMFILE)), u"Too many open files.");
+  EXPECT_EQ(ReasonOf(static_cast<HRESULT>(0x80040217)), u"There is no address near this place.");
   EXPECT_EQ(ReasonOf(E_FAIL), u"error 0x80004005");
 }
 
