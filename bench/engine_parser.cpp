@@ -332,8 +332,7 @@ std::vector<Request> MakeRequests(size_t count) {
 
 ComPtr<Parser> OpenParser(const ComPtr<LE::Configuration>& definition, IDataManager* index) {
   auto parser = MakeObject<Parser>();
-  Check(parser->Load(definition.Get(), true));
-  parser->Open(index);
+  parser->Open(definition.Get(), index, /*preload=*/true);
   return parser;
 }
 

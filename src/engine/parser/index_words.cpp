@@ -17,11 +17,18 @@ static constexpr size_t kMostLookUps = 10'000;
 // ---- Opening -----------------------------------------------------------------------------------
 
 void IndexWords::Open(const Source& source, const Grammar& grammar) {
-  exact_ = source.exact;
+  const auto find_table = [&](const char16_t* name) {
+    ComPtr<ICharacterEquivalencyTable> table;
+    source.definition->GetCharacterEquivalencyTable(name, table.Out());
+    return table;
+  };
   spellings_.assign(source.spellings.begin(), source.spellings.end());
 
   strategies_.assign(grammar.character_tables.size(), nullptr);
-  strategies_[0] = source.tolerant;
+  const ComPtr<ICharacterEquivalencyTable> spelling = find_table(u"default");
+  const ComPtr<ICharacterEquivalencyTable> scoring = spelling ? find_table(u"scoring") : nullptr;
+  Check(CreateSoundexLikeStrategy(spelling.Get(), scoring.Get(), strategies_[0].Out()));
+  Check(CreateExactStrategy(exact_.Out()));
   for (const GrammarItem& item : grammar.items) {
     if (strategies_[item.character_table]) continue;
     ComPtr<ICharacterEquivalencyTable> table;
@@ -48,7 +55,10 @@ void IndexWords::Open(const Source& source, const Grammar& grammar) {
   }
 }
 
-void IndexWords::ClearCaches() {
+void IndexWords::SetSensitivity(double sensitivity) {
+  bool changed = false;
+  Check(strategies_[0]->SetThreshold(sensitivity, &changed));
+  if (!changed) return;
   for (const ComPtr<IDictionary>& dictionary : dictionaries_) {
     if (dictionary) Check(dictionary->ClearCache());
   }

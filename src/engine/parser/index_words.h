@@ -30,15 +30,13 @@ class IndexWords {
   struct Source {
     IDataManager* index = nullptr;
     IConfiguration* definition = nullptr;  // has the character tables that elements name
-    ComPtr<ISearchStrategy> tolerant = {};
-    ComPtr<ISearchStrategy> exact = {};
     // Of alias lists, by the numbers in Grammar::character_tables.
     std::span<LetterSpellings* const> spellings = {};
     StringArray unmapped = {};  // fields without a column: an empty text fits them
   };
   // Throws a StatusError. The grammar's elements must be bound to the fields of the index.
   void Open(const Source& source, const Grammar& grammar);
-  void ClearCaches();  // when a strategy got another threshold
+  void SetSensitivity(double sensitivity);  // to typing errors, from 0 to 100
 
   // The grammar and the texts must outlive the request. `exact_only` takes words as they are
   // written: no aliases, no standardized forms.

@@ -19,6 +19,7 @@ void ParseLoop::Begin(const Grammar* grammar, std::vector<std::u16string_view> i
   inputs_ = std::move(inputs);
   host_ = host;
   options_ = options;
+  best_score_ = std::numeric_limits<double>::lowest();
   if (places_.size() < inputs_.size()) places_.resize(inputs_.size());
   for (size_t i = 0; i < inputs_.size(); ++i) grammar->look_ahead.Read(inputs_[i], &places_[i]);
 }
@@ -50,7 +51,7 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
     ++step_count_;
     if (--steps_to_look_ == 0) {
       steps_to_look_ = kLookEvery;
-      if (HasTooMuchWork() || (options_.has_time_limit && host_->IsTimeUp())) stopped_ = true;
+      if (HasTooMuchWork() || (options_.clock && options_.clock->IsExpired())) stopped_ = true;
       if (stopped_) return;
     }
     const uint32_t complete_count = complete_count_;
@@ -205,9 +206,7 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
                                                           const Symbol& symbol) {
   SetSeparatorSet(item.separator_set ? item.separator_set : steps_[cursor_.frame].separator_set);
   if (item.before != Separators::kUnspecified) cursor_.separators = item.before;
-  const int16_t search = retry_                ? retry_search_
-                         : item.search_context ? host_->OpenSearch(item.search_context)
-                                               : steps_[cursor_.frame].search;
+  const int16_t search = retry_ ? retry_search_ : OpenSearch(item);
   bool entered;
   if (symbol.is_indexed) {
     entered = MatchIndexed(item, symbol, search);
@@ -219,7 +218,7 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
     entered = EnterAlternative(symbol, search);
     Report(StepOutcome::kEntered);
   }
-  if (!entered && item.search_context) host_->CloseSearch(search);
+  if (!entered) CloseSearch(item, search);
   return entered;
 }
 
@@ -228,20 +227,18 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
   const bool is_retry = std::exchange(retry_, false);
   if (!SkipBefore(item.before, &begin)) return false;
   if (!is_retry) {
-    index_matches_.push_back(host_->FindInIndex(item, cursor_.separator_set, cursor_.input,
-                                                static_cast<uint32_t>(begin)));
+    index_matches_.push_back(options_.index->Find(item, cursor_.separator_set, cursor_.input,
+                                                  static_cast<uint32_t>(begin)));
     steps_to_look_ = 1;
   } else {
-    const double enough = item.search_fallback == kMinimumMatchScore ? host_->MinimumMatchScore()
-                                                                     : item.search_fallback;
-    if (host_->BestScore() >= enough) index_matches_.back() = {};
+    if (best_score_ >= GetEnough(item.search_fallback)) index_matches_.back() = {};
   }
   for (std::span<const IndexMatch>& matches = index_matches_.back(); !matches.empty();) {
     const IndexMatch& match = matches.front();
     matches = matches.subspan(1);
     const size_t end = begin + match.length;
     if (!FitsBehind(item.after, end)) continue;
-    if (!host_->AddCondition(search, match, symbol)) {
+    if (!options_.index->AddCondition(search, match, symbol)) {
       Report(StepOutcome::kIndexedRefused);
       continue;
     }
@@ -382,7 +379,7 @@ void ParseLoop::LeaveOutRest(uint32_t step) {
       if (final_parse_) return false;
       const int16_t search = steps_.back().search;
       Pop();
-      if (grammar_->items[cursor_.item].search_context) host_->CloseSearch(search);
+      CloseSearch(grammar_->items[cursor_.item], search);
       continue;
     }
     const Symbol& symbol = grammar_->symbols[item.symbol];
@@ -391,10 +388,10 @@ void ParseLoop::LeaveOutRest(uint32_t step) {
     Pop();
     if (symbol.kind != Symbol::kDefinition) continue;
     if (!symbol.is_indexed && !symbol.is_optimized) continue;  // now at the end of its alternative
-    if (symbol.is_indexed) host_->RemoveLastCondition(search);
+    if (symbol.is_indexed) options_.index->RemoveLastCondition(search);
     if (is_left_out) {
       ForgetMatches(symbol);
-      if (item.search_context) host_->CloseSearch(search);
+      CloseSearch(item, search);
       continue;
     }
     Resume();
@@ -451,9 +448,8 @@ bool ParseLoop::IsTried(uint32_t number) {
   double enough = 0.0, best = 0.0;
   bool used = true;
   if (alternative.is_fallback) {
-    enough = alternative.fallback_score == kMinimumMatchScore ? host_->MinimumMatchScore()
-                                                              : alternative.fallback_score;
-    best = host_->BestScore();
+    enough = GetEnough(alternative.fallback_score);
+    best = best_score_;
     used = best < enough;
   }
   if (options_.observer) options_.observer->OnAlternative(alternative, used, enough, best, *this);

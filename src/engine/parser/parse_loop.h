@@ -23,6 +23,7 @@
 #define ENGINE_PARSER_PARSE_LOOP_H_
 
 #include "engine/parser/parse_tree.h"
+#include "engine/parser/search_clock.h"
 
 namespace Vrel {
 
@@ -34,42 +35,35 @@ struct IndexMatch {
   IMatch* keys = nullptr;  // borrowed
 };
 
-// The callbacks of a loop to the parser that runs it. They may throw; the loop then ends.
+// Looks at what a loop finds. It may throw; the loop then ends.
 class ParseHost {
  public:
   // A complete parse; the tree lasts until the answer. True when the parse counts for "final"
   // alternatives: the last one entered then ends the search for others.
   virtual bool OnParse(const ParseTree& tree) = 0;
 
-  // The best score of a candidate so far, and the lowest one that is good enough, both from 0 to 1.
-  virtual double BestScore() { return std::numeric_limits<double>::lowest(); }
-  virtual double MinimumMatchScore() { return 1.0; }
-  // Asked again and again when the loop has a time limit; true ends it.
-  virtual bool IsTimeUp() { return false; }
-
-  // ---- Indexed symbols -------------------------------------------------------------------------
-
-  // What the symbol's dictionary finds at a place, in the order in which it is to be tried. Stays
-  // valid until the loop ends. The separators are those in force.
-  virtual std::span<const IndexMatch> FindInIndex(const GrammarItem& item, uint16_t separator_set,
-                                                  uint32_t input, uint32_t text) {
-    (void)item, (void)separator_set, (void)input, (void)text;
-    return {};
-  }
-  // Opens the named search of a context, or uses it once more, and gives its number; each opening
-  // is closed, the last one first.
-  virtual int16_t OpenSearch(uint16_t context) { return static_cast<int16_t>(context); }
-  virtual void CloseSearch(int16_t search) { (void)search; }
-  // Records a match as the next condition of one search, or of all that are open. False: it cannot
-  // be used, and is not recorded.
-  virtual bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) {
-    (void)search, (void)match, (void)symbol;
-    return true;
-  }
-  virtual void RemoveLastCondition(int16_t search) { (void)search; }
-
  protected:
   ~ParseHost() = default;
+};
+
+// What symbols ask whose words stand in an index. It may throw, too.
+class ParseIndex {
+ public:
+  // What the symbol's dictionary finds at a place, in the order in which it is to be tried. Stays
+  // valid until the loop ends. The separators are those in force.
+  virtual std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set,
+                                           uint32_t input, uint32_t text) = 0;
+  // Opens the named search of a context, or uses it once more, and gives its number; each opening
+  // is closed, the last one first.
+  virtual int16_t OpenSearch(uint16_t context) = 0;
+  virtual void CloseSearch(int16_t search) = 0;
+  // Records a match as the next condition of one search, or of all that are open. False: it cannot
+  // be used, and is not recorded.
+  virtual bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) = 0;
+  virtual void RemoveLastCondition(int16_t search) = 0;
+
+ protected:
+  ~ParseIndex() = default;
 };
 
 // How each step ended, for those who write grammars.
@@ -111,7 +105,9 @@ class ParseLoop {
   struct Options {
     // The request has a search extent: alternatives that require one are tried.
     bool has_search_extent = false;
-    bool has_time_limit = false;
+    SearchClock* clock = nullptr;    // ends the run; null: nothing does
+    ParseIndex* index = nullptr;     // null when no symbol is indexed
+    double minimum_match_score = 1;  // from 0 to 1, for alternatives that are tried below it
     // In alternatives and words that are looked at, some nanoseconds each. Addresses in the shipped
     // styles take up to 5 million.
     uint64_t most_work = 1'000'000'000;
@@ -128,6 +124,8 @@ class ParseLoop {
   // grammar has no end.
   void Run(uint32_t start, bool at_end = false);
 
+  // The best score of a candidate so far, from 0 to 1.
+  void SetBestScore(double score) { best_score_ = score; }
   // Ends the run after the parse that the host looks at.
   void Stop() { stopped_ = true; }
   void GoOn() { stopped_ = false; }
@@ -172,6 +170,14 @@ class ParseLoop {
   bool EnterAlternative(const Symbol& symbol, int16_t search);
   void CloseAlternative();
 
+  int16_t OpenSearch(const GrammarItem& item) {
+    if (!item.search_context || !options_.index) return steps_[cursor_.frame].search;
+    return options_.index->OpenSearch(item.search_context);
+  }
+  void CloseSearch(const GrammarItem& item, int16_t search) {
+    if (item.search_context && options_.index) options_.index->CloseSearch(search);
+  }
+
   // ---- Back: true when the cursor stands on something to try -----------------------------------
   bool Backtrack();
   bool TryNextAlternative(uint32_t alternative);
@@ -182,6 +188,10 @@ class ParseLoop {
   // is none.
   uint32_t ChooseAlternative(uint32_t from, uint32_t end, const ParseStep& at);
   bool IsTried(uint32_t alternative);  // whatever the text is
+  // The best score at which a fallback is no longer tried.
+  double GetEnough(double fallback) const {
+    return fallback == kMinimumMatchScore ? options_.minimum_match_score : fallback;
+  }
   // Whether the item can match at the place of a step. Observers see everything tried.
   bool MayMatch(uint32_t item, const ParseStep& at) const {
     return options_.observer || grammar_->look_ahead.MayMatch(item, places_[at.input][at.text]);
@@ -220,6 +230,7 @@ class ParseLoop {
   std::vector<std::vector<UnitSet>> places_;  // of each input
   ParseHost* host_ = nullptr;
   Options options_;
+  double best_score_ = 0;
   std::vector<bool> disabled_;
 
   ParseStep cursor_;

@@ -21,12 +21,14 @@ static constexpr double kMisspelt = 0.95;
 // ---- The parse as a row of additions -----------------------------------------------------------
 
 void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
-                        std::span<LetterSpellings* const> spellings, Context* context) {
+                        std::span<LetterSpellings* const> spellings, Context* context,
+                        SearchClock* clock) {
   tree_ = tree;
   use_aliases_ = use_aliases;
   has_texts_ = false;
   ShareNothing();
   context_ = context;
+  clock_ = clock;
   spellings_ = spellings;
   constexpr size_t kUsualLeaves = 16;
   by_share_.clear();
@@ -377,7 +379,7 @@ double ParseScorer::ScoreAliases(Leaf* leaf, IVirtualField* field) {
   constexpr size_t kManyAliases = 21;
   double best = 0;
   for (size_t i = 0; i < leaf->aliases.size(); ++i) {
-    if (i >= kManyAliases && context_->IsTimeUp()) break;
+    if (i >= kManyAliases && clock_ && clock_->IsExpired()) break;
     Alias& alias = leaf->aliases[i];
     VARIANT original;
     VariantInit(&original);

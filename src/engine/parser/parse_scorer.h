@@ -28,6 +28,7 @@
 #include <optional>
 
 #include "engine/parser/parse_tree.h"
+#include "engine/parser/search_clock.h"
 #include "engine/plugins/candidate.h"
 #include "interfaces/engine/definition/virtual_row.h"
 #include "interfaces/index/search/database_record.h"
@@ -41,22 +42,21 @@ class ParseScorer {
  public:
   static constexpr double kRounding = 1e-12;  // of scores, since the last bits of their sums differ
 
-  // What the scorer asks of the parser.
+  // What the scorer asks about the parse.
   class Context {
    public:
     // The value that a step's result computes, as text; false when it has none.
     virtual bool GetResultText(uint32_t step, String* out) = 0;
     virtual bool IsInputListed(int32_t input) = 0;
-    virtual bool IsTimeUp() = 0;
 
    protected:
     ~Context() = default;
   };
 
   // Components of other named searches do not count. Without aliases a text is compared only as it
-  // was written. The tree lasts until the last record.
+  // was written. The tree lasts until the last record. The clock may be null.
   void Begin(const ParseTree& tree, std::u16string_view search, bool use_aliases,
-             std::span<LetterSpellings* const> spellings, Context* context);
+             std::span<LetterSpellings* const> spellings, Context* context, SearchClock* clock);
 
   size_t size() const { return leaves_.size(); }  // components that are compared
 
@@ -192,6 +192,7 @@ class ParseScorer {
   bool use_aliases_ = false;
   bool has_texts_ = false;
   Context* context_ = nullptr;
+  SearchClock* clock_ = nullptr;
   std::span<LetterSpellings* const> spellings_;
   std::vector<Leaf> leaves_;
   std::vector<uint32_t> deciding_fields_;  // of the leaves

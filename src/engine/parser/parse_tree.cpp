@@ -20,6 +20,17 @@ std::u16string_view ParseTree::TextOf(uint32_t number) const {
   return input.substr(begin, end - begin);
 }
 
+uint32_t ParseTree::FindResult(uint32_t* step) const {
+  for (;;) {
+    const uint32_t child = Child(*step);
+    if (child == ParseStep::kNoStep) return kNoIndex;
+    const Alternative& alternative = grammar_->alternatives[ItemOf(child).alternative];
+    if (alternative.result != kNoIndex) return alternative.result;
+    if (alternative.end - alternative.begin != 1) return kNoIndex;
+    *step = child;
+  }
+}
+
 String DescribeParse(const ParseTree& tree) {
   String text;
   if (tree.size() <= ParseTree::kTop) return text;  // it has not begun

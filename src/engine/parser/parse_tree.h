@@ -65,6 +65,10 @@ class ParseTree {
   // the text of the first.
   std::u16string_view TextOf(uint32_t step) const;
 
+  // The result that a step's alternative, or that of its only element, has; kNoIndex for none.
+  // `step` becomes the one to which it belongs.
+  uint32_t FindResult(uint32_t* step) const;
+
   // Calls enter(step) for every step below `top`, parents first. True: go on inside it, and call
   // leave(step) behind its last child.
   template <class Enter, class Leave>

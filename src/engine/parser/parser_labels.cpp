@@ -122,9 +122,6 @@ struct Parser::LabelFormat {
   int32_t postal_field = -1;                       // the field of postal codes in the format
 };
 
-Parser::Parser() = default;
-Parser::~Parser() { properties_->Detach(); }
-
 struct Parser::Label {
   String text;
   uint16_t house = kNone;
@@ -133,26 +130,26 @@ struct Parser::Label {
 
 // The format of the definition for labels, else that of the output "Match_addr", else that of
 // street addresses in one line.
-Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t* name) {
+const Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t* name) {
   const std::optional<String> wanted = name ? std::optional<String>(name) : std::nullopt;
   if (label_format_ && label_format_->has_marks == has_marks && label_format_->name == wanted) {
     return *label_format_;
   }
   const LE::OutputDef* const address = outputs_.Find(u"Match_addr");
   if (!address) throw StatusError{E_FAIL};
-  auto found = std::make_unique<LabelFormat>();
+  auto found = std::make_shared<LabelFormat>();
   found->has_marks = has_marks;
   found->name = wanted;
   LE::CandidateFormatter* shared = nullptr;
-  if (model_->definition->FindCandidateFormatter(name, &shared) != S_OK) {
+  if (state_.model->definition->FindCandidateFormatter(name, &shared) != S_OK) {
     shared = address->format.get();
     const uint32_t start =
-        grammar_->Find(model_->inputs.default_grammar_ref(), Symbol::kDefinition);
+        state_.grammar->Find(state_.model->inputs.default_grammar_ref(), Symbol::kDefinition);
     if (!shared && start != kNoIndex) shared = FindStreetAddressFormat(start);
   }
   if (shared) {
     found->format = std::make_unique<LE::CandidateFormatter>(*shared);
-    found->format->BindValues(model_->definition.Get());
+    found->format->BindValues(state_.model->definition.Get());
     found->postal_field = found->format->FindField(kPostalFields);
     found->format->ReplaceFields(kHouseFields, String(has_marks ? kHouseMark : u""));
   }
@@ -166,26 +163,26 @@ LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t start) {
     bool is_symbol;  // else an alternative
     uint32_t number;
   };
-  std::vector<bool> seen(grammar_->symbols.size());
+  std::vector<bool> seen(state_.grammar->symbols.size());
   for (std::vector<Place> open{{true, start}}; !open.empty();) {
     const Place at = open.back();
     open.pop_back();
     if (at.is_symbol) {
       if (seen[at.number]) continue;
       seen[at.number] = true;
-      const Symbol& symbol = grammar_->symbols[at.number];
+      const Symbol& symbol = state_.grammar->symbols[at.number];
       for (uint32_t i = symbol.end; i-- > symbol.begin;) open.push_back({false, i});
       continue;
     }
-    const Alternative& alternative = grammar_->alternatives[at.number];
+    const Alternative& alternative = state_.grammar->alternatives[at.number];
     if (!alternative.enabled) continue;
     if (alternative.result == kNoIndex) {
       for (uint32_t i = alternative.end; i-- > alternative.begin;) {
-        open.push_back({true, grammar_->items[i].symbol});
+        open.push_back({true, state_.grammar->items[i].symbol});
       }
       continue;
     }
-    const Result* result = GetResult(alternative.result);
+    const ParserPS::ParserPS::Result* result = values_->GetResult(alternative.result);
     if (result->format && LE::IsSameName(result->tag, u"StreetAddress")) {
       return result->format.get();
     }
@@ -195,7 +192,7 @@ LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t start) {
 
 // The candidate that is formatted for every record.
 ComPtr<Candidate> Parser::CreateLabelCandidate(bool mark_house, bool mark_postal) {
-  ComPtr<Candidate> candidate = CreateCandidate(nullptr, false);
+  ComPtr<Candidate> candidate = search_.CreateCandidate(nullptr, false);
   const Variant house(mark_house ? kHouseMark : u"");
   for (const char16_t* name : {u"House", u"AddNum"}) {
     Check(candidate->values->SetProperty(name, house));
@@ -246,12 +243,12 @@ Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabas
 HRESULT Parser::BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
                                       VARIANT_BOOL formatter_mode, IPropertySet** out) {
   return GuardOut(out, [&] {
-    if (!model_->index) return E_FAIL;
-    model_->UpdateGrammar(&grammar_, &grammar_version_);
+    if (!state_.model->index) return E_FAIL;
+    state_.model->UpdateGrammar(&state_.grammar, &grammar_version_);
     const bool has_marks = house_numbers == VARIANT_TRUE;
     const LabelFormat& format = GetLabelFormat(has_marks, nullptr);
     ComPtr<ISearchResult> records;
-    Check(model_->index->GetRecords(&record, 1, records.Out()));
+    Check(state_.model->index->GetRecords(&record, 1, records.Out()));
     Check(records->Reset());
     ComPtr<IDatabaseRecord> found;
     if (HRESULT hr = records->Next(found.Out()); hr != S_OK) return Failed(hr) ? hr : E_FAIL;
@@ -282,8 +279,8 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
   *empty_labels = 0;
   if (!path) return E_INVALIDARG;
   return Guard([&] {
-    if (!model_->index) return E_FAIL;
-    model_->UpdateGrammar(&grammar_, &grammar_version_);
+    if (!state_.model->index) return E_FAIL;
+    state_.model->UpdateGrammar(&state_.grammar, &grammar_version_);
     const bool has_marks = house_numbers == VARIANT_TRUE;
     const bool has_codes = postal_codes == VARIANT_TRUE;
     const LabelFormat& format = GetLabelFormat(has_marks, format_name);
@@ -292,9 +289,9 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
 
     uint64_t count = 0;
     ComPtr<ISearchResult> records;
-    Check(model_->index->GetAllRecords(records.Out()));
+    Check(state_.model->index->GetAllRecords(records.Out()));
     Check(records->Reset());
-    Check(model_->index->GetStoredRecordCount(&count));
+    Check(state_.model->index->GetStoredRecordCount(&count));
     std::vector<uint16_t> houses(count, kNone), codes(has_codes ? count : 0, kNone);
 
     std::optional<LabelFile> ids;
@@ -350,7 +347,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
 int32_t Parser::FindStoredField(std::u16string_view name) const {
   ComPtr<IDataFieldsInfo> fields;
   uint32_t count = 0;
-  Check(model_->index->GetDataFieldsInfo(fields.Out()));
+  Check(state_.model->index->GetDataFieldsInfo(fields.Out()));
   Check(fields->GetFieldCount(&count));
   for (uint32_t i = 0; i < count; ++i) {
     BString each;

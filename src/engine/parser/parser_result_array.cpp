@@ -35,6 +35,12 @@ ComPtr<IGeometry> ShapeOf(ICandidate& candidate) {
   return shape;
 }
 
+bool LiesIn(const CSearchExtent& extent, ICandidate& candidate) {
+  if (!extent.IsValid()) return true;
+  const ComPtr<IGeometry> shape = ShapeOf(candidate);
+  return shape && extent.Intersects(shape.Get());
+}
+
 // ---- Content -----------------------------------------------------------------------------------
 
 bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only, double margin) {
@@ -90,8 +96,7 @@ void ParserResultArray::FilterByExtent(const CSearchExtent& extent) {
   if (!extent.IsValid()) return;
   std::vector<ComPtr<ICandidate>> kept;
   for (const ComPtr<ICandidate>& each : candidates_) {
-    const ComPtr<IGeometry> shape = ShapeOf(*each);
-    if (shape && extent.Intersects(shape.Get())) kept.push_back(each);
+    if (LiesIn(extent, *each)) kept.push_back(each);
   }
   if (kept.size() < candidates_.size()) Refill(std::move(kept));
 }

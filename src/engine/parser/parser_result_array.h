@@ -30,6 +30,8 @@ namespace LE {
 
 // Null for a candidate without one. An index that cannot be read is no such answer: it throws.
 ComPtr<IGeometry> ShapeOf(ICandidate& candidate);
+// A candidate without a shape lies nowhere. Without a valid extent each lies in it.
+bool LiesIn(const CSearchExtent& extent, ICandidate& candidate);
 
 class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
  public:

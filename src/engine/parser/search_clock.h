@@ -10,6 +10,8 @@
 #ifndef ENGINE_PARSER_SEARCH_CLOCK_H_
 #define ENGINE_PARSER_SEARCH_CLOCK_H_
 
+#include <ctime>
+
 #include "interfaces/index/search/gg_data_manager.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
@@ -26,8 +28,10 @@ class SearchClock {
     if (timer_) timer_->Stop(budget_.timer_id, nullptr);
   }
 
-  // Throws a StatusError when there is no timer.
-  void SetLimit(double milliseconds) {
+  // Throws a StatusError when there is no timer. When the time is over, the same may be given again as the
+  // thread's own.
+  void SetLimit(double milliseconds, bool gives_own_time = false) {
+    gives_own_time_ = gives_own_time;
     Check(CreateInstance(kTimingServiceClass, timer_.Out()));
     Check(timer_->Start(&budget_.timer_id));
     budget_.limit = milliseconds;
@@ -40,6 +44,7 @@ class SearchClock {
   void Restart() {
     budget_.stopped = false;
     budget_.counter = 0;
+    own_end_ = 0;
     if (timer_) timer_->Restart(budget_.timer_id, nullptr);
   }
   bool has_expired() const { return budget_.stopped; }  // when the clock was last read
@@ -48,7 +53,7 @@ class SearchClock {
     if (!HasLimit() || budget_.stopped) return budget_.stopped;
     double elapsed = 0;
     timer_->Elapsed(budget_.timer_id, &elapsed);
-    return budget_.stopped = elapsed > budget_.limit;
+    return budget_.stopped = elapsed > budget_.limit && (!gives_own_time_ || IsOwnTimeOver());
   }
   // For whoever looks at many records: reads the clock after each hundred.
   bool IsExpiredAfter(uint32_t records) {
@@ -60,8 +65,18 @@ class SearchClock {
   }
 
  private:
+  bool IsOwnTimeOver() {
+    timespec own = {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &own);
+    const double now = own.tv_sec * 1e3 + own.tv_nsec / 1e6;
+    if (own_end_ == 0) own_end_ = now + budget_.limit;
+    return now >= own_end_;
+  }
+
   SearchBudget budget_;
   ComPtr<ITimingService> timer_;
+  bool gives_own_time_ = false;
+  double own_end_ = 0;  // in milliseconds; 0 before it is given
 };
 
 }  // namespace Vrel

@@ -1,7 +1,5 @@
 #include "engine/parser/text_parser.h"
 
-#include <ctime>
-
 #include "engine/definition/definition_xml.h"
 #include "module/diag/locator_log.h"
 #include "platform/core/plain_text.h"
@@ -12,25 +10,14 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
                       const char16_t* start_name) {
   const ComPtr<IXMLDOMNode> def = LE::FindUniqueChild(element, u"grammar");
   if (!def) LE::Refuse(element, u"has no grammar");
-  auto grammar = std::make_shared<Grammar>();
-  model_.Begin(definition);
-  model_.ReadGrammar(def.Get(), start_name, grammar.get());
-  spellings_.Open(definition, *grammar);
-  model_.grammar_ = std::move(grammar);
+  model_.Load(definition, def.Get(), start_name);
   uint32_t version = 0;
   model_.UpdateGrammar(&grammar_, &version);
+  spellings_.Open(definition, *grammar_);
   if (model_.search_timeout < std::numeric_limits<double>::max()) {
-    clock_.SetLimit(model_.search_timeout);
+    // An index loses nothing because the machine was busy or asleep.
+    clock_.SetLimit(model_.search_timeout, /*gives_own_time=*/true);
   }
-}
-
-bool TextParser::IsTimeUp() {
-  if (!clock_.IsExpired()) return false;
-  timespec own = {};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &own);
-  const double now = own.tv_sec * 1e3 + own.tv_nsec / 1e6;
-  if (own_end_ == 0) own_end_ = now + model_.search_timeout;
-  return has_run_out_ = now >= own_end_;
 }
 
 bool TextParser::Parse(std::u16string_view text) {
@@ -44,17 +31,15 @@ bool TextParser::Parse(std::u16string_view text) {
   std::vector<std::u16string_view> inputs(model_.inputs.size() + 2);
   inputs[0] = text_;
   clock_.Restart();
-  own_end_ = 0;
-  has_run_out_ = false;
   loop_.Begin(grammar_.get(), std::move(inputs), this,
-              {.has_time_limit = clock_.HasLimit(),
+              {.clock = &clock_,
                .spellings = spellings_.all(),
                .observer = trace_.Begin(is_tracing() ? model_.trace : ParseTrace::kNone,
                                         std::span(&text_, 1))});
   const HRESULT hr = Guard([&] { loop_.Run(model_.line_start); });
   trace_.End();
   Check(hr);
-  if (has_run_out_) {
+  if (clock_.has_expired()) {
     LocatorLog("The time was over before this text was parsed in every way: '%s'\n", text);
   }
   return true;

@@ -11,7 +11,8 @@
 #ifndef ENGINE_PARSER_TEXT_PARSER_H_
 #define ENGINE_PARSER_TEXT_PARSER_H_
 
-#include "engine/parser/parser.h"
+#include "engine/parser/parser_model.h"
+#include "engine/parser/spellings.h"
 #include "module/diag/locator_log.h"
 
 namespace Vrel {
@@ -25,7 +26,7 @@ class TextParser : protected ParseHost {
   // Hands every parse to OnParse, until SearchTimeout is over. False for a text that is too long. The
   // log tells of both. Throws a StatusError.
   bool Parse(std::u16string_view text);
-  bool has_run_out_of_time() const { return has_run_out_; }  // the last one
+  bool has_run_out_of_time() const { return clock_.has_expired(); }  // the last one
 
   const Grammar& grammar() const { return *grammar_; }
   std::span<LetterSpellings* const> spellings() const { return spellings_.all(); }
@@ -35,13 +36,7 @@ class TextParser : protected ParseHost {
   ParseTrace trace_;
 
  private:
-  bool IsTimeUp() override;
-
   SearchClock clock_;
-  // Once the clock has expired, the same time is given again as the thread's own, so that an index
-  // loses nothing because the machine was busy or asleep. In milliseconds; 0 before that.
-  double own_end_ = 0;
-  bool has_run_out_ = false;
   ParserModel model_;
   std::shared_ptr<const Grammar> grammar_;
   GrammarSpellings spellings_;

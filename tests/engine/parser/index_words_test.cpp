@@ -4,7 +4,6 @@
 
 #include "engine/parser/test_grammar.h"
 #include "index/access/data_manager.h"
-#include "index/search/search_strategies.h"
 #include "index/town_index.h"
 #include "test_definition.h"
 
@@ -40,10 +39,7 @@ struct IndexWordsTest : testing::Test {
     Symbol& street = grammar.symbols[grammar.Find(u"Street", Symbol::kDefinition)];
     street.is_indexed = true;
     street.dictionary_field = 0;
-    IndexWords::Source source = {.index = index.Get(), .definition = definition.Get()};
-    EXPECT_EQ(CreateSoundexLikeStrategy(nullptr, nullptr, source.tolerant.Out()), S_OK);
-    EXPECT_EQ(CreateExactStrategy(source.exact.Out()), S_OK);
-    words.Open(source, grammar);
+    words.Open({.index = index.Get(), .definition = definition.Get()}, grammar);
   }
 
   // "length:key text" of the matches at a place, longest first.

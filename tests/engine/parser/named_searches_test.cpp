@@ -28,13 +28,13 @@ struct NamedSearches : testing::Test {
     EXPECT_EQ(CreateDataManager({definition.Get(), town.storage.Get()}, index.Out()), S_OK);
   }
 
-  static Ids Run(IOrimundSearch& search) {
-    if (search.Prepare() != S_OK) return {};
+  static Ids Run(LE::DelayedSearch& search) {
+    IOrimundSearch* const prepared = search.Prepare();
     Ids ids;
-    while (search.FindNext() == S_OK) {
+    while (prepared && prepared->FindNext() == S_OK) {
       bool unfiltered = true;
       ComPtr<ISearchResult> rows;
-      EXPECT_EQ(search.GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+      EXPECT_EQ(prepared->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
       for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK;) {
         row->GetRecordId(&ids.emplace_back());
       }
@@ -50,69 +50,62 @@ struct NamedSearches : testing::Test {
 };
 
 TEST_F(NamedSearches, AskTheIndexWhenTheyAreRun) {
-  const auto search = MakeObject<LE::DelayedSearch>(index, nullptr);
-  ASSERT_EQ(search->AddCondition(fir.Get(), 0), S_OK);
-  ASSERT_EQ(search->AddCondition(ulm.Get(), 1), S_OK);
-  uint32_t field = 9;
-  double score = 0;
-  EXPECT_THAT(Run(*search), ElementsAre(2));
-  ASSERT_EQ(search->Prepare(), S_OK);
-  EXPECT_EQ(search->GetCondition(1, &field, &score), S_OK);
-  EXPECT_EQ(field, 1);
-  EXPECT_EQ(search->GetCondition(2, &field, &score), E_FAIL);
+  LE::DelayedSearch search(index, nullptr);
+  search.AddCondition(fir.Get(), 0);
+  search.AddCondition(ulm.Get(), 1);
+  EXPECT_THAT(Run(search), ElementsAre(2));
 
   // What was asked before leaves nothing behind.
-  EXPECT_EQ(search->SetThreshold(5), S_OK);
-  ASSERT_EQ(search->Undo(), S_OK);
-  EXPECT_THAT(Run(*search), ElementsAre(2, 3));
-  EXPECT_THAT(Run(*search), ElementsAre(2, 3));
-  ASSERT_EQ(search->AddCondition(wien.Get(), 1), S_OK);
-  EXPECT_THAT(Run(*search), ElementsAre(3));
-  ASSERT_EQ(search->AddCondition(ulm.Get(), 1), S_OK);  // both at once
-  EXPECT_EQ(search->Prepare(), E_FAIL);
-  ASSERT_EQ(search->Reset(), S_OK);
-  EXPECT_EQ(search->Prepare(), E_FAIL);
-  EXPECT_EQ(search->Undo(), S_OK);
+  EXPECT_EQ(search.Prepare()->SetThreshold(5), S_OK);
+  search.Undo();
+  EXPECT_THAT(Run(search), ElementsAre(2, 3));
+  EXPECT_THAT(Run(search), ElementsAre(2, 3));
+  search.AddCondition(wien.Get(), 1);
+  EXPECT_THAT(Run(search), ElementsAre(3));
+  search.AddCondition(ulm.Get(), 1);  // both at once
+  EXPECT_FALSE(search.Prepare());
+  search.Reset();
+  EXPECT_FALSE(search.Prepare());
 }
 
 TEST_F(NamedSearches, HearOfWhatHappensWhileTheyAreOpen) {
-  const auto searches = MakeObject<LE::NamedSearchArray>(index, nullptr);
-  EXPECT_EQ(searches->AddCondition(fir.Get(), 0), S_OK);  // nobody listens
-  LE::NamedSearch& first = (*searches)[searches->GetOrAdd(u"a", nullptr)];
-  ASSERT_EQ(searches->AddCondition(fir.Get(), 0), S_OK);
-  LE::NamedSearch& second = (*searches)[searches->GetOrAdd(u"b", nullptr)];
-  ASSERT_EQ(searches->AddCondition(ulm.Get(), 1), S_OK);
-  EXPECT_THAT(Run(*first.search), ElementsAre(2));
-  EXPECT_THAT(Run(*second.search), ElementsAre(0, 2, 4));
+  constexpr int16_t kAll = ParseStep::kAllSearches;
+  LE::NamedSearchArray searches;
+  searches.Open(index, nullptr, nullptr);
+  searches.AddCondition(kAll, fir.Get(), 0);  // nobody listens
+  LE::NamedSearch& first = searches[searches.GetOrAdd(u"a")];
+  searches.AddCondition(kAll, fir.Get(), 0);
+  LE::NamedSearch& second = searches[searches.GetOrAdd(u"b")];
+  searches.AddCondition(kAll, ulm.Get(), 1);
+  EXPECT_THAT(Run(first.search), ElementsAre(2));
+  EXPECT_THAT(Run(second.search), ElementsAre(0, 2, 4));
+  searches.AddCondition(1, fir.Get(), 0);
+  EXPECT_THAT(Run(second.search), ElementsAre(2));
+  searches.RemoveLastCondition(1);
 
-  EXPECT_EQ(searches->GetOrAdd(u"a", nullptr), 0);
-  searches->Close(0);
-  EXPECT_EQ(searches->Find(u"a"), &first);
-  EXPECT_FALSE(searches->Find(u"A"));
-  second.results->AddCandidate(MakeObject<Candidate>().Get(), true);
-  ASSERT_EQ(searches->ClearResult(), S_OK);
-  EXPECT_EQ(second.results->best_score(), LE::ParserResultArray::kNoScore);
-  EXPECT_TRUE(second.results->empty());
+  EXPECT_EQ(searches.GetOrAdd(u"a"), 0);
+  searches.Close(0);
+  EXPECT_EQ(searches.Find(u"a"), &first);
+  EXPECT_FALSE(searches.Find(u"A"));
 
-  searches->Close(1);
-  EXPECT_EQ(searches->size(), 1);
-  EXPECT_EQ(searches->Undo(), S_OK);
-  EXPECT_THAT(Run(*first.search), ElementsAre(2, 3));
-  EXPECT_THAT(Run(*(*searches)[searches->GetOrAdd(u"c", nullptr)].search),
-              IsEmpty());  // and nothing of "b"
+  searches.Close(1);
+  EXPECT_EQ(searches.all().size(), 1);
+  searches.RemoveLastCondition(kAll);
+  EXPECT_THAT(Run(first.search), ElementsAre(2, 3));
+  EXPECT_THAT(Run(searches[searches.GetOrAdd(u"c")].search), IsEmpty());  // and nothing of "b"
 }
 
 TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
-  const auto search = MakeObject<LE::DelayedSearch>(index, nullptr);
+  LE::DelayedSearch search(index, nullptr);
   const ComPtr<IMatch> oak = MakeObject<OtherMatch>(Ids{2});
-  search->AddCondition(oak.Get(), 0);
-  search->AddCondition(wien.Get(), 1);
-  EXPECT_EQ(search->HasRecords(1), S_OK);
-  EXPECT_EQ(search->HasRecords(2), S_FALSE);
-  EXPECT_EQ(search->HasRecords(0), S_OK);  // there is no index for this
+  search.AddCondition(oak.Get(), 0);
+  search.AddCondition(wien.Get(), 1);
+  EXPECT_TRUE(search.HasRecords(1));
+  EXPECT_FALSE(search.HasRecords(2));
+  EXPECT_TRUE(search.HasRecords(0));  // there is no index for this
 
   EmptyCombinations empty;
-  empty.Add(search->matches());
+  empty.Add(search.matches());
   const struct {
     SearchResultCache::Matches matches;
     ComPtr<IMatch> next;
@@ -127,22 +120,21 @@ TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
 
 TEST_F(NamedSearches, KnowTheirAnswersByTheMatches) {
   SearchResultCache cache;
-  const auto search = MakeObject<LE::DelayedSearch>(index, nullptr);
-  const auto find = [&](std::vector<ComPtr<IMatch>> matches, bool double_dot, HRESULT expected) {
-    search->Reset();
-    for (const ComPtr<IMatch>& match : matches) search->AddCondition(match.Get(), 0);
-    CachedResults* results = nullptr;
-    EXPECT_EQ(search->FindInCache(&cache, double_dot, &results), expected);
+  const auto find = [&](const SearchResultCache::Matches& matches, bool double_dot,
+                        bool expect_new) {
+    bool is_new = false;
+    CachedResults* const results = cache.Find(double_dot, matches, &is_new);
+    EXPECT_EQ(is_new, expect_new);
     return results;
   };
-  CachedResults* const known = find({fir, ulm}, false, S_FALSE);
-  EXPECT_EQ(find({fir, ulm}, false, S_OK), known);
-  EXPECT_NE(find({ulm, fir}, false, S_FALSE), known);
-  EXPECT_NE(find({fir, ulm}, true, S_FALSE), known);
-  EXPECT_NE(find({fir}, false, S_FALSE), known);
-  EXPECT_EQ(find({fir, ulm}, false, S_OK), known);
+  CachedResults* const known = find({fir, ulm}, false, true);
+  EXPECT_EQ(find({fir, ulm}, false, false), known);
+  EXPECT_NE(find({ulm, fir}, false, true), known);
+  EXPECT_NE(find({fir, ulm}, true, true), known);
+  EXPECT_NE(find({fir}, false, true), known);
+  EXPECT_EQ(find({fir, ulm}, false, false), known);
   cache.Clear();
-  find({fir, ulm}, false, S_FALSE);
+  find({fir, ulm}, false, true);
 }
 
 }  // namespace

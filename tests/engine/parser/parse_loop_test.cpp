@@ -17,7 +17,7 @@ constexpr std::u16string_view kIndexWords[] = {u"a b", u"ab", u"a", u"b"};
 
 // Lists the parses that the loop finds, each as one line: the tree, (Road (Name 'Main')), and the
 // conditions that its searches have then, <search:length>.
-class Collector final : public ParseHost {
+class Collector final : public ParseHost, public ParseIndex {
  public:
   explicit Collector(const std::vector<std::u16string_view>& inputs) : inputs_(inputs) {}
 
@@ -40,12 +40,9 @@ class Collector final : public ParseHost {
     if (on_parse) on_parse();
     return true;
   }
-  double BestScore() override { return best_score; }
-  double MinimumMatchScore() override { return 0.75; }
-  bool IsTimeUp() override { return time_is_up; }
 
-  std::span<const IndexMatch> FindInIndex(const GrammarItem&, uint16_t, uint32_t input,
-                                          uint32_t text) override {
+  std::span<const IndexMatch> Find(const GrammarItem&, uint16_t, uint32_t input,
+                                   uint32_t text) override {
     std::vector<IndexMatch>& found = found_[{input, text}];
     if (!found.empty()) return found;
     for (std::u16string_view word : kIndexWords) {
@@ -76,8 +73,6 @@ class Collector final : public ParseHost {
 
   StringArray parses;
   std::function<void()> on_parse;
-  double best_score = -1.0;
-  bool time_is_up = false;
 
  private:
   const std::vector<std::u16string_view> inputs_;
@@ -90,7 +85,7 @@ StringArray Parse(Grammar* grammar, const char16_t* start,
                   const std::vector<std::u16string_view>& inputs) {
   Collector collector(inputs);
   ParseLoop loop;
-  loop.Begin(grammar, inputs, &collector, {});
+  loop.Begin(grammar, inputs, &collector, {.index = &collector});
   loop.Run(grammar->AddStart(grammar->Find(start, Symbol::kDefinition)));
   return collector.parses;
 }
@@ -357,14 +352,14 @@ TEST(ParseLoopTest, LeavesOutWhatItIsTold) {
       const uint32_t condition = last_condition(loop.Tree());
       last.assign(steps.begin(), steps.begin() + (condition > 0 ? condition + 2 : 0));
     };
-    loop.Begin(&grammar, {text}, &all, {});
+    loop.Begin(&grammar, {text}, &all, {.index = &all});
     loop.Run(start);
     if (loop.stopped()) continue;
     some.on_parse = [&] {
       const ParseTree tree = loop.Tree();
       if (const uint32_t step = last_condition(tree)) loop.LeaveOut(tree[step].search, 0, 0);
     };
-    loop.Begin(&grammar, {text}, &some, {});
+    loop.Begin(&grammar, {text}, &some, {.index = &some});
     loop.Run(start);
     ASSERT_EQ(some.parses, expected)
         << "seed " << seed << ", '" << ToUtf8(text) << "' by " << ToUtf8(definition);
@@ -386,7 +381,7 @@ TEST(ParseLoopTest, GoesFromFieldToField) {
   const auto parse = [&](const std::vector<std::u16string_view>& inputs) {
     Collector collector(inputs);
     ParseLoop loop;
-    loop.Begin(&grammar, inputs, &collector, {});
+    loop.Begin(&grammar, inputs, &collector, {.index = &collector});
     loop.Run(grammar.AddStart(grammar.multiline_start), true);
     return collector.parses;
   };
@@ -409,9 +404,9 @@ TEST(ParseLoopTest, LeavesOutFallbacksThatCannotImprove) {
   } kCases[] = {{-1.0, 3}, {0.74, 3}, {0.75, 2}, {0.89, 2}, {0.9, 1}};
   for (const auto& each : kCases) {
     Collector collector({u"a"});
-    collector.on_parse = [&] { collector.best_score = each.best; };
     ParseLoop loop;
-    loop.Begin(&grammar, {u"a"}, &collector, {});
+    collector.on_parse = [&] { loop.SetBestScore(each.best); };
+    loop.Begin(&grammar, {u"a"}, &collector, {.index = &collector, .minimum_match_score = 0.75});
     loop.Run(grammar.AddStart(grammar.Find(u"A", Symbol::kDefinition)));
     EXPECT_EQ(collector.parses.size(), each.parses) << each.best;
   }
@@ -460,13 +455,15 @@ TEST(ParseLoopTest, EndsWhenItIsTold) {
   }
   const String text(5000, u'a');
   Collector collector({text});
-  collector.time_is_up = true;
-  loop.Begin(&grammar, {text}, &collector, {.has_time_limit = true});
+  SearchClock clock;
+  clock.SetLimit(1e9);
+  clock.Expire();
+  loop.Begin(&grammar, {text}, &collector, {.clock = &clock});
   const uint32_t start = grammar.AddStart(grammar.Find(u"Words", Symbol::kDefinition));
   loop.Run(start);
   EXPECT_TRUE(loop.stopped());
   EXPECT_EQ(loop.step_count(), 1);
-  collector.time_is_up = false;
+  clock.Restart();
   loop.Run(start);
   EXPECT_FALSE(loop.stopped());
   EXPECT_EQ(collector.parses.size(), 1);

@@ -125,7 +125,7 @@ class ScorerHost final : public ParseHost, public ParseScorer::Context {
   bool OnParse(const ParseTree& tree) override {
     if (score_) return true;
     ParseScorer scorer;
-    scorer.Begin(tree, search_, true, spellings, this);
+    scorer.Begin(tree, search_, true, spellings, this, nullptr);
     components.clear();
     score_ = scorer.ScoreRecord(nullptr, fields_, &components);
     const uint32_t kFields[] = {99, 11};
@@ -135,7 +135,6 @@ class ScorerHost final : public ParseHost, public ParseScorer::Context {
   }
   bool GetResultText(uint32_t, String*) override { return false; }
   bool IsInputListed(int32_t) override { return true; }
-  bool IsTimeUp() override { return false; }
 
   Grammar grammar_;
   const std::u16string_view text_;

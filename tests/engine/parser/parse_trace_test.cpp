@@ -93,7 +93,6 @@ TEST_F(ParseTraceTest, StopsInAnEndlessParse) {
 TEST_F(ParseTraceTest, TellsWhatTheLoopDoes) {
   struct Host final : ParseHost {
     bool OnParse(const ParseTree&) override { return true; }
-    double BestScore() override { return 0.5; }
   } host;
   Grammar grammar = ReadGrammar(
       u"<def name='Road'><alt fallback_score='40'>Elm</alt><alt>Fir</alt>"
@@ -103,6 +102,7 @@ TEST_F(ParseTraceTest, TellsWhatTheLoopDoes) {
   ParseLoop loop;
   trace.Reset(u"12 Elm");
   loop.Begin(&grammar, {u"Elm St"}, &host, {.observer = &trace});
+  loop.SetBestScore(0.5);
   loop.Run(start);
   std::string rows;
   for (const std::string& row : Rows()) rows += row;

@@ -1,0 +1,156 @@
+// The search for the records that fit a parse.
+//
+//   1. While the loop reads a request, the words that stand in the index become conditions of the named
+//      searches of the grammar (ParseIndex).
+//   2. The result of a complete parse asks for what a search has found. The index is searched now: its keys of
+//      all conditions, the best combinations first, lead to records. A search with the same conditions as one
+//      of an earlier parse takes the records that were found then.
+//   3. Each record is compared with the parse (parse_scorer.h) and becomes a candidate. Most cannot be among
+//      the best, and are passed over without being read.
+//   4. Behind each parse the loop learns which others would search for the same in vain.
+#ifndef ENGINE_PARSER_RECORD_SEARCH_H_
+#define ENGINE_PARSER_RECORD_SEARCH_H_
+
+#include <map>
+#include <tuple>
+#include <unordered_map>
+
+#include "engine/parser/best_scores.h"
+#include "engine/parser/index_words.h"
+#include "engine/parser/named_searches.h"
+#include "engine/parser/parse_components.h"
+#include "engine/parser/parser_state.h"
+#include "engine/parser/record_list.h"
+#include "module/shapes/search_extent.h"
+
+namespace Vrel {
+
+// Members throw a StatusError, also those that give a status.
+class RecordSearch final : public ParseIndex {
+ public:
+  explicit RecordSearch(ParserState* state) : state_(*state) {}
+
+  // With an index. `results` gives the texts that records are compared with.
+  void Open(ParseScorer::Context* results);
+  void Begin(std::span<const std::u16string_view> texts);  // of a request, before they are read
+
+  // ---- While a parse is looked at --------------------------------------------------------------
+
+  // What a named search has found, an IArray: scored candidates, or its records as the index has them. E_FAIL
+  // for a name that no open search has.
+  HRESULT FindCandidates(std::u16string_view name, bool original, IUnknown** out);
+  // Whether its result has found nothing for an earlier parse with the same conditions.
+  bool IsFruitless(uint32_t result) const;
+  // The result may be kNoIndex; `step` is the one to which it belongs.
+  void EndParse(uint32_t result, uint32_t step);
+  void CloseLists();  // that methods got: they may have kept them
+
+  // Two houses near the number that is asked for, one as good as the other: on another street or in another
+  // town, which does not have the number either.
+  struct Neighbours {
+    ComPtr<ICandidate> best, other;
+  };
+  const Neighbours& neighbours() const { return neighbours_; }
+
+  // ---- For all that makes candidates -----------------------------------------------------------
+
+  ComPtr<Candidate> CreateCandidate(const ComPtr<IDatabaseRecord>& record, bool original,
+                                    ComPtr<IPropertySet> values = NewPropertySet()) const;
+  IVirtualRow* row() const { return row_.Get(); }
+
+  // ---- ParseIndex ------------------------------------------------------------------------------
+
+  std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set, uint32_t input,
+                                   uint32_t text) override {
+    return words_.Find(item, separator_set, input, text);
+  }
+  int16_t OpenSearch(uint16_t context) override {
+    return searches_.GetOrAdd(state_.grammar->search_contexts[context]);
+  }
+  void CloseSearch(int16_t search) override { searches_.Close(search); }
+  bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) override;
+  void RemoveLastCondition(int16_t search) override { searches_.RemoveLastCondition(search); }
+
+ private:
+  struct SearchRun;
+
+  // ---- Running a search ------------------------------------------------------------------------
+  void RunNamedSearch(LE::NamedSearch* search, bool original);
+  ComPtr<IArray> ListRecords(LE::NamedSearch* search);
+  // A street alone has a million records in a large country, and few of them lie in a state. Whether
+  // there is another condition now.
+  bool AddNeededWord(SearchRun* run);
+  void FindRecords(SearchRun* run, CachedResults* cached);
+  void ScoreAgain(SearchRun* run, CachedResults* cached);
+  void PruneCandidates();
+  bool IsInArea(const SearchRun& run, ICandidate& candidate) const;
+  ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
+
+  // ---- Scoring ---------------------------------------------------------------------------------
+  // Calls take(place, found) for each of these records, or skip(ids) for some that are beaten, in their
+  // order and until the parse ends.
+  template <class Take, class Skip>
+  void ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const uint32_t> ids,
+                    Take&& take, Skip&& skip);
+  // What all records with one combination of keys can score at most, by the first of them.
+  double FindLimit(SearchRun* run, IRecordBatch* records, uint32_t first);
+  // Without a candidate when the score is below `least`.
+  CachedResults::Found ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& record,
+                                   double least);
+  // Adds a candidate to the results of its search.
+  void Collect(SearchRun* run, const CachedResults::Found& found);
+  // Counts more records, the last with this score; ends the parse when they are enough or time is
+  // up.
+  void LookAtLimits(SearchRun* run, double score, uint32_t count);
+  void FindOtherPlace(SearchRun* run, const CachedResults& cached);
+  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
+                                       double words);
+
+  // ---- Searches that find nothing --------------------------------------------------------------
+  void NoteEmptySearch(LE::DelayedSearch* search);
+  void NoteFruitless(uint32_t result);
+  void LeaveOutHopelessParses(uint32_t result, uint32_t step);
+  // Whether a search finds nothing once it has this condition, too.
+  bool IsHopeless(int16_t search, const IndexMatch& next) const;
+  const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
+
+  ParserState& state_;
+  ParseScorer::Context* results_ = nullptr;
+  ComPtr<IVirtualRow> row_;  // of the record that is scored
+  std::vector<ComPtr<IVirtualField>> row_fields_;
+  IndexWords words_;
+  LE::NamedSearchArray searches_;
+  std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;  // with the memory of earlier searches
+
+  // ---- Of the request --------------------------------------------------------------------------
+  std::unordered_map<String, SearchResultCache> caches_;  // by the name of the search
+  EmptyCombinations empty_combinations_;
+  // Records in which a method finds nothing, by the names and conditions of their searches.
+  struct FruitlessLists {
+    uint32_t result;  // that calls it
+    std::vector<std::pair<String, SearchResultCache::Matches>> searches = {};
+  };
+  std::vector<FruitlessLists> fruitless_;
+  // By field and text, and whether typing errors are forgiven.
+  std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
+  Neighbours neighbours_;
+  bool knows_street_ = false;    // a record has all that was asked for but the number
+  bool unrestricted_ = false;    // records outside the area count, too
+  CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
+  double best_parse_score_ = 0;  // of a candidate of any search
+  BestScores best_scores_;       // of requests for all candidates; near a location their ranks
+  BestTie best_tie_;             // of requests for the best one
+
+  // ---- Of the parse that is looked at ----------------------------------------------------------
+  struct OpenList {
+    const LE::NamedSearch* search;
+    std::shared_ptr<SearchRun> run;
+    ComPtr<RecordList> list;
+  };
+  std::vector<OpenList> lists_;         // that methods got
+  ComPtr<ParseComponents> components_;  // made for the first record
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PARSER_RECORD_SEARCH_H_
