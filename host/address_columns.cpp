@@ -424,7 +424,7 @@ String AddressColumns::TownColumn() const {
   return part == parts_.end() || part->pieces.size() != 1 ? String() : part->pieces[0].column;
 }
 
-std::string AddressColumns::Sentence() const {
+std::vector<std::string> AddressColumns::Sentences() const {
   std::string sentence;
   StringArray missing;
   for (const String& field : inputs_) {
@@ -436,29 +436,32 @@ std::string AddressColumns::Sentence() const {
       missing.push_back(field);
     }
   }
-  if (!missing.empty()) sentence += "\n  without a column: " + Joined(missing);
-  if (!about_countries_.empty()) sentence += "\n  " + about_countries_;
-  return sentence;
+  std::vector<std::string> sentences = {sentence};
+  if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
+  if (!about_countries_.empty()) sentences.push_back("  " + about_countries_);
+  return sentences;
 }
 
 bool AddressColumns::LacksNumbers(const Part& street) const {
   return street.pieces.size() == 1 && sample_.HoldsMostly({street.pieces[0].column}, HasNoDigit);
 }
 
-std::string AddressColumns::Advice() const {
+Remark AddressColumns::Advice() const {
   const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
   if (!PlaceColumns().empty() && std::ranges::none_of(parts_, is_known)) {
-    return "This locator does not know towns, and finds no address that names one: \"create\" "
-           "shows how to tell it its town";
+    return {
+        "This locator does not know towns, and finds no address that names one: \"create\" shows "
+        "how to tell it its town"};
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
   if (street == parts_.end() || street->pieces.empty()) return {};
   if (!LacksNumbers(*street)) return {};
   const std::string field = ToUtf8(street->field);
-  return "Hardly any street has a house number, so its middle is found. If another column has the "
-         "numbers, name it, too:\n  --column " +
-         ForShell(field + "=NUMBERS") + " --column " +
-         ForShell(field + "=" + ToUtf8(street->pieces[0].column));
+  return {
+      "Hardly any street has a house number, so its middle is found. If another column has the "
+      "numbers, name it, too",
+      "--column " + ForShell(field + "=NUMBERS") + " --column " +
+          ForShell(field + "=" + ToUtf8(street->pieces[0].column))};
 }
 
 }  // namespace Host

@@ -35,9 +35,9 @@ class AddressColumns {
   ITable* Table() { return fields_.Table(); }     // with a further column for joined ones
   String List() const { return fields_.List(); }  // as MatchTable takes it
   // For the user: "Street from Address, City from Town", and which fields have no column.
-  std::string Sentence() const;
+  std::vector<std::string> Sentences() const;
   // What keeps addresses from being found; else empty.
-  std::string Advice() const;
+  Remark Advice() const;
   // The same of house numbers such as "12-Jan", once the rows are matched.
   std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
   StringArray Columns() const;       // all that belong to the address

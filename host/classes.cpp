@@ -23,10 +23,11 @@ void Show(const std::string& name) {
     id->GetClassID(&answered);
     id->GetProgID(registered.Out());
   }
-  std::printf("%s\n  class       %s\n  registered  %s\n  errors      %s\n", name.c_str(),
-              answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered)).c_str(),
-              registered.IsEmpty() ? "no" : ToUtf8(registered).c_str(),
-              object.As<ISupportErrorInfo>() ? "explained" : "codes only");
+  Print(name);
+  Print("  class       " + (answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered))));
+  Print("  registered  " + (registered.IsEmpty() ? "no" : ToUtf8(registered)));
+  Print(std::string("  errors      ") +
+        (object.As<ISupportErrorInfo>() ? "explained" : "codes only"));
 }
 
 }  // namespace
@@ -38,7 +39,7 @@ Status ShowClasses(const std::vector<std::string>& names) {
       Show(name);
     } catch (const Trouble& trouble) {
       std::fflush(stdout);
-      std::fprintf(stderr, "%s.\n", trouble.what());
+      Warn(std::string(trouble.what()) + '.');
       status = kTrouble;
     }
   }

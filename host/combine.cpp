@@ -130,18 +130,15 @@ String AllOf(StringArray conditions) {
 void TellTowns(const std::string& path, const Whereabouts& around, bool reads_codes) {
   const std::string states = Joined(StringArray(around.states.begin(), around.states.end()));
   if (!around.is_town) {
-    std::printf("%s does not know towns: it is not asked for streets with a town%s\n", path.c_str(),
-                reads_codes ? " and no postal code" : "");
+    Print(path + " does not know towns: it is not asked for streets with a town" +
+          (reads_codes ? " and no postal code" : ""));
   } else if (around.towns.empty()) {
-    std::printf(
-        "%s does not know its town: asked for \"12 Elm St\" in any town%s, it answers with its "
-        "own. \"create\" shows how to name the town\n",
-        path.c_str(), states.empty() ? "" : (" of " + states).c_str());
+    Print(path + " does not know its town: asked for \"12 Elm St\" in any town" +
+          (states.empty() ? "" : " of " + states) +
+          ", it answers with its own. \"create\" shows how to name the town");
   } else {
-    std::printf(
-        "%s does not know its town, and is asked for streets in %s. \"create\" shows how to name "
-        "it\n",
-        path.c_str(), Joined(around.towns).c_str());
+    Print(path + " does not know its town, and is asked for streets in " + Joined(around.towns) +
+          ". \"create\" shows how to name it");
   }
 }
 
@@ -310,10 +307,9 @@ class CompositeDefinition {
                                   const String& country) {
     if (own.empty()) {
       own = {u"US", u"CA"};  // whose addresses the shipped styles and classic locators read
-      std::printf(
-          "%s does not know its country, nor do the others: it is asked for addresses in the "
-          "United States and Canada\n",
-          participant.path.c_str());
+      Print(participant.path +
+            " does not know its country, nor do the others: it is asked for addresses in the "
+            "United States and Canada");
     }
     // 10115 is a code in New York, too: without its country it says nothing.
     return KnowsStreets(participant.locator) ? HasNoOtherCountry(country, own)

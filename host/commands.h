@@ -47,4 +47,7 @@ Status RegisterClasses(void* library, bool enter);
 
 }  // namespace Host
 
+// What is printed may come from files of others: Print and Warn (library.h) mind it.
+#pragma GCC poison printf fprintf puts fputs
+
 #endif  // HOST_COMMANDS_H_

@@ -66,7 +66,7 @@ std::string CommandToRecode(const std::string& path, const std::string& from,
   for (int i = 2; std::filesystem::exists(made); ++i) {
     made = stem + "-utf8-" + std::to_string(i) + ".csv";
   }
-  return "\n  iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(made);
+  return "iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(made);
 }
 
 void CheckIsFile(const std::string& path) {
@@ -225,10 +225,11 @@ void CsvFile::CheckIsText(const std::string& line) {
   first_line_ = line_;
   const std::string encoding = EncodingOf(line_ == 1 ? line : "");
   Fail("the text is not UTF-8; this mostly helps" +
-       std::string(encoding == "WINDOWS-1252"
-                       ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
-                         "Macintosh or DOS program:"
-                       : ":") +
+           std::string(
+               encoding == "WINDOWS-1252"
+                   ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
+                     "Macintosh or DOS program"
+                   : ""),
        CommandToRecode(path_, encoding, "UTF-8"));
 }
 
@@ -237,8 +238,8 @@ size_t CsvFile::SkipBlanks(size_t at) const {
   return at;
 }
 
-void CsvFile::Fail(const std::string& what) const {
-  throw Trouble(path_ + ", line " + std::to_string(Line()) + ": " + what);
+void CsvFile::Fail(const std::string& what, const std::string& command) const {
+  throw Trouble(path_ + ", line " + std::to_string(Line()) + ": " + what, command);
 }
 
 }  // namespace Host

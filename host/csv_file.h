@@ -23,7 +23,7 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
-// The line with the command that writes a file anew, beside it, in another encoding.
+// The command that writes a file anew, beside it, in another encoding.
 std::string CommandToRecode(const std::string& path, const std::string& from,
                             const std::string& to);
 
@@ -56,7 +56,7 @@ class CsvFile {
   // Rows so far with a value in marks that seems to hold the rows below.
   const Rows& WithRowsInside() const { return with_rows_inside_; }
   // Throws a Trouble that names the file and the line of the last row.
-  [[noreturn]] void Fail(const std::string& what) const;
+  [[noreturn]] void Fail(const std::string& what, const std::string& command = {}) const;
 
  private:
   bool Read();     // the next row, as it stands

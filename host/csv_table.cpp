@@ -4,7 +4,6 @@
 #include <set>
 
 #include "columns.h"
-#include "library.h"
 
 namespace Host {
 
@@ -115,8 +114,8 @@ void CsvTable::NameColumns() {
     for (int i = 2; is_taken(); ++i) column.name = wanted + "_" + std::to_string(i);
     columns_.push_back(column.name);
     if (column.name != own && column.place < file_->columns().size()) {
-      renamed_.push_back("Column " + place + " is now " + column.name +
-                         ": it has no name of its own");
+      renamed_.push_back(
+          {"Column " + place + " is now " + column.name + ": it has no name of its own"});
     }
   }
 }
@@ -213,7 +212,7 @@ bool CsvTable::HasEmptyWords() const {
   return std::ranges::any_of(all_, [](const Column& column) { return !column.words.empty(); });
 }
 
-std::vector<std::string> CsvTable::Remarks() const {
+std::vector<Remark> CsvTable::Remarks() const {
   std::map<std::string, int64_t> counts;
   std::map<std::string, std::vector<std::string>> emptied, kept;
   std::vector<std::string> whole, thousands;
@@ -226,17 +225,18 @@ std::vector<std::string> CsvTable::Remarks() const {
     if (column.IsWhole()) whole.push_back(column.name);
     if (column.has_thousands) thousands.push_back(column.name);
   }
-  std::vector<std::string> remarks;
+  std::vector<Remark> remarks;
   for (const Column& column : all_) {
     if (column.houses <= 0 || !HasNumberAndStreet(ToWide(column.name))) continue;
-    remarks.push_back("The first line has \"" + column.name +
-                      "\" in place of a name: write a line with the names of the columns above it");
+    remarks.push_back(
+        {"The first line has \"" + column.name +
+         "\" in place of a name: write a line with the names of the columns above it"});
   }
   const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,
                         const char* what, const std::string& then) {
     if (rows.count == 0) return;
-    remarks.push_back(Counted(rows.count, one, several) + what + ", the first one in line " +
-                      std::to_string(rows.first_line) + ": " + then);
+    remarks.push_back({Counted(rows.count, one, several) + what + ", the first one in line " +
+                       std::to_string(rows.first_line) + ": " + then});
   };
   CsvFile::Rows cut;
   for (const Column& column : all_) {
@@ -254,22 +254,22 @@ std::vector<std::string> CsvTable::Remarks() const {
        " a value in quotes that seems to hold the lines below",
        "a quotation mark may be missing or too many there");
   remarks.insert(remarks.end(), renamed_.begin(), renamed_.end());
-  if (!whole.empty()) remarks.push_back("Numbers such as 12.0 are now 12 in " + Listed(whole));
+  if (!whole.empty()) remarks.push_back({"Numbers such as 12.0 are now 12 in " + Listed(whole)});
   if (!thousands.empty()) {
-    remarks.push_back("Numbers such as 1,234 are now 1234 in " + Listed(thousands));
+    remarks.push_back({"Numbers such as 1,234 are now 1234 in " + Listed(thousands)});
   }
   for (const auto& [name, columns] : kept) {
-    remarks.push_back(name + " is taken as a name in " + Listed(columns));
+    remarks.push_back({name + " is taken as a name in " + Listed(columns)});
   }
   for (const auto& [word, columns] : emptied) {
-    remarks.push_back(word + " is taken as an empty cell, " +
-                      Counted(counts[word], "time", "times") + " in " + Listed(columns));
+    remarks.push_back({word + " is taken as an empty cell, " +
+                       Counted(counts[word], "time", "times") + " in " + Listed(columns)});
   }
   if (!twisted_.empty()) {
-    remarks.push_back("Letters with accents are spoilt, as in " +
-                      ToUtf8(ToWide(twisted_).substr(0, 40)) +
-                      ", and will not be found. This mostly mends the file; load it then:" +
-                      CommandToRecode(path_, "UTF-8", "WINDOWS-1252"));
+    remarks.push_back({"Letters with accents are spoilt, as in " +
+                           ToUtf8(ToWide(twisted_).substr(0, 40)) +
+                           ", and will not be found. This mostly mends the file; load it then",
+                       CommandToRecode(path_, "UTF-8", "WINDOWS-1252")});
   }
   return remarks;
 }

@@ -11,7 +11,7 @@
 //
 //   CsvTable table("houses.csv");
 //   while (table.NextRow()) … table.row()[2] …
-//   for (const std::string& remark : table.Remarks()) …
+//   for (const Remark& remark : table.Remarks()) …
 //
 // Opening reads the whole file, to learn which of this it needs.
 #ifndef HOST_CSV_TABLE_H_
@@ -23,6 +23,7 @@
 #include <utility>
 
 #include "csv_file.h"
+#include "library.h"
 
 namespace Host {
 
@@ -48,8 +49,8 @@ class CsvTable {
   [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
   void Rewind() { file_.emplace(path_); }  // the next row is the first one
 
-  // What was changed or may have to be, a sentence for each.
-  std::vector<std::string> Remarks() const;
+  // What was changed or may have to be.
+  std::vector<Remark> Remarks() const;
   bool HasEmptyWords() const;  // whether words became empty cells
 
  private:
@@ -83,7 +84,7 @@ class CsvTable {
   std::optional<CsvFile> file_;
   std::vector<Column> all_;
   CsvFile::Rows shifted_, with_odd_marks_, with_rows_inside_;
-  std::vector<std::string> renamed_;  // a remark for each
+  std::vector<Remark> renamed_;
   Row columns_, row_;
   int64_t row_count_ = 0;
 };

@@ -46,20 +46,21 @@ void Extent::Add(double lon, double lat, int row) {
   if (rows.count++ == 0) rows.first_row = row;
 }
 
-std::string Extent::Tell() const {
+std::vector<std::string> Extent::Tell() const {
   Ends all = ends_;
-  std::string unknown;
+  std::vector<std::string> told(1);
   for (const auto& [place, rows] : whole_) {
     const auto [lon, lat] = place;
     if (!ends_.IsFarFrom(lon, lat)) {
       all.Add(lon, lat, rows.first_row);
       continue;
     }
-    unknown += "\n" + Counted(rows.count, "row lies", "rows lie") + " far from them, at " +
-               PlaceText(lon, lat) + ", the first one in row " + std::to_string(rows.first_row) +
-               ". If that stands for an unknown place, leave it empty and load the file again";
+    told.push_back(Counted(rows.count, "row lies", "rows lie") + " far from them, at " +
+                   PlaceText(lon, lat) + ", the first one in row " +
+                   std::to_string(rows.first_row) +
+                   ". If that stands for an unknown place, leave it empty and load the file again");
   }
-  if (all.west.row == 0) return "";
+  if (all.west.row == 0) return {};
   // Ends far apart may be a mistake in a single row, which is found by its number.
   const auto range = [](const End& from, const End& to, auto write) {
     const auto end = [&](const End& each) {
@@ -69,13 +70,13 @@ std::string Extent::Tell() const {
     return write(from.degrees) == write(to.degrees) ? "at " + write(from.degrees)
                                                     : "from " + end(from) + " to " + end(to);
   };
-  std::string text = "The places lie " + range(all.west, all.east, Longitude) + " and " +
-                     range(all.south, all.north, Latitude);
+  told[0] = "The places lie " + range(all.west, all.east, Longitude) + " and " +
+            range(all.south, all.north, Latitude);
   constexpr double kAntarctica = -60;
   if (all.north.degrees < kAntarctica) {
-    text += ". That is Antarctica: longitude and latitude may be interchanged";
+    told[0] += ". That is Antarctica: longitude and latitude may be interchanged";
   }
-  return text + unknown;
+  return told;
 }
 
 }  // namespace Host

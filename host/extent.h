@@ -3,7 +3,7 @@
 //
 //   Extent extent;
 //   extent.Add(-69.31, 43.2, row_number);
-//   extent.Tell()   // "The places lie from 69.31° W to 69.2° W and from 43.2° N to 43.3° N"
+//   extent.Tell()[0]   // "The places lie from 69.31° W to 69.2° W and from 43.2° N to 43.3° N"
 #ifndef HOST_EXTENT_H_
 #define HOST_EXTENT_H_
 
@@ -11,6 +11,7 @@
 #include <map>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace Host {
 
@@ -20,9 +21,8 @@ std::string PlaceText(double lon, double lat);
 class Extent {
  public:
   void Add(double lon, double lat, int row);
-  // One sentence, without its full stop, and a line for each place that seems to mean "unknown".
-  // Nothing when there was no shape.
-  std::string Tell() const;
+  // A sentence, and one for each place that seems to mean "unknown". None when there was no shape.
+  std::vector<std::string> Tell() const;
 
  private:
   struct End {

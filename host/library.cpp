@@ -33,52 +33,51 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// Without what a terminal obeys: names and addresses come from files of others, and a command that
-// is shown has to be the one that is copied.
+void Write(FILE* stream, const std::string& sentence, const std::string& command) {
+  std::string text = Plain(sentence);
+  if (!command.empty()) text += ":\n  " + Plain(command);
+  text += '\n';
+  std::fwrite(text.data(), 1, text.size(), stream);
+}
+
+}  // namespace
+
 std::string Plain(std::string text) {
   unsigned char before = 0;
   for (char& letter : text) {
     const auto unit = static_cast<unsigned char>(letter);
-    const bool is_control = unit < ' ' ? unit != '\n' && unit != '\t' : unit == 0x7F;
-    if (is_control) letter = '?';
+    if (unit < ' ' || unit == 0x7F) letter = std::strchr("\t\n\r", unit) ? ' ' : '?';
     if (before == 0xC2 && unit < 0xA0) letter = '\xB7';  // U+0080 to U+009F become a dot
     before = unit;
   }
   return text;
 }
 
-// Takes the place of the usual output.
-FILE* PlainOutput() {
-  const auto write = [](void*, const char* bytes, size_t size) -> ssize_t {
-    const std::string text = Plain({bytes, size});
-    for (size_t done = 0; done < size;) {
-      const ssize_t written = ::write(STDOUT_FILENO, text.data() + done, size - done);
-      if (written < 0 && errno != EINTR) return 0;  // a failure, to this kind of file
-      if (written > 0) done += written;
-    }
-    return static_cast<ssize_t>(size);
-  };
-  FILE* output = fopencookie(nullptr, "w", {nullptr, write, nullptr, nullptr});
-  if (output && isatty(STDOUT_FILENO)) setvbuf(output, nullptr, _IOLBF, BUFSIZ);
-  return output ? output : stdout;
+void Print(const std::string& sentence, const std::string& command) {
+  Write(stdout, sentence, command);
+}
+void Warn(const std::string& sentence, const std::string& command) {
+  constexpr int kWidth = 80;  // of the bar that shows progress
+  if (isatty(STDERR_FILENO)) std::fprintf(stderr, "\r%*s\r", kWidth, "");
+  Write(stderr, sentence, command);
 }
 
-}  // namespace
-
 int RunProgram(int (*run)(int, char**), int count, char** arguments) {
-  stdout = PlainOutput();
+  const auto fail = [](const std::string& sentence, const std::string& command) {
+    std::fflush(stdout);
+    Warn(sentence + (command.empty() ? "." : ""), command);
+    return 2;
+  };
   try {
     const int status = run(count, arguments);
     if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
       throw Trouble(std::string("The output cannot be written: ") + std::strerror(errno));
     }
     return status;
+  } catch (const Trouble& trouble) {
+    return fail(trouble.what(), trouble.command);
   } catch (const std::exception& error) {
-    std::fflush(stdout);
-    // A command to copy stands alone in the last line.
-    std::fprintf(stderr, "%s%s\n", Plain(error.what()).c_str(),
-                 std::strchr(error.what(), '\n') ? "" : ".");
-    return 2;
+    return fail(error.what(), "");
   }
 }
 
@@ -242,8 +241,7 @@ class WaitNotice {
           std::condition_variable_any change;
           change.wait_for(hold, stop, std::chrono::seconds(5), [] { return false; });
           if (stop.stop_requested()) return;
-          std::fprintf(stderr, "Still waiting for %s: another program may have locked it.\n",
-                       file.c_str());
+          Warn("Still waiting for " + file + ": another program may have locked it.");
         }) {}
 
  private:
@@ -398,9 +396,9 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
     if (std::filesystem::exists(folder_ + '/' + path.name + ".lox")) {
       throw Trouble(
           sentence +
-          ". For new data, make it in another folder, and then move it over this one, which "
-          "answers until then:\n  mv OTHER/" +
-          ForShell(path.name) + ".* " + ForShell(folder_ + '/'));
+              ". For new data, make it in another folder, and then move it over this one, which "
+              "answers until then",
+          "mv OTHER/" + ForShell(path.name) + ".* " + ForShell(folder_ + '/'));
     }
     throw Trouble(sentence + (files.empty() ? "" : ", or delete these files first: " + files));
   }

@@ -23,10 +23,27 @@ namespace Host {
 
 using namespace Vrel;
 
-// What went wrong, as one sentence for the person at the terminal; a command that mends it may follow
-// in a line of its own.
+// ---- What the user reads -----------------------------------------------------------------------
+//
+// All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
+// neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys.
+
+// Without line ends and other control characters.
+std::string Plain(std::string text);
+// A command to copy stands below its sentence, which has no end then.
+void Print(const std::string& sentence, const std::string& command = {});
+// The same on the error stream, also while work goes on.
+void Warn(const std::string& sentence, const std::string& command = {});
+
+struct Remark {
+  std::string sentence, command = {};
+};
+
+// What went wrong.
 struct Trouble : std::runtime_error {
-  using runtime_error::runtime_error;
+  explicit Trouble(const std::string& sentence, const std::string& that_mends_it = {})
+      : runtime_error(sentence), command(that_mends_it) {}
+  std::string command;
 };
 
 // The whole of a program. An exception becomes its last sentence and the status 2.

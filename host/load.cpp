@@ -99,16 +99,17 @@ class Shapes {
     if (file_->IsShifted() || !HasColumns()) return nullptr;
     ComPtr<IGeometry> shape = wkt_ ? ReadWkt() : ReadPoint();
     if (shape && type_ != 0 && TypeOf(shape.Get()) != type_) {
-      return Refuse([] { return "the shape is of another kind than most"; });
+      return Refuse([] { return Remark{"the shape is of another kind than most"}; });
     }
     return shape;
   }
-  // How many rows had a place that cannot be used, and why; empty without any.
-  std::string Doubt() const {
-    if (unused_.count == 0) return "";
-    return "In " + Counted(unused_.count, "row", "rows") +
-           " the place cannot be used, the first one in line " +
-           std::to_string(unused_.first_line) + ": " + reason_;
+  // Prints how many rows had a place that cannot be used, and why.
+  void TellDoubt() const {
+    if (unused_.count == 0) return;
+    Print("In " + Counted(unused_.count, "row", "rows") +
+              " the place cannot be used, the first one in line " +
+              std::to_string(unused_.first_line) + ": " + reason_.sentence,
+          reason_.command);
   }
 
  private:
@@ -157,9 +158,9 @@ class Shapes {
                  : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_)) +
            "-a_srs EPSG:" + epsg_code;
   }
-  std::string WayForMetres() const {
-    return "; for metres or feet GDAL makes the table, with the EPSG code of their system:" +
-           GdalCommand(csv_, to_, Options("CODE"));
+  Remark WithWayForMetres(const std::string& what) const {
+    return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
+            GdalCommand(csv_, to_, Options("CODE"))};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {
@@ -184,7 +185,7 @@ class Shapes {
         shape ? GEOSWKBWriter_write_r(geos_, writer_, shape.get(), &size) : nullptr, free);
     ComPtr<IGeometry> geometry;
     if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
-      return Refuse([&] { return begin() + " is no shape as well-known text"; });
+      return Refuse([&] { return Remark{begin() + " is no shape as well-known text"}; });
     }
     VARIANT_BOOL is_empty = VARIANT_FALSE;
     geometry->IsEmpty(&is_empty);
@@ -195,7 +196,7 @@ class Shapes {
         Succeeded(box->GetBounds(&west, &south, &east, &north)) &&
         !(west >= -360 && east <= 360 && south >= -90 && north <= 90)) {
       ++elsewhere_;
-      return Refuse([&] { return begin() + " is not in degrees" + WayForMetres(); });
+      return Refuse([&] { return WithWayForMetres(begin() + " is not in degrees"); });
     }
     return geometry;
   }
@@ -216,19 +217,19 @@ class Shapes {
     return point;
   }
   // What a value of the last row is not, and what to do.
-  std::string WhyNoDegrees(size_t column, double limit) const {
+  Remark WhyNoDegrees(size_t column, double limit) const {
     constexpr double kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
     const std::string &text = file_->row()[column], &name = file_->columns()[column];
-    if (text == name) return "the names of the columns stand there again: delete that line";
+    if (text == name) return {"the names of the columns stand there again: delete that line"};
     const std::string what = "\"" + text + "\" in the column " + name +
                              " is no number of degrees up to " +
                              std::to_string(static_cast<int>(limit));
     const double value = ToDegrees(text, kFarthest).value_or(0);
-    if (std::abs(value) >= kNearest) return what + WayForMetres();
+    if (std::abs(value) >= kNearest) return WithWayForMetres(what);
     if (std::abs(value) > limit && std::abs(value) <= 180) {
-      return what + ": longitude and latitude may be interchanged";
+      return {what + ": longitude and latitude may be interchanged"};
     }
-    return what + ": write them as in -69.2, and nothing for an unknown place";
+    return {what + ": write them as in -69.2, and nothing for an unknown place"};
   }
 
   CsvTable* const file_;
@@ -238,7 +239,7 @@ class Shapes {
   int32_t type_ = 0;
   int64_t elsewhere_ = 0;  // rows with numbers that are no degrees
   CsvFile::Rows unused_;
-  std::string reason_;
+  Remark reason_;
   ComPtr<ISpatialReference> wgs84_;
   GEOSContextHandle_t geos_ = nullptr;
   GEOSWKTReader* reader_ = nullptr;
@@ -274,9 +275,7 @@ void Load(const std::string& csv, const std::string& path) {
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   { const NewTable unused(path); }
   CheckIsFile(csv);
-  if (const std::string way = WayForOtherFile(csv, to); !way.empty()) {
-    throw Trouble("The file " + csv + " " + way);
-  }
+  RefuseOtherFile(csv, to);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind
@@ -316,11 +315,11 @@ void Load(const std::string& csv, const std::string& path) {
   } else if (placed < count) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
-  std::printf("%s%s in %s\n", Counted(count, "row", "rows").c_str(), missing.c_str(), path.c_str());
-  if (const std::string doubt = shapes.Doubt(); !doubt.empty()) std::printf("%s\n", doubt.c_str());
-  for (const std::string& remark : file.Remarks()) std::printf("%s\n", remark.c_str());
+  Print(Counted(count, "row", "rows") + missing + " in " + path);
+  shapes.TellDoubt();
+  for (const Remark& remark : file.Remarks()) Print(remark.sentence, remark.command);
   if (file.HasEmptyWords()) {
-    std::printf("GDAL makes a table with the words as they stand:%s\n", shapes.GdalWay().c_str());
+    Print("GDAL makes a table with the words as they stand", shapes.GdalWay());
   }
 }
 

@@ -25,7 +25,9 @@ class LogLines final : public ComObject<ILocatorLogger> {
  public:
   HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t* text) override {
     const std::lock_guard hold(lock_);
-    lines_.insert(ToUtf8(text));
+    std::string line = ToUtf8(text);
+    if (line.ends_with('\n')) line.pop_back();
+    lines_.insert(std::move(line));
     return S_OK;
   }
   HRESULT WillLog(int32_t, VARIANT_BOOL* out) override {
@@ -53,7 +55,7 @@ void TellDoubts(const std::string& path) {
     geocoding->CheckLocatorValid();
   }
   manager->DetachLocatorLogger();
-  for (const std::string& line : log->Lines()) std::printf("%s", line.c_str());
+  for (const std::string& line : log->Lines()) Print(line);
 }
 
 }  // namespace

@@ -96,7 +96,7 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
             one, several);
   }
   add(&kinds, left, "other", "others");
-  if (!kinds.empty()) std::printf("  found: %s\n", kinds.c_str());
+  if (!kinds.empty()) Print("  found: " + kinds);
   if (FindField(output, u"City") >= 0) {
     const String table = ToWide(QuoteName(path.table));
     String is_open =
@@ -108,9 +108,9 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
     const int32_t open = CountRows(output, is_open);
     // Some write their post office's town into the address.
     if (open > (places.empty() ? (state.matched + state.tied) / 2 : 0)) {
-      std::printf("  %s no town, and may lie in another one than was found%s\n",
-                  Counted(open, "of them has", "of them have").c_str(),
-                  places.empty() ? ". If a column has the towns, name it: --column City=NAME" : "");
+      Print("  " + Counted(open, "of them has", "of them have") +
+            " no town, and may lie in another one than was found" +
+            (places.empty() ? ". If a column has the towns, name it: --column City=NAME" : ""));
     }
   }
   if (state.unmatched == 0) return;
@@ -126,10 +126,10 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
                               u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
         "in a town where nothing was found", "in towns where nothing was found");
   }
-  if (!reasons.empty()) std::printf("  not found: %s\n", reasons.c_str());
-  std::printf("  GDAL lists the unmatched:\n  ogr2ogr unmatched.csv %s %s -where %s\n",
-              ForShell(path.file).c_str(), ForShell(path.table).c_str(),
-              ForShell("Status = 'U'").c_str());
+  if (!reasons.empty()) Print("  not found: " + reasons);
+  Print("  GDAL lists the unmatched", "ogr2ogr unmatched.csv " + ForShell(path.file) + " " +
+                                          ForShell(path.table) + " -where " +
+                                          ForShell("Status = 'U'"));
 }
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as
@@ -205,10 +205,10 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   NewTable output(output_path);
   output.Create(fields.Get());
-  std::printf("%s\n", addresses.Sentence().c_str());
+  for (const std::string& line : addresses.Sentences()) Print(line);
   ITable* const table = addresses.Table();
-  if (const std::string advice = addresses.Advice(); !advice.empty()) {
-    std::printf("%s\n", advice.c_str());
+  if (const Remark advice = addresses.Advice(); !advice.sentence.empty()) {
+    Print(advice.sentence, advice.command);
   }
   ProgressState state;
   bool cancelled = false;
@@ -222,7 +222,8 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   output.Keep();
   if (state.unmatched > 0) RemoveEmptyShapes(output);
-  std::printf("%d matched, %d tied, %d unmatched\n", state.matched, state.tied, state.unmatched);
+  Print(std::to_string(state.matched) + " matched, " + std::to_string(state.tied) + " tied, " +
+        std::to_string(state.unmatched) + " unmatched");
   const auto in_output = [&](StringArray names) {
     for (String& column : names) column = copy_of[column];
     return names;
@@ -230,12 +231,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
               in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state);
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
-    std::printf("  %s\n", spoilt.c_str());
+    Print("  " + spoilt);
   }
   if (state.unmatched > 0 && state.matched + state.tied == 0) {
-    std::printf(
+    Print(
         "None was found: look whether the right column was taken, and try one address with "
-        "\"find\", with and without its town\n");
+        "\"find\", with and without its town");
   }
   if (!cancelled) return kFound;
   throw Trouble("Cancelled: " + output_path + " has only the rows that were done by then");

@@ -1,4 +1,4 @@
-// What makes tables of files that "load" cannot read: advice that ends with a command to copy.
+// What makes tables of files that "load" cannot read.
 #ifndef HOST_OTHER_FILES_H_
 #define HOST_OTHER_FILES_H_
 
@@ -6,10 +6,10 @@
 
 namespace Host {
 
-// What the file is, and what to do with it. Empty for what may be text with columns.
-std::string WayForOtherFile(const std::string& file, const TablePath& to);
+// Throws a Trouble for a file that is no text with columns: what it is, and what to do with it.
+void RefuseOtherFile(const std::string& file, const TablePath& to);
 
-// The command that makes the table of a file, in a line of its own. It adds the table to those that
+// The command that makes the table of a file. It adds the table to those that
 // the GeoPackage may have by then, and replaces only one of the same name. `options` are more of
 // ogr2ogr's.
 std::string GdalCommand(const std::string& file, const TablePath& to,

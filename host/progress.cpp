@@ -9,6 +9,8 @@
 #include <memory>
 #include <mutex>
 
+#include "library.h"
+
 namespace Host {
 
 using namespace Vrel;
@@ -49,7 +51,7 @@ HostProgress::Callback Bar(std::function<double(const ProgressState&)> share) {
     String name = step = now.message;
     name.resize(StepWidth(), u' ');  // covers the last one
     std::fprintf(stderr, "\r[%s%s] %3d %%  %s", std::string(done, '#').c_str(),
-                 std::string(kWidth - done, ' ').c_str(), percent, ToUtf8(name).c_str());
+                 std::string(kWidth - done, ' ').c_str(), percent, Plain(ToUtf8(name)).c_str());
   };
 }
 

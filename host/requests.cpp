@@ -62,18 +62,18 @@ std::string AddressOf(IPropertySet* answer) {
 }
 
 // A service that does not answer looks like one that has found nothing: only the log can tell.
-void PrintNothing(const char* sentence, ILocator* locator) {
+void PrintNothing(const std::string& sentence, ILocator* locator) {
   ComPtr<IPropertySet> settings;
   if (const auto stored = ComPtr<ILocator>(locator).As<ILocatorImpl>()) {
     stored->GetProperties(settings.Out());
   }
   const bool asks_service = !TextOf(settings.Get(), u"ServerConnectionURL").empty() ||
                             !TextOf(settings.Get(), u"GeocodingServicesConnectionURL").empty();
-  std::printf("%s\n", sentence);
+  Print(sentence);
   if (!asks_service) return;
-  std::printf(
+  Print(
       "The service may not have answered: LOCATION_VERBOSE=1 and LOCATION_ERRLOG=FILE write down "
-      "what it said.\n");
+      "what it said.");
 }
 
 // How far a locator looks for an address, as in " within 100 meters"; empty where it does not tell.
@@ -99,26 +99,26 @@ ComPtr<ISpatialReference> Wgs84() {
   return wgs84;
 }
 
-void Print(IPropertySet* answer) {
-  std::printf("%s\n", AddressOf(answer).c_str());
+void PrintAnswer(IPropertySet* answer) {
+  Print(AddressOf(answer));
   Variant shape;
   answer->GetProperty(u"Shape", shape.Out());
   const ComPtr<IPoint> point =
       shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
   double x = 0, y = 0;
   if (point) point->Project(Wgs84().Get());  // as "reverse" takes them
-  if (point && point->GetXY(&x, &y) == S_OK) std::printf("  %.6f %.6f", x, y);
+  std::string line;
+  if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("  %.6f %.6f", x, y));
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
     const std::string text = TextOf(answer, name);
-    if (!text.empty()) std::printf("  %s %s", ToUtf8(name).c_str(), text.c_str());
+    if (!text.empty()) line += "  " + ToUtf8(name) + ' ' + text;
   }
-  std::printf("\n");
+  Print(line);
 }
 
 void TellIfCutShort(IPropertySet* answer) {
   if (TextOf(answer, u"Timeout_expired") != "True") return;
-  std::printf(
-      "The search ended at its time limit (SearchTimeout): there may be a better answer.\n");
+  Print("The search ended at its time limit (SearchTimeout): there may be a better answer.");
 }
 
 }  // namespace
@@ -136,7 +136,7 @@ Status Find(const std::string& path, const std::string& text, bool all) {
     for (int32_t i = 0; i < count; ++i) {
       ComPtr<IUnknown> candidate;
       candidates->Element(i, candidate.Out());
-      Print(candidate.As<IPropertySet>().Get());
+      PrintAnswer(candidate.As<IPropertySet>().Get());
     }
     if (count > 0) return kFound;
   } else {
@@ -145,7 +145,7 @@ Status Find(const std::string& path, const std::string& text, bool all) {
              ->GeocodeAddress(request.Get(), match.Out()),
          sentence);
     const bool is_found = TextOf(match.Get(), u"Status") != "U";
-    is_found ? Print(match.Get()) : PrintNothing("No match.", locator.Get());
+    is_found ? PrintAnswer(match.Get()) : PrintNothing("No match.", locator.Get());
     TellIfCutShort(match.Get());
     return is_found ? kFound : kNothingFound;
   }
@@ -167,12 +167,11 @@ Status Reverse(const std::string& path, double lon, double lat) {
     if (Succeeded(hr)) hr = kNothingNear;
   }
   if (hr == kNothingNear || hr == S_FALSE) {
-    PrintNothing(("Nothing near " + PlaceText(lon, lat) + Reach(locator.Get()) + ".").c_str(),
-                 locator.Get());
+    PrintNothing("Nothing near " + PlaceText(lon, lat) + Reach(locator.Get()) + ".", locator.Get());
     return kNothingFound;
   }
   Must(hr, "The locator " + path + " cannot search");
-  Print(address.Get());
+  PrintAnswer(address.Get());
   return kFound;
 }
 
@@ -191,10 +190,10 @@ Status Suggest(const std::string& path, const std::string& text) {
   for (int32_t i = 0; i < count; ++i) {
     ComPtr<IUnknown> row;
     rows->Element(i, row.Out());
-    std::printf("%s\n", TextOf(row.As<IPropertySet>().Get(), u"Text").c_str());
+    Print(TextOf(row.As<IPropertySet>().Get(), u"Text"));
   }
   if (count > 0) return kFound;
-  std::printf("No suggestions.\n");
+  Print("No suggestions.");
   return kNothingFound;
 }
 

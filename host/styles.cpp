@@ -196,9 +196,8 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
             : unit == '@' ? QuoteName(column)
                           : std::string(1, unit);
   }
-  return "\n  ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) +
-         " -nln " + ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " +
-         ForShell(text);
+  return "ogr2ogr -f GPKG -update " + ForShell(from.file) + " " + ForShell(from.file) + " -nln " +
+         ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + ForShell(text);
 }
 
 // As in "200-204": houses on one side of a street.
@@ -212,18 +211,18 @@ bool IsRange(const String& text) {
 }
 
 // The way to a house for each number of a range: a new table with a row for each of them.
-std::string WayToEach(const std::string& path, const String& column) {
-  return "GDAL makes a row for each number. Take the new table " + path +
-         "_each with number=each_number:" +
-         CommandForTable(path, "_each",
-                         "SELECT *, iif(each_width BETWEEN 2 AND 20, @ + each_step, @) || '' "
-                         "AS each_number "
-                         "FROM (SELECT *, (@ LIKE '%-%') * (substr(@, instr(@, '-') + 1) - @) "
-                         "AS each_width FROM #) "
-                         "JOIN (SELECT value AS each_step "
-                         "FROM json_each('[0,2,4,6,8,10,12,14,16,18,20]')) "
-                         "ON each_step = 0 OR each_step <= each_width AND each_width <= 20",
-                         column);
+Remark WayToEach(const std::string& path, const String& column) {
+  return {"GDAL makes a row for each number. Take the new table " + path +
+              "_each with number=each_number",
+          CommandForTable(path, "_each",
+                          "SELECT *, iif(each_width BETWEEN 2 AND 20, @ + each_step, @) || '' "
+                          "AS each_number "
+                          "FROM (SELECT *, (@ LIKE '%-%') * (substr(@, instr(@, '-') + 1) - @) "
+                          "AS each_width FROM #) "
+                          "JOIN (SELECT value AS each_step "
+                          "FROM json_each('[0,2,4,6,8,10,12,14,16,18,20]')) "
+                          "ON each_step = 0 OR each_step <= each_width AND each_width <= 20",
+                          column)};
 }
 
 // The columns of a table with house numbers, towns and states.
@@ -265,27 +264,27 @@ void AddressSurvey::Add(const StringArray& texts) {
 }
 
 void AddressSurvey::Tell(const std::string& path) const {
+  const std::string rows = Counted(rows_, "row has", "rows have");
   if (without_number_ > 0) {
-    std::printf("  %s\n", TellOddNumbers(without_number_, odd_number_, odd_column_).c_str());
+    Print("  " + TellOddNumbers(without_number_, odd_number_, odd_column_));
   }
   if (!roles_.states.empty() && without_state_ > 0 && without_state_ < rows_) {
-    std::printf(
-        "  %s of %s no state: an address that names it finds a neighbour in their place. "
-        "Write the state into each row.\n",
-        std::to_string(without_state_).c_str(), Counted(rows_, "row has", "rows have").c_str());
+    Print("  " + std::to_string(without_state_) + " of " + rows +
+          " no state: an address that names it finds a neighbour in their place. Write the state "
+          "into each row.");
   }
   if (!roles_.towns.empty() && without_town_ * 2 > rows_) {
-    std::printf(
-        "  %s of %s no town, and will not be found with it. Where a spreadsheet has "
-        "joined cells, write the town into each row.\n",
-        std::to_string(without_town_).c_str(), Counted(rows_, "row has", "rows have").c_str());
+    Print(
+        "  " + std::to_string(without_town_) + " of " + rows +
+        " no town, and will not be found with it. Where a spreadsheet has joined cells, write the "
+        "town into each row.");
   }
   if (with_range_ > 0) {
-    std::printf(
-        "  In %s the house number stands for several, such as %s: one of them alone will be "
-        "taken for a neighbour. %s\n",
-        Counted(with_range_, "row", "rows").c_str(), ToUtf8(range_).c_str(),
-        WayToEach(path, column_with_range_).c_str());
+    const Remark way = WayToEach(path, column_with_range_);
+    Print("  In " + Counted(with_range_, "row", "rows") +
+              " the house number stands for several, such as " + ToUtf8(range_) +
+              ": one of them alone will be taken for a neighbour. " + way.sentence,
+          way.command);
   }
 }
 
@@ -322,14 +321,12 @@ void PlaceSurvey::Add(const Variant& shape) {
 }
 
 void PlaceSurvey::Tell(const std::string& path) const {
-  if (const std::string where = extent_.Tell(); !where.empty()) {
-    std::printf("  %s\n", where.c_str());
-  }
+  for (const std::string& sentence : extent_.Tell()) Print("  " + sentence);
   if (odd_.empty()) return;
-  std::printf(
-      "  Places such as %s are no degrees, and nothing names their coordinate system. GDAL makes a "
-      "table %s_placed that does, with its EPSG code:%s -a_srs EPSG:CODE\n",
-      odd_.c_str(), path.c_str(), CommandForTable(path, "_placed", "SELECT * FROM #").c_str());
+  Print("  Places such as " + odd_ +
+            " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
+            path + "_placed that does, with its EPSG code",
+        CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
 }
 
 // Prints what the rows of a table say, which are read once, and returns how many there are.
@@ -392,24 +389,21 @@ int64_t PrintColumns(IReferenceDataTable* table, ITable* data, const std::string
     std::string& list = column.empty() ? empty : played;
     list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
   }
-  std::printf("%s: %s\n", path.c_str(), played.c_str());
-  if (!empty.empty()) std::printf("  without a column: %s\n", empty.c_str());
+  Print(path + ": " + played);
+  if (!empty.empty()) Print("  without a column: " + empty);
   const int64_t rows = TellRows(data, path, roles);
   if (!roles.towns.empty() || town.empty()) return rows;
-  std::printf(
-      "  No column tells the town: \"12 Antrim St, Cambridge\" may not be found%s, or be taken for "
-      "a "
-      "house here.\n"
-      "  If the table has one, name it, as in %s=COLUMN. If all of it lies in one town, GDAL makes "
-      "a "
-      "table %s_town that says so, with the name of yours:%s\n",
-      has_code ? " without its postal code" : "", town.c_str(), path.c_str(),
-      CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #").c_str());
+  Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
+        (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
+  Print("  If the table has one, name it, as in " + town +
+            "=COLUMN. If all of it lies in one town, GDAL makes a table " + path +
+            "_town that says so, with the name of yours",
+        CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #"));
   return rows;
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
-std::string WayToSplit(ITable* data, const std::string& path, const String& column) {
+Remark WayToSplit(ITable* data, const std::string& path, const String& column) {
   const auto free_name = [&](String name) {
     while (FindField(data, name.c_str()) >= 0) name += u'_';
     return ToUtf8(name);
@@ -430,9 +424,9 @@ std::string WayToSplit(ITable* data, const std::string& path, const String& colu
         "AS " +
         town;
   }
-  return "GDAL splits it. Take the new table " + path + "_split with number=" + number +
-         " name=" + street + (has_town ? " city=" + town : "") + ":" +
-         CommandForTable(path, "_split", sql + " FROM #", column);
+  return {"GDAL splits it. Take the new table " + path + "_split with number=" + number +
+              " name=" + street + (has_town ? " city=" + town : ""),
+          CommandForTable(path, "_split", sql + " FROM #", column)};
 }
 
 // Where the columns of these roles are one, some answers lie far off.
@@ -443,9 +437,10 @@ void TellOfSplit(IReferenceDataTable* table, ITable* data, const std::string& pa
     if (RoleName(role.Get()) == "name") name = ColumnOf(role.Get());
   }
   if (number.empty() || number != name) return;
-  std::printf(
-      "  Numbers and streets come from one column, so that some answers will lie far off. %s\n",
-      WayToSplit(data, path, ToWide(name)).c_str());
+  const Remark way = WayToSplit(data, path, ToWide(name));
+  Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
+            way.sentence,
+        way.command);
 }
 
 // Returns how many rows the table has.
@@ -471,12 +466,14 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
     for (const String& column : ColumnsOf(data)) {
       if (!sample.HoldsNumbersAndStreets(column)) continue;
       const bool has_streets = missing == "number";
-      throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
-                    ToUtf8(column) + ". " +
-                    (has_streets
-                         ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
-                         : "") +
-                    WayToSplit(data, path, column));
+      const Remark way = WayToSplit(data, path, column);
+      throw Trouble(
+          "The table " + path + " has the numbers and the streets in one column, " +
+              ToUtf8(column) + ". " +
+              (has_streets ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
+                           : "") +
+              way.sentence,
+          way.command);
     }
   }
   if (!missing.empty()) {
@@ -486,7 +483,7 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
   }
   const int64_t rows = PrintColumns(table, data, path);
   TellOfSplit(table, data, path);
-  if (rows == 0) std::printf("  The table is empty: nothing of it will be found.\n");
+  if (rows == 0) Print("  The table is empty: nothing of it will be found.");
   return rows;
 }
 
@@ -542,11 +539,10 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     if (first.empty()) first = path;
     if (!std::filesystem::equivalent(TablePath(first).file, TablePath(path).file)) {
       const TablePath from(path);
-      throw Trouble(
-          "The tables " + first + " and " + path +
-          " have to lie in one GeoPackage; GDAL copies one to the other:\n  ogr2ogr -f GPKG "
-          "-update " +
-          ForShell(TablePath(first).file) + " " + ForShell(from.file) + " " + ForShell(from.table));
+      throw Trouble("The tables " + first + " and " + path +
+                        " have to lie in one GeoPackage; GDAL copies one to the other",
+                    "ogr2ogr -f GPKG -update " + ForShell(TablePath(first).file) + " " +
+                        ForShell(from.file) + " " + ForShell(from.table));
     }
     Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));
@@ -561,24 +557,27 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
 }
 
 void ListStyles() {
-  constexpr size_t kShownNames = 5;
+  constexpr size_t kShownNames = 5, kNameWidth = 16;
+  const auto mark = [](bool is_required) -> std::string {
+    return is_required ? "    * " : "      ";
+  };
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
        "The styles cannot be listed");
   for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
     BString description;
     style->GetDescription(description.Out());
-    std::printf("%s\n    %s\n", NameOf(style.Get()).c_str(), ToUtf8(description).c_str());
+    Print(NameOf(style.Get()));
+    Print("    " + ToUtf8(description));
     std::vector<ComPtr<IReferenceDataTable>> tables;
     try {
       tables = TablesOf(style.Get());
     } catch (const Trouble& trouble) {
-      std::printf("    ! %s\n", trouble.what());
+      Print(std::string("    ! ") + trouble.what());
     }
     for (const ComPtr<IReferenceDataTable>& table : tables) {
       if (tables.size() > 1) {
-        std::printf("    %c %s=TABLE\n", IsRequired(table.Get()) ? '*' : ' ',
-                    TableRoleName(table.Get()).c_str());
+        Print(mark(IsRequired(table.Get())) + TableRoleName(table.Get()) + "=TABLE");
       }
       for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
         StringArray names = UsualNames(role.Get());
@@ -586,16 +585,16 @@ void ListStyles() {
           names.resize(kShownNames);
           names.push_back(u"...");
         }
-        std::printf("    %c %-16s %s\n", IsRequired(role.Get()) ? '*' : ' ',
-                    RoleName(role.Get()).c_str(), Joined(names).c_str());
+        std::string name = RoleName(role.Get());
+        name.resize(std::max(name.size(), kNameWidth), ' ');
+        Print(mark(IsRequired(role.Get())) + name + ' ' + Joined(names));
       }
     }
   }
-  std::printf(
-      "* must have a column. On the right: columns that are found without help, and others alike.\n"
-      "A style of yours that is missing here cannot be read: \"%s create\" with its name says "
-      "why.\n",
-      program_invocation_name);
+  Print(
+      "* must have a column. On the right: columns that are found without help, and others alike.");
+  Print(std::string("A style of yours that is missing here cannot be read: \"") +
+        program_invocation_name + " create\" with its name says why.");
 }
 
 }  // namespace Host

@@ -17,7 +17,9 @@ namespace Vrel {
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 // The names of the columns and the texts of the rows, without the shapes.
 std::string Contents(const std::string& path) {
@@ -123,6 +125,23 @@ TEST_F(HostMessages, HoldNoControlCharacters) {
   Write("a.csv", "longitude,latitude\n\x1b]0;mine\x07 \xC2\x9B,1\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \"?]0;mine? \u00B7\" in"));
   EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a?.gpkg"));
+}
+
+// Else a file could show a command of its own where people copy ours.
+TEST_F(HostMessages, HoldNoLinesOfOthers) {
+  const std::string line = "\n  rm x";
+  Write("a.csv", "number,\"no" + line + "\",street,lon,lat\n12,2.0,Elm St,1,2\n");
+  Write("b" + line + ".csv", "name\nM\xFChle\n");
+  const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
+  for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"load a.csv a.gpkg/a", "are now 12 in no   rm x\n"},
+           {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
+           {create + " number=none", "it has number, no   rm x, street"},
+           {create + " 'number_suffix=no" + line + "'", "number_suffix=no   rm x, name=street"},
+           {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
+            "Address from number and no   rm x\n"}}) {
+    EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
+  }
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
@@ -376,7 +395,7 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
   std::stringstream mixed;
   mixed << std::ifstream(folder_.Native() + "/Mixed.loc").rdbuf();
   EXPECT_THAT(mixed.str(),
-              testing::AllOf(HasSubstr("\nFields = Zip"), HasSubstr("\nCL.Classic.Input = Zip")));
+              AllOf(HasSubstr("\nFields = Zip"), HasSubstr("\nCL.Classic.Input = Zip")));
   for (const std::string name : {"Web", "Classic"}) {
     EXPECT_THAT(Run("combine --broker Any Town " + name).text,
                 HasSubstr("The locator " + name + " has no words that could be written down"));
@@ -395,8 +414,8 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   ASSERT_EQ(Run("create Codes 'United States and Canada - Postal Codes' a.gpkg/b").status, 0);
   ASSERT_EQ(Run("combine All Town Codes").status, 0);
   EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
-              testing::AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
-                             HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
+              AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
+                    HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
   // Two programs may make the same broker at once.
   Run("combine --broker Any Town Codes & " VREL_HOST " combine --broker Any Town Codes; wait");
   EXPECT_EQ(Run("find Any '12 Elm St, Salem'").status, 0);

@@ -214,7 +214,7 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
             "The places lie from 69.2° W (row 1) to 69.2° E (row 2) and at 43.2° N\n"},
            {"-69.2,43.2\n-1,-1\n-69.21,43\n-1,-1\n",
             "The places lie from 69.21° W to 69.2° W and from 43° N to 43.2° N\n"
-            "2 rows lie far from them, at 1° W and 1° S, the first one in row 2. If that stands "
+            "  2 rows lie far from them, at 1° W and 1° S, the first one in row 2. If that stands "
             "for an unknown place, leave it empty and load the file again\n"},
            // Alaska, Hawaii and Florida.
            {"-149.9,61.218\n-157.858,21.307\n-80.19,25.76\n",
