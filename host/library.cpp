@@ -20,6 +20,7 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
+#include "platform/http/http_client.h"
 #include "platform/system/errors.h"
 
 namespace Host {
@@ -68,6 +69,9 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
     Warn(sentence + (command.empty() ? "." : ""), command);
     return 2;
   };
+  SetServerNotice([](const std::string& server) {
+    Warn("What is looked for goes to the server " + server + '.');
+  });
   try {
     const int status = run(count, arguments);
     if (std::fflush(stdout) != 0 || std::ferror(stdout)) {

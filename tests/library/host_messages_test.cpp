@@ -432,6 +432,25 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
 }
 
+// Locators may come from others: whoever looks for patients learns who else is told of them.
+TEST_F(HostMessages, ServersAreNamedBeforeTheyAreAsked) {
+  const HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });
+  WriteWebLocator(service);
+  Write("a.csv", "Street,City\n7 Oak Ave,Salem\n12 Elm St,Salem\n");
+  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
+  ASSERT_EQ(Run("combine All Web").status, 0);
+  ASSERT_EQ(Run("combine Nested All").status, 0);
+  const std::string notice =
+      "What is looked for goes to the server http://127.0.0.1:" + std::to_string(service.Port()) +
+      ".\n";
+  for (const std::string arguments :
+       {"find Web '1 Elm St'", "find Nested '1 Elm St'", "reverse Nested 10 20",
+        "table Web a.gpkg/a a.gpkg/b", "table Nested a.gpkg/a a.gpkg/c"}) {
+    const std::string text = Run(arguments + " 2>&1 >/dev/null | cat").text;
+    EXPECT_EQ(text, notice) << arguments;
+  }
+}
+
 // A service without an answer looks like one that has found nothing.
 TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
   const HttpServer service([](const std::string&) { return HttpServer::Answer(500, ""); });

@@ -4,10 +4,12 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
 #include "platform/com/com_object.h"
 #include "platform/system/descriptors.h"
@@ -76,6 +78,16 @@ std::string Part(CURLU* url, CURLUPart part) {
 }
 
 bool IsWeb(const std::string& scheme) { return scheme == "http" || scheme == "https"; }
+
+std::atomic<ServerNotice> server_notice = nullptr;
+
+void TellOf(const std::string& server) {
+  static std::mutex mutex;
+  static std::set<std::string> known;
+  const ServerNotice notice = server_notice;
+  const std::lock_guard lock(mutex);
+  if (notice && known.insert(server).second) notice(server);
+}
 
 }  // namespace
 
@@ -165,10 +177,10 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const Url url = Parse(address);
     const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
     const std::string host = url ? Part(url.get(), CURLUPART_HOST) : "";
+    const std::string server =
+        url ? scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) : "";
     const auto fail = [&](const char* reason) {
-      out->error = url ? ToWide(scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) +
-                                ": " + reason)
-                       : ToWide(reason);
+      out->error = ToWide(url ? server + ": " + reason : reason);
       return redirects ? E_FAIL : E_INVALIDARG;
     };
     if (!IsWeb(scheme)) return fail("This is no address of a web server.");
@@ -189,6 +201,7 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     } else {
       Set(CURLOPT_HTTPGET, 1L);
     }
+    TellOf(server);
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
       fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
       return E_FAIL;
@@ -210,6 +223,8 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
 }
 
 // ---- The client --------------------------------------------------------------------------------
+
+void SetServerNotice(ServerNotice notice) { server_notice = notice; }
 
 HttpClient::HttpClient() : transfer_(std::make_unique<Transfer>()) {}
 HttpClient::~HttpClient() = default;

@@ -56,6 +56,11 @@ class HttpClient {
   const std::unique_ptr<Transfer> transfer_;
 };
 
+// Called before the first request of this process goes to a server, also to one that another server leads to:
+// locators may come from others, and a host can tell its user who learns the addresses. Any thread may call it.
+using ServerNotice = void (*)(const std::string& server);  // "https://host:443"
+void SetServerNotice(ServerNotice notice);
+
 // To compare servers. Host without port, user and brackets; the usual port when there is none; path
 // with its leading "/", without query. All empty for a text that is no address.
 struct UrlParts {

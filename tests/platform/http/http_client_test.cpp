@@ -105,8 +105,10 @@ TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
   EXPECT_EQ(2u, server.ConnectionCount());
 }
 
-// What a header says is meant for the server that was asked.
+// What a header says is meant for the server that was asked, and the user hears of others, too.
 TEST(HttpClient, HeadersStayWithTheirHost) {
+  static std::vector<std::string> servers;
+  SetServerNotice([](const std::string& server) { servers.push_back(server); });
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
     if (path == "/here") return HttpServer::Answer(200, "here");
@@ -123,6 +125,9 @@ TEST(HttpClient, HeadersStayWithTheirHost) {
   EXPECT_EQ("here", answer.body);
   EXPECT_THAT(server.Requests(), testing::Each(testing::HasSubstr("Referer: town\r\n")));
   EXPECT_THAT(other.Requests(), testing::ElementsAre(testing::Not(testing::HasSubstr("town"))));
+  EXPECT_THAT(servers, testing::ElementsAre("http://127.0.0.1:" + std::to_string(server.Port()),
+                                            "http://localhost:" + std::to_string(other.Port())));
+  SetServerNotice(nullptr);
 }
 
 // A server with a certificate that nobody has signed, and one without any.
