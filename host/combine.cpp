@@ -374,6 +374,9 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
     throw Trouble(sentence + ": another program is making it");
   }
   const bool had_words = std::filesystem::exists(at.folder + '/' + words);
+  if (as_broker && std::filesystem::is_symlink(at.folder + '/' + words)) {
+    throw Trouble(sentence + ": \"" + words + "\" is a link, which somebody else may have made");
+  }
   try {
     const CompositeDefinition definition(at.folder, participants);
     for (const auto& each : definition.Participants()) {

@@ -17,6 +17,19 @@ namespace Host {
 
 namespace {
 
+// Only words give way to words. Links in a folder that was sent may lead to folders of the user.
+void CheckHoldsWords(const std::filesystem::path& known) {
+  for (const std::filesystem::path& path : {known.parent_path(), known}) {
+    if (std::filesystem::is_symlink(path)) {
+      throw Trouble(path.string() + " is a link: delete it, so that a folder can take its place");
+    }
+  }
+  if (std::filesystem::exists(known) &&
+      !std::filesystem::exists(known / (known.filename().string() + ".loc.xml"))) {
+    throw Trouble(known.string() + " holds something else than the words of a locator");
+  }
+}
+
 // Puts a new folder in the place of the old one, if any, which is at the path of the new one then.
 bool Exchange(const std::string& next, const std::string& known) {
   for (;;) {
@@ -64,6 +77,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   // folder of words, and a failure leaves the old one.
   const std::filesystem::path folder = std::filesystem::absolute(data).lexically_normal(),
                               known = folder / "Freq" / name;
+  CheckHoldsWords(known);
   std::filesystem::create_directories(known.parent_path());
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());

@@ -467,6 +467,24 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
 }
 
+// A folder that was sent may hold links to those of the user.
+TEST_F(Town, BrokersReplaceNothingButWords) {
+  for (const std::string folder :
+       {"sent/Places", "sent/new/Linked words", "sent/new/Other words/Freq/Places"}) {
+    std::filesystem::create_directories(Path(folder));
+    std::ofstream(Path(folder) + "/mine") << "mine";
+  }
+  std::filesystem::create_directory_symlink("../..", Path("sent/new/Linked words/Freq"));
+  std::filesystem::create_directory_symlink("Linked words", Path("sent/new/Whole words"));
+  for (const std::string broker : {"Linked", "Whole", "Other"}) {
+    const std::string path = Path("sent/new/" + broker), places = Path("loc/Places");
+    EXPECT_EQ(Run("combine --broker " + path + ' ' + places).status, 2) << broker;
+    EXPECT_EQ(Run("words '" + path + " words' " + places).status, 2) << broker;
+  }
+  EXPECT_TRUE(std::filesystem::exists(Path("sent/Places/mine")));
+  EXPECT_TRUE(std::filesystem::exists(Path("sent/new/Other words/Freq/Places/mine")));
+}
+
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
