@@ -20,13 +20,17 @@ struct HostOutput {
   std::string text;  // with its errors
 };
 
-// In the folder, so that its tables and locators can be named from there.
-inline HostOutput RunHostIn(const std::string& folder, const std::string& arguments) {
-  FILE* host = popen(("cd " + folder + " && " VREL_HOST " " + arguments + " 2>&1").c_str(), "r");
+inline HostOutput RunCommand(const std::string& command) {
+  FILE* host = popen((command + " 2>&1").c_str(), "r");
   HostOutput output;
   for (char unit; fread(&unit, 1, 1, host) == 1;) output.text += unit;
   output.status = WEXITSTATUS(pclose(host));
   return output;
+}
+
+// In the folder, so that its tables and locators can be named from there.
+inline HostOutput RunHostIn(const std::string& folder, const std::string& arguments) {
+  return RunCommand("cd " + folder + " && " VREL_HOST " " + arguments);
 }
 
 // Somebody with data of their own, in a folder of their own.

@@ -485,6 +485,28 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   EXPECT_TRUE(std::filesystem::exists(Path("sent/new/Other words/Freq/Places/mine")));
 }
 
+// People make tables and locators beside those of the town, and remove some of these.
+TEST_F(Town, ThePlainCallMakesOnlyWhatIsMissing) {
+  const std::string clone = Path("clone"), town = clone + "/out/release/town";
+  std::filesystem::create_directories(town);
+  std::filesystem::copy(VREL_TOWN "/../../run", clone);
+  std::filesystem::create_directory_symlink(VREL_TOWN "/..", clone + "/data");
+  std::filesystem::create_symlink(VREL_HOST, clone + "/out/release/vrelhost");
+  std::ofstream(clone + "/out/release/libvrellocation.so");
+  std::filesystem::copy(Path("loc"), town + "/loc", kWithFolders);
+  std::filesystem::copy(Path("town.gpkg"), town);
+  std::ofstream(town + "/mine") << "mine";
+  for (const char* gone : {"Town.loc", "Places.loc", "Places.lox"}) {
+    std::filesystem::remove(town + "/loc/" + gone);
+  }
+  for (const char* made : {"Making the locators of the sample town.\n", ""}) {
+    EXPECT_THAT(RunCommand(clone + "/run '120 N Main St, Larkhaven'").text,
+                testing::StartsWith(made + std::string("120 N Main St, Larkhaven, ME 04999\n")));
+  }
+  EXPECT_TRUE(std::filesystem::exists(town + "/mine"));
+  EXPECT_TRUE(std::filesystem::exists(town + "/loc/Apart.loc"));
+}
+
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
