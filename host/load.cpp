@@ -246,24 +246,30 @@ class Shapes {
   GEOSWKBWriter* writer_ = nullptr;
 };
 
-// The shape, if there is any, and the columns of the file.
+// The shape, if there is any, and the columns of the file. Tables with shapes get an identifier by themselves:
+// one without needs it, too, to be listed by other programs and to be matched in place.
 ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shapes) {
   const ComPtr<IFieldsEdit> fields = NewFields();
-  if (shapes.Any()) {
-    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    definition->SetSpatialReference(shapes.Reference());
-    definition->SetGeometryType(shapes.Type());
-    String name = u"Shape";
+  const auto free_name = [&](String name) {
     const auto is_name = [&](const std::string& column) {
       return CompareNoCase(ToWide(column), name) == 0;
     };
     while (std::ranges::any_of(columns, is_name)) name += u'_';
-    const ComPtr<IFieldEdit> shape = NewField(name.c_str(), kFieldGeometry);
+    return name;
+  };
+  if (shapes.Any()) {
+    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
+    definition->SetSpatialReference(shapes.Reference());
+    definition->SetGeometryType(shapes.Type());
+    const ComPtr<IFieldEdit> shape = NewField(free_name(u"Shape").c_str(), kFieldGeometry);
     shape->PutGeometryDefinition(definition.Get());
     fields->AddField(shape.Get());
   }
   for (const std::string& column : columns) {
     fields->AddField(NewField(ToWide(column).c_str(), kFieldText).Get());
+  }
+  if (!shapes.Any()) {
+    fields->AddField(NewField(free_name(u"OBJECTID").c_str(), kFieldIdentifier).Get());
   }
   return fields;
 }

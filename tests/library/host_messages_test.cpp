@@ -217,7 +217,7 @@ TEST_F(HostMessages, ALockedFileIsWaitedFor) {
   EXPECT_EQ(pclose(host), 0);
 }
 
-// Its shapes are told by their kind, and no row or column is lost.
+// Its shapes are told by their kind, and no row or column is lost. Other programs list a table by its identifier.
 TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   const struct {
     std::string csv, table, said;
@@ -256,6 +256,9 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
     EXPECT_EQ(loaded.status, 0) << csv;
     EXPECT_THAT(loaded.text, HasSubstr(said)) << csv;
     EXPECT_EQ(Contents(folder_.Native() + "/a.gpkg/a"), expected) << loaded.text;
+    BString identifier;
+    const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + "/a.gpkg/a");
+    EXPECT_EQ(table->GetIdentifierFieldName(identifier.Out()), S_OK) << csv;
     std::remove((folder_.Native() + "/a.gpkg").c_str());
   }
   // An address of two lines is no row.
