@@ -53,7 +53,9 @@ bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") 
 
 // Whether a text begins as a shape does, such as "MULTIPOINT Z (1" or "LineString (1", or is an empty one.
 // "Point (rear)" is a name.
-bool IsShape(const std::string& text) {
+bool IsShape(const std::string& whole) {
+  if (IsBinaryShape(whole)) return true;
+  const std::string text(WithoutSystem(whole));
   constexpr std::array<std::string_view, 3> kKinds = {"POINT", "LINESTRING", "POLYGON"};
   const size_t open = text.find('('), inside = text.find_first_not_of("( ", open);
   const bool is_empty = text.ends_with(" EMPTY");
@@ -77,6 +79,17 @@ std::string Listed(const std::vector<std::string>& names) {
 }
 
 }  // namespace
+
+std::string_view WithoutSystem(std::string_view shape) {
+  return shape.starts_with("SRID=") ? shape.substr(shape.find(';') + 1) : shape;
+}
+
+bool IsBinaryShape(std::string_view text) {
+  constexpr size_t kPoint = 42;  // digits
+  return text.size() >= kPoint && text.size() % 2 == 0 && text.starts_with("010") &&
+         text.substr(4, 4) == "0000" &&
+         text.find_first_not_of("0123456789ABCDEFabcdef") == text.npos;
+}
 
 std::pair<std::string, std::string> SplitPlace(const std::string& text) {
   const size_t comma = text.find(','), begin = text.find_first_not_of("( "),

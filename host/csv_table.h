@@ -20,6 +20,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "csv_file.h"
@@ -29,6 +30,11 @@ namespace Host {
 
 // Latitude and longitude of a text such as "43.2, -69.2", also in brackets; two empty texts for all others.
 std::pair<std::string, std::string> SplitPlace(const std::string& text);
+
+// A shape as PostGIS writes it may have the number of its system in front, as in "SRID=4326;POINT (1 2)", or be
+// the digits of its well-known binary.
+std::string_view WithoutSystem(std::string_view shape);
+bool IsBinaryShape(std::string_view text);
 
 class CsvTable {
  public:

@@ -172,19 +172,33 @@ class Shapes {
     }
     return deepest > kDeepest;
   }
-  ComPtr<IGeometry> ReadWkt() {
-    const std::string& text = file_->row()[*wkt_];
-    const auto begin = [&] { return "\"" + text.substr(0, 40) + "\""; };
-    if (text.empty()) return nullptr;
+  // The well-known binary of a shape; empty for what is none.
+  std::vector<uint8_t> ToWkb(const std::string& text) {
+    if (IsBinaryShape(text)) {
+      std::vector<uint8_t> bytes;
+      for (size_t i = 0; i < text.size(); i += 2) {
+        bytes.push_back(static_cast<uint8_t>(std::stoi(text.substr(i, 2), nullptr, 16)));
+      }
+      return bytes;
+    }
     const auto destroy = [this](GEOSGeometry* shape) { GEOSGeom_destroy_r(geos_, shape); };
     const std::unique_ptr<GEOSGeometry, decltype(destroy)> shape(
-        IsDeep(text) ? nullptr : GEOSWKTReader_read_r(geos_, reader_, text.c_str()), destroy);
+        IsDeep(text)
+            ? nullptr
+            : GEOSWKTReader_read_r(geos_, reader_, std::string(WithoutSystem(text)).c_str()),
+        destroy);
     size_t size = 0;
     const auto free = [this](uint8_t* bytes) { GEOSFree_r(geos_, bytes); };
     const std::unique_ptr<uint8_t, decltype(free)> wkb(
         shape ? GEOSWKBWriter_write_r(geos_, writer_, shape.get(), &size) : nullptr, free);
+    return {wkb.get(), wkb.get() + size};
+  }
+  ComPtr<IGeometry> ReadWkt() {
+    const std::string& text = file_->row()[*wkt_];
+    const auto begin = [&] { return "\"" + text.substr(0, 40) + "\""; };
+    if (text.empty()) return nullptr;
     ComPtr<IGeometry> geometry;
-    if (!wkb || Failed(GeometryFromWkb({wkb.get(), size}, wgs84_.Get(), geometry.Out()))) {
+    if (Failed(GeometryFromWkb(ToWkb(text), wgs84_.Get(), geometry.Out()))) {
       return Refuse([&] { return Remark{begin() + " is no shape as well-known text"}; });
     }
     VARIANT_BOOL is_empty = VARIANT_FALSE;

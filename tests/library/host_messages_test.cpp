@@ -81,6 +81,10 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
            {"name,Location\nElm,\"(43.2, -69.2)\"\n", with},
            {"houses,name\n\"101, 103\",Elm\n", without},
            {"name,the_geom\nPoint (rear),POINT Z (-69.2 43.2 7)\n", with},
+           // Of PostGIS.
+           {"id,geom\n1,SRID=4326;POINT(-69.2 43.2)\n", with},
+           {"id,geom\n1,0101000020E6100000CDCCCCCCCC4C51C09A99999999994540\n", with},
+           {"id,hash\n1,0101aa20e6100000cdcccccccc4c51c09a99999999994540\n", without},
            // A cell that cannot be used costs its row the place.
            {"lon,lat\n-69.2,43.2\n-69.2,n/a\n43.2,-120\n",
             "3 rows, 2 of them without a place, in a.gpkg/a\nIn 2 rows the place cannot be used, "

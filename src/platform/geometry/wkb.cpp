@@ -16,6 +16,9 @@
 //   11, 12              multi forms of what is a line and of what is an area
 //
 // A collection (7: count, for each a whole geometry) is read when all in it is of one kind.
+//
+// PostGIS has flags in the type instead: 0x80000000 with z, 0x40000000 with m, and 0x20000000 when the number of
+// the coordinate system follows as u32. They are read, too; the caller knows the system.
 #include <array>
 #include <bit>
 #include <cmath>
@@ -258,7 +261,10 @@ class WkbReader {
     if (order > 1) Refuse();
     is_swapped_ = order == 0;
     uint32_t type = Number<uint32_t>();
-    dimensions_ = type / 1000;
+    const uint32_t flags = type >> 29;
+    if (flags & 1) Number<uint32_t>();
+    type &= 0x1FFFFFFF;
+    dimensions_ = type / 1000 + (flags >> 2) + (flags & 2);
     if (dimensions_ > 3) Refuse();
     return static_cast<WkbType>(type % 1000);
   }

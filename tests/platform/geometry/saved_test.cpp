@@ -121,9 +121,21 @@ TEST(Wkb, ReadsSingleFormsOfBothByteOrders) {
   // Four billion vertices in nine bytes; a collection without its shape; a type beyond all.
   for (const std::vector<uint8_t>& bad : {std::vector<uint8_t>{1, 2, 0, 0, 0, 255, 255, 255, 255},
                                           {1, 7, 0, 0, 0, 1, 0, 0, 0},
-                                          {1, 2, 0, 0, 0x80, 0, 0, 0, 0}}) {
+                                          {1, 2, 0, 0, 0x10, 0, 0, 0, 0}}) {
     EXPECT_EQ(GeometryFromWkb(bad, nullptr, line.Out()), E_INVALIDARG);
   }
+}
+
+// It has flags for z and m, and the number of its system in front.
+TEST(Wkb, ReadsWhatPostgisWrites) {
+  const ComPtr<IGeometry> line = WithMeasures(MakeParts(kLineClass, {{1, 2, 3, 4}}));
+  std::vector<uint8_t> wkb = ToWkb(line);  // a multiline with one member
+  constexpr uint8_t kTypes[] = {5, 0, 0, 0xE0, 0xE6, 0x10, 0, 0}, kMember[] = {2, 0, 0, 0xC0};
+  std::ranges::copy(kMember, wkb.begin() + 10);
+  wkb.insert(wkb.erase(wkb.begin() + 1, wkb.begin() + 5), std::begin(kTypes), std::end(kTypes));
+  ComPtr<IGeometry> read;
+  ASSERT_EQ(GeometryFromWkb(wkb, nullptr, read.Out()), S_OK);
+  EXPECT_TRUE(AreEqual(line, read));
 }
 
 // A multipoint has one part per point, whatever its bytes say.
