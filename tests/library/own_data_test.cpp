@@ -88,6 +88,18 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
 }
 
+// The names are those of the street standard of the United States.
+TEST_F(OwnData, OfStreetsWithTheirPostalTowns) {
+  Write("streets.csv",
+        "FromAddr_L,ToAddr_L,FromAddr_R,ToAddr_R,St_Name,St_PosTyp,IncMuni_L,IncMuni_R,PostComm_L,"
+        "PostComm_R,State_L,State_R,wkt\n1,99,2,98,Elm,Street,Unincorporated,Unincorporated,Salem,"
+        "Salem,ME,ME,\"LINESTRING (-69.2 43.2, -69.21 43.21)\"\n");
+  Run("load streets.csv town.gpkg/streets");
+  EXPECT_THAT(Run("create Town" + std::string(kStyle) + "town.gpkg/streets"),
+              HasSubstr("left_city=PostComm_L, right_city=PostComm_R, line_state=State_L\n"));
+  EXPECT_THAT(Run("find Town '12 Elm St, Salem, ME'"), HasSubstr("Status M"));
+}
+
 TEST_F(OwnData, IsNeitherElsewhereNorAbsentWhereALibraryIsMissing) {
   Write("houses.csv",
         "number,name,zip,wkt\n12,Elm St,04998,\"POLYGON ((-69.2 43.2, -69.2 43.201, -69.201 43.2, "
