@@ -210,17 +210,19 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   if (const Remark advice = addresses.Advice(); !advice.sentence.empty()) {
     Print(advice.sentence, advice.command);
   }
-  ProgressState state;
   bool cancelled = false;
   {
     Work work;
     const HRESULT hr = geocoding->MatchTable(table, addresses.List().c_str(), nullptr, output.Get(),
                                              answer.c_str(), copies.Get(), work.Tracker());
     cancelled = work.IsCancelled();
-    state = work.State();
     if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
   output.Keep();
+  ProgressState state;  // without the rows that a cancel has taken out again
+  state.matched = CountRows(output.Get(), u"Status = 'M'");
+  state.tied = CountRows(output.Get(), u"Status = 'T'");
+  state.unmatched = CountRows(output.Get(), u"Status = 'U'");
   if (state.unmatched > 0) RemoveEmptyShapes(output);
   Print(std::to_string(state.matched) + " matched, " + std::to_string(state.tied) + " tied, " +
         std::to_string(state.unmatched) + " unmatched");
@@ -239,7 +241,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
         "\"find\", with and without its town");
   }
   if (!cancelled) return kFound;
-  throw Trouble("Cancelled: " + output_path + " has only the rows that were done by then");
+  throw Trouble("Cancelled: " + output_path + " has only the first rows");
 }
 
 }  // namespace Host

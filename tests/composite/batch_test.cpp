@@ -447,6 +447,33 @@ TEST_P(TableTest, ACancelAtAnyMomentLeavesWholeRows) {
   }
 }
 
+// The first participant has done all of its rows, and the second one none, when the host cancels.
+TEST_P(TableTest, ACancelledTableHasEachRowUpToItsLastOne) {
+  if (!GetParam()) return;
+  DefineAll();
+  HmEvent are_written(/*manual_reset=*/true);
+  const auto progress = MakeObject<HostProgress>([&](const ProgressState& now) {
+    if (now.matched == 100) are_written.Set();
+  });
+  const auto tracker = MakeObject<HostTracker>(progress->Identity());
+  At(u"Streets").match_table = [&](const ScriptedTable& table) {
+    return table.Match([&](int) {
+      EXPECT_EQ(0, HmKernel::Wait(are_written, 60000));
+      tracker->Cancel();
+      for (VARIANT_BOOL go_on = VARIANT_TRUE; go_on;) table.tracker->Continue(&go_on);
+      return 0;
+    });
+  };
+  const auto output = CreateObject<IRowSink>(kScratchTableClass);
+  ASSERT_EQ(S_OK, QueryFor<ITableCreation>(output.Get())->Create(MakeFields(kOutput).Get()));
+  EXPECT_EQ(S_OK, composite->MatchRowBatch(
+                      Addresses(400).Get(), u"Road,Town", output.Get(), OutputFields().c_str(),
+                      NewSet({{u"Match_addr", Variant(u"Road")}}).Get(), tracker.Get()));
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, output->GetTable(table.Out()));
+  EXPECT_EQ(ReadColumn(table.Get(), 0), StringArray{u"0"});
+}
+
 TEST_P(TableTest, EndsWhenTheHostsTrackerThrows) {
   DefineAll();
   const ComPtr<HostRows> rows = Addresses(1);

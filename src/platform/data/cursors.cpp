@@ -230,6 +230,7 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
     if (place > 0 && !row_before_) row_before_ = std::max<int64_t>(table_->LastRow(), 0);
     int64_t row_id = table_->Insert(stored->Values(),
                                     place > 0 ? std::optional(*row_before_ + place) : std::nullopt);
+    if (place > 0) NotePlace({place, static_cast<int32_t>(row_id)});
     if (identifier) {
       identifier->vt = VT_I4;
       identifier->lVal = static_cast<int32_t>(row_id);
@@ -237,14 +238,37 @@ HRESULT CInsertCursor::InsertRow(IRowBuffer* row, VARIANT* identifier) {
   });
 }
 
+void CInsertCursor::NotePlace(const PlacedRow& row) {
+  behind_gap_.push(row);
+  while (!behind_gap_.empty() && behind_gap_.top().place <= filled_places_ + 1) {
+    filled_places_ = std::max(filled_places_, behind_gap_.top().place);
+    behind_gap_.pop();
+  }
+}
+
 HRESULT CInsertCursor::Flush() {
   return Guard([&] {
     Store& store = table_->store();
     StoreLock lock(store);
     auto written_in = std::exchange(written_in_, nullptr);
+    PlacedRows behind_gap = std::exchange(behind_gap_, {});
     store.EndBatch(written_in);
     if (written_in) written_in->CheckKept();
+    if (!behind_gap.empty()) Remove(std::move(behind_gap));
   });
+}
+
+void CInsertCursor::Remove(PlacedRows rows) {
+  Store& store = table_->store();
+  const TableInfo& info = *table_->info();
+  WriteScope write(store, WriteScope::kSteps);
+  store.NoteChange(info);
+  Statement remove = store.Prepare("DELETE FROM " + info.quoted + " WHERE " + info.row_id + " = ?");
+  for (; !rows.empty(); rows.pop()) {
+    remove.Bind(1, int64_t{rows.top().row_id});
+    remove.Run();
+  }
+  write.Commit();
 }
 
 // ---- Results of queries ------------------------------------------------------------------------

@@ -2,7 +2,9 @@
 #ifndef PLATFORM_DATA_CURSORS_H_
 #define PLATFORM_DATA_CURSORS_H_
 
+#include <functional>
 #include <mutex>
+#include <queue>
 
 #include "platform/data/stored_table.h"
 
@@ -86,10 +88,20 @@ class CInsertCursor final : public CursorBase {
   HRESULT Flush() override;
 
  private:
+  struct PlacedRow {
+    int32_t place, row_id;
+    auto operator<=>(const PlacedRow&) const = default;
+  };
+  using PlacedRows = std::priority_queue<PlacedRow, std::vector<PlacedRow>, std::greater<>>;
+
   ComPtr<IStoredValues> CopyOf(IRowBuffer* row);
+  void NotePlace(const PlacedRow& row);
+  void Remove(PlacedRows rows);
 
   std::shared_ptr<Transaction> written_in_;  // since the last flush
   std::optional<int64_t> row_before_;        // the first place
+  int32_t filled_places_ = 0;                // without a gap, from 1 on
+  PlacedRows behind_gap_;
 };
 
 // Runs a query and gives a cursor over its rows, which are kept in a temporary file. Column i of

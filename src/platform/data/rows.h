@@ -34,7 +34,8 @@ struct IRowBuffer : IUnknown {
 
 // Answered by a table's new buffers, for threads that share a cursor and insert rows as they finish
 // them: the table then has the rows in the order of their places, behind those that it had. Rows
-// that others add meanwhile may come between them.
+// that others add meanwhile may come between them. When a place stays empty, since the work was
+// cancelled, the flush takes out the rows behind it: who goes on behind the last row misses none.
 struct IPlacedRow : IUnknown {
   static constexpr GUID kIid = Uuid("2F7A0C94-6B1D-4E38-9A55-C3E80D17B64F");
   virtual HRESULT SetPlace(int32_t place) = 0;  // from 1 on, each once

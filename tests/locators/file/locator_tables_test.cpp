@@ -51,6 +51,15 @@ class LocatorTables : public FileLocatorTest {
     EXPECT_EQ(S_OK, Locator<ILocatorPerformancePropertiesImpl>()->SetNumThreads(count));
   }
 
+  // Rows are matched in the order of their streets from now on, fifty at a time.
+  void Presort() {
+    ComPtr<IPropertySet> properties;
+    ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->GetProperties(properties.Out()));
+    properties->SetProperty(u"BatchPresortInputs", Variant(u"Street"));
+    properties->SetProperty(u"BatchPresortCacheSize", Variant(50));
+    ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->SetProperties(properties.Get()));
+  }
+
   ComPtr<ITable> CreateTable(const char16_t* name, std::initializer_list<FieldRow> fields) {
     ComPtr<ITable> table;
     EXPECT_EQ(S_OK, store_->CreateTable(name, MakeFields(fields).Get(), nullptr, nullptr, nullptr,
@@ -150,13 +159,7 @@ TEST_F(LocatorTables, GiveTheSameRowsOnAnyNumberOfThreads) {
   EXPECT_EQ("3|U||||", rows[3].substr(0, 4) + "|||");
 
   for (const bool presorts : {false, true}) {
-    if (presorts) {
-      ComPtr<IPropertySet> properties;
-      ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->GetProperties(properties.Out()));
-      properties->SetProperty(u"BatchPresortInputs", Variant(u"Street"));
-      properties->SetProperty(u"BatchPresortCacheSize", Variant(50));
-      ASSERT_EQ(S_OK, Locator<ILocatorImpl>()->SetProperties(properties.Get()));
-    }
+    if (presorts) Presort();
     const auto progress = MakeObject<HostProgress>(nullptr);
     const auto tracker = MakeObject<HostTracker>(progress.As<IStepProgressor>().Get());
     UseThreads(4);
@@ -361,12 +364,31 @@ TEST_F(LocatorTables, ThreadsEndWithACancelOfTheirOwnRun) {
     const ComPtr<ITable> some = CreateAnswers(Format(u"Some%d", run).c_str());
     EXPECT_EQ(S_OK, Match(input.Get(), some.Get(), tracker.Get()));
     host.join();
-    EXPECT_LE(RowsOf(some.Get()).size(), size_t{kCount});
+    const StringArray numbers = ReadColumn(some.Get(), 1);
+    for (size_t i = 0; i < numbers.size(); ++i) ASSERT_EQ(Format(u"%u", i), numbers[i]);
     if (run % 3) continue;
     const ComPtr<ITable> all = CreateAnswers(Format(u"All%d", run).c_str());
     EXPECT_EQ(S_OK, Match(input.Get(), all.Get()));
     EXPECT_EQ(size_t{kCount}, RowsOf(all.Get()).size());
   }
+}
+
+TEST_F(LocatorTables, GoOnBehindTheLastRowAfterACancel) {
+  constexpr int32_t kCount = 120;
+  const ComPtr<ITable> input = CreateAddresses(kCount), output = CreateAnswers(u"Answers");
+  Presort();
+  UseThreads(1);
+  const auto match = [&](const String& where, ITrackCancel* tracker) {
+    return Locator()->MatchTable2(input.Get(), u"Line", nullptr, where.c_str(), output.Get(),
+                                  kAnswers, CopyNumber().Get(), tracker);
+  };
+  // In the middle of the second fifty.
+  ASSERT_EQ(S_OK, match(u"", MakeObject<StopAt>(70).Get()));
+  const StringArray done = ReadColumn(output.Get(), 1);
+  ASSERT_GE(done.size(), 50u);
+  ASSERT_LT(done.size(), 70u);
+  ASSERT_EQ(S_OK, match(u"Number > " + done.back(), nullptr));
+  EXPECT_EQ(ReadColumn(input.Get(), 1), ReadColumn(output.Get(), 1));
 }
 
 TEST_F(LocatorTables, ThreadsShareALocator) {

@@ -459,6 +459,17 @@ TEST_F(TablesTest, PutsRowsInTheirPlaces) {
   ASSERT_EQ(S_OK, other->Flush());
   EXPECT_EQ(ReadColumn(table.Get(), FindField(table.Get(), u"Name")),
             (StringArray{u"old", u"1", u"2", u"3", u"a", u"4"}));
+
+  // Nothing comes into the second place.
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  insert(cursor, u"7", 3);
+  insert(cursor, u"5", 1);
+  insert(other, u"b", 0);
+  insert(cursor, u"8", 4);
+  ASSERT_EQ(S_OK, cursor->Flush());
+  ASSERT_EQ(S_OK, other->Flush());
+  EXPECT_EQ(ReadColumn(table.Get(), FindField(table.Get(), u"Name")),
+            (StringArray{u"old", u"1", u"2", u"3", u"a", u"4", u"5", u"b"}));
 }
 
 TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
