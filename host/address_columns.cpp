@@ -458,8 +458,8 @@ Remark AddressColumns::Advice() const {
   if (!LacksNumbers(*street)) return {};
   const std::string field = ToUtf8(street->field);
   return {
-      "Hardly any street has a house number, so its middle is found. If another column has the "
-      "numbers, name it, too",
+      "Hardly any row has a house number, so streets and places are found, but no houses. If "
+      "another column has the numbers, name it, too",
       "--column " + ForShell(field + "=NUMBERS") + " --column " +
           ForShell(field + "=" + ToUtf8(street->pieces[0].column))};
 }
