@@ -1,5 +1,4 @@
 // One address, one place, one beginning of an address.
-#include <cstdio>
 
 #include "commands.h"
 #include "extent.h"
