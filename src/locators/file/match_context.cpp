@@ -384,20 +384,30 @@ MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
   return inputs;
 }
 
-// People fill the fields one too late, or write a postal code into that for the town. What they do not
-// find so is asked once more as one text.
-bool MatchContext::JoinFields(Inputs* inputs) const {
-  if (inputs->is_line || inputs->key.record_id != MagicKeyRecord::kNone) return false;
+StringArray MatchContext::ReadFields(IPropertySet* request) const {
   StringArray values;
+  for (const String& name : locator_->input_names) {
+    String value;
+    ReadText(request, name, &value);
+    if (!value.empty()) values.push_back(value);
+  }
+  return values;
+}
+
+// People fill the fields one too late, or write a postal code into that for the town. What a grammar
+// for fields does not find so is asked once more as one text.
+bool MatchContext::JoinFields(Inputs* inputs) const {
+  if (inputs->is_line || !locator_->reads_fields ||
+      inputs->key.record_id != MagicKeyRecord::kNone) {
+    return false;
+  }
+  const StringArray values = ReadFields(inputs->request.Get());
+  if (values.size() < 2) return false;
   ComPtr<IPropertySet> joined;
   Check(CopyPropertySet(inputs->request.Get(), joined.Out()));
   for (const String& name : locator_->input_names) {
-    String value;
-    ReadText(joined.Get(), name, &value);
-    if (!value.empty()) values.push_back(value);
     Check(joined->SetProperty(name.c_str(), Variant(u"")));
   }
-  if (values.size() < 2) return false;
   inputs->line = Join(values, u", ");
   Check(joined->SetProperty(locator_->input_names[0].c_str(), Variant(inputs->line)));
   inputs->request = std::move(joined);
@@ -485,10 +495,12 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
   const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
   const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), &request);
   if (EndsRequest(found)) throw StatusError{found};
-  if (inputs.is_line && !has_category && found != S_OK) {
-    Check(parser_->ParseText(inputs.line.c_str(), best_only, exact_only));
-  } else {
+  const bool is_line = inputs.is_line && !has_category && found != S_OK;
+  if (!is_line && locator_->reads_fields) {
     Check(parser_->ParseRecord(request.Get(), best_only, exact_only));
+  } else {
+    const String line = is_line ? inputs.line : Join(ReadFields(request.Get()), u", ");
+    Check(parser_->ParseText(line.c_str(), best_only, exact_only));
   }
 }
 

@@ -8,8 +8,9 @@
 //
 // A request of an address takes this way:
 //
-//   1. It is one line of text, or values of several fields (ReadInputs). Fields that find nothing are
-//      asked once more as one line (JoinFields).
+//   1. It is one line of text, or values of several fields (ReadInputs). A definition without a
+//      grammar for fields reads their values as one line. Where it has one, fields that find nothing
+//      are asked once more so (JoinFields).
 //   2. A suggestion that was picked, a place and a box say where to look (SetSearchArea).
 //   3. A place name becomes its address; then the parser searches (Parse).
 //   4. Candidates with too low a score or in the wrong cell are left out (CollectCandidates).
@@ -52,6 +53,7 @@ struct OpenedLocator {
   // What a request may hold.
   ComPtr<IFields> inputs;
   StringArray input_names;       // of these, in their order
+  bool reads_fields = false;     // the definition has a grammar for them
   String line_name, line_alias;  // of the field that takes a whole address
 
   // Where the shapes are.
@@ -127,7 +129,8 @@ class MatchContext {
   Candidates Search(const Inputs& inputs, Threshold threshold, bool best_only, bool exact_only);
   void ReadKey(IPropertySet* request, Inputs* inputs) const;
   Inputs ReadInputs(IPropertySet* request) const;
-  bool JoinFields(Inputs* inputs) const;  // false when there is one value, or none
+  StringArray ReadFields(IPropertySet* request) const;  // the values, without the empty ones
+  bool JoinFields(Inputs* inputs) const;                // false when there is one value, or none
   void LogMissingAddress(IPropertySet* request) const;
   void SetSearchArea(IPropertySet* request, const MagicKeyRecord& key);
   void Parse(const Inputs& inputs, bool best_only, bool exact_only);

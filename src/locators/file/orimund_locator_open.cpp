@@ -402,6 +402,14 @@ void OrimundLocator::ReadInputs(IParserQuery* parser, OpenedLocator* opened) {
   }
   opened->line_name = name_of(default_input_field_.Get(), &IField::GetName);
   opened->line_alias = name_of(default_input_field_.Get(), &IField::GetAlias);
+  // A grammar may also read the whole address twice.
+  ComPtr<IXMLDOMNode> document, field;
+  Check(opened->definition->GetDocument(document.Out()));
+  Check(
+      document->selectSingleNode(u"locators/locator/grammar/multiline_grammar//field_ref"
+                                 u"[not(@ref = /locators/locator/inputs/default_input/@name)]",
+                                 field.Out()));
+  opened->reads_fields = static_cast<bool>(field);
 }
 
 void OrimundLocator::ApplyMemoryLimit(IPropertySet* settings, IQuery* parser) {

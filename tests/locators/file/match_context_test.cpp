@@ -153,6 +153,7 @@ class MatchContextTest : public testing::Test {
     opened->line_name = u"Line";
     opened->line_alias = u"Whole address";
     opened->input_names = {u"Street", u"City"};
+    opened->reads_fields = reads_fields_;
     EXPECT_EQ(S_OK, MakeSpatialReference(reference, opened->reference.Out()));
     parser_->reference = opened->reference;
     opened->wgs84 = CreateWgs84SpatialReference();
@@ -179,6 +180,7 @@ class MatchContextTest : public testing::Test {
     return request;
   }
 
+  bool reads_fields_ = true;
   Categories categories_;
   Aliases aliases_;
   ComPtr<NotingParser> parser_ = MakeObject<NotingParser>();
@@ -214,6 +216,17 @@ TEST_F(MatchContextTest, ARequestIsOneLineOrSeveralFields) {
     GetPropertyAsString(each.request.Get(), u"Street", &after);
     EXPECT_EQ(before, after) << "the host's request is its own";
   }
+}
+
+TEST_F(MatchContextTest, ADefinitionWithoutAGrammarForFieldsReadsThemAsOneLine) {
+  reads_fields_ = false;
+  Open(u"");
+  Geocode(Request({{u"Street", u" 7 Elm"}, {u"City", u"Ulm"}}));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm, Ulm best"));
+  Geocode(Request({{u"Line", u"7 Elm"}, {u"City", u"Ulm"}}));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm, Ulm best"));
+  Geocode(Request({{u"Line", u"7 Elm"}, {u"category", u"Address"}}));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"text 7 Elm best"));
 }
 
 TEST_F(MatchContextTest, TheStatusSaysHowManyAreGoodEnough) {
