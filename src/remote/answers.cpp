@@ -134,6 +134,11 @@ bool SetPoint(IPropertySet* result, const Position& position, const CSearchExten
   return true;
 }
 
+bool HasPlace(IPropertySet* candidate) {
+  Variant shape;
+  return candidate->GetProperty(u"Shape", shape.Out()) == S_OK;
+}
+
 std::optional<double> ScoreOf(IPropertySet* result) { return NumberOf(result, u"Score"); }
 
 void TopScore::Add(double score) {
@@ -149,9 +154,9 @@ void TopScore::MarkStatus(const Candidates& candidates, double minimum) const {
   for (const ComPtr<IPropertySet>& candidate : candidates) {
     const std::optional<double> score = ScoreOf(candidate.Get());
     if (!score) continue;
-    const char16_t* const status = *score < minimum                ? u"U"
-                                   : is_tie_ && *score == highest_ ? u"T"
-                                                                   : u"M";
+    const char16_t* const status = *score < minimum || !HasPlace(candidate.Get()) ? u"U"
+                                   : is_tie_ && *score == highest_                ? u"T"
+                                                                                  : u"M";
     Check(candidate->SetProperty(u"Status", Variant(status)));
   }
 }

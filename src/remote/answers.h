@@ -59,14 +59,16 @@ std::optional<Position> PositionOf(IPropertySet* result);
 bool SetPoint(IPropertySet* result, const Position& position, const CSearchExtent& extent,
               ISpatialReference* reference);
 
+bool HasPlace(IPropertySet* candidate);
+
 std::optional<double> ScoreOf(IPropertySet* result);
 
 // Knows the highest score of an answer and whether several results have it.
 class TopScore {
  public:
   void Add(double score);
-  // Gives each candidate that has a "Score" its "Status": "U" below the minimum, "T" for one of
-  // several with the highest score, else "M".
+  // Gives each candidate that has a "Score" its "Status": "U" below the minimum or without a place,
+  // "T" for one of several with the highest score, else "M".
   void MarkStatus(const Candidates& candidates,
                   double minimum = std::numeric_limits<double>::lowest()) const;
 

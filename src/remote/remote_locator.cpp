@@ -1,5 +1,7 @@
 #include "remote/remote_locator.h"
 
+#include <algorithm>
+
 #include "locators/base/missing_request.h"
 #include "locators/file/match_context.h"
 #include "module/diag/locator_log.h"
@@ -302,7 +304,8 @@ HRESULT RemoteLocator::GeocodeAddress(IPropertySet* address, IPropertySet** matc
   *match = nullptr;
   if (!client_) return E_UNEXPECTED;
   return Guard([&] {
-    const Candidates found = RequestCandidates(address, /*for_match=*/true);
+    Candidates found = RequestCandidates(address, /*for_match=*/true);
+    std::ranges::stable_partition(found, [](const auto& each) { return HasPlace(each.Get()); });
     return found.empty() ? MakeUnmatchedResult(match) : found[0].CopyTo(match);
   });
 }

@@ -76,13 +76,14 @@ TEST(ReadNAVTEQResultsTest, MarksTiesAtTheTopOnly) {
   for (const auto& each : cases) {
     String results, status;
     for (auto text : each.relevances) {
-      results += u"<Result><Relevance>" + String(text) + u"</Relevance></Result>";
+      results += u"<Result><Relevance>" + String(text) +
+                 u"</Relevance><DisplayPosition><Latitude>1</Latitude><Longitude>2</Longitude>"
+                 u"</DisplayPosition></Result>";
     }
     const Candidates found = Read(results);
     for (size_t i = 0; i < found.size(); ++i) status += Value(found, i, u"Status");
     EXPECT_EQ(each.status, status) << ToUtf8(results);
     EXPECT_EQ(u"", Value(found, 0, u"Addr_type"));
-    EXPECT_EQ(u"absent", Value(found, 0, u"Shape"));
   }
 }
 
@@ -122,6 +123,7 @@ TEST(ReadNAVTEQResultsTest, CoordinatesWithoutANumberAreNoPlace) {
   ASSERT_EQ(2u, found.size());
   EXPECT_EQ(u"0", Value(found, 0, u"Score"));
   EXPECT_EQ(u"10", Value(found, 0, u"X"));
+  EXPECT_EQ(u"U", Value(found, 0, u"Status"));
   for (const char16_t* name : {u"Y", u"Ymax", u"Shape"}) {
     EXPECT_EQ(u"absent", Value(found, 0, name)) << ToUtf8(name);
   }

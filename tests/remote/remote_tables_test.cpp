@@ -170,20 +170,25 @@ TEST_P(RemoteTables, GoOnWithoutTheService) {
   }
 }
 
-TEST_P(RemoteTables, TakeResultsWithoutAPlace) {
-  std::string answer = FoundBy(GetParam(), {{"nowhere", 1, 1}});
+TEST_P(RemoteTables, ResultsWithoutAPlaceAreNoMatch) {
+  const Place nowhere = {"nowhere", 1, 1}, there = {"there", 1, 1, "0.9"};
   const std::string tag = GetParam() == Service::kNAVTEQ ? "<Longitude>" : "<longitude>";
-  for (size_t at = 0; (at = answer.find(tag, at)) != answer.npos; at += tag.size()) {
-    answer.insert(at + tag.size(), "unknown ");
-  }
   const std::string end = GetParam() == Service::kNAVTEQ ? "</Result>" : "</result>";
-  answer.insert(answer.find(end), "<Shape>POINT (1 1)</Shape>");
-  bad_answer_ = HttpServer::Answer(200, answer);
   bad_from_ = 0;
-  const auto output = NewAnswers();
-  ASSERT_EQ(S_OK, Match(output.Get()));
-  EXPECT_EQ(StringArray(kCount, u"nowhere"),
-            ReadColumn(output.Get(), FindField(output.Get(), u"Match_addr")));
+  for (const bool has_other : {false, true}) {
+    std::string answer =
+        FoundBy(GetParam(), has_other ? std::vector{nowhere, there} : std::vector{nowhere});
+    answer.insert(answer.find(tag) + tag.size(), "unknown ");
+    answer.insert(answer.find(end), "<Shape>POINT (1 1)</Shape>");
+    bad_answer_ = HttpServer::Answer(200, answer);
+    const auto output = NewAnswers();
+    ASSERT_EQ(S_OK, Match(output.Get()));
+    const auto column = [&](const char16_t* name) {
+      return ReadColumn(output.Get(), FindField(output.Get(), name));
+    };
+    EXPECT_EQ(StringArray(kCount, has_other ? u"there" : u"nowhere"), column(u"Match_addr"));
+    EXPECT_EQ(StringArray(kCount, has_other ? u"M" : u"U"), column(u"Status"));
+  }
 }
 
 TEST_P(RemoteTables, EndWithTheFirstFailure) {

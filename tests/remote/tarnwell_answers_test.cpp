@@ -32,7 +32,8 @@ class ReadTarnwellResultsTest : public testing::Test {
                                       std::u16string_view behind = {}) {
     String results;
     for (double score : scores) {
-      results += u"<result><score>" + ValueToUSString(score) + u"</score></result>\n";
+      results += u"<result><score>" + ValueToUSString(score) +
+                 u"</score><longitude>1</longitude><latitude>2</latitude></result>\n";
     }
     std::vector<std::string> read;
     for (const auto& candidate : Read(results.append(behind))) {
@@ -160,7 +161,7 @@ TEST_F(ReadTarnwellResultsTest, CoordinatesWithoutANumberAreNoPlace) {
   for (const auto& candidate : found) {
     EXPECT_EQ("-", Value(candidate.Get(), u"X"));
     EXPECT_EQ("-", Value(candidate.Get(), u"Shape"));
-    EXPECT_EQ("M", Value(candidate.Get(), u"Status"));
+    EXPECT_EQ("U", Value(candidate.Get(), u"Status"));
     EXPECT_EQ("北京市", Value(candidate.Get(), u"City"));
   }
 }
