@@ -187,9 +187,9 @@ void Parser::ResetParseState() {
   has_duplicates_ = false;
   values_->BeginRequest();
   state_.model->CheckDictionaries();
-  state_.clock.Restart();
-  texts_.assign(state_.model->inputs.size() + 2, String());
   state_.model->UpdateGrammar(&state_.grammar, &grammar_version_);
+  state_.clock.Restart();  // reading the words of an index for the first time is no search
+  texts_.assign(state_.model->inputs.size() + 2, String());
 }
 
 void Parser::SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input) {

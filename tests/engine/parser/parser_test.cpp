@@ -6,6 +6,9 @@
 #include <random>
 #include <thread>
 
+#include "class_for_test.h"
+#include "interfaces/module/diag/locator_logger.h"
+#include "module/diag/locator_log.h"
 #include "stand_in_methods.h"
 #include "street_locator.h"
 
@@ -413,6 +416,46 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_THAT(Best(parser, String(60, u'x').c_str()), IsEmpty());
   StringArray found;
   EXPECT_TRUE(ends_in_time([&] { found = Best(parser, u"4 Elm St"); }));
+  EXPECT_THAT(found, SizeIs(1));
+}
+
+// Stands still but while a parser reads the words of its index, which then writes a line into the log.
+class ReadingClock final : public ComObject<ITimingService> {
+ public:
+  struct Log final : ComObject<ILocatorLogger> {
+    HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t*) override {
+      now += 1e6;
+      return S_OK;
+    }
+    HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+    HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
+                                  const char16_t*) override {
+      return E_NOTIMPL;
+    }
+  };
+  HRESULT Start(int32_t* measurement) override { return *measurement = 0, S_OK; }
+  HRESULT Restart(int32_t, double*) override { return start_ = now, S_OK; }
+  HRESULT Elapsed(int32_t, double* milliseconds) override {
+    return *milliseconds = now - start_, S_OK;
+  }
+  HRESULT Stop(int32_t, double*) override { return S_OK; }
+  static inline double now = 0;
+
+ private:
+  double start_ = 0;
+};
+
+TEST(ParserTest, HasItsWholeTimeForTheFirstSearch) {
+  const ClassForTest<ReadingClock, kTimingServiceClass> clocks;
+  StreetLocator town([](String* xml) {  // a pattern is no word
+    ReplaceAll(xml, u"<def name=\"Region\" optimize=\"true\">",
+               u"<def name=\"Region\" optimize=\"true\"><alt>`[0-9]#`</alt>");
+  });
+  const auto log = MakeObject<ReadingClock::Log>();
+  PushLocatorLogger(log.Get());
+  const StringArray found = Best(town.OpenParser(), u"4 Elm St");
+  PopLocatorLogger();
+  EXPECT_GT(ReadingClock::now, 0);
   EXPECT_THAT(found, SizeIs(1));
 }
 
