@@ -3,10 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "answer_columns.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
-#include "platform/data/sqlite.h"
 #include "spellings.h"
 
 namespace Host {
@@ -18,6 +16,10 @@ bool IsOneOf(const String& text, const StringArray& list) {
 }
 
 bool HasDigit(const StringArray& texts) { return std::ranges::any_of(texts[0], IsDigit); }
+bool IsWholeNumber(const StringArray& texts) {
+  constexpr size_t kMostDigits = 4;  // of most house numbers; postal codes have five
+  return texts[0].size() <= kMostDigits && std::ranges::all_of(texts[0], IsDigit);
+}
 bool HasNoDigit(const StringArray& texts) { return !HasDigit(texts); }
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
 bool IsOtherAddress(const StringArray& texts) {
@@ -26,39 +28,32 @@ bool IsOtherAddress(const StringArray& texts) {
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
 }
-// "DE" may be Delaware.
-bool IsCountry(const StringArray& texts) {
-  return CountryNames().Knows(texts[0]) && !StateNames().Knows(texts[0]);
+// As "12 Elm St" has, and "3 boxes" has not.
+bool HasStreetType(const StringArray& texts) {
+  std::u16string_view rest = texts[0];
+  while (!rest.empty()) {
+    const size_t end = std::min(rest.find_first_of(u" ,."), rest.size());
+    if (end > 0 && StreetTypes().Knows(String(rest.substr(0, end)))) return true;
+    rest.remove_prefix(std::min(end + 1, rest.size()));
+  }
+  return false;
+}
+// As "12 Elm St" and "12 ELM STREET, Salem" are, and "Elm St".
+bool IsSameAddress(const StringArray& texts) {
+  const auto number = [](const String& text) { return text.substr(0, text.find(u' ')); };
+  const auto contains = [&](int one, int other) {
+    return FindNoCase(texts[one], texts[other]) != String::npos;
+  };
+  return number(texts[0]) == number(texts[1]) || contains(0, 1) || contains(1, 0);
 }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
-
-// Mostly they are few, so that the usual one is left out by the file.
-bool HasSeveralCountries(ITable* table, const TableSample& sample, const String& column) {
-  String usual;
-  sample.ForEachRow({column}, [&](const StringArray& texts) { return (usual = texts[0]).empty(); });
-  const String name = ToWide(QuoteName(column));
-  String quoted = usual;
-  ReplaceAll(&quoted, u"'", u"''");
-  StringArray first;  // in all spellings
-  bool has_other = false;
-  const auto look = [&](const StringArray& texts) {
-    const auto is_same = [&](const String& way) { return CompareNoCase(way, texts[0]) == 0; };
-    if (std::ranges::any_of(first, is_same) || !CountryNames().Knows(texts[0])) return true;
-    has_other = !first.empty();
-    first = CountryNames().WaysToWrite(texts[0]);
-    return !has_other;
-  };
-  look({usual});
-  ForEachRow(table, {column}, look, name + u" <> '' AND " + name + u" <> '" + quoted + u"'");
-  return has_other;
-}
 
 }  // namespace
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
                                const std::string& path, const std::vector<InputColumn>& columns,
-                               const std::vector<std::string>& chosen)
-    : path_(path), table_(table), sample_(table) {
+                               const std::vector<std::string>& chosen, const std::string& command)
+    : path_(path), command_(command), table_(table), sample_(table) {
   KnownNames known;
   ReadFields(locator, &known);
   AddSharedNames(&known);
@@ -76,19 +71,17 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     const bool is_street = IsOneOf(kStreet, column.kinds);
     if (is_street && sample_.HoldsMostly({column.column}, IsOtherAddress)) column.kinds.clear();
   }
-  const bool can_ask = !whole_.empty() && IsLocal(ComPtr<ILocator>(locator));
-  if (can_ask) FindUnnamedStreet(locator);
+  FindAddresses();
   Choose(chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
+    if (street) FindNumbers(*street);
     FindFront();
     if (street) FindStreet(street);
     FindPlaces();
-    TellCountry();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
     const bool needs_street = chosen.empty() && street && IsAsked(*street);
     if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
-    if (can_ask) FindByAnswers(locator);
   }
   FillFields();
 }
@@ -138,27 +131,73 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
   SetErrorInfo(nullptr);
 }
 
-// An address is one by whatever name, and so is a street that the locator knows.
-void AddressColumns::FindUnnamedStreet(ILocator* locator) {
-  const auto is_known = [this] {
-    return std::ranges::count(columns_, StringArray{kStreet}, &Column::kinds) > 0;
+// ---- What columns hold -------------------------------------------------------------------------
+
+// An address is one by whatever name, unless another column has the same. The street of one is none.
+void AddressColumns::FindAddresses() {
+  const auto is_street = [](const Column& column) { return column.kinds == StringArray{kStreet}; };
+  const auto is_told = [&](const Column& column) {
+    return std::ranges::any_of(columns_, [&](const Column& other) {
+      constexpr double kNearlyAll = 0.95;  // many owners live in their houses
+      return &other != &column && is_street(other) && HasHouses(other) &&
+             sample_.HoldsMostly({column.column, other.column}, IsSameAddress, kNearlyAll);
+    });
   };
-  if (is_known()) return;
+  const bool has_named = std::ranges::any_of(columns_, is_street);
+  const auto is_address = [&](const Column& column) {
+    return sample_.HoldsNumbersAndStreets(column.column) &&
+           (!has_named ||
+            (HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType)));
+  };
+  for (Column& column : columns_) {
+    if (!column.kinds.empty() || !is_address(column) || is_told(column)) continue;
+    column.kinds = {kStreet};
+    column.front = column.name;  // whose it is nobody knows
+  }
+  for (Column& column : columns_) {
+    if (is_street(column) && !HasHouses(column) && is_told(column)) column.kinds.clear();
+  }
+  if (std::ranges::any_of(columns_, is_street)) return;
   for (Column& column : columns_) {
     const bool is_line = !column.kinds.empty() && IsOneOf(column.kinds[0], kLines);
-    if ((column.kinds.empty() || is_line) && sample_.HoldsNumbersAndStreets(column.column)) {
-      column.kinds = {kStreet};
-    }
+    if (is_line && is_address(column)) column.kinds = {kStreet};
   }
-  if (is_known() || !IsAsked(*PartOf(kStreet))) return;
-  for (const auto& [field, name] : Repeated({kStreet}, locator, PartOf(kStreet))) {
-    std::ranges::find(columns_, name, &Column::column)->kinds = {kStreet};
+}
+
+bool AddressColumns::HasHouses(const Column& street) const {
+  const auto has_its_numbers = [&](const Column& column) {
+    return column.kinds == StringArray{kNumber} && street.name.starts_with(column.front) &&
+           sample_.HoldsMostly({column.column}, HasDigit);
+  };
+  return sample_.HoldsNumbersAndStreets(street.column) ||
+         std::ranges::any_of(columns_, has_its_numbers);
+}
+
+// Whole numbers beside a street without any are those of its houses.
+void AddressColumns::FindNumbers(const Part& street) {
+  if (!NumbersOf(kCounter).empty()) return;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const bool is_street = street.is_chosen ? street.pieces.size() == 1 &&
+                                                  street.pieces[0].column == columns_[i].column
+                                            : columns_[i].kinds == StringArray{kStreet};
+    if (!is_street || HasHouses(columns_[i])) continue;
+    std::vector<Column*> numbers;
+    for (const size_t beside : {i - 1, i + 1}) {
+      Column* const column = beside < columns_.size() ? &columns_[beside] : nullptr;
+      if (column && column->kinds.empty() && sample_.HoldsMostly({column->column}, IsWholeNumber)) {
+        numbers.push_back(column);
+      }
+    }
+    if (numbers.size() != 1) continue;
+    numbers[0]->kinds = {kNumber};
+    numbers[0]->front = columns_[i].front;
   }
 }
 
 // ---- Which ones to take ------------------------------------------------------------------------
 
 void AddressColumns::Choose(const std::vector<std::string>& chosen) {
+  bool has_bare = false;
   for (const std::string& text : chosen) {
     const size_t sign = text.find('=');
     std::string column = text;
@@ -176,7 +215,7 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
       } else {
         part = &*named;
       }
-    } else if (chosen.size() > 1) {
+    } else if (std::exchange(has_bare, true)) {
       throw Trouble("Of several columns each needs its field, as in --column " +
                     ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " +
                     Joined(inputs_));
@@ -203,8 +242,10 @@ void AddressColumns::FindFront() {
       const bool is_new = std::ranges::count(found, column.front, &Column::front) == 0;
       if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
     }
-    const auto bare = std::ranges::find(found, String(), &Column::front);
-    if (bare != found.end()) found = {*bare};
+    if (std::ranges::count(found, String(), &Column::front) > 0) {
+      std::erase_if(
+          found, [](const Column& column) { return !column.front.empty() && !column.IsUnnamed(); });
+    }
     if (found.size() > 1) RefuseBoth(found);
     if (!found.empty()) front_ = found[0].name;
   }
@@ -234,16 +275,18 @@ void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
   StringArray columns;
   for (const Column& column : candidates) columns.push_back(column.column);
   const auto part = std::ranges::find(parts_, candidates[0].kinds[0], &Part::kind);
-  const std::string field = ToUtf8(part == parts_.end() ? kStreet : part->field);
+  const String field = part == parts_.end() ? kStreet : part->field;
   throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
-                " may be the field " + field + ": choose with --column " +
-                ForShell(field + "=" + ToUtf8(columns[0])));
+                    " may be the field " + ToUtf8(field) + ": choose one",
+                command_ + " --column " + ForShell(ToUtf8(field + u'=' + columns[0])));
 }
 
 void AddressColumns::RefuseAll() const {
-  throw Trouble("No column of " + path_ + " seems to hold addresses: write --column NAME for the " +
-                "one that does, or --column FIELD=NAME for each of " + Joined(inputs_) +
-                "; the table has " + ListColumns(table_.Get()));
+  throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
+                    ListColumns(table_.Get()) +
+                    ". Name the one that does, and in the same way what else is not found of " +
+                    Joined(inputs_),
+                command_ + " --column " + ForShell(ToUtf8(parts_[0].field) + "=NAME"));
 }
 
 void AddressColumns::FindStreet(Part* street) {
@@ -258,16 +301,7 @@ void AddressColumns::FindStreet(Part* street) {
   String name = pieces.empty() ? ColumnOf(kStreet) : pieces[0].column, number = NumbersOf(kNumber);
   if (name.empty() && !number.empty()) name = ColumnOf(kCustomer);
   if (name.empty()) return;
-  if (number.empty() && !has_all(name)) {
-    // "Address" may stand beside "Street", which has no numbers.
-    const std::vector<Column> all = Of(kStreet);
-    const auto full = std::ranges::find_if(all, has_all, &Column::column);
-    if (full != all.end() && !street->is_chosen) {
-      name = full->column;
-    } else {
-      number = NumbersOf(kCounter);
-    }
-  }
+  if (number.empty() && !has_all(name)) number = NumbersOf(kCounter);
   pieces.clear();
   for (const String& kind : kOfStreet) {
     const String column = kind == kStreet ? name : kind == kNumber ? number : ColumnOf(kind);
@@ -304,74 +338,6 @@ void AddressColumns::FindPlaces() {
   }
 }
 
-void AddressColumns::TellCountry() {
-  const Part* const part = PartOf(kCountry);
-  StringArray columns;
-  if (!part) {
-    for (const Column& column : Of(kCountry)) columns.push_back(column.column);
-  } else if (part->pieces.empty() && HasSharedLists()) {
-    columns = Unknown();
-    std::erase_if(columns,
-                  [&](const String& column) { return !sample_.HoldsMostly({column}, IsCountry); });
-  }
-  if (columns.empty() || !HasSeveralCountries(table_.Get(), sample_, columns[0])) return;
-  const std::string column = ToUtf8(columns[0]);
-  about_countries_ =
-      part ? "if the addresses lie in the countries of " + column + ", name it: --column " +
-                 ForShell(ToUtf8(part->field) + "=" + column)
-           : "not read: " + column + ". Addresses of other countries may be found in this one, " +
-                 "unless \"combine\" adds a locator of places";
-}
-
-void AddressColumns::FindByAnswers(ILocator* locator) {
-  StringArray missing;
-  for (const Part& part : parts_) {
-    if (part.pieces.empty()) missing.push_back(part.kind);
-  }
-  if (!missing.empty()) {
-    for (const auto& [kind, column] : Repeated(missing, locator, PartOf(missing[0]))) {
-      PartOf(kind)->pieces = {{column}};
-      is_line_ = true;  // it may hold more
-    }
-  }
-  // Without its town, any number stands in some street of that name.
-  Part* const street = PartOf(kStreet);
-  if (PlaceColumns().empty() || !LacksNumbers(*street)) return;
-  for (const auto& [house, column] : Repeated({u"House"}, locator, street)) {
-    street->pieces.insert(street->pieces.begin(), {column, u" ", false, true});
-  }
-}
-
-std::map<String, String> AddressColumns::Repeated(const StringArray& fields, ILocator* locator,
-                                                  Part* part) {
-  std::map<String, AddressFields> requests;
-  for (const String& column : Unknown()) {
-    part->pieces.insert(part->pieces.begin(), {column});
-    requests.emplace(column, FieldsOf(true));
-    part->pieces.erase(part->pieces.begin());
-  }
-  return ColumnsByAnswers(locator, sample_, requests, fields);
-}
-
-StringArray AddressColumns::Unknown() const {
-  // The columns of an address stand together, and each one in question costs some requests.
-  constexpr int64_t kNear = 10;
-  const StringArray taken = Columns();
-  const auto first = std::ranges::find_if(
-      columns_, [&](const Column& column) { return IsOneOf(column.column, taken); });
-  StringArray unknown;
-  for (auto column = columns_.begin(); column != columns_.end(); ++column) {
-    const auto begins_so = [&](const String& name) { return name.starts_with(column->front); };
-    const bool says_nothing =
-        column->kinds.empty() || std::ranges::count_if(columns_, begins_so, &Column::name) == 1;
-    const bool is_near = taken.empty() || std::abs(column - first) <= kNear;
-    if (says_nothing && is_near && !IsOneOf(column->column, taken)) {
-      unknown.push_back(column->column);
-    }
-  }
-  return unknown;
-}
-
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
 void AddressColumns::FillFields() {
   is_line_ |= std::ranges::none_of(parts_, [&](const Part& part) {
@@ -381,19 +347,14 @@ void AddressColumns::FillFields() {
   for (Part& part : parts_) {
     if (!is_line_ && !IsAsked(part)) part.pieces.clear();
   }
-  fields_ = FieldsOf(is_line_);
-}
-
-AddressFields AddressColumns::FieldsOf(bool is_line) const {
-  AddressFields fields(table_, inputs_);
+  fields_ = AddressFields(table_, inputs_);
   for (const Part& part : parts_) {
     for (AddressFields::Piece piece : part.pieces) {
       if (piece.column == part.pieces[0].column) piece.before = u", ";
-      piece.is_spare &= !is_line;
-      fields.Add(is_line ? whole_ : part.field, piece);
+      piece.is_spare &= !is_line_;
+      fields_.Add(is_line_ ? whole_ : part.field, piece);
     }
   }
-  return fields;
 }
 
 // ---- For the user ------------------------------------------------------------------------------
@@ -438,7 +399,12 @@ std::vector<std::string> AddressColumns::Sentences() const {
   }
   std::vector<std::string> sentences = {sentence};
   if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
-  if (!about_countries_.empty()) sentences.push_back("  " + about_countries_);
+  const auto country = std::ranges::find(columns_, StringArray{kCountry}, &Column::kinds);
+  if (country != columns_.end() && std::ranges::count(parts_, kCountry, &Part::kind) == 0) {
+    sentences.push_back("  not read: " + ToUtf8(country->column) +
+                        ". Addresses of other countries may be found in this one, unless "
+                        "\"combine\" adds a locator of places");
+  }
   return sentences;
 }
 

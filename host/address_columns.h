@@ -4,8 +4,8 @@
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
 // They are known by their names (address_names.h). What stands in front of "City" in "BillingCity" has to
-// begin the name of the street's column, too. Where a name says nothing, it is what the column holds, and some
-// answers (answer_columns.h).
+// begin the name of the street's column, too. Where a name says nothing, it is what the column holds. What
+// neither tells is asked.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -28,9 +28,10 @@ class AddressColumns {
  public:
   // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for
   // one field, which are joined. A column alone is the street, or the whole address where no other one tells
-  // the town. A Trouble says what to do when there is no address, or more than one.
+  // the town. When there is no address, or more than one, a Trouble shows the user's command with what to add.
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
-                 const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
+                 const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
+                 const std::string& command);
 
   ITable* Table() { return fields_.Table(); }     // with a further column for joined ones
   String List() const { return fields_.List(); }  // as MatchTable takes it
@@ -52,21 +53,17 @@ class AddressColumns {
   };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
+    bool IsUnnamed() const { return front == name; }  // an address by what it holds
   };
 
   void ReadFields(ILocator* locator, KnownNames* names);
-  void FindUnnamedStreet(ILocator* locator);
+  void FindAddresses();
   void Choose(const std::vector<std::string>& chosen);
+  void FindNumbers(const Part& street);
   void FindFront();
   void FindStreet(Part* street);
   void FindPlaces();
-  void TellCountry();  // where a column of countries is not taken
-  void FindByAnswers(ILocator* locator);
-  // Which further columns say the same as these fields of the answers, when they stand in front of a part.
-  std::map<String, String> Repeated(const StringArray& fields, ILocator* locator, Part* part);
-  StringArray Unknown() const;  // columns near the address, whose names say nothing
   void FillFields();
-  AddressFields FieldsOf(bool is_line) const;
 
   bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
   // Those of one kind that belong to the address, the most usual names first.
@@ -75,21 +72,21 @@ class AddressColumns {
   String NumbersOf(const String& kind) const;  // the same if it has any
   [[noreturn]] void RefuseBoth(const std::vector<Column>& candidates) const;  // of one kind
   [[noreturn]] void RefuseAll() const;
+  bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
 
   Part* PartOf(const String& kind);  // null without one
   bool LacksNumbers(const Part& street) const;
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
 
-  const std::string path_;
+  const std::string path_, command_;
   const ComPtr<ITable> table_;
   const TableSample sample_;
   StringArray inputs_;       // the fields of the locator
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  String front_;                 // the name of the street's column, or of a chosen one
-  bool is_line_ = false;         // asked in one line
-  std::string about_countries_;  // for the user, where a column of them is not taken
+  String front_;          // the name of the street's column, or of a chosen one
+  bool is_line_ = false;  // asked in one line
   AddressFields fields_;
 };
 

@@ -4,7 +4,6 @@
 
 #include "columns.h"
 #include "made_columns.h"
-#include "platform/data/property_set.h"
 
 namespace Host {
 
@@ -48,16 +47,6 @@ String AddressFields::Field::TextOf(const StringArray& texts) const {
     text += (text.empty() ? u"" : pieces[i].before) + texts[i];
   }
   return text;
-}
-
-ComPtr<IPropertySet> AddressFields::Request(const Row& row) const {
-  const ComPtr<IPropertySet> request = NewPropertySet();
-  for (const Field& field : fields_) {
-    StringArray texts;
-    for (const Piece& piece : field.pieces) texts.push_back(row(piece.column));
-    request->SetProperty(field.name.c_str(), Variant(field.TextOf(texts)));
-  }
-  return request;
 }
 
 void AddressFields::SpoiltNumbers::Count(const Field& field, const StringArray& texts) {

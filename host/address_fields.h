@@ -7,7 +7,6 @@
 #ifndef HOST_ADDRESS_FIELDS_H_
 #define HOST_ADDRESS_FIELDS_H_
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -35,9 +34,6 @@ class AddressFields {
   std::string TellSpoiltNumbers() const;
 
   StringArray Columns(const String& field = {}) const;  // of one field, or of all
-  // What a row asks for.
-  using Row = std::function<String(const String& column)>;
-  ComPtr<IPropertySet> Request(const Row& row) const;
 
  private:
   struct Field {

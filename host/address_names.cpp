@@ -7,6 +7,7 @@
 namespace Host {
 
 void AddSharedNames(KnownNames* known) {
+  known->Add(kIdentifier, {u"id", u"objectid", u"fid", u"key"});
   for (const String& kind : {kCustomer, kCounter, kLines[0], kLines[1]}) {
     known->Add(kind, NamesOfColumns(kind));
   }

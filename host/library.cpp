@@ -109,6 +109,12 @@ std::string ForShell(const std::string& argument) {
   return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
 }
 
+std::string CommandLine(const std::vector<std::string>& arguments) {
+  std::string command = ForShell(program_invocation_name);
+  for (const std::string& argument : arguments) command += ' ' + ForShell(argument);
+  return command;
+}
+
 void* LoadLibrary(const std::string& path) {
   std::string file = path;
   if (file.empty()) {

@@ -8,6 +8,7 @@
 #include <functional>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
@@ -60,6 +61,8 @@ void* LoadLibrary(const std::string& path);
 
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);
+// A command of this program as the user has to write it.
+std::string CommandLine(const std::vector<std::string>& arguments);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg".
 struct TablePath {

@@ -66,7 +66,11 @@ int Run(int count, char** arguments) {
   CLI::App* combine = command("combine", "makes a locator that asks others in turn",
                               [&] { Combine(locator, names, as_broker); });
   combine->add_option("locator", locator, "the new locator")->required();
-  combine->add_option("participants", names, "the most exact one first")->required();
+  combine
+      ->add_option("participants", names,
+                   "the most exact one first; behind one that does not tell where its addresses "
+                   "lie, what they have in common, such as State=ME")
+      ->required();
   combine->add_flag("--broker", as_broker, "it asks only those that know the words of an address");
 
   CLI::App* words = command("words", "writes down what locators know, for brokers", [&] {

@@ -70,9 +70,10 @@ int32_t CountRows(ITable* table, const String& condition) {
 }
 
 // Prints what was found, and why other rows were not. The columns are those of the output that have the address;
-// among them the places tell its town.
+// among them the places tell its town. `again` is the command for a further table.
 void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
-                 const StringArray& places, const String& town, const ProgressState& state) {
+                 const StringArray& places, const String& town, const ProgressState& state,
+                 const std::string& again) {
   static constexpr struct {
     const char16_t* types;
     const char *one, *several;
@@ -109,8 +110,9 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
     // Some write their post office's town into the address.
     if (open > (places.empty() ? (state.matched + state.tied) / 2 : 0)) {
       Print("  " + Counted(open, "of them has", "of them have") +
-            " no town, and may lie in another one than was found" +
-            (places.empty() ? ". If a column has the towns, name it: --column City=NAME" : ""));
+                " no town, and may lie in another one than was found" +
+                (places.empty() ? ". If a column has the towns, name it" : ""),
+            places.empty() ? again + " --column City=NAME" : "");
     }
   }
   if (state.unmatched == 0) return;
@@ -184,7 +186,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
-  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen);
+  const auto command = [&](const std::string& to) {
+    std::vector<std::string> words = {"table", path, input_path, to};
+    for (const std::string& column : chosen) words.insert(words.end(), {"--column", column});
+    return CommandLine(words);
+  };
+  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen, command(output_path));
   // An old answer stays where the user takes it for the address.
   for (const String& column : addresses.Columns()) {
     if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
@@ -231,7 +238,8 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     return names;
   };
   TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
-              in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state);
+              in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state,
+              command(output_path + "_2"));
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
     Print("  " + spoilt);
   }

@@ -74,7 +74,7 @@ StringArray Spellings::WaysToWrite(const String& name) const {
   return all;
 }
 
-StringArray Spellings::AllBut(const std::set<String>& names) const {
+StringArray Spellings::AllBut(const StringArray& names) const {
   StringArray left_out, all;
   for (const String& name : names) {
     const StringArray ways = WaysToWrite(name);
@@ -97,12 +97,9 @@ const Spellings& StateNames() {
   return names;
 }
 
-const Spellings& TownWords() {
-  static const Spellings words(
-      u"words.xml",
-      u"words/section/alias_list[@name = 'names' or @name = 'towns' or @name = 'municipalities']"
-      u"/alias_def");
-  return words;
+const Spellings& StreetTypes() {
+  static const Spellings types(u"street_words.xml", u"street_words/types/def");
+  return types;
 }
 
 }  // namespace Host

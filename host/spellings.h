@@ -4,7 +4,6 @@
 #ifndef HOST_SPELLINGS_H_
 #define HOST_SPELLINGS_H_
 
-#include <set>
 #include <vector>
 
 #include "library.h"
@@ -17,8 +16,8 @@ class Spellings {
   Spellings(const char16_t* file, const char16_t* groups);
 
   bool Knows(const String& name) const { return WaysToWrite(name).size() > 1; }
-  StringArray WaysToWrite(const String& name) const;        // the name itself among them
-  StringArray AllBut(const std::set<String>& names) const;  // nor any other way to write these
+  StringArray WaysToWrite(const String& name) const;   // the name itself among them
+  StringArray AllBut(const StringArray& names) const;  // nor any other way to write these
 
  private:
   std::vector<StringArray> groups_;
@@ -32,7 +31,7 @@ StringArray NamesOfColumns(const String& part);
 
 const Spellings& CountryNames();
 const Spellings& StateNames();  // of the United States and Canada
-const Spellings& TownWords();   // "St" and "Saint"; "City" and nothing
+const Spellings& StreetTypes();
 
 }  // namespace Host
 

@@ -72,14 +72,15 @@ void TableSample::ForEachRow(const StringArray& columns, const Visitor& visit) c
   }
 }
 
-bool TableSample::HoldsMostly(const StringArray& columns, const Visitor& condition) const {
+bool TableSample::HoldsMostly(const StringArray& columns, const Visitor& condition,
+                              double share) const {
   constexpr int kEnough = 100;
   int with = 0, without = 0;
   ForEachRow(columns, [&](const StringArray& texts) {
     if (std::ranges::count(texts, String()) == 0) ++(condition(texts) ? with : without);
     return with + without < kEnough;
   });
-  return with > without;
+  return with > share * (with + without);
 }
 
 bool TableSample::HoldsNumbersAndStreets(const String& column) const {

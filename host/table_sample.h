@@ -22,8 +22,9 @@ class TableSample {
   // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over
   // the table, too. Pictures have no text, and long ones are cut.
   void ForEachRow(const StringArray& columns, const Visitor& visit) const;
-  // Whether a condition holds for most of the first hundred rows that have a value in each of the columns.
-  bool HoldsMostly(const StringArray& columns, const Visitor& condition) const;
+  // Whether a condition holds for more than this share of the first hundred rows that have a value in each of the
+  // columns.
+  bool HoldsMostly(const StringArray& columns, const Visitor& condition, double share = 0.5) const;
   bool HoldsNumbersAndStreets(const String& column) const;  // by HasNumberAndStreet
   // Which of these columns have no value in any row of the table; none of an empty one.
   StringArray Empty(const StringArray& columns) const;

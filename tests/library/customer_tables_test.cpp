@@ -81,7 +81,6 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
             "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
            {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
-           {"Address,City,City", "12 Elm St,,Dover", "Address from Address and City_2\n"},
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
            // Of a Shapefile.
@@ -93,49 +92,77 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
   }
 }
 
-// With them, the addresses are found there.
-TEST_F(CustomerTables, HaveTheirTownsInColumnsOfAnyName) {
-  EXPECT_THAT(Match("Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
-                    "Ann,12 Elm St,Dover,Maine,04997-1234\n"),
-              AllOf(HasSubstr("Address from Address and Post Office and Prv and ZIP+4\n"),
+// Then one command says it, in which the user only has to write a name.
+TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
+  const std::string coded =
+      "Who,Address,Post Office,Prv,ZIP+4\nDover,7 Fir Rd,Salem,Maine,04998-1234\n"
+      "Ann,12 Oak St,Dover,Maine,04997-1234\n";
+  EXPECT_THAT(Match(coded), HasSubstr("If a column has the towns, name it:\n  " VREL_HOST
+                                      " table houses in.gpkg/1 out.gpkg/1_2 --column City=NAME\n"));
+  EXPECT_THAT(Match(coded, "--column 'City=Post Office'"),
+              AllOf(HasSubstr("Street from Address, City from Post Office\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n")));
-  // Nor has the street, or its number, to be called so.
-  EXPECT_THAT(Match("Datum,Όνομα,Οδός,Αριθμός,Πόλη\n12 May 2024,Salem Coe,Fir Rd,7,Salem\n"
-                    "3 Jan 2025,Ann Poe,Elm St,12,Dover\n"),
-              AllOf(HasSubstr("Address from Αριθμός and Οδός and Πόλη\n"),
+  const std::string greek =
+      "Datum,Όνομα,Οδός,Αριθμός,Πόλη\n12 May 2024,Salem Coe,Fir Rd,7,Salem\n"
+      "3 Jan 2025,Ann Poe,Elm St,12,Dover\n";
+  EXPECT_THAT(Match(greek), HasSubstr(":\n  " VREL_HOST
+                                      " table houses in.gpkg/3 out.gpkg/3 --column Street=NAME\n"));
+  EXPECT_THAT(Match(greek, "--column Street=Οδός --column City=Πόλη"),
+              AllOf(HasSubstr("Street from Αριθμός and Οδός, City from Πόλη\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));
+}
+
+// Of whom or what a second one is, only the user knows.
+TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
+  for (const std::string owner : {"Owner Address", "Address"}) {
+    const std::string csv =
+        "Location,Town," + owner + ",Owner City\n12 Elm St,Dover,7 Fir Rd,Salem\n";
+    EXPECT_THAT(Match(csv), HasSubstr("both Location and " + owner + " may be the field Street"));
+    EXPECT_THAT(Match(csv, "--column Location"),
+                HasSubstr("Street from Location, City from Town\n"));
+  }
+  for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"Site,Pieces,Address,City\nCity Hall,3 boxes,12 Elm St,Dover\n",
+            "Street from Address,"},
+           {"Address,City,Location\n12 Elm St,Dover,\"12 ELM ST, Dover (43.4, -69.4)\"\n",
+            "Street from Address,"},
+           {"Incident Zip,Incident Address,Street Name,City\n04997,12 Elm St,Elm St,Dover\n",
+            "Street from Incident Address, City from City, Zip from Incident Zip\n"},
+           {"Nr,Street,City,Owner Address\n12,Elm St,Dover,7 Fir Rd\n",
+            "Street from Nr and Street,"}}) {
+    EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
+  }
 }
 
 // A table may begin with rows that say little of it.
 TEST_F(CustomerTables, AreKnownByAllTheirRows) {
-  std::string csv = "Where,Post Office,Address 2\n";
+  std::string csv = "Where,City,Address 2\n";
   for (int i = 0; i < 3000; ++i) csv += i < 2000 ? "12 Elm St,,\n" : "12 Elm St,Dover,\n";
   EXPECT_THAT(Match(csv + ",,12 Elm St\n"),
-              AllOf(HasSubstr("Address from Where and Address 2 and Post Office\n"),
+              AllOf(HasSubstr("Street from Where and Address 2, City from City\n"),
                     HasSubstr("\n1000 matched, 2001 tied, 0 unmatched\n")));
   // The rows of these have no numbers by which some could be chosen.
   Run("load a.csv in.gpkg/rows");
   sqlite3* file = nullptr;
   ASSERT_EQ(sqlite3_open((folder_.Native() + "/in.gpkg").c_str(), &file), SQLITE_OK);
-  EXPECT_EQ(
-      sqlite3_exec(file,
-                   "CREATE VIEW viewed AS SELECT * FROM rows;"
-                   "CREATE TABLE keyed (id TEXT PRIMARY KEY, \"Where\", \"Post Office\") "
-                   "WITHOUT ROWID; INSERT INTO keyed SELECT rowid, \"Where\", \"Post Office\" "
-                   "FROM rows WHERE \"Where\" <> ''",
-                   nullptr, nullptr, nullptr),
-      SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(file,
+                         "CREATE VIEW viewed AS SELECT * FROM rows;"
+                         "CREATE TABLE keyed (id TEXT PRIMARY KEY, \"Where\", City) "
+                         "WITHOUT ROWID; INSERT INTO keyed SELECT rowid, \"Where\", City "
+                         "FROM rows WHERE \"Where\" <> ''",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
   sqlite3_close(file);
   for (const std::string table : {"viewed", "keyed"}) {
     EXPECT_THAT(Run("table houses in.gpkg/" + table + " out.gpkg/" + table).text,
-                AllOf(HasSubstr("Address from Where and "), HasSubstr("\n1000 matched")));
+                AllOf(HasSubstr("Street from Where"), HasSubstr("\n1000 matched")));
   }
 }
 
 // A locator can be taken to another machine without them.
 TEST_F(CustomerTables, NeedNoStylesButWholeOnes) {
   setenv("VREL_HOME", folder_.Native().c_str(), 1);
-  const std::string csv = "Street,Post Office,Prv\n7 Fir Rd,Salem,ME\n12 Elm St,Dover,ME\n";
+  const std::string csv = "Street,City,State\n7 Fir Rd,Salem,ME\n12 Elm St,Dover,ME\n";
   EXPECT_THAT(Match(csv), HasSubstr("\n2 matched, 0 tied, 0 unmatched\n"));
   std::filesystem::create_directories(folder_.Native() + "/Locators/shared");
   Write("Locators/shared/tables.xml", "<tables>");
@@ -196,9 +223,8 @@ TEST_F(CustomerTables, AreMatchedInAnyTownOnlyIfThatIsTold) {
   EXPECT_THAT(Match("Where\n\"7 Fir Rd, Salem\"\n\"12 Oak St, Dover\"\n"),
               AllOf(HasSubstr("Address from Where\n2 matched"), Not(HasSubstr("no town"))));
   // Nor does the locator know countries.
-  const std::string countries = "Address,City,Country\n12 Elm St,Dover,USA\n12 Elm St,Dover,";
-  EXPECT_THAT(Match(countries + "Germany\n"), HasSubstr("\n  not read: Country. Addresses of"));
-  EXPECT_THAT(Match(countries + "us\n"), Not(HasSubstr("not read")));
+  EXPECT_THAT(Match("Address,City,Country\n12 Elm St,Dover,Germany\n"),
+              HasSubstr("\n  not read: Country. Addresses of"));
 }
 
 TEST_F(CustomerTables, AreReadAsTheUserSays) {

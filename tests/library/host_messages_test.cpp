@@ -388,13 +388,6 @@ TEST_F(HostMessages, CombinedLocatorsGetTheWholeAddress) {
       return testing::Matches(has_all)(request);
     })) << name;
   }
-  // Who knows the town of houses without one is looked up at some 1,000 places: too many for a service.
-  Write("own.csv", "number,street,lon,lat\n12,Elm St,1,2\n14,Elm St,1.1,2.1\n");
-  ASSERT_EQ(Run("load own.csv a.gpkg/own").status, 0);
-  ASSERT_EQ(Run("create Own 'United States and Canada - Houses and Streets' a.gpkg/own").status, 0);
-  const size_t before = service.Requests().size();
-  ASSERT_EQ(Run("combine 'Own Web' Own Web").status, 0);
-  EXPECT_EQ(service.Requests().size(), before);
   ASSERT_EQ(Run("load " VREL_TOWN "/streets.csv a.gpkg/streets").status, 0);
   ASSERT_EQ(Run("create Classic classic_streets a.gpkg/streets").status, 0);
   // It calls the code "Zone", as no other does.
@@ -419,7 +412,7 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   }
   ASSERT_EQ(Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a").status, 0);
   ASSERT_EQ(Run("create Codes 'United States and Canada - Postal Codes' a.gpkg/b").status, 0);
-  ASSERT_EQ(Run("combine All Town Codes").status, 0);
+  ASSERT_EQ(Run("combine All Town State=ME Zip=04 Codes").status, 0);
   EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
               AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
                     HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));

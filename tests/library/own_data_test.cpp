@@ -158,10 +158,10 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   EXPECT_THAT(Run("table loc/Town in.gpkg/numbered out.gpkg/e"),
               HasSubstr("Street from House No and Street, City from Town\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/towns out.gpkg/c", 2),
-              AllOf(HasSubstr("--column FIELD=NAME for each of Street, City, State, Zip"),
-                    HasSubstr("the table has Name, Which")));
+              AllOf(HasSubstr("it has Name, Which. Name the one"),
+                    HasSubstr(" table loc/Town in.gpkg/towns out.gpkg/c --column Street=NAME")));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
-              HasSubstr("as in --column Street=Where"));
+              HasSubstr("as in --column Street=Which"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
             "Street from Where, City from Which\n  without a column: State, Zip\n"
             "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
@@ -187,8 +187,8 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   }
   // The answers are matched again.
   EXPECT_THAT(Run("table loc/Town out.gpkg/1 again.gpkg/1"), HasSubstr("\n2 matched, 0 tied"));
-  // The answers tell which one it is, if they have such a house.
-  Write("a.csv", "House,Street,City,Nr,Age\nRose Cottage,Elm St,Salem,12,34\n");
+  // Of any other name they stand beside the street.
+  Write("a.csv", "Id,House,Nr,Street,City,Age\n3,Rose Cottage,12,Elm St,Salem,34\n");
   Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
   for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
   EXPECT_EQ(Run("table loc/Town in.gpkg/a out.gpkg/a"),
@@ -371,62 +371,33 @@ TEST_F(OwnData, WithPostalCodesForSomeHouses) {
   }
 }
 
-// A table of a town's own houses rarely names it, and customers do.
+// A table of a town's own houses rarely names it, and customers do: then the user says it.
 TEST_F(OwnData, OfOneTownWithoutItsName) {
-  Write("own.csv",
-        "number,street,lon,lat\n12,Elm St,-69.2,43.2\n7,Fir Rd,-69.201,43.201\n14,Oak "
-        "Ave,-69.3,43.3\n");
-  Write("far.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n14,Oak Ave,-69.2,43.7\n");
+  Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n7,Fir Rd,-69.201,43.201\n");
   Write("codes.csv",
         "zip,city,state,lon,lat\n04998,Salem,ME,-69.2,43.2\n05156,Dover,VT,-72.4,43.3\n");
-  Write("state.csv",
-        "number,street,city,state,zip,lon,lat\n10,Elm St,Fort d'Or,ME,04998,-69.2,43.2\n"
-        "7,Fir Rd,Orland,ME,04997,-69.201,43.201\n10,Oak Ave,Orland,ME,04997,-69.3,43.3\n"
-        "12,Elm St,Dover,ME,04996,-68,44\n");
-  Write("near.csv",
-        "number,street,city,state,zip,lon,lat\n12,Elm St,Dover,NH,03820,-69.31,43.3\n"
-        "12,Elm St,Dover,NH,03820,-69.32,43.3\n1,Border Rd,Dover,NH,03820,-69.3,43.3\n");
-  Write("a.csv", "Street,City\n12 Elm St,Salem\n14 Oak Ave,\n");
   Write("c.csv",
         "Street,City,State,Zip\n12 Elm St,Salem,ME,04998\n12 Elm St,Salem,Maine,4998\n12 Elm "
-        "St,,,04998-1234\n12 Elm St,Dover,VT,05156\n12 Elm St,Dover,VT,\n12 Elm St,Salem,,\n");
-  Write("b.csv",
-        "Street,City,State,Zip\n12 Elm St,Ft. d'Or,ME,04998\n12 Elm St,Dover,,\n14 Oak "
-        "Ave,Dover,,\n");
-  Write("d.csv",
-        "Street,City,State,Zip\n12 Elm St,Fort d'Or,Maine,4998\n12 Elm St,Fort d'Or,TX,\n12 Elm "
-        "St,Fort d'Or,,97301\n14 Oak Ave,Orland,,04997-1234\n");
-  for (const std::string name : {"own", "far", "codes", "state", "near", "a", "b", "c", "d"}) {
-    Run("load " + name + ".csv t.gpkg/" + name);
-  }
+        "St,,,04998\n12 Elm St,Dover,VT,05156\n12 Elm St,Salem,VT,\n12 Elm St,Salem,,\n"
+        "12 Elm St,Salem,,97301\n12 Elm St,,,\n");
+  for (const std::string name : {"own", "codes", "c"}) Run("load " + name + ".csv t.gpkg/" + name);
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
-  Run("create State" + std::string(kStyle) + "t.gpkg/state");
-  Run("create Near" + std::string(kStyle) + "t.gpkg/near");
   const std::string advice = Run("create own" + std::string(kStyle) + "t.gpkg/own");
-  Run("create far" + std::string(kStyle) + "t.gpkg/far");
-  for (
-      const auto& [names, said, customers, found] :
-      {std::tuple("own Codes",
-                  "own does not know its town: asked for \"12 Elm St\" in any town of ME,", "c",
-                  "\n5 matched, 0 tied, 1 un"),
-       std::tuple("far Codes", "not asked for streets with a town\n", "a",
-                  "\n1 matched, 0 tied, 1 un"),
-       std::tuple("own State", "streets in Fort d'Or, Orland.", "b", "\n2 matched, 0 tied, 1 un"),
-       // A state or a code tells that another town of that name is meant.
-       std::tuple("own State Codes", "streets in Fort d'Or, Orland.", "d",
-                  "\n2 matched, 0 tied, 2 un"),
-       // Dover has that house twice, and knows it better. Of the others it cannot tell the state and the code.
-       std::tuple("own Near", "in any town, it answers with its own.", "b",
-                  "\n2 matched, 1 tied, 0 un")}) {
-    const std::string all = "'All " + std::string(names) + "'";
-    EXPECT_THAT(Run("combine " + all + " " + names), HasSubstr(said));
-    EXPECT_THAT(Run("table " + all + " t.gpkg/" + customers + " 'out.gpkg/" + names + "'"),
-                HasSubstr(found));
+  const std::string here = "12 Elm St", salem = "04998, Salem, ME", dover = "05156, Dover, VT";
+  using Answers = std::vector<std::string>;
+  for (const auto& [place, unknown, found] :
+       {std::tuple("", "City, State, Zip", Answers{salem, salem, salem, dover, "", "", "", here}),
+        std::tuple(" City=Salem State=ME", "Zip",
+                   Answers{here, here, salem, dover, "", here, "", here}),
+        std::tuple(" City=Salem State=ME Zip=049", "",
+                   Answers{here, here, here, dover, "", here, "", here})}) {
+    const std::string all = "'All" + std::string(place) + "'";
+    const std::string said = Run("combine " + all + " own" + place + " Codes");
+    EXPECT_EQ(said.find("does not know the " + std::string(unknown) + " of") == said.npos,
+              !*unknown);
+    Run("table " + all + " t.gpkg/c t.gpkg/" + all);
+    EXPECT_EQ(AnswersIn("t.gpkg/All" + std::string(place)), found) << place;
   }
-  // A code or a state from elsewhere tells that it is another Elm St.
-  EXPECT_THAT(AnswersIn("out.gpkg/own Codes"),
-              testing::ElementsAre("12 Elm St", "12 Elm St", "12 Elm St", "05156, Dover, VT", "",
-                                   "12 Elm St"));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find("\n  ogr2ogr") + 1));
   Run("create Named" + std::string(kStyle) + "t.gpkg/own_town");
@@ -461,21 +432,15 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
   for (const auto& [houses, found] :
        {std::pair("here",
                   std::vector{here, here, here, here, none, none, berlin, berlin, code, none}),
-        std::pair("there", std::vector{there, none, none, there, none, there, berlin, berlin, code,
-                                       none})}) {
+        std::pair("there Country=DE", std::vector{there, none, none, there, none, there, berlin,
+                                                  berlin, code, none})}) {
     for (const auto& [all, option] : {std::pair("All", ""), std::pair("Any", "--broker ")}) {
-      const std::string name = std::string(all) + houses;
+      const std::string name = all + std::string(houses, 4);
       Run("combine " + std::string(option) + name + " " + houses + " Codes Places");
       Run("table " + name + " t.gpkg/c t.gpkg/" + name);
       EXPECT_EQ(AnswersIn("t.gpkg/" + name), found) << name;
     }
   }
-  // That may be where they were born.
-  Write("d.csv", "Street,City,From\n12 Elm St,Salem,USA\n12 Elm St,Salem,Germany\n");
-  Run("load d.csv t.gpkg/d");
-  EXPECT_THAT(
-      Run("table Allhere t.gpkg/d t.gpkg/e"),
-      HasSubstr("if the addresses lie in the countries of From, name it: --column Country="));
 }
 
 // A new locator takes the place of the old one by the command that is shown.
