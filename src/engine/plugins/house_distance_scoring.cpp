@@ -34,7 +34,7 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
       read.far_delta_ < 1 || !(read.far_penalty_ >= 0)) {
     throw StatusError{E_FAIL};
   }
-  if (!linear) {
+  if (!linear && read.far_penalty_ > 0) {
     const double fall = std::log(read.most_ / read.delta_score_) / read.delta_;
     read.far_ = -std::log(kFarShare) / fall;
     read.half_ = std::log(2) / fall;
@@ -62,10 +62,8 @@ double HouseDistanceScoringMethod::Score(double house, double end, bool is_acros
 }
 
 double HouseDistanceScoringMethod::ScoreNear(double house, double end, bool is_across) const {
-  if (method_ == kExponential) {
-    const double distance = std::abs(house - end) + (is_across ? half_ : 0);
-    if (distance > far_) return most_ * kFarShare * far_ / distance;
-  }
+  const double distance = std::abs(house - end) + (is_across ? half_ : 0);
+  if (distance > far_) return most_ * kFarShare * far_ / distance;
   const double score = ScoreSameSide(house, end);
   return is_across ? score / 2 : score;
 }

@@ -4,12 +4,12 @@
 //                 end that is 0
 //   Linear        from MaxOutOfRangeScore straight down to HouseDeltaScore at HouseDelta, and on
 //                 to 0
-//   Exponential   the same two points, and by the same factor again with every further HouseDelta.
-//                 Below a thousandth it is half as much at twice the distance, so that the nearest
-//                 house scores most however far it is
+//   Exponential   the same two points, and by the same factor again with every further HouseDelta
 //
 // Linear and Exponential may also speak against a street: FarPenalty is taken off for far numbers,
-// half of it at a distance of FarDelta. So the score may be below 0.
+// half of it at a distance of FarDelta. So the score may be below 0. With a penalty, Exponential is half
+// as much at twice the distance below a thousandth, so that the nearest house scores most however far
+// it is. Without one, far houses are worth the same, and the answer is a tie.
 //
 // An object serves one thread. Defaults: 1.0, 0.0 at 1000 for Linear; 1.0, 0.5 at 200 for Exponential;
 // no penalty.
@@ -18,6 +18,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <vector>
 
 namespace Vrel {
@@ -46,8 +47,8 @@ class HouseDistanceScoringMethod {
   double most_ = 0;
   int32_t far_delta_ = 0;
   double far_penalty_ = 0;
-  double far_ = 0;   // where Exponential has fallen to a thousandth
-  double half_ = 0;  // and the distance at which it halves
+  // Where Exponential with a penalty has fallen to a thousandth, and the distance at which it halves.
+  double far_ = std::numeric_limits<double>::infinity(), half_ = 0;
   // Exponential scores by distance. They save computing a power for each of the thousands of houses
   // on a street.
   static constexpr int32_t kMostKnown = 1024;

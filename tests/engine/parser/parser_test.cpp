@@ -593,7 +593,8 @@ StreetLocator MakeLongStreet(const String& most) {
         ReplaceAll(xml, u"\"SearchTimeout\">500", u"\"SearchTimeout\">60000");
         ReplaceAll(xml, u"<properties>",
                    u"<properties><prop name=\"MaxCandidates\">" + most +
-                       u"</prop><prop name=\"MaxPerfectCandidates\">9999</prop>");
+                       u"</prop><prop name=\"MaxPerfectCandidates\">9999</prop>"
+                       u"<prop name=\"MatchHouseToRange:DistanceScoring:FarPenalty\">0.1</prop>");
       },
       false, 0, houses);
 }

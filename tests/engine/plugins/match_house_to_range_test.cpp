@@ -114,7 +114,9 @@ TEST(MatchHouseToRange, ScoresManyNumbersAtOnce) {
 TEST(MatchHouseToRange, TellsTheNearestHouseHoweverFarItIs) {
   TestMethod match(u"MatchHouseToRange",
                    {{u"MatchHouseToRange:DistanceScoring:Method", u"Exponential"},
-                    {u"MatchHouseToRange:DistanceScoring:HouseDelta", 50}});
+                    {u"MatchHouseToRange:DistanceScoring:HouseDelta", 50},
+                    {u"MatchHouseToRange:DistanceScoring:FarDelta", 200},
+                    {u"MatchHouseToRange:DistanceScoring:FarPenalty", 3}});
   const auto score = [&](const char16_t* house) {
     match.Run({u"2500", house, house});
     return match.Number();

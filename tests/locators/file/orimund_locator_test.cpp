@@ -76,6 +76,17 @@ TEST_F(FileLocatorTest, FindsAddressesAndCrossings) {
   EXPECT_EQ(u"StreetInt", TextOf(with_near().Get(), u"Addr_type"));
 }
 
+// Definitions of earlier versions know no penalty for far numbers. Of houses that are that far none is
+// nearer than the others.
+TEST_F(FileLocatorTest, WithoutAPenaltyFarNumbersAreTied) {
+  AddStreets(u"Streets", [](String* definition) {
+    ReplaceAll(definition, u"\"MinimumMatchScore\">75", u"\"MinimumMatchScore\">50");
+  });
+  const auto answer =
+      Geocode(OpenAs<IAddressGeocoding>().Get(), u"19800 N Main St, Springfield, MA 01101");
+  EXPECT_EQ(u"T", TextOf(answer.Get(), u"Status"));
+}
+
 // The way of a host: a style, its table, a new locator.
 TEST_F(FileLocatorTest, AStyleMakesALocatorThatAnswers) {
   CreateStreetTable(folder / u"town.gpkg");
