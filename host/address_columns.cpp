@@ -251,23 +251,17 @@ void AddressColumns::FindFront() {
   }
 }
 
-std::vector<AddressColumns::Column> AddressColumns::Of(const String& kind) const {
+String AddressColumns::ColumnOf(const String& kind) const {
   std::vector<Column> found;
   for (const Column& column : columns_) {
     if (column.kinds == StringArray{kind} && Belongs(column)) found.push_back(column);
   }
-  std::ranges::stable_sort(found, {}, [](const Column& column) {
-    return std::pair(-static_cast<int>(column.front.size()), column.rank);
-  });
-  return found;
-}
-
-String AddressColumns::ColumnOf(const String& kind) const {
-  const std::vector<Column> found = Of(kind);
   if (found.empty()) return {};
-  if (found.size() > 1 && found[0].rank == found[1].rank && found[0].front == found[1].front) {
-    RefuseBoth({found[0], found[1]});
-  }
+  const auto order = [](const Column& column) {
+    return std::pair(-static_cast<int>(column.front.size()), column.rank);
+  };
+  std::ranges::stable_sort(found, {}, order);
+  if (found.size() > 1 && order(found[0]) == order(found[1])) RefuseBoth({found[0], found[1]});
   return found[0].column;
 }
 

@@ -66,8 +66,7 @@ class AddressColumns {
   void FillFields();
 
   bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
-  // Those of one kind that belong to the address, the most usual names first.
-  std::vector<Column> Of(const String& kind) const;
+  // The one of a kind that belongs to the address, by the most usual name.
   String ColumnOf(const String& kind) const;
   String NumbersOf(const String& kind) const;  // the same if it has any
   [[noreturn]] void RefuseBoth(const std::vector<Column>& candidates) const;  // of one kind

@@ -7,7 +7,8 @@
 namespace Host {
 
 void AddSharedNames(KnownNames* known) {
-  known->Add(kIdentifier, {u"id", u"objectid", u"fid", u"key"});
+  known->Add(kOther, {u"id", u"objectid", u"fid", u"key", u"cross_street", u"cross_street_1",
+                      u"cross_street_2", u"intersection_street_1", u"intersection_street_2"});
   for (const String& kind : {kCustomer, kCounter, kLines[0], kLines[1]}) {
     known->Add(kind, NamesOfColumns(kind));
   }

@@ -126,7 +126,8 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Address,"},
            {"Address,City,Location\n12 Elm St,Dover,\"12 ELM ST, Dover (43.4, -69.4)\"\n",
             "Street from Address,"},
-           {"Incident Zip,Incident Address,Street Name,City\n04997,12 Elm St,Elm St,Dover\n",
+           {"Incident Zip,Incident Address,Street Name,Cross Street 1,City\n"
+            "04997,12 Elm St,Elm St,Oak St,Dover\n",
             "Street from Incident Address, City from City, Zip from Incident Zip\n"},
            {"Nr,Street,City,Owner Address\n12,Elm St,Dover,7 Fir Rd\n",
             "Street from Nr and Street,"}}) {
