@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <limits>
 
-#include "platform/core/values.h"
+#include "platform/data/fields.h"
 
 namespace Vrel {
 
@@ -234,14 +232,14 @@ std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings) {
   if (only_intersections && !settings.supports_intersections) return outputs;
 
   if (settings.mode == EngineSettings::kStandardize) {
-    add(EngineOutput::kAddressType, "Addr_type", LE_Type::kText, 20);
+    add(EngineOutput::kAddressType, "Addr_type", kFieldText, 20);
     auto add_part = [&](const AddressComponent& component, bool second,
                         std::u16string_view number) {
       const std::string name = ToUtf8(String(component.name).append(number));
       for (const EngineOutput& output : outputs) {
         if (output.field.name == name) return;
       }
-      add(EngineOutput::kPart, name.c_str(), LE_Type::kText, kPartLength);
+      add(EngineOutput::kPart, name.c_str(), kFieldText, kPartLength);
       outputs.back().part = component.part;
       outputs.back().of_intersection = !number.empty();
       outputs.back().is_second = second;
@@ -254,118 +252,66 @@ std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings) {
   }
 
   const bool matches = !settings.all_candidates;
-  add(EngineOutput::kShape, "Shape", LE_Type::kShape);
-  if (matches) add(EngineOutput::kStatus, "Status", LE_Type::kText, 1);
-  add(EngineOutput::kScore, "Score", LE_Type::kInt16);
+  add(EngineOutput::kShape, "Shape", kFieldGeometry);
+  if (matches) add(EngineOutput::kStatus, "Status", kFieldText, 1);
+  add(EngineOutput::kScore, "Score", kFieldInt16, 2);
   if (!matches || settings.writes_address) {
-    add(EngineOutput::kMatchAddress, "Match_addr", LE_Type::kText, 150);
+    add(EngineOutput::kMatchAddress, "Match_addr", kFieldText, 150);
   }
-  add(EngineOutput::kSide, "Side", LE_Type::kText, 1);
-  add(EngineOutput::kAddressType, "Addr_type", LE_Type::kText, 20);
+  add(EngineOutput::kSide, "Side", kFieldText, 1);
+  add(EngineOutput::kAddressType, "Addr_type", kFieldText, 20);
   if (matches && settings.writes_xy) {
-    add(EngineOutput::kX, "X", LE_Type::kDouble);
-    add(EngineOutput::kY, "Y", LE_Type::kDouble);
+    add(EngineOutput::kX, "X", kFieldDouble, 8);
+    add(EngineOutput::kY, "Y", kFieldDouble, 8);
   }
-  if (settings.writes_id) add(EngineOutput::kReferenceId, "Ref_ID", LE_Type::kInt32);
-  if (settings.writes_percent) add(EngineOutput::kPercentAlong, "Pct_along", LE_Type::kDouble);
+  if (settings.writes_id) add(EngineOutput::kReferenceId, "Ref_ID", kFieldInt32, 4);
+  if (settings.writes_percent) add(EngineOutput::kPercentAlong, "Pct_along", kFieldDouble, 8);
   return outputs;
 }
 
-EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
-                    const EngineOutput& output) {
-  if (output.kind == EngineOutput::kStatus) return String(1, match.status);
-  if (output.kind == EngineOutput::kScore) return match.score;
+namespace {
+
+// None without room for it: its digits would be those of another street.
+Variant ReferenceId(const EngineMatch& match) {
+  const double id = std::round(match.reference_id.value_or(NAN));
+  const bool has_room = id >= INT32_MIN && id <= INT32_MAX;
+  return has_room ? Variant(static_cast<int32_t>(id)) : Variant();
+}
+
+}  // namespace
+
+Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
+                const EngineOutput& output) {
+  if (output.kind == EngineOutput::kStatus) return Variant(String(1, match.status));
+  if (output.kind == EngineOutput::kScore) return static_cast<int16_t>(match.score);
   if (match.status == u'U') return {};
   const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const bool is_intersection = !match.second.empty();
   double x = 0, y = 0;
   switch (output.kind) {
     case EngineOutput::kShape:
-      return match.point ? EngineValue(DuvoShape{match.point}) : EngineValue();
+      return match.point ? Variant(match.point) : Variant();
     case EngineOutput::kMatchAddress:
-      return match.Text(settings);
+      return Variant(match.Text(settings));
     case EngineOutput::kSide:
-      return match.side ? String(1, match.side) : String();
+      return Variant(match.side ? String(1, match.side) : String());
     case EngineOutput::kAddressType:
-      if (standardizes) return String(is_intersection ? u"I" : u"A");
-      return String(is_intersection    ? u"StreetInt"
-                    : match.is_on_line ? u"StreetAddress"
-                                       : u"PointAddress");
+      if (standardizes) return is_intersection ? u"I" : u"A";
+      return is_intersection ? u"StreetInt" : match.is_on_line ? u"StreetAddress" : u"PointAddress";
     case EngineOutput::kX:
     case EngineOutput::kY:
       if (!match.point || Failed(match.point->GetXY(&x, &y))) return {};
       return output.kind == EngineOutput::kX ? x : y;
     case EngineOutput::kReferenceId:
-      // None in a column without room for it.
-      return match.reference_id ? EngineValue(*match.reference_id) : EngineValue();
+      return ReferenceId(match);
     case EngineOutput::kPercentAlong:
-      return match.percent ? EngineValue(*match.percent) : EngineValue();
+      return match.percent ? Variant(*match.percent) : Variant();
     case EngineOutput::kPart: {
       if (IsOfStreet(output.part) && output.of_intersection != is_intersection) return {};
-      return (output.is_second ? match.second : match.parts)[output.part];
+      return Variant((output.is_second ? match.second : match.parts)[output.part]);
     }
     default:
       return {};
-  }
-}
-
-namespace {
-
-template <class T>
-int16_t WriteNumber(double number, void* place) {
-  if constexpr (std::is_integral_v<T>) {
-    number = std::round(number);
-    if (!(number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max())) {
-      return 1;
-    }
-  }
-  const T value = static_cast<T>(number);
-  std::memcpy(place, &value, sizeof(value));
-  return 2;
-}
-
-int16_t WriteText(std::u16string_view text, int32_t length, void* place) {
-  const std::string bytes = ToUtf8(text, std::max(length, 0));
-  std::memcpy(place, bytes.c_str(), bytes.size() + 1);
-  return text.empty() ? 0 : 2;
-}
-
-}  // namespace
-
-int16_t WriteValue(const EngineValue& value, const LE_Type& type, void* place) {
-  if (!place || std::holds_alternative<std::monostate>(value)) return 1;
-  const DuvoShape* shape = std::get_if<DuvoShape>(&value);
-  if (shape || type.type == LE_Type::kShape) {
-    if (!shape || type.type != LE_Type::kShape) return 1;
-    *static_cast<DuvoShape*>(place) = *shape;
-    return 2;
-  }
-  const String* text = std::get_if<String>(&value);
-  const int32_t* integer = std::get_if<int32_t>(&value);
-  if (type.type == LE_Type::kText) {
-    if (text) return WriteText(*text, type.length, place);
-    return WriteText(integer ? ToText(Variant(*integer)) : ValueToUSString(std::get<double>(value)),
-                     type.length, place);
-  }
-  double number;
-  if (text) {
-    std::u16string_view rest;
-    number = ToNumber<double>(*text, &rest);
-    if (text->empty() || !rest.empty()) return 1;
-  } else {
-    number = integer ? *integer : std::get<double>(value);
-  }
-  switch (type.type) {
-    case LE_Type::kInt16:
-      return WriteNumber<int16_t>(number, place);
-    case LE_Type::kInt32:
-      return WriteNumber<int32_t>(number, place);
-    case LE_Type::kFloat:
-      return WriteNumber<float>(number, place);
-    case LE_Type::kDouble:
-      return WriteNumber<double>(number, place);
-    default:
-      return 1;
   }
 }
 

@@ -5,14 +5,14 @@
 //   for (const AddressReading& reading : ReadRequest(settings, inputs, values)) … search …
 //
 //   const std::vector<EngineOutput> outputs = DescribeOutputs(settings);
-//   WriteValue(ValueOf(match, outputs[0]), outputs[0].field, place);
+//   const Variant value = ValueOf(settings, match, outputs[0]);
 #ifndef CLASSIC_ENGINE_ENGINE_FIELDS_H_
 #define CLASSIC_ENGINE_ENGINE_FIELDS_H_
 
 #include <optional>
-#include <variant>
 
 #include "classic/engine/engine_settings.h"
+#include "platform/core/values.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -83,13 +83,9 @@ struct EngineOutput {
 };
 std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings);
 
-using EngineValue = std::variant<std::monostate, int32_t, double, String, DuvoShape>;
 // Empty when the match lacks the value. An unmatched one has a status and a score only.
-EngineValue ValueOf(const EngineSettings& settings, const EngineMatch& match,
-                    const EngineOutput& output);
-// Writes the value as this type; a text is cut between characters. Returns the indicator: 1 for no
-// value (none given, not convertible, or no place), 0 for the empty text, else 2.
-int16_t WriteValue(const EngineValue& value, const LE_Type& type, void* place);
+Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
+                const EngineOutput& output);
 // A text for each input.
 std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,
                                   const std::vector<EngineInput>& inputs);

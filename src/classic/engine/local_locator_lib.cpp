@@ -4,8 +4,9 @@
 
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
-#include "locators/batch/batch_locate_info_callbacks.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/com/error_records.h"
+#include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -19,7 +20,6 @@ namespace Vrel {
 namespace {
 
 constexpr HRESULT kBadValue = static_cast<HRESULT>(0x8004020B);
-constexpr HRESULT kUnknownFieldType = static_cast<HRESULT>(0x80040655);
 constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 
 // Properties that a locator changes for a single call; they take effect even during a batch.
@@ -49,63 +49,23 @@ bool IsLive(const LE_Property& property) {
   });
 }
 
-// ---- Values of a request -----------------------------------------------------------------------
-
-// The values of a request in the engine's form. Numbers stay in the caller's value.
-class RequestValues {
- public:
-  explicit RequestValues(const VARIANT& values) {
-    std::span<const VARIANT> all(&values, 1);
-    if (values.vt == (VT_ARRAY | VT_VARIANT)) {
-      all = {static_cast<const VARIANT*>(SafeArrayAccessData(values.parray)),
-             SafeArrayCount(values.parray)};
-    } else if (values.vt & VT_ARRAY) {
-      all = {};
-    }
-    texts_.reserve(all.size());
-    for (const VARIANT& value : all) Add(value);
+// The values of a request as texts.
+StringArray ReadValues(const VARIANT& values) {
+  std::span<const VARIANT> all(&values, 1);
+  if (values.vt == (VT_ARRAY | VT_VARIANT)) {
+    all = {static_cast<const VARIANT*>(SafeArrayAccessData(values.parray)),
+           SafeArrayCount(values.parray)};
+  } else if (values.vt & VT_ARRAY) {
+    all = {};
   }
-
-  std::vector<LE_Type> types;
-  std::vector<void*> values;
-
- private:
-  void Add(const VARIANT& value) {
-    void* place = const_cast<uint64_t*>(&value.ullVal);
-    LE_Type type;
-    switch (value.vt) {
-      case VT_I2:
-        type.type = LE_Type::kInt16;
-        break;
-      case VT_I4:
-        type.type = LE_Type::kInt32;
-        break;
-      case VT_R4:
-        type.type = LE_Type::kFloat;
-        break;
-      case VT_R8:
-        type.type = LE_Type::kDouble;
-        break;
-      case VT_EMPTY:
-      case VT_NULL:
-      case VT_BSTR: {
-        std::string& text = texts_.emplace_back();
-        if (value.vt == VT_BSTR) text = ToUtf8(ViewOfText(value.bstrVal));
-        type = {LE_Type::kText, static_cast<int32_t>(text.size())};
-        place = text.data();
-        break;
-      }
-      default:
-        throw StatusError{kBadValue};
-    }
-    types.push_back(type);
-    values.push_back(place);
+  constexpr uint16_t kKinds[] = {VT_EMPTY, VT_NULL, VT_I2, VT_I4, VT_R4, VT_R8, VT_BSTR};
+  StringArray texts;
+  for (const VARIANT& value : all) {
+    if (std::ranges::find(kKinds, value.vt) == std::end(kKinds)) throw StatusError{kBadValue};
+    texts.push_back(ToText(value));
   }
-
-  std::vector<std::string> texts_;
-};
-
-// ---- Records of the engine ---------------------------------------------------------------------
+  return texts;
+}
 
 std::vector<LE_OutputField> DescribeOutput(LE_Locator* engine) {
   std::vector<LE_OutputField> fields;
@@ -113,83 +73,31 @@ std::vector<LE_OutputField> DescribeOutput(LE_Locator* engine) {
   return fields;
 }
 
-// One record after the other, each as a property set.
-class ResultReader {
- public:
-  explicit ResultReader(LE_Locator* engine) : engine_(engine) {
-    const std::vector<LE_OutputField> fields = DescribeOutput(engine);
-    shapes_.resize(fields.size());
-    indicators_.resize(fields.size());
-    for (size_t i = 0; i < fields.size(); ++i) {
-      names_.push_back(ToWide(fields[i].name));
-      columns_.Add({fields[i].type, fields[i].length});
-      if (fields[i].type == LE_Type::kShape) columns_.values[i] = &shapes_[i];
-    }
-  }
-
-  // Empty after the last one.
-  ComPtr<IPropertySet> Next() {
-    const int32_t code = LE_locate_get_next_result(engine_, columns_.values, indicators_);
-    if (code == LE_NO_MATCH) return nullptr;
-    CheckEngine(code);
-    ComPtr<IPropertySet> result = NewPropertySet();
-    for (size_t i = 0; i < names_.size(); ++i) {
-      Variant value;
-      if (indicators_[i] != 1) {
-        Check(EngineValueToVariant(columns_.types[i], columns_.values[i], &value));
-      }
-      Check(result->SetProperty(names_[i].c_str(), value));
-    }
-    return result;
-  }
-
- private:
-  LE_Locator* const engine_;
-  StringArray names_;
-  EngineColumns columns_;
-  std::vector<DuvoShape> shapes_;
-  std::vector<int16_t> indicators_;
-};
+// Whether anything was found.
+bool Locate(LE_Locator* engine, const StringArray& address, const double* extent) {
+  const int32_t code = LE_locate_with_search_extent(engine, address, extent);
+  if (code == LE_NO_MATCH || code == LE_LOW_SCORE) return false;
+  CheckEngine(code);
+  return true;
+}
+// A value for each output; false after the last one.
+bool NextResult(LE_Locator* engine, std::vector<Variant>* values) {
+  const int32_t code = LE_locate_get_next_result(engine, values);
+  if (code == LE_NO_MATCH) return false;
+  CheckEngine(code);
+  return true;
+}
 
 // Points in the system of the reference data.
 ComPtr<IGeometryDefinition> DescribeShape(LE_Locator* engine) {
-  DuvoCoordRef system;
-  int32_t type = 0;
-  bool has_z = false, has_m = false;
-  CheckEngine(LE_locator_describe_shape_parameters(engine, &system, &type, &has_z, &has_m));
-  if (!system.reference) {
-    Check(MakeSpatialReference(kUnknownReferenceText, system.reference.Out()));
-  }
+  ComPtr<ISpatialReference> reference;
+  CheckEngine(LE_locator_describe_shape_parameters(engine, &reference));
+  if (!reference) Check(MakeSpatialReference(kUnknownReferenceText, reference.Out()));
   ComPtr<IGeometryDefinition> definition;
   Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
   Check(definition->SetGeometryType(IGeometry::kPoint));
-  Check(definition->SetSpatialReference(system.reference.Get()));
+  Check(definition->SetSpatialReference(reference.Get()));
   return definition;
-}
-
-ComPtr<IFieldEdit> MakeOutputField(const LE_OutputField& output, LE_Locator* engine) {
-  const auto make = [&](FieldType type, int32_t length) {
-    return NewField(ToWide(output.name).c_str(), type, length);
-  };
-  switch (output.type) {
-    case LE_Type::kInt16:
-      return make(kFieldInt16, sizeof(int16_t));
-    case LE_Type::kInt32:
-      return make(kFieldInt32, sizeof(int32_t));
-    case LE_Type::kFloat:
-      return make(kFieldFloat, sizeof(float));
-    case LE_Type::kDouble:
-      return make(kFieldDouble, sizeof(double));
-    case LE_Type::kText:
-      return make(kFieldText, output.length);
-    case LE_Type::kShape: {
-      const ComPtr<IFieldEdit> field = make(kFieldGeometry, 0);
-      Check(field->PutGeometryDefinition(DescribeShape(engine).Get()));
-      return field;
-    }
-    default:
-      throw StatusError{kUnknownFieldType};
-  }
 }
 
 }  // namespace
@@ -298,18 +206,21 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
   const Turn turn(lock_);
   return Guard([&] {
     LE_Locator* const engine = Open(locator);
-    const RequestValues request(values);
+    const StringArray request = ReadValues(values);
     double box[4];
     // An empty extent does not restrict the search, as for other locators.
     const bool has_extent =
         extent && Succeeded(extent->GetBounds(&box[0], &box[1], &box[2], &box[3]));
     const ComPtr<IArray> found = NewArray();
-    const int32_t code = LE_locate_with_search_extent(engine, request.types, request.values,
-                                                      has_extent ? box : nullptr);
-    if (code != LE_NO_MATCH && code != LE_LOW_SCORE) {
-      CheckEngine(code);
-      ResultReader results(engine);
-      while (const ComPtr<IPropertySet> result = results.Next()) Check(found->Add(result.Get()));
+    if (!Locate(engine, request, has_extent ? box : nullptr)) return found.CopyTo(out);
+    const std::vector<LE_OutputField> fields = DescribeOutput(engine);
+    std::vector<Variant> result;
+    while (NextResult(engine, &result)) {
+      const ComPtr<IPropertySet> candidate = NewPropertySet();
+      for (size_t i = 0; i < fields.size(); ++i) {
+        Check(candidate->SetProperty(ToWide(fields[i].name).c_str(), result[i]));
+      }
+      Check(found->Add(candidate.Get()));
     }
     return found.CopyTo(out);
   });
@@ -325,17 +236,14 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
     LE_Locator* const engine = Open(locator);
     std::vector<LE_InputField> fields;
     CheckEngine(LE_locator_describe_input(engine, &fields));
-    const DuvoShape place{ComPtr<IGeometry>(point)};
-    DuvoShape found;
+    ComPtr<IPoint> found;
     std::vector<std::string> texts;
-    const int32_t code = LE_reverse_locate(engine, place, intersection != 0, &found, &texts);
+    const int32_t code = LE_reverse_locate(engine, point, intersection != 0, &found, &texts);
     if (code == LE_END) return SetError(kNothingNear, 1035, IReverseGeocoding::kIid);
     CheckEngine(code);
 
     const ComPtr<IPropertySet> address = NewPropertySet();
-    Variant shape;
-    Check(EngineValueToVariant({LE_Type::kShape, 0}, &found, &shape));
-    Check(address->SetProperty(u"Shape", shape));
+    Check(address->SetProperty(u"Shape", Variant(found)));
     for (size_t i = 0; i < std::min(fields.size(), texts.size()); ++i) {
       Check(address->SetProperty(ToWide(fields[i].name).c_str(), Variant(ToWide(texts[i]))));
     }
@@ -374,11 +282,141 @@ HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
     LE_Locator* const engine = Open(locator);
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (const LE_OutputField& output : DescribeOutput(engine)) {
-      const ComPtr<IFieldEdit> field = MakeOutputField(output, engine);
-      Check(field->PutNullable(output.nullable ? VARIANT_TRUE : VARIANT_FALSE));
+      const ComPtr<IFieldEdit> field =
+          NewField(ToWide(output.name).c_str(), output.type, output.length);
+      if (output.type == kFieldGeometry) {
+        Check(field->PutGeometryDefinition(DescribeShape(engine).Get()));
+      }
       Check(fields->AddField(field.Get()));
     }
     return fields.CopyTo<IFields>(out);
+  });
+}
+
+// ---- Tables ------------------------------------------------------------------------------------
+
+namespace {
+
+// The values of a row for the inputs of the locator. One text when the columns are joined.
+StringArray ReadAddress(const BatchLocateInfo& rows, IRow* row) {
+  StringArray address(rows.joins_columns ? 1 : rows.input_names().size());
+  for (size_t i = 0; i < rows.address_columns().size(); ++i) {
+    const int32_t column = rows.address_columns()[i];
+    Variant value;
+    if (column < 0) continue;
+    Check(row->GetValue(column, value.Out()));
+    if (!rows.joins_columns) {
+      if (i < address.size()) address[i] = VariantToText(value);
+    } else if (value.Kind() == VT_BSTR || ToKind(value, VT_R8).dblVal != 0) {  // 0 is no house
+      address[0] += VariantToText(value) + u' ';
+    }
+  }
+  return address;
+}
+
+}  // namespace
+
+// One request after the other, with the settings that the locator has now. Other threads may use the
+// library meanwhile, and open another engine locator: each row then brings back its own properties.
+HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker) {
+  ComPtr<IPropertySet> set;
+  Check(GetLocatorPropertySet(locator, set.Out()));
+  const LE_Properties properties = ReadProperties(set.Get());
+  std::unique_lock turn(lock_);
+  OpenWith(properties);
+  const std::shared_ptr<LE_Locator> engine = engine_;
+  uint64_t change = changes_;
+  StringArray fields;
+  for (const LE_OutputField& field : DescribeOutput(engine.get())) {
+    fields.push_back(ToWide(field.name));
+  }
+  turn.unlock();
+
+  const StringArray wanted = FieldsOfColumns(rows->output_names(), fields);
+  std::vector<Variant> result;
+  ComPtr<IRow> input;
+  ComPtr<IRowBuffer> output;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  while (go_on && IsThere(rows->NextInputRow(input.Out(), output.Out()))) {
+    const StringArray address = ReadAddress(*rows, input.Get());
+    turn.lock();
+    if (changes_ != change) {
+      CheckEngine(LE_locator_set_property(engine.get(), properties));
+      change = ++changes_;
+    }
+    const bool is_found =
+        Locate(engine.get(), address, nullptr) && NextResult(engine.get(), &result);
+    turn.unlock();
+    for (size_t i = 0; i < wanted.size(); ++i) {
+      const int32_t column = rows->output_columns()[i];
+      const auto field = std::ranges::find(fields, wanted[i]);
+      if (column < 0) continue;
+      Variant value;
+      if (field != fields.end() && is_found) value = result[field - fields.begin()];
+      if (!is_found && wanted[i] == u"Status") value = u"U";
+      if (!is_found && wanted[i] == u"Score") value = 0;
+      Check(rows->SetOutputValue(output.Get(), column,
+                                 value.Kind() == VT_EMPTY ? Variant::Null() : value));
+    }
+    Check(rows->WriteOutputRow(output.Get()));
+    rows->ReportProgress();
+    if (tracker) tracker->Continue(&go_on);
+  }
+  return rows->FlushOutput();
+}
+
+HRESULT LocalLocatorLib::MatchTable(ILocator* locator, ITable* input,
+                                    const char16_t* address_fields, const char16_t* where_clause,
+                                    IUnknown* output, const char16_t* output_fields,
+                                    IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
+                                    ITrackCancel* tracker) {
+  BatchLocateInfo rows;
+  return MatchTable(locator, &rows, input, address_fields, where_clause, output, output_fields,
+                    fields_to_copy, separate_output, tracker);
+}
+
+HRESULT LocalLocatorLib::MatchTable2(ILocator* locator, ITable* input,
+                                     const char16_t* address_fields, const char16_t* where_clause,
+                                     IUnknown* output, const char16_t* output_fields,
+                                     IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
+                                     VARIANT_BOOL record_output_fields, ITrackCancel* tracker) {
+  BatchLocateInfo rows;
+  rows.joins_columns = true;
+  rows.may_lack_columns = record_output_fields != 0;
+  return MatchTable(locator, &rows, input, address_fields, where_clause, output, output_fields,
+                    fields_to_copy, separate_output, tracker);
+}
+
+HRESULT LocalLocatorLib::MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
+                                    const char16_t* address_fields, const char16_t* where_clause,
+                                    IUnknown* output, const char16_t* output_fields,
+                                    IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
+                                    ITrackCancel* tracker) {
+  if (!locator || !input || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_POINTER;
+  }
+  SetErrorInfo(nullptr);
+  return Guard([&] {
+    const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
+    Check(rows->Init(locator, input, address_fields, where_clause, output, output_fields,
+                     fields_to_copy, tracker, separate_output != 0, /*keep_rows=*/false));
+    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    return Match(locator, rows, tracker);
+  });
+}
+
+HRESULT LocalLocatorLib::MatchRows(ILocator* locator, ICursor* rows, const char16_t* address_fields,
+                                   IUnknown* output, const char16_t* output_fields,
+                                   IPropertySet* fields_to_copy, ITrackCancel* tracker) {
+  if (!locator || !rows || !address_fields || !output || !output_fields || !fields_to_copy) {
+    return E_POINTER;
+  }
+  SetErrorInfo(nullptr);
+  return Guard([&] {
+    BatchLocateInfo batch;
+    Check(batch.InitForRowSource(locator, rows, address_fields, QueryFor<IRowSink>(output).Get(),
+                                 output_fields, fields_to_copy, tracker));
+    return Match(locator, &batch, tracker);
   });
 }
 

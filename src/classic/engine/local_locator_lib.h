@@ -21,7 +21,7 @@
 
 namespace Vrel {
 
-class BatchLocateInfoCallbacks;
+class BatchLocateInfo;
 
 // Leaves the text of this thread's failed engine call for the host. The status is the engine's
 // code, E_FAIL for one that the engine does not know.
@@ -84,13 +84,16 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
 
  private:
   using Turn = std::lock_guard<std::recursive_mutex>;
-  class TableRows;
 
   // The engine's locator with the locator's current properties. Throws a StatusError.
   LE_Locator* Open(ILocator* locator);
   // The same with these properties. Opens a new engine locator when they need other data.
   LE_Locator* OpenWith(const LE_Properties& properties);
-  HRESULT Run(ILocator* locator, BatchLocateInfoCallbacks* rows, ITrackCancel* tracker);
+  HRESULT Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker);
+  HRESULT MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
+                     const char16_t* address_fields, const char16_t* where_clause, IUnknown* output,
+                     const char16_t* output_fields, IPropertySet* fields_to_copy,
+                     VARIANT_BOOL separate_output, ITrackCancel* tracker);
   template <class Call>
   HRESULT ChangeIndex(IPropertySet* properties, Call call);
 

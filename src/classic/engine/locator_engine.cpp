@@ -213,122 +213,48 @@ int32_t LE_locator_describe_output(LE_Locator* locator, std::vector<LE_OutputFie
   });
 }
 
-int32_t LE_locator_describe_shape_parameters(LE_Locator* locator, DuvoCoordRef* reference,
-                                             int32_t* type, bool* has_z, bool* has_m) {
+int32_t LE_locator_describe_shape_parameters(LE_Locator* locator,
+                                             ComPtr<ISpatialReference>* reference) {
   return GuardEngine([&] {
-    *type = 1;
-    *has_z = *has_m = false;
-    *reference = {};
+    reference->Reset();
     const EngineSettings& settings = locator->settings();
     if (settings.table.empty() || settings.has_reference_file) return;
-    reference->reference = locator->Table().reference();
+    *reference = locator->Table().reference();
   });
 }
 
 // ---- Locating ----------------------------------------------------------------------------------
 
-namespace {
-
-String ReadValue(const LE_Type& type, const void* value) {
-  if (!value) return {};
-  switch (type.type) {
-    case LE_Type::kInt16:
-      return ToText(Variant(*static_cast<const int16_t*>(value)));
-    case LE_Type::kInt32:
-      return ToText(Variant(*static_cast<const int32_t*>(value)));
-    case LE_Type::kFloat:
-      return ToText(Variant(*static_cast<const float*>(value)));
-    case LE_Type::kDouble:
-      return ValueToUSString(*static_cast<const double*>(value));
-    case LE_Type::kText:
-      return ToWide(static_cast<const char*>(value));
-    default:
-      throw EngineError{LE_NOT_POSSIBLE, {}};
-  }
+int32_t LE_locate_with_search_extent(LE_Locator* locator, const StringArray& values,
+                                     const double* extent) {
+  return GuardEngine([&] { return locator->Locate(values, extent); });
 }
 
-StringArray ReadValues(std::span<const LE_Type> types, std::span<void* const> values) {
-  StringArray texts;
-  for (size_t i = 0; i < types.size() && i < values.size(); ++i) {
-    texts.push_back(ReadValue(types[i], values[i]));
-  }
-  return texts;
-}
-
-}  // namespace
-
-int32_t LE_locate_with_search_extent(LE_Locator* locator, std::span<const LE_Type> types,
-                                     std::span<void* const> values, const double* extent) {
-  return GuardEngine([&] { return locator->Locate(ReadValues(types, values), extent); });
-}
-
-int32_t LE_locate_get_next_result(LE_Locator* locator, std::span<void* const> values,
-                                  std::span<int16_t> indicators) {
+int32_t LE_locate_get_next_result(LE_Locator* locator, std::vector<Variant>* values) {
   return GuardEngine([&]() -> int32_t {
+    values->clear();
     const EngineMatch* match = locator->NextMatch();
     if (!match) return LE_NO_MATCH;
-    const std::vector<EngineOutput>& outputs = locator->outputs();
-    for (size_t i = 0; i < values.size() && i < indicators.size(); ++i) {
-      indicators[i] = i < outputs.size()
-                          ? WriteValue(ValueOf(locator->settings(), *match, outputs[i]),
-                                       {outputs[i].field.type, outputs[i].field.length}, values[i])
-                          : 1;
+    for (const EngineOutput& output : locator->outputs()) {
+      values->push_back(ValueOf(locator->settings(), *match, output));
     }
     return 0;
   });
 }
 
-int32_t LE_reverse_locate(LE_Locator* locator, const DuvoShape& point, bool intersection,
-                          DuvoShape* out, std::vector<std::string>* texts) {
+int32_t LE_reverse_locate(LE_Locator* locator, IPoint* point, bool intersection,
+                          ComPtr<IPoint>* out, std::vector<std::string>* texts) {
   return GuardEngine([&]() -> int32_t {
-    *out = {};
+    out->Reset();
     texts->clear();
     double x, y;
-    const ComPtr<IPoint> place = point.geometry.As<IPoint>();
-    if (!place || Failed(place->GetXY(&x, &y))) return LE_END;
+    if (Failed(point->GetXY(&x, &y))) return LE_END;
     locator->FollowIndex();
     const std::optional<EngineMatch> match = locator->Matcher().FindNearest(x, y, intersection);
     if (!match) return LE_END;
-    out->geometry = match->point;
+    *out = match->point;
     *texts = InputsOf(locator->settings(), *match, locator->inputs());
     return 0;
-  });
-}
-
-int32_t LE_batch_locate(LE_Locator* locator, void* context, std::span<const LE_Type> input_types,
-                        std::span<void* const> input_values, LE_BatchInput input,
-                        std::span<const LE_Type> output_types, std::span<void* const> output_values,
-                        std::span<int16_t> indicators, LE_BatchOutput output, IUnknown* cancel) {
-  return GuardEngine([&]() -> int32_t {
-    for (const LE_Type& type : output_types) {
-      const bool is_known = (type.type >= LE_Type::kInt16 && type.type <= LE_Type::kText) ||
-                            type.type == LE_Type::kShape;
-      if (!is_known) return LE_NOT_POSSIBLE;
-    }
-    const ComPtr<ITrackCancel> tracker = QueryFor<ITrackCancel>(cancel);
-    const std::vector<EngineOutput>& outputs = locator->outputs();
-    const EngineMatch unmatched;
-    for (;;) {
-      void* row = nullptr;
-      if (const int32_t code = input(context, &row)) return code == LE_END ? 0 : code;
-      const EngineMatch* match = nullptr;
-      try {
-        locator->Locate(ReadValues(input_types, input_values), nullptr);
-        match = locator->NextMatch();
-        if (!match) match = &unmatched;
-        for (size_t i = 0; i < output_types.size(); ++i) {
-          indicators[i] = i < outputs.size()
-                              ? WriteValue(ValueOf(locator->settings(), *match, outputs[i]),
-                                           output_types[i], output_values[i])
-                              : 1;
-        }
-      } catch (...) {
-        output(context, row, LE_END);
-        throw;
-      }
-      if (const int32_t code = output(context, row, 0)) return code == LE_END ? 0 : code;
-      CheckCancel(tracker.Get());
-    }
   });
 }
 

@@ -3,10 +3,8 @@
 //
 //   LE_LocatorPtr locator;
 //   int32_t code = LE_return_locator_no_caching(properties, &locator);
-//   std::vector<LE_Type> types = {{LE_Type::kText, 0}};
-//   std::vector<void*> values = {line.data()};                               // "150 Main St"
-//   if (code == 0) code = LE_locate_with_search_extent(locator.get(), types, values, nullptr);
-//   while (code == 0 && LE_locate_get_next_result(locator.get(), results, indicators) == 0) …
+//   if (code == 0) code = LE_locate_with_search_extent(locator.get(), {u"150 Main St"}, nullptr);
+//   while (code == 0 && LE_locate_get_next_result(locator.get(), &values) == 0) …
 //   if (code < 0) Report(code, LE_last_error());                   // platform/engine/errors.h
 //
 // Results: 0, or a negative code; no exception leaves a function. Texts are UTF-8. The properties
@@ -19,9 +17,9 @@
 #define CLASSIC_ENGINE_LOCATOR_ENGINE_H_
 
 #include <memory>
-#include <span>
 
 #include "platform/com/com.h"
+#include "platform/core/values.h"
 #include "platform/engine/errors.h"
 #include "platform/engine/properties.h"
 #include "platform/geometry/geometry.h"
@@ -30,7 +28,7 @@ namespace Vrel {
 
 // The codes that callers distinguish. All others only have a text.
 enum LE_Code : int32_t {
-  LE_END = -4,  // of a batch's rows; no address near the point
+  LE_END = -4,  // no address near the point
   LE_NO_MEMORY = -501,
   LE_NO_REFERENCE_DATA = -502,  // they cannot be opened or read
   LE_NO_FIELD = -503,           // the reference table has no such field for a role
@@ -103,48 +101,26 @@ int32_t LE_locator_get_index_size_kb(LE_Locator* locator, int32_t* out);
 
 int32_t LE_locator_describe_input(LE_Locator* locator, std::vector<LE_InputField>* out);
 int32_t LE_locator_describe_output(LE_Locator* locator, std::vector<LE_OutputField>* out);
-// Always 1 (points), without z and m. The coordinate system is that of the reference data; none
-// when the locator has no data.
-int32_t LE_locator_describe_shape_parameters(LE_Locator* locator, DuvoCoordRef* reference,
-                                             int32_t* type, bool* has_z, bool* has_m);
+// The coordinate system of the reference data, and so of all places; none when the locator has no data.
+int32_t LE_locator_describe_shape_parameters(LE_Locator* locator,
+                                             ComPtr<ISpatialReference>* reference);
 
 // ---- Locating ----------------------------------------------------------------------------------
-//
-// A value is a pointer to what its LE_Type says, null for no value.
 
 // One value for each described input, or a single one: the whole address as a line. `extent` is
 // null or x min, y min, x max, y max in the system of the reference data; borders count as inside.
 // Of equally good results those come first that are near the property "SearchNear": x and y in the same
 // system, with a blank between.
 // LE_NO_MATCH and LE_LOW_SCORE: there are no results, which is no failure.
-int32_t LE_locate_with_search_extent(LE_Locator* locator, std::span<const LE_Type> types,
-                                     std::span<void* const> values, const double* extent);
+int32_t LE_locate_with_search_extent(LE_Locator* locator, const StringArray& values,
+                                     const double* extent);
 // The next result of the last search, best first: 0 while there is one, then LE_NO_MATCH. One value
-// and one indicator for each described output: the value is written where it points to, a text with
-// at most `length` bytes and a zero. Indicator 1: no value; 0 for a text: the empty one; 2: a
-// value.
-int32_t LE_locate_get_next_result(LE_Locator* locator, std::span<void* const> values,
-                                  std::span<int16_t> indicators);
+// for each described output, empty for none.
+int32_t LE_locate_get_next_result(LE_Locator* locator, std::vector<Variant>* values);
 // The address nearest to the point, or the nearest intersection: where it is, and a text for each
 // described input. LE_END: there is none within "ReverseDistance".
-int32_t LE_reverse_locate(LE_Locator* locator, const DuvoShape& point, bool intersection,
-                          DuvoShape* out, std::vector<std::string>* texts);
-
-// A batch asks for a row, matches it and hands it back, until the input ends. All on this thread.
-//
-// Gives the next row, whatever that is to the caller, and has put its values into the inputs; they
-// are read before anything else is called. 0, LE_END after the last row, or -1 for a failure, which
-// ends the batch with -1.
-using LE_BatchInput = int32_t (*)(void* context, void** row);
-// Called once for each row. Status 0: the outputs hold its result, "U" and score 0 when nothing was
-// found. LE_END: the row is only given back, since the batch ends. Returns as LE_BatchInput does.
-using LE_BatchOutput = int32_t (*)(void* context, void* row, int32_t status);
-// Output i gets the value of the described output i, converted to its type; a text is cut between
-// characters. Outputs beyond the described ones get indicator 1. LE_CANCELLED: `cancel` said so.
-int32_t LE_batch_locate(LE_Locator* locator, void* context, std::span<const LE_Type> input_types,
-                        std::span<void* const> input_values, LE_BatchInput input,
-                        std::span<const LE_Type> output_types, std::span<void* const> output_values,
-                        std::span<int16_t> indicators, LE_BatchOutput output, IUnknown* cancel);
+int32_t LE_reverse_locate(LE_Locator* locator, IPoint* point, bool intersection,
+                          ComPtr<IPoint>* out, std::vector<std::string>* texts);
 
 // ---- Expressions of index tables ---------------------------------------------------------------
 

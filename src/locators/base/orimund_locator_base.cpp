@@ -6,7 +6,7 @@
 
 #include "engine/definition/failures.h"
 #include "interfaces/workspaces/names/locator_name.h"
-#include "locators/batch/batch_locate_info_concatenate.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
@@ -374,8 +374,8 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
   const bool is_separate = !IsSameObject(input, output);
   return EditTable(output, [&] {
     const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
-    BatchLocateInfoConcatenate rows;
-    Check(GetStandardizationFields(rows.output_field_descriptions.Out()));
+    BatchLocateInfo rows;
+    rows.joins_columns = rows.may_lack_columns = true;
     Check(rows.Init(Outer(), input, address_fields, filter, output, output_fields, properties,
                     tracker, is_separate, /*keep_rows=*/false));
     const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, filter);
@@ -388,7 +388,11 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
     HRESULT hr = S_FALSE;
     while (go_on && (hr = rows.NextInputRow(address.Out(), answer.Out())) == S_OK) {
       String text;
-      Check(rows.ConcatenateFields(address.Get(), &text));
+      for (const int32_t column : rows.address_columns()) {
+        Variant value;
+        if (column >= 0) address->GetValue(column, value.Out());
+        text += (text.empty() ? u"" : u" ") + VariantToText(value);
+      }
       if (!last || CompareNoCase(*last, text) != 0) {
         const HRESULT read = StandardizeAddress(text.c_str(), parts.Out());
         if (IsReadFailure(read)) return read;

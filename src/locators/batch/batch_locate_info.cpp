@@ -277,7 +277,7 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
 
   input_names_ = ReadInputNames(locator);
   input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
-  const size_t used = JoinsColumns() ? address_columns_.size() : input_count_;
+  const size_t used = joins_columns ? address_columns_.size() : input_count_;
   if (std::ranges::all_of(address_columns_ | std::views::take(used),
                           [](int32_t column) { return column < 0; })) {
     throw StatusError{FailWith(kBatchFieldMissing,
@@ -339,7 +339,7 @@ void BatchLocateInfo::MapOutput() {
   output_columns_.clear();
   for (const String& name : output_names_) {
     int32_t column = find(name.c_str());
-    if (column < 0 && !output_field_descriptions) {
+    if (column < 0 && !may_lack_columns) {
       // Without a name it would be any field without an alias.
       if (!name.empty()) Check(fields->FindFieldByAlias(name.c_str(), &column));
       if (column < 0) ThrowMissing(u"output", name);
@@ -355,26 +355,6 @@ void BatchLocateInfo::MapOutput() {
     names.push_back(copy.output_name);
   }
   if (!separate_output_) output_rows_ = RowsByKey(output_table_, std::move(names));
-}
-
-ComPtr<IField> BatchLocateInfo::GetOutputField(size_t i) const {
-  ComPtr<IField> field;
-  const int32_t column = output_columns_[i];
-  if (column < 0) {
-    if (!output_field_descriptions) throw StatusError{kBatchFieldMissing};
-    Check(output_field_descriptions->GetField(static_cast<int32_t>(i), field.Out()));
-  } else {
-    ComPtr<IFields> fields;
-    Check(output_cursor_->GetFields(fields.Out()));
-    Check(fields->GetField(column, field.Out()));
-  }
-  return field;
-}
-
-ComPtr<IField> BatchLocateInfo::GetAddressField(size_t i) const {
-  ComPtr<IField> field;
-  if (address_columns_[i] >= 0) Check(input_fields_->GetField(address_columns_[i], field.Out()));
-  return field;
 }
 
 // ---- Rows of the input -------------------------------------------------------------------------
@@ -554,13 +534,6 @@ HRESULT BatchLocateInfo::SetResult(IRowBuffer* output, IPropertySet* result) con
   });
 }
 
-HRESULT BatchLocateInfo::StoreRow(IRowBuffer* output) {
-  std::lock_guard lock(output_lock_);
-  if (!output_cursor_) return E_UNEXPECTED;
-  if (separate_output_) return output_cursor_->InsertRow(output, nullptr);
-  return output_cursor_->UpdateRow(QueryFor<IRow>(output).Get());
-}
-
 // Read before the row is stored: afterwards a reader of the output may own it.
 BatchLocateInfo::Report BatchLocateInfo::FinishRow(IRowBuffer* output) const {
   if (match_type_column_ >= 0) Check(SetOutputValue(output, match_type_column_, Variant(u"A")));
@@ -583,9 +556,12 @@ HRESULT BatchLocateInfo::WriteOutputRow(IRowBuffer* output) {
   if (!output) return E_INVALIDARG;
   return Guard([&] {
     const Report report = FinishRow(output);
-    Check(StoreRow(output));
     std::lock_guard lock(output_lock_);
+    if (!output_cursor_) return E_UNEXPECTED;
+    Check(separate_output_ ? output_cursor_->InsertRow(output, nullptr)
+                           : output_cursor_->UpdateRow(QueryFor<IRow>(output).Get()));
     Count(report);
+    return S_OK;
   });
 }
 

@@ -66,15 +66,16 @@ HRESULT FailWithoutArguments();
 class BatchLocateInfo {
  public:
   BatchLocateInfo() = default;
-  virtual ~BatchLocateInfo() = default;
   BatchLocateInfo(const BatchLocateInfo&) = delete;
   BatchLocateInfo& operator=(const BatchLocateInfo&) = delete;
 
   // ---- Before the first row --------------------------------------------------------------------
 
-  // Describes the output fields in the order of their list, so that the output may lack some of
-  // them. When it is null, the output must have all. Set it before Init.
-  ComPtr<IFields> output_field_descriptions;
+  // Whether the output may lack some of the output fields. Set it before Init, as the next one.
+  bool may_lack_columns = false;
+  // Whether all columns of an address are one value together. Else each belongs to the input of its
+  // place, and those behind the last input to none.
+  bool joins_columns = false;
   // The options of the run, such as "category". The batch only keeps them for its users.
   ComPtr<IPropertySet> options;
 
@@ -89,14 +90,14 @@ class BatchLocateInfo {
   // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
   // a table not all fields to copy, or the input none of the address fields, or no column in
   // the place of one. One that it lacks beside others never has a value, and the log says so.
-  virtual HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
-                       const char16_t* where, IUnknown* output, const char16_t* output_fields,
-                       IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
-                       bool keep_rows);
+  HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
+               const char16_t* where, IUnknown* output, const char16_t* output_fields,
+               IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
+               bool keep_rows);
   // The rows of a host, each answer into a new row. Threads may share them, too.
-  virtual HRESULT InitForRowSource(IUnknown* locator, ICursor* rows, const char16_t* address_fields,
-                                   IRowSink* output, const char16_t* output_fields,
-                                   IPropertySet* fields_to_copy, ITrackCancel* tracker);
+  HRESULT InitForRowSource(IUnknown* locator, ICursor* rows, const char16_t* address_fields,
+                           IRowSink* output, const char16_t* output_fields,
+                           IPropertySet* fields_to_copy, ITrackCancel* tracker);
 
   // ---- What the lists mean ---------------------------------------------------------------------
 
@@ -132,7 +133,7 @@ class BatchLocateInfo {
   HRESULT SetOutputValue(IRowBuffer* output, int32_t column, const VARIANT& value) const;
 
   // The row is done: it is stored, and counted by its "Status".
-  virtual HRESULT WriteOutputRow(IRowBuffer* output);
+  HRESULT WriteOutputRow(IRowBuffer* output);
 
   // Reads and writes several rows under one lock, since threads would otherwise wait for the lock
   // more than they match. Only rows that go from one stored table into new rows of another come in
@@ -150,15 +151,6 @@ class BatchLocateInfo {
   void ReportProgress();
   // Once after the last row: only then is everything in the output.
   HRESULT FlushOutput();
-
- protected:
-  // The field that output i stands for: the output's own, or its description.
-  ComPtr<IField> GetOutputField(size_t i) const;
-  ComPtr<IField> GetAddressField(size_t i) const;  // null for column -1
-  // Whether all columns are one value together. Else each belongs to the input of its place, and
-  // those behind the last input to none.
-  virtual bool JoinsColumns() const { return false; }
-  HRESULT StoreRow(IRowBuffer* output);
 
  private:
   // A value that goes with the row: into the new one, or as the key of the one that is there.

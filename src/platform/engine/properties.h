@@ -23,19 +23,6 @@ using LE_Properties = std::vector<LE_Property>;
 // The first value of that name; empty when there is none.
 std::string_view LE_find_property(const LE_Properties& properties, std::string_view name);
 
-struct LE_Type {
-  enum Code : int32_t {
-    kInt16 = 1,
-    kInt32 = 2,
-    kFloat = 3,
-    kDouble = 4,
-    kText = 5,   // at most `length` bytes and a zero
-    kShape = 8,  // a DuvoShape
-  };
-  int32_t type = kText;
-  int32_t length = 0;
-};
-
 struct LE_InputField {
   std::string name;
   std::string alias;
@@ -44,12 +31,9 @@ struct LE_InputField {
 };
 
 struct LE_OutputField {
-  std::string name;  // below 132 bytes
-  int32_t type = LE_Type::kText;
+  std::string name;
+  int32_t type = 0;  // a FieldType
   int32_t length = 0;
-  int16_t scale = 0;
-  bool nullable = true;
-  int16_t kind = 3;  // an ordinary column, as all are
 };
 
 // Whether the index file exists that belongs to the reference data and may serve several locators:

@@ -72,11 +72,10 @@ class EngineClient {
   }
   void Close() { locator_.reset(); }
 
-  int32_t Locate(std::vector<std::string> values, const double* extent = nullptr) {
-    std::vector<LE_Type> types(values.size());
-    std::vector<void*> places;
-    for (std::string& value : values) places.push_back(value.data());
-    return LE_locate_with_search_extent(Locator(), types, places, extent);
+  int32_t Locate(const std::vector<std::string>& values, const double* extent = nullptr) {
+    StringArray texts;
+    for (const std::string& value : values) texts.push_back(ToWide(value));
+    return LE_locate_with_search_extent(Locator(), texts, extent);
   }
   // All answers to an address; none for a failure.
   std::vector<EngineAnswer> Find(const std::vector<std::string>& values,
@@ -85,49 +84,29 @@ class EngineClient {
     if (Locate(values, extent) != 0) return answers;
     std::vector<LE_OutputField> fields;
     EXPECT_EQ(0, LE_locator_describe_output(locator_.get(), &fields));
-    std::vector<std::string> buffers(fields.size());
-    std::vector<DuvoShape> shapes(fields.size());
-    std::vector<void*> places;
-    for (size_t i = 0; i < fields.size(); ++i) {
-      buffers[i].resize(std::max(fields[i].length, 7) + 1);
-      places.push_back(fields[i].type == LE_Type::kShape ? static_cast<void*>(&shapes[i])
-                                                         : buffers[i].data());
-    }
-    std::vector<int16_t> indicators(fields.size());
-    while (LE_locate_get_next_result(locator_.get(), places, indicators) == 0) {
+    std::vector<Variant> result;
+    while (LE_locate_get_next_result(locator_.get(), &result) == 0) {
       EngineAnswer& answer = answers.emplace_back();
       for (size_t i = 0; i < fields.size(); ++i) {
-        if (indicators[i] == 1) continue;
-        answer[fields[i].name] = fields[i].type == LE_Type::kShape
-                                     ? TextOf(shapes[i])
-                                     : TextOf(fields[i].type, buffers[i].data());
+        const Variant& value = result[i];
+        if (value.Kind() == VT_EMPTY) continue;
+        answer[fields[i].name] = value.Kind() == VT_UNKNOWN
+                                     ? TextOf(QueryFor<IPoint>(value.Get().punkVal).Get())
+                                     : ToUtf8(ToText(value));
       }
     }
     return answers;
   }
 
   // "51.0204 0", to a tenth of a millimeter.
-  static std::string TextOf(const DuvoShape& shape) {
+  static std::string TextOf(IPoint* point) {
     double x = NAN, y = NAN;
-    if (const auto point = shape.geometry.As<IPoint>()) point->GetXY(&x, &y);
+    if (point) point->GetXY(&x, &y);
     auto text = [](double number) {
       return ToUtf8(ValueToUSString(std::round(number * 10000) / 10000 + 0.0));
     };
     return text(x) + " " + text(y);
   }
-  static std::string TextOf(int32_t type, const char* value) {
-    switch (type) {
-      case LE_Type::kInt16:
-        return std::to_string(*reinterpret_cast<const int16_t*>(value));
-      case LE_Type::kInt32:
-        return std::to_string(*reinterpret_cast<const int32_t*>(value));
-      case LE_Type::kDouble:
-        return ToUtf8(ValueToUSString(*reinterpret_cast<const double*>(value)));
-      default:
-        return value;
-    }
-  }
-
   TempFolder folder;
   ComPtr<ITable> table;
   LE_Properties properties;

@@ -66,10 +66,7 @@ TEST(LocatingTest, AnIdentifierThatIsTooLongHasNoValue) {
   match.reference_id = (int64_t{1} << 32) + 7;
   EngineOutput output;
   output.kind = EngineOutput::kReferenceId;
-  int32_t number = 0;
-  const EngineValue value = ValueOf(EngineSettings(LE_Properties()), match, output);
-  EXPECT_EQ(1, WriteValue(value, {LE_Type::kInt32, 0}, &number));
-  EXPECT_EQ(0, number);
+  EXPECT_EQ(VT_EMPTY, ValueOf(EngineSettings(LE_Properties()), match, output).Kind());
 }
 
 TEST(LocatingTest, FollowsItsProperties) {
@@ -633,13 +630,13 @@ TEST(LocatingTest, GivesTheAddressOfAPlace) {
     engine.Set("ReverseDistanceUnits", test.unit);
     const auto point = CreateObject<IPoint>(kPointClass);
     point->SetXY(test.x, test.y);
-    DuvoShape place;
+    ComPtr<IPoint> place;
     std::vector<std::string> texts;
     const int32_t code =
-        LE_reverse_locate(engine.Locator(), {point}, test.intersection, &place, &texts);
+        LE_reverse_locate(engine.Locator(), point.Get(), test.intersection, &place, &texts);
     ASSERT_EQ(test.found ? 0 : LE_END, code);
     if (test.found) {
-      EXPECT_EQ(test.found, texts[0] + ", " + texts[1] + ": " + EngineClient::TextOf(place));
+      EXPECT_EQ(test.found, texts[0] + ", " + texts[1] + ": " + EngineClient::TextOf(place.Get()));
     }
   }
 }
@@ -656,9 +653,9 @@ TEST(LocatingTest, FindsNoHouseWhereThereAreNone) {
   ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
   const auto point = CreateObject<IPoint>(kPointClass);
   point->SetXY(51, 3);
-  DuvoShape place;
+  ComPtr<IPoint> place;
   std::vector<std::string> texts;
-  ASSERT_EQ(0, LE_reverse_locate(engine.Locator(), {point}, false, &place, &texts));
+  ASSERT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));
   EXPECT_EQ("151 MAIN ST", texts[0]) << "across the street";
 }
 
@@ -754,10 +751,10 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
   const auto nearest = [&](double x) {
     const auto point = CreateObject<IPoint>(kPointClass);
     point->SetXY(x, 1);
-    DuvoShape place;
+    ComPtr<IPoint> place;
     std::vector<std::string> texts;
-    EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), {point}, false, &place, &texts));
-    return texts.empty() ? "" : texts[0] + ": " + EngineClient::TextOf(place);
+    EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));
+    return texts.empty() ? "" : texts[0] + ": " + EngineClient::TextOf(place.Get());
   };
   use("Points", {"Shape", "House", "StreetName"}, "Street");
   std::vector<Answer> found = engine.Find({"12 Main St"});

@@ -80,14 +80,17 @@ TEST_F(AddressLocatorStyleTest, TakesTablesApart) {
   input->OpenInsertCursor(VARIANT_TRUE, cursor.Out());
   Insert(cursor.Get(), input.Get(), {12, u"N Elm Ave"}, 1);
   Insert(cursor.Get(), input.Get(), {7, u"Oak St"}, 1);
+  Insert(cursor.Get(), input.Get(), {Variant::Null(), u"Fir St"}, 1);
+  Insert(cursor.Get(), input.Get(), {0, u"5th St"}, 1);  // no number
   cursor->Flush();
   const auto copies = NewPropertySet();
   copies->SetProperty(u"Road", Variant(u"Road"));
   ASSERT_EQ(S_OK, style_->StandardizeTable(input.Get(), u"Number,Road", nullptr, output.Get(),
                                            u"StreetName,House", copies.Get(), nullptr));
-  EXPECT_EQ((StringArray{u"ELM", u"OAK"}), ReadColumn(output.Get(), 1));
-  EXPECT_EQ((StringArray{u"12", u"7"}), ReadColumn(output.Get(), 2));
-  EXPECT_EQ((StringArray{u"N Elm Ave", u"Oak St"}), ReadColumn(output.Get(), 3));
+  EXPECT_EQ((StringArray{u"ELM", u"OAK", u"FIR", u"5TH"}), ReadColumn(output.Get(), 1));
+  EXPECT_EQ((StringArray{u"12", u"7", u"", u""}), ReadColumn(output.Get(), 2));
+  EXPECT_EQ((StringArray{u"N Elm Ave", u"Oak St", u"Fir St", u"5th St"}),
+            ReadColumn(output.Get(), 3));
 }
 
 TEST_F(AddressLocatorStyleTest, CopiesKeepTheChoiceOfTheHost) {

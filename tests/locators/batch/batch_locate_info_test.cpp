@@ -6,7 +6,6 @@
 #include <set>
 #include <thread>
 
-#include "locators/batch/batch_locate_info_concatenate.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/variants.h"
 
@@ -454,47 +453,6 @@ TEST_F(BatchThreads, StopWaitingWhenTheRunHasFailed) {
   batch_.Stop(E_ACCESSDENIED);
   batch_.Stop(S_FALSE);  // too late
   for (std::thread& thread : threads) thread.join();
-}
-
-// ---- For the engine ----------------------------------------------------------------------------
-
-TEST_F(Batch, GivesTheEngineAddressesAsOneLine) {
-  const auto sink = CreateObject<IRowSink>(kScratchTableClass);
-  ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(MakeFields({{u"Id", kFieldIdentifier},
-                                                                {u"Name", kFieldText, 10},
-                                                                {u"Score", kFieldDouble},
-                                                                {u"Count", kFieldInt16}})
-                                                        .Get()));
-  const String umlauts(10, u'ü');
-  const auto rows = MakeObject<HostRows>(
-      MakeFields({{u"No", kFieldInt32}, {u"Unit", kFieldText, 5}, {u"Road", kFieldText, 10}}),
-      std::vector<HostRows::Row>{{412, Variant::Null(), u"Old Mill"},
-                                 {0, u"", umlauts},
-                                 {1, u"Apt 7", u"a road that is far too long for it"}});
-  BatchLocateInfoConcatenate batch;
-  // More fields than the locator has inputs, and one that is not there.
-  ASSERT_EQ(S_OK, batch.InitForRowSource(locator_->Identity(), rows.Get(), u"No,Gate,Unit,Road",
-                                         sink.Get(), u"Name,Score,Count", nullptr, nullptr));
-  const auto line = [&] { return std::string(static_cast<const char*>(batch.inputs.values[0])); };
-  ComPtr<IRowBuffer> output;
-  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
-  EXPECT_EQ(line(), "412 Old Mill ");
-
-  const std::string answer = ToUtf8(umlauts);
-  ASSERT_GE(batch.outputs.types[0].length, static_cast<int32_t>(answer.size()));
-  answer.copy(batch.outputs.buffer(0), answer.size());
-  *reinterpret_cast<double*>(batch.outputs.buffer(1)) = 98.5;
-  batch.indicators = {0, 0, 1};
-  EXPECT_EQ(S_OK, batch.StoreResultRow(output.Get()));
-
-  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
-  EXPECT_EQ(line(), " " + ToUtf8(umlauts) + " ");
-  ASSERT_EQ(S_OK, batch.FillInputRow(output.Out()));
-  EXPECT_LE(line().size(), static_cast<size_t>(batch.inputs.types[0].length));
-  EXPECT_TRUE(line().starts_with("1 Apt 7 a road that"));
-  EXPECT_EQ(S_FALSE, batch.FillInputRow(output.Out()));
-  EXPECT_EQ(S_OK, batch.FlushOutput());
-  EXPECT_THAT(RowsOf(sink.As<ITable>().Get()), ElementsAre(answer + "|98.5|"));
 }
 
 }  // namespace
