@@ -87,7 +87,7 @@ BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
           .most_word_matches = static_cast<uint32_t>(4 * scope_.most),
-          .most_text_matches = static_cast<uint32_t>(2 * scope_.most),
+          .most_text_matches = static_cast<uint32_t>(2 * input_.CountRows(scope_.most)),
           .by_words = scope_.is_near};
 }
 

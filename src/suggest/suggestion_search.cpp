@@ -241,7 +241,8 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
     std::erase_if(labels, [](const SuggestionRecord& record) { return record.distance > kFar; });
   }
   append(std::move(found.nearby), &labels);
-  KeepBestRecords(6 * scope_.most, &labels);  // several of them may show the same place
+  // Several of them may show the same place.
+  KeepBestRecords(6 * input.CountRows(scope_.most), &labels);
   SuggestionRecords result = FindDisplayLabels(scope_, input, labels);
   append(std::move(collections), &result);
   append(std::move(by_type), &result);

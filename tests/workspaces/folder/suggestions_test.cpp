@@ -203,6 +203,34 @@ TEST(Suggestions, FindEveryHouseOfAStreet) {
   EXPECT_EQ(Pick(&town, u"50 oa"), u"50 OAK ST, Springfield, MA 01101");
 }
 
+TEST(Suggestions, ShowTheStreetThatHasTheTypedHouse) {
+  StringArray names;
+  for (char16_t letter = u'A'; letter <= u'Z'; ++letter) {
+    names.push_back(String(u"KE") + letter + u'R');
+    names.push_back(String(u"KE") + letter + u'T');
+  }
+  std::vector<Street> streets;
+  for (const String& name : names) {
+    const int32_t first = name == u"KEST" ? 602 : 2;
+    streets.push_back({name.c_str(),
+                       u"",
+                       name.c_str(),
+                       u"",
+                       first,
+                       first + 96,
+                       0,
+                       0,
+                       {-72.590, 42.100, -72.588, 42.100}});
+  }
+  FileLocators town;
+  const ClassForTest<Completer, kCompleterClass> completers;
+  CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets);
+  town.AddStreets(u"Streets", AddSuggestionWords);
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  EXPECT_THAT(Suggest(town.OpenAs<ICompleter>().Get(), u"606 ke"),
+              Contains(u"606 KEST, Springfield, MA"));
+}
+
 // The picked street has neither the house nor a place, so what the text finds is all there is.
 TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   FileLocators town;
