@@ -78,11 +78,22 @@ int OpenNative(const std::string& path, int flags, mode_t rights) {
   return file;
 }
 
-// The lock belongs to this opening of the file, so openers in one process keep each other out too.
-// A file system without locks leaves the file open to everybody.
+// Locks one byte for this opening of the file, so that openers in one process keep each other out,
+// too. Only who may write the file can keep others from reading it.
+int LockByte(int file, bool alone, off_t byte) {
+  struct flock place = {};
+  place.l_type = alone ? F_WRLCK : F_RDLCK;
+  place.l_whence = SEEK_SET;
+  place.l_start = byte;
+  place.l_len = 1;
+  return Retry([&] { return fcntl(file, F_OFD_SETLK, &place); });
+}
+
+// The byte lies behind those that ScratchHold and SQLite lock. A file system without locks leaves the
+// file open to everybody.
 bool Lock(int file, bool alone) {
-  const int result = Retry([&] { return flock(file, (alone ? LOCK_EX : LOCK_SH) | LOCK_NB); });
-  return result == 0 || errno != EWOULDBLOCK || Fail(kErrorSharing);
+  const int result = LockByte(file, alone, off_t{1} << 62);
+  return result == 0 || (errno != EAGAIN && errno != EACCES) || Fail(kErrorSharing);
 }
 
 std::string FolderOf(const std::string& native) {
@@ -557,7 +568,9 @@ int OpenClaim(const std::string& native) {
 // then have the path, so both are compared.
 bool PathClaim::Hold(int file) {
   struct stat locked, named;
-  const bool is_locked = Lock(file, /*alone=*/true);
+  // This kind of lock needs no right to write the file.
+  const bool is_locked =
+      Retry([&] { return flock(file, LOCK_EX | LOCK_NB); }) == 0 || errno != EWOULDBLOCK;
   if (is_locked && fstat(file, &locked) == 0 && lstat(native_.c_str(), &named) == 0 &&
       locked.st_dev == named.st_dev && locked.st_ino == named.st_ino) {
     file_ = file;
@@ -722,9 +735,9 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   mode_t rights = kUserSettings;
   switch (mode) {
     case FileMode::kRead:
-    case FileMode::kReadAlone:
       flags = O_RDONLY;
       break;
+    case FileMode::kReadAlone:  // who may not write it cannot keep others out
     case FileMode::kUpdate:
       break;
     case FileMode::kCreate:

@@ -1,8 +1,10 @@
 #include "platform/system/files.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -455,6 +457,22 @@ TEST(CFile, ASecondWriterIsRefusedAndTheFirstOnesBytesStay) {
   EXPECT_EQ("whole", ReadText(path));
   EXPECT_EQ(0u, second(FileMode::kCreate));
   EXPECT_EQ("", ReadText(path));
+}
+
+// Everybody who may read a file can lock it so.
+TEST(CFile, IsReadWhateverLocksOtherReadersTake) {
+  TempFolder folder;
+  const String path = folder / u"a.lox";
+  WriteText(path, "whole");
+  const int other = open(NativePath(path).c_str(), O_RDONLY);
+  struct flock all = {};
+  all.l_type = F_RDLCK;
+  EXPECT_EQ(0, flock(other, LOCK_EX));
+  EXPECT_EQ(0, fcntl(other, F_OFD_SETLK, &all));
+  std::string bytes;
+  EXPECT_TRUE(ReadWholeFile(path, &bytes));
+  EXPECT_EQ("whole", bytes);
+  close(other);
 }
 
 TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
