@@ -262,17 +262,20 @@ int32_t LE_reverse_locate(LE_Locator* locator, IPoint* point, bool intersection,
 
 namespace {
 
-// "RD.IndexFileName" may name any file.
-void CheckIndexPlace(const String& path) {
-  if (IsFreeOrOurs(path, {u".lox", u".aig", u".idx"}, StreetIndex::BeginsAsIndex)) return;
-  throw EngineError{LE_NOT_POSSIBLE, ToUtf8(path)};
+// "RD.IndexFileName" may name any file, also another locator's.
+void CheckIndexPlace(const IndexPlace& place) {
+  if (IsFreeOrOurs(place.path, {u".lox", u".aig", u".idx"}, StreetIndex::BeginsAsIndex) &&
+      (place.is_own || !BelongsToLocator(place.path))) {
+    return;
+  }
+  throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
 }
 
 void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
   const IndexPlace place = FindIndexPlace(EngineProperties(properties));
   ++refreshes;
   if (place.path.empty()) return;
-  CheckIndexPlace(place.path);
+  CheckIndexPlace(place);
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),
                      QueryFor<ITrackCancel>(cancel).Get());
 }
@@ -321,7 +324,7 @@ int32_t LE_rename_locator(const LE_Properties& properties, std::string_view new_
     if (file.empty()) return;
     const String path = JoinPath(FileSystemPath(file).GetPath(false), name);
     const String target = path + u".lox";
-    CheckIndexPlace(target);
+    CheckIndexPlace({target, /*is_own=*/true});
     // An index without an entry file was left by a killed process and is replaced.
     if (!MoveFile(file, target, /*replace=*/!FileExists(path + u".loc"))) {
       throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
@@ -347,7 +350,7 @@ int32_t LE_copy_locator_by_props(const LE_Properties& source, const LE_Propertie
       return;
     }
     if (from.empty()) return;
-    CheckIndexPlace(to.path);
+    CheckIndexPlace(to);
     if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(to.path)};
   });
 }

@@ -309,20 +309,33 @@ String KindOf(std::u16string_view path) {
   return kind;
 }
 
-// What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link stays a link:
-// what it leads to is replaced.
+// With all links of its folder followed, but not its own.
+std::string WithRealFolder(const std::string& native) {
+  const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
+                                                      free);
+  return folder ? std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1) : native;
+}
+
+// What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link to another disk
+// stays a link: what it leads to is replaced. One that came out of an archive may lead to any file of
+// the user.
 std::string FindWritable(std::u16string_view path) {
+  const auto refuse = [&](const char16_t* why) {
+    FailWith(E_ACCESSDENIED, String(path) + why);
+    Fail(kErrorAccessDenied);
+    return std::string();
+  };
   std::string native = FollowLink(NativePath(path));
   if (native.empty()) return {};
   // Only the folder's links are followed from here on: the file may become another one meanwhile.
-  const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
-                                                      free);
-  if (folder) native = std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1);
-  // One that came out of an archive may lead to any file of the user, but hardly to one of this kind.
+  native = WithRealFolder(native);
   if (CompareNoCase(KindOf(path), KindOf(ToWide(native))) != 0) {
-    FailWith(E_ACCESSDENIED, String(path) + u" is a link to a file of another kind.");
-    Fail(kErrorAccessDenied);
-    return {};
+    return refuse(u" is a link to a file of another kind.");
+  }
+  const std::string own = WithRealFolder(NativePath(path));
+  if (native != own && BelongsToLocator(ToWide(native))) {
+    if (BelongsToLocator(path)) return refuse(u" is a link to a file of another locator.");
+    native = own;  // a new locator gets a file of its own in place of the link
   }
   const auto is_allowed = [](const std::string& name) {
     return Done(faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS));
@@ -348,6 +361,13 @@ void TakeOwnerAndRights(int file, const struct stat& old) {
 }
 
 }  // namespace
+
+bool BelongsToLocator(std::u16string_view path) {
+  const String kind = KindOf(path);
+  const std::u16string_view kinds[] = {u".loc", u".loc.xml", u".lox", u".locb"};
+  return std::ranges::any_of(kinds, [&](auto each) { return CompareNoCase(kind, each) == 0; }) &&
+         FileExists(String(path.substr(0, path.size() - kind.size())) + u".loc");
+}
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
 

@@ -51,6 +51,8 @@ bool CanWriteWholeFile(std::u16string_view path);
 //   if (!IsFreeOrOurs(settings.path, {u".log"}, BeginsAsLog)) …
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start));
+// Whether it is a locator's entry, or a definition or index with its entry beside it.
+bool BelongsToLocator(std::u16string_view path);
 // A text that differs for any two files that exist at one time, also when one has taken the path of
 // the other, which somebody still has open.
 bool GetFileIdentity(std::u16string_view path, String* out);

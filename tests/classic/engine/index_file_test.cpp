@@ -248,6 +248,17 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
   EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
   EXPECT_TRUE(FileExists(file));
+
+  // Nor does the setting lead to the index of another locator.
+  const String other = engine.folder / u"Other.lox";
+  ASSERT_TRUE(MoveFile(file, other, false) &&
+              WriteWholeFile(engine.folder / u"Other.loc", "entry"));
+  ASSERT_TRUE(ReadWholeFile(other, &bytes));
+  engine.Set("RD.IndexFileName", "Other.lox");
+  engine.Set("RD.Val.Table1.StreetName", "TYPE");
+  std::string after;
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_TRUE(ReadWholeFile(other, &after) && bytes == after);
 }
 
 }  // namespace

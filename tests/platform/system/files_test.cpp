@@ -172,7 +172,7 @@ TEST(Files, LinksAndLogsOfStrangersAreRefused) {
                 {01777, 0, true},       {0777, kOther, false}, {0775, kOther, true}};
   for (const auto& each : kCases) {
     SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
-    const String shared = folder / u"shared", target = folder / u"Town.loc";
+    const String shared = folder / u"shared", target = folder / u"Town.lox";
     const std::string native = NativePath(shared);
     const auto give = [](const std::string& path, uid_t user) {
       ASSERT_EQ(0, lchown(path.c_str(), user, kUser));
@@ -180,11 +180,11 @@ TEST(Files, LinksAndLogsOfStrangersAreRefused) {
     ASSERT_TRUE(CreateFolder(shared));
     WriteText(target, "old");
     WriteText(shared + u"/log", "");
-    std::filesystem::create_symlink("../Town.loc", native + "/Town.loc");
+    std::filesystem::create_symlink("../Town.lox", native + "/Town.lox");
     give(folder.Native(), kUser);
     give(native, kOwner);
     give(NativePath(target), kUser);
-    give(native + "/Town.loc", each.maker);
+    give(native + "/Town.lox", each.maker);
     give(native + "/log", each.maker);
     chmod((native + "/log").c_str(), 0666);
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
@@ -192,8 +192,8 @@ TEST(Files, LinksAndLogsOfStrangersAreRefused) {
       if (setgroups(0, nullptr) != 0 || setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
       FILE* log = OpenTextFile(shared + u"/log", "a");
       // A file that was replaced belongs to who did it: that must not keep him from doing it again.
-      const bool is_written = WriteWholeFile(shared + u"/Town.loc", "new") &&
-                              WriteWholeFile(shared + u"/Town.loc", "newer");
+      const bool is_written = WriteWholeFile(shared + u"/Town.lox", "new") &&
+                              WriteWholeFile(shared + u"/Town.lox", "newer");
       return (log ? 1 : 0) + (is_written ? 2 : 0);
     };
     EXPECT_EQ(each.is_reliable ? 3 : 0, InChild(false, write));
@@ -405,6 +405,26 @@ TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
     const String target = folder / ToWide(each.target);
     EXPECT_EQ(each.may_write || !is_new, FileExists(target)) << each.target;
     if (FileExists(target)) EXPECT_EQ(each.may_write ? "new" : "due", ReadText(target));
+  }
+}
+
+// Nor does a link lead to another locator: what is new gets a file of its own.
+TEST(Files, LinksLeadWritersToNoOtherLocator) {
+  for (const char16_t* file : {u"Town.loc.xml", u"Town.lox"}) {
+    TempFolder folder;
+    const String live = folder / u"loc/" + file, sent = folder / u"sent/" + file;
+    ASSERT_TRUE(CreateFolder(folder / u"loc") && CreateFolder(folder / u"sent"));
+    WriteText(folder / u"loc/Town.loc", "entry");
+    WriteText(live, "live");
+    std::filesystem::create_symlink("../loc/" + ToUtf8(file), NativePath(sent));
+    WriteText(folder / u"sent/Town.loc", "entry");
+    EXPECT_FALSE(CanWriteWholeFile(sent));
+    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(sent, "new"); }));
+    EXPECT_EQ("live", ReadText(sent));
+    ASSERT_TRUE(DeleteFile(folder / u"sent/Town.loc"));
+    EXPECT_TRUE(WriteWholeFile(sent, "new"));
+    EXPECT_EQ("new", ReadText(sent));
+    EXPECT_EQ("live", ReadText(live));
   }
 }
 

@@ -11,6 +11,7 @@
 #include "in_child.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "module/values/variants.h"
+#include "platform/com/failure.h"
 #include "workspaces/manager/broker_files.h"
 
 namespace Vrel {
@@ -167,6 +168,33 @@ TEST_F(ForeignFiles, AreNoWayToFilesOfTheUser) {
   fs::remove(index);
   ASSERT_TRUE(WriteWholeFile(folder / u"Streets.lox", "damaged"));
   EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+}
+
+// Nor to another locator of the user: a new one of the same name as the links gets files of its own.
+TEST_F(ForeignFiles, AreNoWayToAnotherLocator) {
+  fs::create_directory(folder.Native() + "/new");
+  for (const char* file : {"Streets.lox", "Streets.loc.xml"}) {
+    fs::create_symlink(std::string("../") + file, folder.Native() + "/new/" + file);
+  }
+  const auto live = [&] {
+    auto files = Everything();
+    std::erase_if(files, [](const auto& file) { return file.first.starts_with("new/"); });
+    return files;
+  };
+  const auto before = live();
+  const auto place = LocatorWorkspace::Open(folder / u"new");
+  fs::copy_file(folder.Native() + "/Streets.loc", folder.Native() + "/new/Streets.loc");
+  EXPECT_TRUE(Failed(place->RebuildLocator(u"Streets", nullptr)));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("a link to a file of another locator"));
+  EXPECT_EQ(before, live());
+
+  fs::remove(folder.Native() + "/new/Streets.loc");
+  AddStreets(u"Other");
+  const auto with_other = live();
+  EXPECT_EQ(S_OK, place->AddLocator(u"Streets", Open(u"Other").Get(), nullptr, nullptr, nullptr));
+  EXPECT_EQ(with_other, live());
+  EXPECT_EQ(S_OK, place->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ(with_other, live());
 }
 
 // So may its definition, which is changed with the locator and goes into a copy.
