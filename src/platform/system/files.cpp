@@ -21,7 +21,6 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/descriptors.h"
-#include "platform/system/temp_folder_path.h"
 
 namespace Vrel {
 
@@ -438,25 +437,22 @@ String ScratchHold::NewPath(std::u16string_view folder) {
   return JoinPath(folder, IsPossible(folder) ? ToWide(kScratchPrefix) + digits : digits);
 }
 
-// Files have locks of another kind than CFile's. Folders have one kind, which nobody else uses.
 bool ScratchHold::Take(const String& path) {
   Release();
-  const std::string native = NativePath(path);
-  if (!IsScratchName(native.substr(native.rfind('/') + 1))) return true;
+  native_ = NativePath(path);
+  // A link would be followed with a separator behind it. The root of a file system is never taken.
+  while (native_.ends_with('/')) native_.pop_back();
   const auto open_with = [&](int flags) {
-    return BesideStreams(open(native.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    return BesideStreams(open(native_.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   };
   file_ = open_with(O_RDWR);
   const bool is_folder = file_ < 0 && errno == EISDIR;
   if (is_folder) file_ = open_with(O_RDONLY | O_DIRECTORY);
   if (file_ < 0) return errno == ENOENT ? Fail(kErrorSharing) : Done(-1, SystemCall::kOpen);
+  if (!IsScratchName(native_.substr(native_.rfind('/') + 1))) return true;  // nobody looks for it
 
-  struct flock first_byte = {};
-  first_byte.l_type = F_WRLCK;
-  first_byte.l_whence = SEEK_SET;
-  first_byte.l_len = 1;
-  const int locked = is_folder ? flock(file_, LOCK_EX | LOCK_NB)  //
-                               : fcntl(file_, F_OFD_SETLK, &first_byte);
+  const int locked =
+      is_folder ? flock(file_, LOCK_EX | LOCK_NB) : LockByte(file_, /*alone=*/true, 0);
   struct stat status;
   if (locked == 0 && fstat(file_, &status) == 0 && status.st_nlink > 0) return true;
   if (locked == 0 || errno == EAGAIN || errno == EACCES) {
@@ -472,8 +468,42 @@ void ScratchHold::Release() {
   if (file_ >= 0) close(std::exchange(file_, -1));
 }
 
-void ScratchHold::ForEachLeftover(std::u16string_view folder,
-                                  const std::function<void(const String&)>& remove) {
+namespace {
+
+// Deletes what lies in an open folder, whatever names others give to it meanwhile, and closes it.
+void EmptyFolder(int folder) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(fdopendir(folder), closedir);
+  if (!stream) {
+    close(folder);
+    return;
+  }
+  while (const dirent* found = readdir(stream.get())) {
+    const std::string_view name = found->d_name;
+    if (name == "." || name == ".." || unlinkat(folder, found->d_name, 0) == 0) continue;
+    const int inner =
+        openat(folder, found->d_name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (inner < 0) continue;
+    EmptyFolder(inner);
+    unlinkat(folder, found->d_name, AT_REMOVEDIR);
+  }
+}
+
+}  // namespace
+
+// Takes no memory.
+void ScratchHold::Delete() {
+  struct stat held, named;
+  if (file_ < 0 || fstat(file_, &held) != 0) return;
+  const bool is_folder = S_ISDIR(held.st_mode);
+  if (is_folder) EmptyFolder(openat(file_, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (lstat(native_.c_str(), &named) == 0 && named.st_dev == held.st_dev &&
+      named.st_ino == held.st_ino) {
+    is_folder ? rmdir(native_.c_str()) : unlink(native_.c_str());
+  }
+  Release();
+}
+
+void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
   if (!IsPossible(folder)) return;
   const std::string native = folder.empty() ? "." : NativePath(folder);
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
@@ -487,7 +517,7 @@ void ScratchHold::ForEachLeftover(std::u16string_view folder,
     if (hold.Take(path) && fstat(hold.file_, &status) == 0 &&
         (!S_ISDIR(status.st_mode) ||
          (status.st_uid == geteuid() && (status.st_mode & 01777) == kScratchFolder))) {
-      remove(path);
+      hold.Delete();
     }
   }
 }
@@ -507,7 +537,7 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 
   target_ = ToWide(native);
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
-  ScratchHold::ForEachLeftover(folder, DeleteFolderTree);  // files, too
+  ScratchHold::DeleteLeftovers(folder);
   CFile made;
   for (;;) {
     const String scratch = ScratchHold::NewPath(folder);

@@ -61,11 +61,12 @@ bool GetFileIdentity(std::u16string_view path, String* out);
 // ends in 32 hexadecimal digits. What has such a name and no lock was left by a killed process, and
 // the next process that works in the same folder removes it.
 //
-//   ScratchHold::ForEachLeftover(folder, [](const String& path) { DeleteFile(path); });
+//   ScratchHold::DeleteLeftovers(folder);
 //   const String path = ScratchHold::NewPath(folder);
 //   … make it …
 //   ScratchHold hold;
 //   if (!hold.Take(path)) …            // make it again, under another name
+//   hold.Delete();                     // or let it stay
 //
 // On file systems that several machines share, locks of other machines may be invisible. There
 // nothing counts as a leftover.
@@ -81,12 +82,15 @@ class ScratchHold {
   // False when another process took the path for a leftover and removed it before this call.
   bool Take(const String& path);
   void Release();
-  // Calls remove(path) for each leftover; no other process does so meanwhile.
-  static void ForEachLeftover(std::u16string_view folder,
-                              const std::function<void(const String&)>& remove);
+  // Deletes what is held, a folder with all that is in it, as far as it can. Links in it are removed,
+  // never followed. Who may write the folder around it can give its name to something else meanwhile:
+  // that stays.
+  void Delete();
+  static void DeleteLeftovers(std::u16string_view folder);
 
  private:
   int file_ = -1;
+  std::string native_;
 };
 
 class CFile;

@@ -32,9 +32,8 @@ class CTempFolderPath {
   ScratchHold hold_;
 };
 
-// Deletes a folder with all that is in it, or a file, as far as it can. Links in it are removed, never
-// followed. An empty path and the root of a file system are left alone.
-void DeleteFolderTree(std::u16string_view folder);
+// As ScratchHold::Delete, for a folder that nobody holds. A link stays.
+void DeleteFolderTree(const String& folder);
 
 }  // namespace Vrel
 

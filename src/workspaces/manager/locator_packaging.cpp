@@ -339,7 +339,9 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
       if (!MakeFolderOf(name, files)) throw StatusError{HResultFromSystemError(LastError())};
-      undo_.Add([=] { DeleteFolderTree(files); });
+      const auto made = std::make_shared<ScratchHold>();
+      made->Take(files);
+      undo_.Add([=] { made->Delete(); });
       return files;
     });
   }

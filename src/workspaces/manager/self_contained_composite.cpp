@@ -165,7 +165,9 @@ String Copier::MakeFolderOf(const String& composite,
   for (int32_t number = 0;; ++number) {
     const String path = name_path(number);
     if (MakeOwnFolder(composite, path, &own_folders_.emplace_back())) {
-      undo_.Add([=] { DeleteFolderTree(path); });
+      const auto made = std::make_shared<ScratchHold>();
+      made->Take(path);
+      undo_.Add([=] { made->Delete(); });
       return path;
     }
     if (LastError() != kErrorAlreadyExists) {

@@ -70,6 +70,25 @@ TEST(TempFolderPath, TakesNoOtherFolderForALeftover) {
   EXPECT_TRUE(fs::exists(name + "0/taxes") && fs::exists(name + "1/taxes"));
 }
 
+// Who may write the folder can give the name of a working folder to another one meanwhile.
+TEST(TempFolderPath, IsDeletedWhateverHasItsNameLater) {
+  TempFolder parent;
+  const std::string taxes = parent.Native() + "/taxes", moved = parent.Native() + "/moved";
+  std::string name;
+  {
+    CTempFolderPath folder(parent / u"");
+    ASSERT_TRUE(folder.Create());
+    name = NativePath(folder.Text());
+    std::ofstream(name + "/labels.dat") << "x";
+    fs::create_directory(taxes);
+    std::ofstream(taxes + "/2025.txt") << "due";
+    fs::rename(name, moved);
+    fs::rename(taxes, name);
+  }
+  EXPECT_TRUE(fs::exists(name + "/2025.txt"));
+  EXPECT_FALSE(fs::exists(moved + "/labels.dat"));
+}
+
 // On a disk without owners, all folders are those of who has connected it.
 TEST(TempFolderPath, IsHeldWhoeverOwnsIt) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
@@ -105,8 +124,7 @@ TEST(DeleteFolderTree, NeverLeavesTheFolder) {
   DeleteFolderTree(folder / u"tree");
   EXPECT_FALSE(fs::exists(root / "tree"));
   DeleteFolderTree(folder / u"link/");
-  EXPECT_FALSE(fs::exists(fs::symlink_status(root / "link")));
-  EXPECT_TRUE(fs::exists(root / "kept/deep"));
+  EXPECT_TRUE(fs::exists(root / "link/deep"));
   DeleteFolderTree(folder / u"missing");
 
   fs::path before = fs::current_path();
