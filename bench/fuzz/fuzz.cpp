@@ -227,7 +227,8 @@ CaseFolder::CaseFolder() {
     Link(file.path().filename(), file.path().filename());
   }
   std::filesystem::create_directory(path_ + "/Locators");
-  std::filesystem::create_symlink(VREL_FUZZ_STYLES "/shared", path_ + "/Locators/shared");
+  std::filesystem::copy(VREL_FUZZ_STYLES "/shared", path_ + "/Locators/shared",
+                        std::filesystem::copy_options::recursive);
   setenv("VREL_HOME", path_.c_str(), 1);
 }
 

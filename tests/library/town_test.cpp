@@ -1391,8 +1391,9 @@ class SettingLines final : public ComObject<IEnumBSTR> {
 
 // One index for the suggestions of three locators, with the words and labels that the town ships.
 TEST_F(Town, CompletesFromOneIndexForAllLocators) {
-  std::filesystem::copy(VREL_TOWN "/..", Path("data"), std::filesystem::copy_options::recursive);
-  const std::string folder = Path("data/town/");
+  const std::string folder = Path("joined/");
+  std::filesystem::copy(VREL_TOWN, folder, kWithFolders);
+  std::filesystem::copy(VREL_SHIPPED_STYLES "/shared", folder + "shared", kWithFolders);
   {
     std::ofstream lines(folder + "joined.txt");
     for (const char* name : {"Addresses", "Postal", "Places"}) {

@@ -19,6 +19,7 @@
 #include "module/com/module.h"
 #include "module/diag/logger.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
@@ -120,13 +121,15 @@ void SuggestionsBuild::ReadWords() {
   const auto workspace = locator_.workspace.As<ILocatorWorkspaceImpl>();
   if (!workspace) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> metadata, properties;
-  BString text;
+  ComPtr<IXMLDOMDocument> document;
   Check(workspace->GetMetadata(locator_.name.c_str(), metadata.Out()));
-  const auto document = metadata.As<IXmlPropertySetText>();
-  if (!document) throw StatusError{E_FAIL};
-  Check(document->GetText(u"", text.Out()));
+  const auto source = metadata.As<IXmlPropertySet>();
+  if (!source) throw StatusError{E_FAIL};
+  Check(source->GetDocument(document.Out()));
+  Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
+  Check(ResolveXmlIncludes(document.Get(), /*strict=*/true));
   const auto definition = MakeObject<LE::Configuration>();
-  Check(definition->LoadFromString(text.c_str()));
+  Check(definition->LoadFromDocument(document.Get(), nullptr));
   Check(definition->GetPropertySet(properties.Out()));
   locator_.segment_size = GetStorageSegmentSize(properties.Get());
   words_.Init({});

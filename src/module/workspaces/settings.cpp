@@ -70,6 +70,13 @@ HRESULT GetLocatorFolderPath(bool per_machine, String* folder) {
   return result;
 }
 
+bool IsInstalledStyle(std::u16string_view path) {
+  String folder;
+  GetDefaultLocatorFolder(/*per_machine=*/true, &folder);
+  return LiesBelow(path, folder) ||
+         LiesBelow(path, JoinPath(VrelSxS::GetLibraryInstallDir(), u"Locators"));
+}
+
 bool IsReleaseOlderThan92(IVrelLocatorReleaseInfo* release) {
   BString text;
   if (!release || Failed(release->GetVersion(text.Out()))) return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "module/workspaces/settings.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
@@ -178,6 +179,12 @@ class IncludeResolver {
     if (SchemeLength(uri) > 0 ||
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
       RefuseFile(level, uri, u"there is no such file");
+    }
+    if (!LiesBelow(path.Text(), FileSystemPath(level.path).GetPath(true)) &&
+        !IsInstalledStyle(path.Text())) {
+      RefuseFile(
+          level, uri,
+          u"it neither lies beside this file or below it nor belongs to the installed styles");
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

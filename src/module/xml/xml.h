@@ -11,8 +11,10 @@
 //
 // Include elements. <include uri="styles/common.xml" xpath="/styles/def" strict="false"/> stands
 // for the nodes that `xpath` (by default the top element) selects in another file, whose own
-// includes are resolved first. `uri` is a path, absolute or relative to the including file. An
-// include that is strict fails everything when it fails; any other one then stays where it is.
+// includes are resolved first. `uri` is a path, absolute or relative to the including file. It leads
+// to what lies beside that file or below it, or belongs to the installed styles: what a stranger's
+// file names stands in answers later. An include that is strict fails everything when it fails; any
+// other one then stays where it is.
 #ifndef MODULE_XML_XML_H_
 #define MODULE_XML_XML_H_
 
@@ -28,11 +30,11 @@ namespace Vrel {
 // E_FAIL for a file that is missing or no XML, and for an include that cannot be resolved; the
 // error information says which file it is, and what is wrong with it.
 HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out);
-// Opens nothing that the text names, for it may come from the network: include elements stay. For a
-// text of your own call ResolveXmlIncludes.
+// Opens nothing that the text names, for it may come from the network: include elements stay.
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
 // `strict` counts for includes that do not say it themselves. A file that includes itself, also
-// through others, fails, and so does an include without a uri, strict or not.
+// through others, fails, and so does an include without a uri, strict or not. A document without a
+// file includes installed styles only.
 HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict);
 // A reference as it is when it is absolute, else below the folder of `base`, which names a file.
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);

@@ -49,8 +49,14 @@ String AppendProductAndVersion() { return u"Vrel10.8"; }
 
 String GetCurrentInstallDir() {
   static const String folder = [] {
-    String home = FolderFromEnvironment("VREL_HOME");
-    if (!home.empty()) return home;
+    const String home = FolderFromEnvironment("VREL_HOME");
+    return home.empty() ? GetLibraryInstallDir() : home;
+  }();
+  return folder;
+}
+
+String GetLibraryInstallDir() {
+  static const String folder = [] {
     static const char here = 0;
     const String library = FileSystemPath(LibraryPath(&here)).GetPath(true);
     const String data = JoinPath(library, ToWide(VREL_DATA_FOLDER));

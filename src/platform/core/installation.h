@@ -13,9 +13,10 @@ namespace VrelSxS {
 // and then paths are not mapped.
 void GetCurrentInstallation(String* first, String* second);
 String AppendProductAndVersion();  // "Vrel10.8"
-// From VREL_HOME, else the data folder of the installation that the library belongs to, else where
-// the library lies.
+// From VREL_HOME, else GetLibraryInstallDir.
 String GetCurrentInstallDir();
+// The data folder of the installation that the library belongs to, else where the library lies.
+String GetLibraryInstallDir();
 struct BuildInformation {
   int32_t major;
   float minor;

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <utility>
 
@@ -389,6 +390,13 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
     is_allowed = size > 0 && ours({start, static_cast<size_t>(size)});
   }
   return is_allowed || Fail(kErrorAccessDenied);
+}
+
+bool LiesBelow(std::u16string_view path, std::u16string_view folder) {
+  std::error_code error;
+  const std::string file = std::filesystem::canonical(NativePath(path), error);
+  const std::string place = std::filesystem::canonical(NativePath(folder), error) / "";
+  return !error && file.starts_with(place) && file.find("/.", place.size() - 1) == file.npos;
 }
 
 namespace {

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "new_process.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "platform/xml/documents.h"
@@ -121,7 +122,6 @@ TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
   EXPECT_EQ(Load(u"once.xml"), "<a/>");
   EXPECT_EQ(Load(u"twice.xml"), "80004005");
 
-  // The table of this process's memory: regular, of length 0, and 512 GB to read.
   std::string elements;
   for (int i = 0; i < 400'000; ++i) elements += "<b/>";
   for (int i = 0; i < 4; ++i) {
@@ -130,8 +130,10 @@ TEST_F(XmlIncludesTest, TakeSoMuchMemoryOnly) {
               (i == 0 ? "" : elements) + "</a>");
   }
   EXPECT_EQ(Load(u"0.xml"), "80004005");
-  Write(u"endless.xml", "<a><include uri='/proc/self/pagemap' strict='false'/></a>");
-  EXPECT_EQ(Load(u"endless.xml"), "80004005");
+  // The table of this process's memory, regular, of length 0, and 512 GB to read, lies elsewhere.
+  const std::string endless = "<a><include uri=\"/proc/self/pagemap\" strict=\"false\"/></a>";
+  Write(u"endless.xml", endless);
+  EXPECT_EQ(Load(u"endless.xml"), endless);
 }
 
 // A short expression can compare all elements with each other, or join all texts for each.
@@ -150,14 +152,58 @@ TEST_F(XmlIncludesTest, TakeSoManyStepsOnly) {
   }
 }
 
+// A stranger's file may name any file of the user, whose texts would stand in answers.
+TEST_F(XmlIncludesTest, LeadNowhereElse) {
+  InNewProcess([] {
+    TempFolder folder;
+    const std::string native = folder.Native();
+    setenv("VREL_HOME", (native + "/installation").c_str(), 1);
+    for (const char* each : {"/installation/Locators/shared", "/sent/.m2", "/sent/own"}) {
+      std::filesystem::create_directories(native + each);
+    }
+    for (const char* file : {"/secret.xml", "/sent/.m2/settings.xml", "/sent/own/a.xml",
+                             "/installation/Locators/shared/b.xml"}) {
+      std::ofstream(native + file) << "<b/>";
+    }
+    std::ofstream(native + "/installation/Locators/shared/a.xml") << "<include uri='b.xml'/>";
+    std::ofstream(native + "/sent/own/up.xml") << "<include uri='../../secret.xml'/>";
+    std::filesystem::create_symlink("../secret.xml", native + "/sent/link.xml");
+    std::filesystem::create_directory_symlink("..", native + "/sent/home");
+    std::filesystem::create_directory_symlink("../installation/Locators/shared",
+                                              native + "/sent/shared");
+    for (const auto& [uri, is_included] : std::initializer_list<std::pair<std::string, bool>>{
+             {"own/a.xml", true},
+             {native + "/sent/own/a.xml", true},
+             {"shared/a.xml", true},  // people link to the installed one
+             {native + "/installation/Locators/shared/a.xml", true},
+             {"../secret.xml", false},
+             {native + "/secret.xml", false},
+             {"link.xml", false},
+             {"home/secret.xml", false},
+             {"own/up.xml", false},
+             {".m2/settings.xml", false}}) {
+      const std::string include = "<a><include uri='" + uri + "'";
+      std::ofstream(native + "/sent/Town.loc.xml") << include + "/></a>";
+      std::ofstream(native + "/sent/guess.xml") << include + " strict='false'/></a>";
+      Document strict, guess;
+      EXPECT_EQ(is_included ? S_OK : E_FAIL,
+                LoadXmlDocument((folder / u"sent/Town.loc.xml").c_str(), true, strict.Out()))
+          << uri;
+      if (!is_included) EXPECT_THAT(ToUtf8(TakeErrorText()), HasSubstr("lies beside")) << uri;
+      EXPECT_EQ(S_OK, LoadXmlDocument((folder / u"sent/guess.xml").c_str(), true, guess.Out()));
+      if (is_included) EXPECT_EQ(MarkupOf(Top(guess).Get()), "<a><b/></a>") << uri;
+      if (!is_included) EXPECT_THAT(MarkupOf(Top(guess).Get()), HasSubstr("<include")) << uri;
+    }
+  });
+}
+
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
   Write(u"secret.xml", "<secret/>");
   const String text = u"<a><include uri=\"" + folder_ / u"secret.xml" + u"\"/></a>";
   Document document;
   ASSERT_EQ(LoadXmlDocumentFromText(text.c_str(), document.Out()), S_OK);
   EXPECT_EQ(MarkupOf(Top(document).Get()), ToUtf8(text));
-  EXPECT_EQ(ResolveXmlIncludes(Top(document).Get(), true), S_OK);  // for a text of one's own
-  EXPECT_EQ(MarkupOf(Top(document).Get()), "<a><secret/></a>");
+  EXPECT_EQ(ResolveXmlIncludes(Top(document).Get(), true), E_FAIL);  // no style
   EXPECT_EQ(LoadXmlDocumentFromText(u"<a>", document.Out()), E_FAIL);
   EXPECT_FALSE(document);
 }

@@ -428,6 +428,38 @@ TEST(Files, LinksLeadWritersToNoOtherLocator) {
   }
 }
 
+TEST(Files, LiesBelowWhereLinksLead) {
+  TempFolder folder;
+  const std::string native = folder.Native();
+  for (const char* each : {"/loc/shared", "/loc/.m2", "/locked"}) {
+    std::filesystem::create_directories(native + each);
+  }
+  for (const char16_t* file : {u"a.xml", u"loc/a.xml", u"loc/shared/a.xml", u"loc/.m2/a.xml",
+                               u"loc/.a.xml", u"locked/a.xml"}) {
+    WriteText(folder / file, "<a/>");
+  }
+  std::filesystem::create_symlink("../a.xml", native + "/loc/link.xml");
+  std::filesystem::create_symlink("shared/a.xml", native + "/loc/inner.xml");
+  std::filesystem::create_directory_symlink("..", native + "/loc/up");
+  std::filesystem::create_directory_symlink("loc", native + "/other");
+  for (const auto& [path, lies_below] :
+       std::initializer_list<std::pair<const char16_t*, bool>>{{u"loc/a.xml", true},
+                                                               {u"loc/shared/a.xml", true},
+                                                               {u"loc/inner.xml", true},
+                                                               {u"other/shared/../a.xml", true},
+                                                               {u"loc/link.xml", false},
+                                                               {u"loc/up/a.xml", false},
+                                                               {u"loc/../a.xml", false},
+                                                               {u"locked/a.xml", false},
+                                                               {u"loc/.m2/a.xml", false},
+                                                               {u"loc/.a.xml", false},
+                                                               {u"loc/missing.xml", false}}) {
+    EXPECT_EQ(lies_below, LiesBelow(folder / path, folder / u"loc")) << ToUtf8(path);
+    EXPECT_EQ(lies_below, LiesBelow(folder / path, folder / u"other/")) << ToUtf8(path);
+  }
+  EXPECT_FALSE(LiesBelow(folder / u"a.xml", u""));
+}
+
 TEST(Files, LinksAreMarkedInLists) {
   TempFolder folder;
   ASSERT_TRUE(CreateFolder(folder / u"real"));
