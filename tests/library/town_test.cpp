@@ -695,6 +695,10 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm St, Bangor, ME", "U"},
            {"Bangor, ME, 12 Elm St", "U"},
            {"12 Elm St Andover ME", "U"},  // no cross street of the name "over"
+           // No house number, or a highway that is not there: no other street with this code.
+           {"Apt 4, Nowhere St, Larkhaven 04998", "M Postal 04998, Larkhaven, ME"},
+           {"Route 77, Larkhaven, 04998", "M Postal 04998, Larkhaven, ME"},
+           {"Harbor, 12 Nowhere Rd, Larkhaven", "U"},  // the number belongs to the other street
            // No floor and no box of an Elm St in some other town.
            {"12 Elm St, FL 32801", "U"},
            {"12 Elm St, Box Elder", "U"},
