@@ -1,18 +1,22 @@
 #include "classic/engine/row_scorer.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Vrel {
 
 namespace {
 
-constexpr double kMissing = 0.5;  // what a part is worth that the reference data leave empty
-// "US HWY 40" and "40" for "US 40": a row with the very name is better.
-constexpr double kSameRoad = 0.95, kSameNumber = 0.9;
-// Beside a street of the very name in the zone: "W Elm St" for "Elm St", and "Elm Ave".
-constexpr double kLongerName = 0.98, kOtherStreet = 0.5;
-constexpr double kHouseWeight = 30, kZoneWeight = 10;
+// Nobody knows whether a part fits that the reference data leave empty: it lies halfway between right and wrong.
+constexpr double kMissing = 0.5;
+// "US HWY 40" for "US 40", and "W Elm St" for "Elm St": a match, but one with the very name comes before it.
+constexpr double kOtherName = 0.95;
+// "Elm Ave" for "Elm St", and an Elm St in another zone: half the score is no match for anybody.
+constexpr double kOtherStreet = 0.5;
 
+// Points out of 100 for an address with all parts. The shipped style wants 85 of them, so a wrong type or direction
+// leaves a match, and a number that the street does not have leaves none.
+constexpr double kHouseWeight = 30, kZoneWeight = 10;
 double WeightOf(size_t part) {
   switch (part) {
     case kHouse:
@@ -75,7 +79,8 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
   }
   if (part == kStreetName) {
     if (std::ranges::find(spellings_, value) != spellings_.end()) {
-      return similarity = IsDigit(value[0]) ? kSameNumber : kSameRoad;
+      // "40" alone may be another road with the number, such as the old one.
+      return similarity = IsDigit(value[0]) ? kOtherName * kOtherName : kOtherName;
     }
     if (is_town_ || (has_number_ && !HaveSameNumbers(asked, value))) return similarity = 0;
   }
@@ -113,7 +118,7 @@ double RowScorer::Sum(size_t row, bool estimates, EngineMatch* match) {
   sum += SumSides(row, estimates, &weight, match);
   const double nearness = Nearness(row, estimates);
   if (match) match->is_in_zone = nearness == 1 && (AskedZone().is_known || FitRegion(row));
-  return 100 * sum / weight * (1 + nearness) / 2 * Likeliness(row, estimates);
+  return 100 * sum / weight * std::lerp(kOtherStreet, 1, nearness) * Likeliness(row, estimates);
 }
 
 RowScorer::Sibling RowScorer::SiblingOf(size_t row) {
@@ -135,7 +140,7 @@ double RowScorer::Likeliness(size_t row, bool estimates) {
     return 1;
   }
   if (!HasFullName()) return 1;
-  return sibling == kLonger ? kLongerName : kOtherStreet;
+  return sibling == kLonger ? kOtherName : kOtherStreet;
 }
 
 bool RowScorer::HasFullName() {
@@ -248,7 +253,9 @@ double RowScorer::Nearness(size_t row, bool estimates) {
   const bool is_missing = best < 0;
   if (best == 1) return 1;
   if (!AskedZone().is_known) return !is_missing ? best : index_->HasZones() ? kMissing : 1;
-  constexpr double kSameArea = 0.6;  // three of five digits
+  // Three of five digits. No street beside a zone has a code that differs more, and to look for one takes a fifth of
+  // the time of a request.
+  constexpr double kSameArea = 0.6;
   if (!is_missing && best < kSameArea) return 0;
   if (!estimates) return index_->IsBesideZone(rows_->Id(row), AskedZone().text) ? 1 : 0;
   ++guesses_;
@@ -268,7 +275,7 @@ double RowScorer::SumSides(size_t row, bool estimates, double* weight, EngineMat
   double best = -1;
   for (const SoundAlikes::Side& side : sides) {
     if (has_house && has_any_range && !has_range(side)) continue;
-    static const HouseFit kUnknown{kMissing, 0.5, {}};
+    static const HouseFit kUnknown{kMissing, 0.5, {}};  // in the middle of the street
     const HouseFit& house = has_house && has_range(side)
                                 ? FitHouse(is_given(side.from) ? side.from : side.to,
                                            is_given(side.to) ? side.to : side.from)

@@ -48,8 +48,8 @@ class RowScorer {
   double Compare(size_t part, uint32_t text, bool estimates);
   // The zone of the address.
   struct Zone {
-    String text;  // as PlainZone writes it and as the rows have it, if any has; empty without one
-    bool is_known = false;
+    String text;  // as PlainZone writes it; empty without one, or when the table has no zones
+    bool is_known = false;                // some row has it
     std::vector<Whereabouts::Zone> ways;  // to read it, likeliest first; the known one alone
     String code;
   };
@@ -63,8 +63,9 @@ class RowScorer {
   double CompareTown(std::u16string_view town);  // which may be misspelt in the address
   // That of the zone, or of the other columns where no row has such a zone.
   double CompareZone(size_t row, uint32_t text, bool estimates);
-  // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of its
-  // neighbours. It lies halfway when no row has the asked one, and near when no row has any.
+  // 1 for a row in the zone of the address, down to 0 for others. A row without a zone has that of the rows
+  // beside it. But when the address names a zone that no row has, nobody knows whether such a row lies there
+  // (kMissing); and when no row has a zone at all, each counts as lying there.
   double Nearness(size_t row, bool estimates);
   // A street that is called like that of the address, but for its type or direction. "W Elm St" may be
   // what people call "Elm St".

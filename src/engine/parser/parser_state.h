@@ -13,7 +13,8 @@ namespace Vrel {
 
 struct ParserState {
   // With a location, a house far away may be a little better than the same number on a street nearby
-  // that has no such house. So close scores only tell kinds of records apart.
+  // that has no such house, so these score differences do not count. Of 2,871 addresses without their town,
+  // asked from 1 km away, 53 more are right. Any margin up to 0.03 gives the same answers.
   static constexpr double kNearMargin = 0.005;
   double margin() const { return best_only && location ? kNearMargin : 0; }
 

@@ -81,7 +81,8 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const S
 namespace {
 
 // When a record scores this much and differs from the request only in its house number, other parses
-// are not worth the time, unless only better scores are matches.
+// are not worth the time, unless only better scores are matches. With any match in place of it, 7 of 74,000 houses
+// are lost, which another way to read the town finds: their streets cross its border.
 constexpr double kNearlyPerfect = 0.96;
 constexpr size_t kAtOnce = 1024;  // records
 constexpr double kUnlimited = std::numeric_limits<double>::infinity();
@@ -159,14 +160,14 @@ struct RecordSearch::SearchRun {
   bool only_lists = false;                  // candidates are made when they are read
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
   const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
-  // Where the best candidate of all parses is the answer: whether there are two, and the score of those
-  // before this one.
+  // Where the candidates of this search are answers themselves, and the best one of all parses is wanted: whether two
+  // are equally good, and the best score of the parses before this one. Worse ones need not be made.
   BestTie* best_tie = nullptr;
   double known_score = 0;
   double margin = 0;  // by which candidates near the location may be worse
   size_t count = 0;   // records so far
   bool has_rank_field = false;
-  bool is_ranked = false;       // of several perfect candidates, one may come first
+  bool is_ranked = false;       // ranks order candidates with equal scores
   CSearchExtent extent;         // where records must lie
   CSearchExtent near;           // around the location
   NearestPlaces nearest;        // to the location
