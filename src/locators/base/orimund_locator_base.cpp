@@ -390,7 +390,7 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
       String text;
       for (const int32_t column : rows.address_columns()) {
         Variant value;
-        if (column >= 0) address->GetValue(column, value.Out());
+        if (column >= 0) Check(address->GetValue(column, value.Out()));
         text += (text.empty() ? u"" : u" ") + VariantToText(value);
       }
       if (!last || CompareNoCase(*last, text) != 0) {
