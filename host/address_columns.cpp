@@ -402,10 +402,6 @@ std::vector<std::string> AddressColumns::Sentences() const {
   return sentences;
 }
 
-bool AddressColumns::LacksNumbers(const Part& street) const {
-  return street.pieces.size() == 1 && sample_.HoldsMostly({street.pieces[0].column}, HasNoDigit);
-}
-
 Remark AddressColumns::Advice() const {
   const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
   if (!PlaceColumns().empty() && std::ranges::none_of(parts_, is_known)) {
@@ -414,8 +410,10 @@ Remark AddressColumns::Advice() const {
         "how to tell it its town"};
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.empty()) return {};
-  if (!LacksNumbers(*street)) return {};
+  if (street == parts_.end() || street->pieces.size() != 1 ||
+      !sample_.HoldsMostly({street->pieces[0].column}, HasNoDigit)) {
+    return {};
+  }
   const std::string field = ToUtf8(street->field);
   return {
       "Hardly any row has a house number, so streets and places are found, but no houses. If "

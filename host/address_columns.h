@@ -74,7 +74,6 @@ class AddressColumns {
   bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
 
   Part* PartOf(const String& kind);  // null without one
-  bool LacksNumbers(const Part& street) const;
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
 
   const std::string path_, command_;

@@ -22,10 +22,8 @@ void AddressFields::Add(const String& field, const Piece& piece) {
 
 StringArray AddressFields::Columns(const String& field) const {
   StringArray columns;
-  for (const Field& each : fields_) {
-    for (const Piece& piece : each.pieces) {
-      if (field.empty() || each.name == field) columns.push_back(piece.column);
-    }
+  for (const Piece& piece : std::ranges::find(fields_, field, &Field::name)->pieces) {
+    columns.push_back(piece.column);
   }
   return columns;
 }

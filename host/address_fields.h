@@ -33,7 +33,7 @@ class AddressFields {
   // About rows of that table whose house number a spreadsheet has changed, once they are read; empty without any.
   std::string TellSpoiltNumbers() const;
 
-  StringArray Columns(const String& field = {}) const;  // of one field, or of all
+  StringArray Columns(const String& field) const;
 
  private:
   struct Field {

@@ -22,7 +22,8 @@ void ListStyles();
 void Create(const std::string& locator, const std::string& style,
             const std::vector<std::string>& data, bool with_suggestions);
 // Makes a locator that asks others in turn, the first answer counts; as a broker, one that asks only
-// those that know the words of a request.
+// those that know the words of a request. Behind a participant may stand what all its addresses have in
+// common, as "City=Salem".
 void Combine(const std::string& locator, const std::vector<std::string>& participants,
              bool as_broker);
 // Writes down for brokers which words a locator knows, under the name that it has for them. `fields`

@@ -19,9 +19,6 @@ class TableSample {
 
   explicit TableSample(const ComPtr<ITable>& table);
 
-  // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over
-  // the table, too. Pictures have no text, and long ones are cut.
-  void ForEachRow(const StringArray& columns, const Visitor& visit) const;
   // Whether a condition holds for more than this share of the first hundred rows that have a value in each of the
   // columns.
   bool HoldsMostly(const StringArray& columns, const Visitor& condition, double share = 0.5) const;
@@ -30,6 +27,10 @@ class TableSample {
   StringArray Empty(const StringArray& columns) const;
 
  private:
+  // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over
+  // the table, too. Pictures have no text, and long ones are cut.
+  void ForEachRow(const StringArray& columns, const Visitor& visit) const;
+
   const ComPtr<ITable> table_;
   StringArray columns_;
   std::vector<StringArray> rows_;
