@@ -258,7 +258,6 @@ bool AddressMatcher::Choice::Add(EngineMatch match, const ComPtr<IGeometry>& sha
   if (!all_ && !matches_->empty() && match.score < matches_->front().score) return false;
   if (!match.point) matcher_.PlaceOnRow(shape, &match);
   if (!match.point || (extent_ && !Contains(extent_, match.point.Get()))) return true;
-  match.status = u'M';
   matches_->push_back(std::move(match));
   return all_ || matcher_.settings_.near || matches_->size() < 2;
 }
@@ -369,7 +368,6 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   Check(shape->GetGeometryType(&type));
   Nearest nearest{0, {}};
   EngineMatch& match = nearest.match;
-  match.status = u'M';
   match.id = row.id;
   match.reference_id = row.reference_id;
   match.parts = row.parts;
@@ -456,7 +454,6 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestIntersection(
                                        end.second - place.second);
     if (nearest && nearest->distance <= distance) continue;
     nearest = Nearest{distance, match};
-    nearest->match.status = u'M';
     nearest->match.point = NewPoint(end.first, end.second);
   }
   return nearest;

@@ -282,15 +282,16 @@ Variant ReferenceId(const EngineMatch& match) {
 
 Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
                 const EngineOutput& output) {
-  if (output.kind == EngineOutput::kStatus) return Variant(String(1, match.status));
-  if (output.kind == EngineOutput::kScore) return static_cast<int16_t>(match.score);
-  if (match.status == u'U') return {};
   const bool standardizes = settings.mode == EngineSettings::kStandardize;
   const bool is_intersection = !match.second.empty();
   double x = 0, y = 0;
   switch (output.kind) {
     case EngineOutput::kShape:
       return match.point ? Variant(match.point) : Variant();
+    case EngineOutput::kStatus:
+      return Variant(String(1, match.status));
+    case EngineOutput::kScore:
+      return static_cast<int16_t>(match.score);
     case EngineOutput::kMatchAddress:
       return Variant(match.Text(settings));
     case EngineOutput::kSide:

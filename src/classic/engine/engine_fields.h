@@ -46,7 +46,7 @@ std::vector<AddressReading> ReadRequest(const EngineSettings& settings,
 // ---- Results -----------------------------------------------------------------------------------
 
 struct EngineMatch {
-  char16_t status = u'U';  // M, T for one of several equal ones, U
+  char16_t status = u'M';  // T for one of several equal ones
   int32_t score = 0;
   int64_t id = -1;  // of the row in its table
   std::optional<double> reference_id;
@@ -83,7 +83,7 @@ struct EngineOutput {
 };
 std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings);
 
-// Empty when the match lacks the value. An unmatched one has a status and a score only.
+// Empty when the match lacks the value.
 Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
                 const EngineOutput& output);
 // A text for each input.

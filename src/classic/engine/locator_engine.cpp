@@ -64,7 +64,6 @@ class LE_Locator {
       return Matcher().Find(readings, extent, &matches_);
     }
     EngineMatch& match = matches_.emplace_back();
-    match.status = u'M';
     match.parts = readings[0].parts;
     match.second = readings[0].second;
     return 0;

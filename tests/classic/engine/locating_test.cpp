@@ -62,7 +62,6 @@ TEST(LocatingTest, TheColumnOfIdentifiersMayRepeatAndHoldTexts) {
 // Its digits would be those of another street.
 TEST(LocatingTest, AnIdentifierThatIsTooLongHasNoValue) {
   EngineMatch match;
-  match.status = u'M';
   match.reference_id = (int64_t{1} << 32) + 7;
   EngineOutput output;
   output.kind = EngineOutput::kReferenceId;
