@@ -161,10 +161,10 @@ String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
 
 // ---- Looking up --------------------------------------------------------------------------------
 
-ComPtr<PIMatchResult> IndexWords::Match(const LookUp& look_up, std::u16string_view text) {
-  auto result = MakeObject<PIMatchResult>();
+PIMatchResult IndexWords::Match(const LookUp& look_up, std::u16string_view text) {
+  PIMatchResult result;
   if (look_up.aliases == kNoIndex || text.empty()) {
-    AddMatches(look_up, text, nullptr, {}, result.Get());
+    AddMatches(look_up, text, nullptr, {}, &result);
   } else {
     const SynonymDict& aliases = *grammar_->alias_lists[look_up.aliases];
     LetterSpellings* const spellings =
@@ -172,11 +172,10 @@ ComPtr<PIMatchResult> IndexWords::Match(const LookUp& look_up, std::u16string_vi
     matcher_.Start(text, aliases, &grammar_->separator_sets[look_up.separator_set],
                    SynonymMatcher::kHeads, spellings);
     for (uint32_t variants = 0; variants < kMostVariants && matcher_.Next(); ++variants) {
-      AddMatches(look_up, matcher_.Text(), matcher_.Replaced().data(), matcher_.Ends(),
-                 result.Get());
+      AddMatches(look_up, matcher_.Text(), matcher_.Replaced().data(), matcher_.Ends(), &result);
     }
   }
-  result->Finish();
+  result.Finish();
   return result;
 }
 
@@ -194,7 +193,7 @@ void IndexWords::AddMatches(const LookUp& look_up, std::u16string_view text,
       look_up.search_exact || exact_only_, strategy, false, matches.Out());
   if (hr == E_FAIL) return;  // nothing there
   Check(hr);
-  Check(result->Add(matches.Get(), ends));
+  result->Add(matches.Get(), ends);
 }
 
 }  // namespace Vrel

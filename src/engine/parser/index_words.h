@@ -64,7 +64,7 @@ class IndexWords {
   };
   uint32_t AliasesOf(const GrammarItem& item) const;
   void NumberLookUps();
-  ComPtr<PIMatchResult> Match(const LookUp& look_up, std::u16string_view text);
+  PIMatchResult Match(const LookUp& look_up, std::u16string_view text);
   void AddMatches(const LookUp& look_up, std::u16string_view text, const uint8_t* exact_positions,
                   std::span<const SynonymMatcher::SegmentEnd> ends, PIMatchResult* result);
 

@@ -70,24 +70,22 @@ HRESULT PIMatch::GetKeyText(uint32_t, BSTR* out) {
 
 // ---- All matches at one place ------------------------------------------------------------------
 
-HRESULT PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
-  return Guard([&] {
-    Check(found->Reset());
-    for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
-      uint32_t length = 0;
-      Check(match->GetValue(&length));
-      if (length > 0 && !ends.empty()) {
-        // Where a match ends within a segment, as many units of the text's segment stay unmatched.
-        const auto end = std::ranges::find_if(
-            ends, [&](const SynonymMatcher::SegmentEnd& each) { return each.variant >= length; });
-        if (end == ends.end() || end->text < end->variant - length) continue;
-        length = end->text - (end->variant - length);
-      }
-      std::vector<CGGSDHit>& hits = hits_[length];
-      Check(match->Reset());
-      for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
+void PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
+  Check(found->Reset());
+  for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
+    uint32_t length = 0;
+    Check(match->GetValue(&length));
+    if (length > 0 && !ends.empty()) {
+      // Where a match ends within a segment, as many units of the text's segment stay unmatched.
+      const auto end = std::ranges::find_if(
+          ends, [&](const SynonymMatcher::SegmentEnd& each) { return each.variant >= length; });
+      if (end == ends.end() || end->text < end->variant - length) continue;
+      length = end->text - (end->variant - length);
     }
-  });
+    std::vector<CGGSDHit>& hits = hits_[length];
+    Check(match->Reset());
+    for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
+  }
 }
 
 void PIMatchResult::Finish() {
@@ -100,21 +98,10 @@ void PIMatchResult::Finish() {
   hits_.clear();
 }
 
-HRESULT PIMatchResult::Reset() {
-  next_ = 0;
-  return S_OK;
-}
-
-HRESULT PIMatchResult::Next(IMatch** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return next_ == keys_.size() ? S_FALSE : keys_[next_++].CopyTo(out);
-}
-
 // ---- The table ---------------------------------------------------------------------------------
 
 void DictionaryMatchTable::SetText(size_t length, uint32_t look_up_count) {
-  for (const size_t cell : used_) cells_[cell].Reset();
+  for (const size_t cell : used_) cells_[cell].reset();
   used_.clear();
   place_count_ = length + 1;
   look_up_count_ = look_up_count;
@@ -122,16 +109,16 @@ void DictionaryMatchTable::SetText(size_t length, uint32_t look_up_count) {
 }
 
 const PIMatchResult* DictionaryMatchTable::Find(size_t position, uint32_t look_up) const {
-  return HasCell(position, look_up) ? cells_[position * look_up_count_ + look_up].Get() : nullptr;
+  return HasCell(position, look_up) ? cells_[position * look_up_count_ + look_up].get() : nullptr;
 }
 
 const PIMatchResult* DictionaryMatchTable::Keep(size_t position, uint32_t look_up,
-                                                ComPtr<PIMatchResult> found) {
+                                                PIMatchResult found) {
   if (!HasCell(position, look_up)) throw StatusError{E_INVALIDARG};
   const size_t cell = position * look_up_count_ + look_up;
   used_.push_back(cell);
-  cells_[cell] = std::move(found);
-  return cells_[cell].Get();
+  cells_[cell] = std::make_unique<PIMatchResult>(std::move(found));
+  return cells_[cell].get();
 }
 
 }  // namespace Vrel

@@ -1,9 +1,9 @@
 // What a dictionary finds in the text of a request, kept for as long as the request lasts.
 //
-//   auto found = MakeObject<PIMatchResult>();
-//   Check(found->Add(matches, {}));                                // of the index
-//   found->Finish();
-//   for (const IndexMatch& match : found->matches()) …             // the longest first
+//   PIMatchResult found;
+//   found.Add(matches, {});                                        // of the index; throws a StatusError
+//   found.Finish();
+//   for (const IndexMatch& match : found.matches()) …              // the longest first
 //
 // One match has one PIMatch for the whole request: searches with the same ones are the same search.
 // An index makes a new object each time that it is asked.
@@ -11,6 +11,7 @@
 #define ENGINE_PARSER_MATCH_RESULTS_H_
 
 #include <map>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -39,24 +40,20 @@ class PIMatch final : public ComObject<IMatch> {
 };
 
 // Everything that one look-up finds at one place.
-class PIMatchResult final : public ComObject<IMatchResult> {
+class PIMatchResult {
  public:
   // Adds what a dictionary found in the text itself or, with `ends`, in a variant of it that has
   // synonyms in place of some words. A match counts for the text that the variant stands for.
-  HRESULT Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends);
+  void Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends);
   void Finish();  // after the last Add
 
   // The longest first. Of each key only the best hit is there.
   std::span<const IndexMatch> matches() const { return matches_; }
 
-  HRESULT Reset() override;
-  HRESULT Next(IMatch** out) override;
-
  private:
   std::map<uint32_t, std::vector<CGGSDHit>, std::greater<>> hits_;  // by length, until Finish
   std::vector<ComPtr<PIMatch>> keys_;
   std::vector<IndexMatch> matches_;  // with these
-  size_t next_ = 0;
 };
 
 // One cell for each look-up at each place of a text, so that nothing is looked up twice however
@@ -74,7 +71,7 @@ class DictionaryMatchTable {
   // A place is one of the text or its end. Beyond them, and for an unknown look-up, Find gives null
   // and Keep throws E_INVALIDARG.
   const PIMatchResult* Find(size_t position, uint32_t look_up) const;
-  const PIMatchResult* Keep(size_t position, uint32_t look_up, ComPtr<PIMatchResult> found);
+  const PIMatchResult* Keep(size_t position, uint32_t look_up, PIMatchResult found);
 
  private:
   bool HasCell(size_t position, uint32_t look_up) const {
@@ -83,8 +80,9 @@ class DictionaryMatchTable {
 
   size_t place_count_ = 0;
   uint32_t look_up_count_ = 0;
-  std::vector<ComPtr<PIMatchResult>> cells_;  // of all look-ups at the first place, then the next
-  std::vector<size_t> used_;                  // cells, so that few are cleared
+  std::vector<std::unique_ptr<PIMatchResult>>
+      cells_;                 // of all look-ups at the first place, then the next
+  std::vector<size_t> used_;  // cells, so that few are cleared
 };
 
 }  // namespace Vrel

@@ -28,11 +28,11 @@ class TestMatches final : public ComObject<IMatchResult> {
   size_t next_ = 0;
 };
 
-ComPtr<PIMatchResult> Gather(std::vector<Found> found,
-                             std::span<const SynonymMatcher::SegmentEnd> ends = {}) {
-  auto result = MakeObject<PIMatchResult>();
-  EXPECT_EQ(result->Add(MakeObject<TestMatches>(std::move(found)).Get(), ends), S_OK);
-  result->Finish();
+PIMatchResult Gather(std::vector<Found> found,
+                     std::span<const SynonymMatcher::SegmentEnd> ends = {}) {
+  PIMatchResult result;
+  result.Add(MakeObject<TestMatches>(std::move(found)).Get(), ends);
+  result.Finish();
   return result;
 }
 
@@ -45,9 +45,9 @@ std::vector<uint32_t> Lengths(const PIMatchResult& result) {
 TEST(PIMatchResult, HasEachKeyOnceBestFirst) {
   const CGGSDHit exact = {.id = 7, .exact = true, .score = 0.5}, worse = {.id = 7, .score = 0.9};
   const CGGSDHit a = {.id = 9, .score = 0.6}, b = {.id = 3, .score = 0.6}, c = {.id = 1};
-  const ComPtr<IMatchResult> result = Gather({{2, {c, a, worse}}, {0, {b}}, {2, {b, exact}}});
-  ComPtr<IMatch> match;
-  ASSERT_EQ(result->Next(match.Out()), S_OK);
+  const PIMatchResult result = Gather({{2, {c, a, worse}}, {0, {b}}, {2, {b, exact}}});
+  EXPECT_THAT(Lengths(result), ElementsAre(2, 0));
+  IMatch* const match = result.matches()[0].keys;
   uint32_t length = 0;
   EXPECT_EQ(match->GetValue(&length), S_OK);
   EXPECT_EQ(length, 2);
@@ -58,11 +58,6 @@ TEST(PIMatchResult, HasEachKeyOnceBestFirst) {
   ASSERT_EQ(match->Reset(), S_OK);
   ASSERT_EQ(match->NextRecord(&best), S_OK);
   EXPECT_TRUE(best.exact);
-  ASSERT_EQ(result->Next(match.Out()), S_OK);
-  EXPECT_EQ(match->GetValue(&length), S_OK);
-  EXPECT_EQ(length, 0);
-  EXPECT_EQ(result->Next(match.Out()), S_FALSE);
-  EXPECT_FALSE(match);
 }
 
 // "Main St Ulm" may be written "Main Street Ulm": there the key "Main Street" has 11 units.
@@ -73,28 +68,28 @@ TEST(PIMatchResult, CountsWhatStandsInTheText) {
     std::vector<uint32_t> in_text;
   } cases[] = {{0, {0}}, {4, {4}}, {3, {3}}, {11, {7}}, {15, {11}}, {13, {9}}, {16, {}}};
   for (const auto& [in_variant, in_text] : cases) {
-    EXPECT_EQ(Lengths(*Gather({{in_variant, {{.id = 1}}}}, ends)), in_text) << in_variant;
+    EXPECT_EQ(Lengths(Gather({{in_variant, {{.id = 1}}}}, ends)), in_text) << in_variant;
   }
 }
 
 TEST(DictionaryMatchTable, RemembersWhatWasFound) {
   DictionaryMatchTable table;
   table.SetText(7, 3);
-  const auto found = MakeObject<PIMatchResult>();
   for (const auto& [position, look_up] : {std::pair(0, 0u), {7, 2u}, {3, 1u}}) {
     EXPECT_FALSE(table.Find(position, look_up));
-    EXPECT_EQ(table.Keep(position, look_up, found), found.Get());
-    EXPECT_EQ(table.Find(position, look_up), found.Get());
+    const PIMatchResult* const kept = table.Keep(position, look_up, {});
+    EXPECT_TRUE(kept);
+    EXPECT_EQ(table.Find(position, look_up), kept);
   }
   EXPECT_FALSE(table.Find(3, 0));
   for (const auto& [position, look_up] : {std::pair(8, 0u), {0, 3u}}) {
     EXPECT_FALSE(table.Find(position, look_up));
-    EXPECT_THROW(table.Keep(position, look_up, found), StatusError);
+    EXPECT_THROW(table.Keep(position, look_up, {}), StatusError);
   }
   table.SetText(7, 3);
   EXPECT_FALSE(table.Find(0, 0));
   table.SetText(0, 0);
-  EXPECT_THROW(table.Keep(0, 0, found), StatusError);
+  EXPECT_THROW(table.Keep(0, 0, {}), StatusError);
 }
 
 }  // namespace
