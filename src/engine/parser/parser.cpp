@@ -109,8 +109,8 @@ void Parser::Connect(bool all_results) {
   for (uint32_t i = 0; all_results && i < state_.grammar->results.size(); ++i) {
     values_->GetResult(i);
   }
-  state_.grammar
-      .reset();  // The first request fills its dictionaries, in a copy if somebody reads it.
+  // The first request fills its dictionaries. It would do so in a copy while this parser has it.
+  state_.grammar.reset();
 }
 
 HRESULT Parser::Clone(IParserQuery** out) {
@@ -255,9 +255,9 @@ HRESULT Parser::GenerateCandidates() {
 
 void Parser::AddCandidates(IUnknown* value) {
   ForEachCandidate(value, [&](Candidate* candidate) {
-    if (!state_.candidates->AddCandidate(candidate, state_.best_only, state_.margin()) ||
-        !state_.model->trace)
-      return;
+    const bool is_added =
+        state_.candidates->AddCandidate(candidate, state_.best_only, state_.margin());
+    if (!is_added || !state_.model->trace) return;
     Check(candidate->SetProperty(u"Parse_res", Variant(parse_text_)));
   });
 }
@@ -282,18 +282,18 @@ void Parser::TraceCandidates(size_t count_before, bool any, double score_before)
 
 void Parser::SortCandidates() {
   const CandidateOrder order(state_.ranking.Get());
-  if (state_.candidates->size() > state_.model->max_candidates)
-    state_.candidates->RemoveDuplicates(!state_.best_only);
-  std::vector<ComPtr<ICandidate>> all = state_.candidates->Take();
+  LE::ParserResultArray& candidates = *state_.candidates;
+  const size_t most = state_.model->max_candidates;
+  if (candidates.size() > most) candidates.RemoveDuplicates(!state_.best_only);
+  std::vector<ComPtr<ICandidate>> all = candidates.Take();
   if (state_.margin() > 0) ChooseNearest(&all);
-  if (std::ranges::count(all, search_.neighbours().best) > 0)
-    all.push_back(search_.neighbours().other);
+  const auto& [best, other] = search_.neighbours();
+  if (std::ranges::count(all, best) > 0) all.push_back(other);
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });
-  if (all.size() > state_.model->max_candidates && all.size() > 1)
-    all.resize(state_.model->max_candidates);
-  for (const ComPtr<ICandidate>& each : all) state_.candidates->AddCandidate(each.Get(), false);
+  if (all.size() > most && all.size() > 1) all.resize(most);
+  for (const ComPtr<ICandidate>& each : all) candidates.AddCandidate(each.Get(), false);
 }
 
 void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {
