@@ -698,6 +698,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // No house number, or a highway that is not there: no other street with this code.
            {"Apt 4, Nowhere St, Larkhaven 04998", "M Postal 04998, Larkhaven, ME"},
            {"Route 77, Larkhaven, 04998", "M Postal 04998, Larkhaven, ME"},
+           {"PO Box 12, Larkhaven 04998", "M Postal 04998, Larkhaven, ME"},
+           {"12 Elm St Suite 499, Larkhaven, England", "U"},
            {"Harbor, 12 Nowhere Rd, Larkhaven", "U"},  // the number belongs to the other street
            // No floor and no box of an Elm St in some other town.
            {"12 Elm St, FL 32801", "U"},
