@@ -545,6 +545,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 block of Elm St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"379 Main St, Larkhaven", "M PointAddress 379 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St, East Larkhaven, ME", "U"},  // not the eastern part of the street
+           // Alone behind a comma, and as New England writes them.
+           {"150 Water St, E, Larkhaven", "M StreetAddress 150 E Water St, Larkhaven, ME 04999"},
+           {"150 Water St., W.", "M StreetAddress 150 W Water St, Larkhaven, ME 04998"},
+           {"150 Main St So., Larkhaven", "M StreetAddress 150 S Main St, Larkhaven, ME 04999"},
+           {"150 No. Main St", "M StreetAddress 150 N Main St, Larkhaven, ME 04999"},
            // Another country, another highway, and a street that begins with the name of a town.
            {"12 Elm St, Larkhaven, Bermuda", "U"},
            {"12 Elm St, Larkhaven CB2 1TN, United Kingdom", "U"},
