@@ -298,6 +298,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "N65W1234,,Lake Rd,Salem,1970,3.002,5\n"
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
                                              "12,,Mill Rd,Salem,1970,4.101,5.1\n"
+                                             "12,,Mountain View Rd,Salem,1970,4.5,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
@@ -407,6 +408,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"4 Ash Ave", {"N 2 Ash Ave", "", "", "N 2 Ash Ave"}},
       {"0 Bay Ave", {"T Bay Ave", "", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
+      {"12 Mtn Vw Rd",
+       {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
