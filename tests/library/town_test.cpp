@@ -638,6 +638,14 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St at 2nd St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"120 Elm St at 2nd St, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"Corner of Elm/1st, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"NW corner of Elm St and 1st St", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"At the corner of Elm St & 1st St", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"Elm and 1st Sts., Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           // Without a town, the house is where both streets meet.
+           {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"150 Maple Ave near 2nd St", "M StreetAddress 150 Maple Ave, Larkhaven, ME 04998"},
+           {"120 Elm St & Maple Ave", "U"},
+           {"12 Elm St & 1st St Nashville TN", "U"},
            // One typing error, the first letter too; names in one word or two.
            {"120 Ochard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"120 Norht Main St, Larkhaven", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},

@@ -18,6 +18,7 @@ void Intersection::ReadParameters(IPropertySet* set) {
   GetPropertyAsDouble(set, u"OutExtentPaddingMeters:Point", &meters, 111.111);
   padding_ = DistanceToMapUnits(meters, DistanceUnit::kMeters, reference_.unit);
   types_ = StreetTexts(set, u"FeatureTypeFields");
+  GetPropertyAsBool(set, u"GivesStreets", &gives_streets_, false);
 }
 
 namespace {
@@ -172,6 +173,16 @@ ComPtr<ICandidate> Intersection::MakeCrossing(const Pair& pair) const {
   return crossing.As<ICandidate>();
 }
 
+ComPtr<ICandidate> Intersection::TakeStreet(const Pair& pair) {
+  Candidate* street = nullptr;
+  Check(pair.first->street.As<ICandidateImpl>()->GetObject(&street));
+  // Streets are listed with their lines: now its own place counts, that of the house.
+  street->computed_row = street->virtual_row.As<IDatabaseRecord>();
+  street->values_bound = false;
+  street->score = pair.GetScore();
+  return pair.first->street;
+}
+
 void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
   Streets lists[] = {ReadStreets(arguments, 0), ReadStreets(arguments, 1)};
   CSearchExtent extent;
@@ -232,7 +243,9 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
       if (lists[0].list && lists[0].list->WantsBest() && !pairs.empty()) {
         pairs = {*std::ranges::max_element(pairs, {}, &Pair::GetScore)};
       }
-      for (const Pair& pair : pairs) Check(crossings->Add(MakeCrossing(pair).Get()));
+      for (const Pair& pair : pairs) {
+        Check(crossings->Add((gives_streets_ ? TakeStreet(pair) : MakeCrossing(pair)).Get()));
+      }
     }
   }
   *out = crossings;

@@ -20,6 +20,9 @@
 // "FeatureTypeFields" names the fields that hold types and directions, one text or an array of texts.
 // Without it every street with the name counts.
 //
+// With "GivesStreets" the streets of the first name that cross one of the second are the answer, in place of
+// the crossings: "12 Elm St & Oak Ave" is a house.
+//
 // Crossings come in the order of x, y and z, at each of them streets in the order of their
 // addresses. When one of the two arrays has no line, the result is a null object.
 //
@@ -95,9 +98,11 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   bool IsMeant(const MeetingStreet& street, Streets* streets);
   static void FindBest(const MeetingStreet& known, Streets* streets);
   ComPtr<ICandidate> MakeCrossing(const Pair& pair) const;
+  static ComPtr<ICandidate> TakeStreet(const Pair& pair);
 
   LocatorReference reference_;
   double padding_ = 0;
+  bool gives_streets_ = false;
   StreetTexts types_;  // and directions
 };
 
