@@ -231,6 +231,16 @@ TEST(Suggestions, ShowTheStreetThatHasTheTypedHouse) {
               Contains(u"606 KEST, Springfield, MA"));
 }
 
+TEST(Suggestions, AreMadeWithWordsFromAnotherFile) {
+  FileLocators town;
+  town.AddStreets(u"Streets", [&](String* definition) {
+    AddSuggestionWords(definition);
+    ReplaceAll(definition, kWords, u"<include uri=\"words.xml\"/>");
+    ASSERT_TRUE(WriteWholeFile(town.folder / u"words.xml", ToUtf8(kWords)));
+  });
+  EXPECT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+}
+
 // The picked street has neither the house nor a place, so what the text finds is all there is.
 TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   FileLocators town;
