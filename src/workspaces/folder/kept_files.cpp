@@ -27,9 +27,10 @@ bool IsLink(const String& path) {
   return std::filesystem::is_symlink(NativePath(path), error);
 }
 
+// What cannot be written will not change. It may be a stranger's link to what only the user can read.
 bool Keep(const String& path, const KeptFile& file) {
   const String from = path + file.extension, to = path + file.kept;
-  if (!FileExists(from)) return true;
+  if (!FileExists(from) || !CanWriteWholeFile(from)) return true;
   std::error_code error;
   if (!IsLink(from)) {
     std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);

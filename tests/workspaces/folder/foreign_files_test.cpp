@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
+#include "workspaces/folder/kept_files.h"
 #include "workspaces/manager/broker_files.h"
 
 namespace Vrel {
@@ -216,6 +217,12 @@ TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
   EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/new.loc.xml"));
   EXPECT_EQ(accounts, Everything()["accounts.xml"]);
   EXPECT_FALSE(FileExists(folder / u"new.xml"));
+
+  // While a locator is changed its old definition is kept beside it, where others may read it.
+  fs::remove(definition);
+  fs::create_symlink("accounts.xml", definition);
+  const KeptFiles kept(folder / u"", u"Streets");
+  EXPECT_FALSE(FileExists(folder / u"Streets.old=xml"));
 }
 
 }  // namespace
