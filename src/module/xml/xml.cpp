@@ -180,11 +180,10 @@ class IncludeResolver {
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    if (!LiesBelow(path.Text(), FileSystemPath(level.path).GetPath(true)) &&
-        !IsInstalledStyle(path.Text())) {
-      RefuseFile(
-          level, uri,
-          u"it neither lies beside this file or below it nor belongs to the installed styles");
+    if (!LiesBelow(path.Text(), level.path) && !IsInstalledStyle(path.Text())) {
+      RefuseFile(level, uri,
+                 u"with its links followed, it neither lies beside this file or below it nor belongs "
+                 u"to the installed styles");
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

@@ -392,11 +392,14 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
   return is_allowed || Fail(kErrorAccessDenied);
 }
 
-bool LiesBelow(std::u16string_view path, std::u16string_view folder) {
+bool LiesBelow(std::u16string_view path, std::u16string_view place) {
   std::error_code error;
   const std::string file = std::filesystem::canonical(NativePath(path), error);
-  const std::string place = std::filesystem::canonical(NativePath(folder), error) / "";
-  return !error && file.starts_with(place) && file.find("/.", place.size() - 1) == file.npos;
+  std::filesystem::path folder = std::filesystem::canonical(NativePath(place), error);
+  if (error) return false;
+  if (!std::filesystem::is_directory(folder, error)) folder = folder.parent_path();
+  const std::string start = folder / "";
+  return file.starts_with(start) && file.find("/.", start.size() - 1) == file.npos;
 }
 
 namespace {

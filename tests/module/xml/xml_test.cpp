@@ -47,6 +47,13 @@ TEST_F(XmlIncludesTest, AreReplacedByWhatTheySelect) {
   Write(u"top.xml", "<include uri='top2.xml'/>");
   Write(u"top2.xml", "<include uri='styles/two.xml'/>");
   EXPECT_EQ(Load(u"top.xml"), "<t><def n=\"2\"><z/></def></t>");
+
+  // Some package managers install a link to each file.
+  std::filesystem::create_directory(folder_.Native() + "/linked");
+  for (const char* each : {"top.xml", "top2.xml", "styles"}) {
+    std::filesystem::create_symlink(std::string("../") + each, folder_.Native() + "/linked/" + each);
+  }
+  EXPECT_EQ(Load(u"linked/top.xml"), "<t><def n=\"2\"><z/></def></t>");
 }
 
 TEST_F(XmlIncludesTest, FailWhenTheyAreStrict) {
