@@ -732,6 +732,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"20 Main St Unit Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
            // A state or code of elsewhere counts wherever it stands.
            {"12 Elm St, Larkhaven, ME04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, Larkhaven, see Al", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Larkhaven, OH43725", "U"},
            {"12 Elm St, Larkhaven 43725, OH", "U"},
            {"12 Elm St, Larkhaven, 207-555-0134, OH 43725", "U"},
