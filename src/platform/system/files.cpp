@@ -316,25 +316,32 @@ std::string WithRealFolder(const std::string& native) {
   return folder ? std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1) : native;
 }
 
+std::string RefuseLink(std::u16string_view path, const char16_t* why) {
+  FailWith(E_ACCESSDENIED, String(path) + why);
+  Fail(kErrorAccessDenied);
+  return {};
+}
+
+// Where a link leads those who write, or nothing: one that came out of an archive may lead to any file
+// of the user.
+std::string FollowToItsKind(std::u16string_view path) {
+  const std::string native = FollowLink(NativePath(path));
+  if (native.empty() || CompareNoCase(KindOf(path), KindOf(ToWide(native))) == 0) return native;
+  return RefuseLink(path, u" is a link to a file of another kind.");
+}
+
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link to another disk
-// stays a link: what it leads to is replaced. One that came out of an archive may lead to any file of
-// the user.
+// stays a link: what it leads to is replaced.
 std::string FindWritable(std::u16string_view path) {
-  const auto refuse = [&](const char16_t* why) {
-    FailWith(E_ACCESSDENIED, String(path) + why);
-    Fail(kErrorAccessDenied);
-    return std::string();
-  };
-  std::string native = FollowLink(NativePath(path));
+  std::string native = FollowToItsKind(path);
   if (native.empty()) return {};
   // Only the folder's links are followed from here on: the file may become another one meanwhile.
   native = WithRealFolder(native);
-  if (CompareNoCase(KindOf(path), KindOf(ToWide(native))) != 0) {
-    return refuse(u" is a link to a file of another kind.");
-  }
   const std::string own = WithRealFolder(NativePath(path));
   if (native != own && BelongsToLocator(ToWide(native))) {
-    if (BelongsToLocator(path)) return refuse(u" is a link to a file of another locator.");
+    if (BelongsToLocator(path)) {
+      return RefuseLink(path, u" is a link to a file of another locator.");
+    }
     native = own;  // a new locator gets a file of its own in place of the link
   }
   const auto is_allowed = [](const std::string& name) {
@@ -802,6 +809,7 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
     case FileMode::kUpdate:
       break;
     case FileMode::kCreate:
+      if (FollowToItsKind(path).empty()) return false;
       flags |= O_CREAT;
       break;
     case FileMode::kKeep:

@@ -405,6 +405,8 @@ TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
     const String target = folder / ToWide(each.target);
     EXPECT_EQ(each.may_write || !is_new, FileExists(target)) << each.target;
     if (FileExists(target)) EXPECT_EQ(each.may_write ? "new" : "due", ReadText(target));
+    EXPECT_EQ(each.may_write, CFile().Open(folder / ToWide(each.link), FileMode::kCreate));
+    if (FileExists(target)) EXPECT_EQ(each.may_write ? "" : "due", ReadText(target));
   }
 }
 
