@@ -172,10 +172,9 @@ bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 
 enum class FileMode : uint32_t {
-  kRead = 0,    // existing; others may read
-  kUpdate = 1,  // existing, read and write; nobody else may use it
-  // New or emptied, read and write; nobody else may use it. Links lead to files of their kind only.
-  kCreate = 0x1000,
+  kRead = 0,         // existing; others may read
+  kUpdate = 1,       // existing, read and write; nobody else may use it
+  kCreate = 0x1000,  // new or emptied, read and write; nobody else may use it
   // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
   // owner only, never opened through a link, refused when it is another user's.
   kKeep = 0x3000,
