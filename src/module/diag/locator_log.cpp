@@ -88,6 +88,10 @@ void WriteToFile(const String& text) {
   if (fwrite(bytes.data(), 1, bytes.size(), file.get()) == bytes.size()) is_banner_written = true;
 }
 
+bool IsControl(char16_t unit) {
+  return (unit < u' ' && unit != u'\n' && unit != u'\t') || (unit >= 0x7F && unit < 0xA0);
+}
+
 template <class Char>
 void LogText(std::basic_string_view<Char> format, const FormatValue* values,
              size_t count) noexcept {
@@ -97,10 +101,12 @@ void LogText(std::basic_string_view<Char> format, const FormatValue* values,
     VARIANT_BOOL will_log = VARIANT_FALSE;
     if (logger) logger->WillLog(kTraceLevel, &will_log);
     if (will_log != VARIANT_TRUE && !is_verbose) return;
-    const String text = FormatList(format, values, count);
+    String text = FormatList(format, values, count);
     // What fails for one of them must not keep the text from the others.
     if (will_log == VARIANT_TRUE) Guard([&] { WriteToLogger(logger.Get(), text); });
     if (!is_verbose) return;
+    // Names and settings from files of others: a terminal obeys what stands in them.
+    std::ranges::replace_if(text, IsControl, u'?');
     Guard([&] { OutputDebugStringW(text); });
     Guard([&] { WriteToFile(text); });
   });
