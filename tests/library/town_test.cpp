@@ -161,7 +161,9 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "5,Muenster,US,1500,-97.4,33.7\n"
                                        "6,Munster,US,23000,-87.5,41.5\n"
                                        "7,Del Mar,US,4300,-117.3,33\n"
-                                       "8,Del,MA,90000,-6,33\n";
+                                       "8,Del,MA,90000,-6,33\n"
+                                       "9,India,GM,529,-15.9,13.5\n"
+                                       "10,New York,US,8800000,-74,40.7\n";
   std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
@@ -175,7 +177,11 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                                                   {"Kiel", "Kiel, DE"},
                                                                   {"Muenster, US", "Muenster, US"},
                                                                   {"Kiel, POL", "Kielce, PL"},
-                                                                  {"Del Mar", "Del Mar, US"}}) {
+                                                                  {"Del Mar", "Del Mar, US"},
+                                                                  // Alone a country, no village.
+                                                                  {"India", "No match"},
+                                                                  {"India, GM", "India, GM"},
+                                                                  {"New York", "New York, US"}}) {
     EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
   // A place is no rival of itself.
