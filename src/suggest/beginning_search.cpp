@@ -84,10 +84,11 @@ SuggestionRecords BeginningSearch::Run() {
 BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   // For "route 2" the score puts ROUTE 2 before ROUTE 215. The limits exceed the number of
   // wanted records, since several labels may show the same place.
+  const auto most = static_cast<uint32_t>(input_.CountRows(scope_.most));
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
-          .most_word_matches = static_cast<uint32_t>(4 * scope_.most),
-          .most_text_matches = static_cast<uint32_t>(2 * input_.CountRows(scope_.most)),
+          .most_word_matches = 4 * most,
+          .most_text_matches = 2 * most,
           .by_words = scope_.is_near};
 }
 

@@ -65,10 +65,12 @@ struct Town : FileLocators {
 };
 
 // The texts of all rows.
-StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t* category = u"") {
+StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t* category = u"",
+                    const ComPtr<IEnvelope>& map = {}) {
+  const ComPtr<IPropertySet> request = NewRequest({{u"text", text}, {u"category", category}});
+  if (map) request->SetProperty(u"searchExtent", Variant(map));
   ComPtr<IArray> rows;
-  EXPECT_EQ(S_OK, completer->Suggest(NewRequest({{u"text", text}, {u"category", category}}).Get(),
-                                     rows.Out()));
+  EXPECT_EQ(S_OK, completer->Suggest(request.Get(), rows.Out()));
   StringArray texts;
   for (int32_t i = 0; i < CountOf(rows.Get()); ++i) {
     ComPtr<IUnknown> row;
@@ -227,8 +229,13 @@ TEST(Suggestions, ShowTheStreetThatHasTheTypedHouse) {
   CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets);
   town.AddStreets(u"Streets", AddSuggestionWords);
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
-  EXPECT_THAT(Suggest(town.OpenAs<ICompleter>().Get(), u"606 ke"),
-              Contains(u"606 KEST, Springfield, MA"));
+  const auto map = CreateObject<IEnvelope>(kEnvelopeClass);
+  map->SetBounds(-72.7, 42, -72.5, 42.2);
+  for (const ComPtr<IEnvelope>& within : {ComPtr<IEnvelope>(), map}) {
+    EXPECT_THAT(Suggest(town.OpenAs<ICompleter>().Get(), u"606 ke", u"", within),
+                Contains(u"606 KEST, Springfield, MA"))
+        << (within ? "on a map" : "anywhere");
+  }
 }
 
 TEST(Suggestions, AreMadeWithWordsFromAnotherFile) {
