@@ -181,9 +181,10 @@ class IncludeResolver {
       RefuseFile(level, uri, u"there is no such file");
     }
     if (!LiesBelow(path.Text(), level.path) && !IsInstalledStyle(path.Text())) {
-      RefuseFile(level, uri,
-                 u"with its links followed, it neither lies beside this file or below it nor belongs "
-                 u"to the installed styles");
+      RefuseFile(
+          level, uri,
+          u"with its links followed, it neither lies beside this file or below it nor belongs "
+          u"to the installed styles");
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

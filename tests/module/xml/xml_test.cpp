@@ -51,7 +51,8 @@ TEST_F(XmlIncludesTest, AreReplacedByWhatTheySelect) {
   // Some package managers install a link to each file.
   std::filesystem::create_directory(folder_.Native() + "/linked");
   for (const char* each : {"top.xml", "top2.xml", "styles"}) {
-    std::filesystem::create_symlink(std::string("../") + each, folder_.Native() + "/linked/" + each);
+    std::filesystem::create_symlink(std::string("../") + each,
+                                    folder_.Native() + "/linked/" + each);
   }
   EXPECT_EQ(Load(u"linked/top.xml"), "<t><def n=\"2\"><z/></def></t>");
 }
