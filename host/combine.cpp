@@ -174,12 +174,18 @@ class CompositeDefinition {
       }
       if (each.unknown.empty()) continue;
       is_asked = true;
+      const bool lacks_town = std::ranges::count(each.unknown, u"City") > 0;
       Print(each.path + " does not know the " + Joined(each.unknown) +
-            " of its addresses, and is not asked where that is needed to tell the town");
+            " of its addresses, and is not asked where that is needed to tell the town" +
+            (lacks_town ? ". In one line with their town they are found only when the table has "
+                          "it: \"create\" shows how"
+                        : ""));
     }
     if (!is_asked) return;
-    Print("If all of them have the same, say it, as here for Cambridge",
-          "rm " + ForShell(path + ".loc") + " && " + CommandLine(command));
+    Print(
+        "For addresses in columns it is enough to say what all of them have in common, as here for "
+        "Cambridge",
+        "rm " + ForShell(path + ".loc") + " && " + CommandLine(command));
   }
 
   ComPtr<IPropertySet> Finish() const {
