@@ -17,6 +17,12 @@ namespace {
 constexpr uint32_t kNothingNearMessage = 1035;
 constexpr char16_t kAddress[] = u"Address", kIntersection[] = u"Intersection";
 
+bool IsMatch(IPropertySet* answer) {
+  String status;
+  GetPropertyAsString(answer, u"Status", &status);
+  return status != u"U";
+}
+
 }  // namespace
 
 // Some interfaces are answered only by locators that have what it takes. The first one is asked of
@@ -70,41 +76,34 @@ HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
 HRESULT OrimundLocator::GetMatchFields(IFields** out) { return GetFields(false, out); }
 HRESULT OrimundLocator::GetCandidateFields(IFields** out) { return GetFields(true, out); }
 
+// A suggestion that was picked is answered by the best match that its text names, else by the house
+// behind its label, and only then by any match.
 HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
   const Turn turn(lock_);
   if (!address || !match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
   if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
   return Answer([&] {
-    ComPtr<IPropertySet> found;
+    ComPtr<IPropertySet> found, other;
     Check(context_->GeocodeAddress(address, found.Out()));
-    String status;
-    GetPropertyAsString(found.Get(), u"Status", &status);
-    const bool has_answer = status != u"U";
+    const bool has_answer = IsMatch(found.Get());
     const PickedText picked = ReadPickedText(address);
-    const auto is_named = [&](IPropertySet* answer) { return picked.IsAnsweredBy(answer); };
-    if (has_answer && !is_named(found.Get())) {
-      ComPtr<IPropertySet> named;
-      Check(context_->GeocodeAddress(address, named.Out(), is_named));
-      GetPropertyAsString(named.Get(), u"Status", &status);
-      if (status != u"U") found = named;
+    if (has_answer) {
+      const auto is_named = [&](IPropertySet* answer) { return picked.IsAnsweredBy(answer); };
+      if (is_named(found.Get())) return found.CopyTo(match);
+      Check(context_->GeocodeAddress(address, other.Out(), is_named));
+      if (IsMatch(other.Get())) return other.CopyTo(match);
     }
-    if (status == u"U") {
-      const FollowedPick other =
-          FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore, has_answer);
-      ComPtr<IPropertySet> house;
-      if (other.request) {
-        Check(context_->GeocodeAddress(other.request.Get(), house.Out()));
-        GetPropertyAsString(house.Get(), u"Status", &status);
-      }
-      if (house && status != u"U") {
-        other.TellNeighbour(house.Get());
-        found = house;
-      } else if (picked.wanted != PickedAnswer::kAny) {
-        Check(MakeUnmatchedResult(found.Out()));
+    const FollowedPick followed =
+        FollowSuggestion(address, picked, MatchContext::kMinimumMatchScore, has_answer);
+    if (followed.request) {
+      Check(context_->GeocodeAddress(followed.request.Get(), other.Out()));
+      if (IsMatch(other.Get())) {
+        followed.TellNeighbour(other.Get());
+        return other.CopyTo(match);
       }
     }
-    *match = found.Detach();
+    return picked.wanted == PickedAnswer::kAny ? found.CopyTo(match) : MakeUnmatchedResult(match);
   });
 }
 
@@ -121,22 +120,19 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
       Check(context_->FindCandidates(request, threshold, list.Out()));
       return picked.Arrange(list.Get());
     };
-    ComPtr<IArray> found = find(address);
+    const ComPtr<IArray> found = find(address);
     ComPtr<IUnknown> first;
     if (CountOf(found.Get()) > 0) Check(found->Element(0, first.Out()));
-    if (!first || !picked.IsAnsweredBy(first.As<IPropertySet>().Get())) {
-      const FollowedPick other =
-          FollowSuggestion(address, picked, threshold, /*has_answer=*/static_cast<bool>(first));
-      const ComPtr<IArray> houses = other.request ? find(other.request.Get()) : nullptr;
-      if (CountOf(houses.Get()) > 0) {
-        Check(houses->Element(0, first.Out()));  // a neighbour is the only one
-        other.TellNeighbour(first.As<IPropertySet>().Get());
-        found = houses;
-      } else if (picked.wanted != PickedAnswer::kAny) {
-        found = NewArray();
-      }
+    if (first && picked.IsAnsweredBy(first.As<IPropertySet>().Get())) return found.CopyTo(out);
+    const FollowedPick followed =
+        FollowSuggestion(address, picked, threshold, /*has_answer=*/static_cast<bool>(first));
+    const ComPtr<IArray> houses = followed.request ? find(followed.request.Get()) : nullptr;
+    if (CountOf(houses.Get()) > 0) {
+      Check(houses->Element(0, first.Out()));  // a neighbour is the only one
+      followed.TellNeighbour(first.As<IPropertySet>().Get());
+      return houses.CopyTo(out);
     }
-    *out = found.Detach();
+    return (picked.wanted == PickedAnswer::kAny ? found : NewArray()).CopyTo(out);
   });
 }
 
