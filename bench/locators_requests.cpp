@@ -55,7 +55,7 @@ int main(int argc, char** argv) {
   Check(locators.workspace->GetLocatorWorkspaceName(workspace.Out()));
   Check(LE::CFileStorageOpener::CreateForLocator(workspace.Get(), properties.Get(), kReadStorage,
                                                  storage.Out()));
-  Check(OpenParserWithOwnDataManager(definition.Get(), storage.Get(), false, nullptr, answers.Out(),
+  Check(OpenParserWithOwnDataManager(definition.Get(), storage.Get(), false, answers.Out(),
                                      index.Out()));
   const ComPtr<IParserQuery> parser = answers.As<IParserQuery>();
   Check(parser->GetVirtualRecord(&outputs));

@@ -165,7 +165,7 @@ TEST_F(RefDataStyleTest, MakesALocatorThatFindsAddresses) {
   ComPtr<IDataManager> index;
   ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(
                       definition.Get(), MakeObject<StorageFile>(folder_ / u"Town.lox", "rb").Get(),
-                      true, nullptr, query.Out(), index.Out()));
+                      true, query.Out(), index.Out()));
   const auto parser = query.As<IParserQuery>();
   ASSERT_EQ(S_OK, parser->ParseText(u"150 N Main St", VARIANT_TRUE, VARIANT_FALSE));
   EXPECT_THAT(Answers(parser), testing::Contains(u"100 150 N MAIN ST, Springfield, MA 01101"));
@@ -370,7 +370,7 @@ TEST_F(RefDataStyleTest, MakesLocatorsOfAreas) {
   ComPtr<IDataManager> index;
   ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(
                       definition.Get(), MakeObject<StorageFile>(folder_ / u"Areas.lox", "rb").Get(),
-                      true, nullptr, query.Out(), index.Out()));
+                      true, query.Out(), index.Out()));
   for (const char16_t* name : {u"Green", u"Ring"}) {
     Variant found;
     ASSERT_EQ(S_OK, query.As<IParserQuery>()->ParseText(name, VARIANT_TRUE, VARIANT_FALSE));

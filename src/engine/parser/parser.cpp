@@ -45,18 +45,17 @@ HRESULT OpenParser(IConfiguration* definition, bool preload, IQuery** out, IData
 }  // namespace
 
 HRESULT OpenParserWithOwnDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
-                                     bool preload, const char16_t* index_location, IQuery** out,
-                                     IDataManager** index) {
+                                     bool preload, IQuery** out, IDataManager** index) {
   return OpenParser(definition, preload, out, index, [&](bool managed, IDataManager** opened) {
-    return CreateDataManager({definition, storage, index_location, managed}, opened);
+    return CreateDataManager({definition, storage, nullptr, managed}, opened);
   });
 }
 
 HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
-                                        const char16_t* index_path, const char16_t* index_location,
-                                        IQuery** out, IDataManager** index) {
+                                        const char16_t* index_key, IQuery** out,
+                                        IDataManager** index) {
   return OpenParser(definition, true, out, index, [&](bool managed, IDataManager** opened) {
-    return GetSharedDataManager({definition, storage, index_location, managed}, index_path, opened);
+    return GetSharedDataManager({definition, storage, nullptr, managed}, index_key, opened);
   });
 }
 
@@ -109,7 +108,7 @@ void Parser::Connect(bool all_results) {
   for (uint32_t i = 0; all_results && i < state_.grammar->results.size(); ++i) {
     values_->GetResult(i);
   }
-  // The first request fills its dictionaries. It would do so in a copy while this parser has it.
+  // The first request fills the dictionaries, and would fill those of a copy while this is held.
   state_.grammar.reset();
 }
 

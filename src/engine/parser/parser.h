@@ -2,8 +2,7 @@
 //
 //   ComPtr<IQuery> query;
 //   ComPtr<IDataManager> index;
-//   HRESULT hr = OpenParserWithOwnDataManager(definition, storage, true, u"Town", query.Out(),
-//                                             index.Out());
+//   HRESULT hr = OpenParserWithOwnDataManager(definition, storage, true, query.Out(), index.Out());
 //   if (Failed(hr)) return hr;
 //   hr = query.As<IParserQuery>()->ParseText(u"150 Main St, Newton", VARIANT_FALSE, VARIANT_FALSE);
 //   while (query->NextRecord() == S_OK) … query->GetValue(IQuery::kCandidate, &candidate) …
@@ -32,14 +31,13 @@
 
 namespace Vrel {
 
-// Opens a parser over a loaded definition, with an index of its own or with the one that is open
-// under `index_path`. A definition without mapping schemas has no index: `index` is then null.
+// Opens a parser over a loaded definition, with an index of its own or with the one that the process
+// has open under a key. A definition without mapping schemas has no index: `index` is then null.
 HRESULT OpenParserWithOwnDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
-                                     bool preload, const char16_t* index_location, IQuery** out,
-                                     IDataManager** index);
+                                     bool preload, IQuery** out, IDataManager** index);
 HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
-                                        const char16_t* index_path, const char16_t* index_location,
-                                        IQuery** out, IDataManager** index);
+                                        const char16_t* index_key, IQuery** out,
+                                        IDataManager** index);
 
 // Fails where opening a locator of this definition would fail with any index, and where requests
 // would fail or find nothing. `stored` are the fields that the index keeps of each record.

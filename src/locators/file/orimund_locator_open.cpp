@@ -373,11 +373,11 @@ ComPtr<IParserQuery> OrimundLocator::OpenParser(OpenedLocator* opened) {
   ComPtr<IQuery> query;
   if (share_data_managers_ && storage) {
     const String key = GetSharedIndexKey(workspace_name_.Get(), storage.Get());
-    Check(OpenParserWithCachedDataManager(definition, storage.Get(), key.c_str(), nullptr,
-                                          query.Out(), opened->index.Out()));
+    Check(OpenParserWithCachedDataManager(definition, storage.Get(), key.c_str(), query.Out(),
+                                          opened->index.Out()));
   } else {
-    Check(OpenParserWithOwnDataManager(definition, storage.Get(), /*preload=*/false, nullptr,
-                                       query.Out(), opened->index.Out()));
+    Check(OpenParserWithOwnDataManager(definition, storage.Get(), /*preload=*/false, query.Out(),
+                                       opened->index.Out()));
   }
   const ComPtr<IParserQuery> parser = query.As<IParserQuery>();
   if (!parser) throw StatusError{E_NOINTERFACE};

@@ -706,8 +706,8 @@ TEST(ParserTest, NeedsNoReferenceData) {
                     .c_str()));
   ComPtr<IQuery> query;
   ComPtr<IDataManager> index;
-  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(definition.Get(), nullptr, true, nullptr,
-                                               query.Out(), index.Out()));
+  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(definition.Get(), nullptr, true, query.Out(),
+                                               index.Out()));
   EXPECT_FALSE(index);
   const auto parser = query.As<IParserQuery>();
   EXPECT_EQ(Best(parser, u"12.5, 48"), StringArray{u"12.5 48"});
@@ -729,8 +729,8 @@ TEST(ParserTest, RefusesResultsThatLieTooDeep) {
                 u"</grammar><outputs><output component='Shape' type='geometry'"
                 u" spatial_ref_string='EPSG:4326'/></outputs></locator></locators>"));
   ComPtr<IQuery> query;
-  ASSERT_EQ(S_OK, OpenParserWithOwnDataManager(definition.Get(), nullptr, true, nullptr,
-                                               query.Out(), nullptr));
+  ASSERT_EQ(S_OK,
+            OpenParserWithOwnDataManager(definition.Get(), nullptr, true, query.Out(), nullptr));
   const auto parser = query.As<IParserQuery>();
   EXPECT_EQ(S_OK, parser->ParseText(String(100, u'x').c_str(), VARIANT_TRUE, VARIANT_FALSE));
   EXPECT_EQ(E_FAIL, parser->ParseText(String(5000, u'x').c_str(), VARIANT_TRUE, VARIANT_FALSE));
