@@ -159,14 +159,14 @@ class QueryWriter {
 HRESULT OrimundLocatorBase::WriteLocatorSettings(IXMLDOMNode* locator) {
   return Guard([&] {
     PathStyle paths(String(), true);
-    if (engine_) {
+    if (definition_) {
       ComPtr<IXMLDOMNode> element = LE::FindUniqueChild(locator, u"properties");
       if (!element) Check(CreateXmlElement(locator, u"properties", element.Out()));
       ComPtr<IPropertySet> stored;
-      Check(CopyPropertySet(engine_->settings().definition.Get(), stored.Out()));
+      Check(CopyPropertySet(definition_->settings().definition.Get(), stored.Out()));
       Check(EncryptSecrets(stored.Get()));
       Check(WritePropertiesXml(stored.Get(), element.Get()));
-      paths = PathStyle(engine_->settings());
+      paths = PathStyle(definition_->settings());
     }
     Check(WriteAliasTableXml(locator, paths.folder, paths.relative));
     const ComPtr<IXMLDOMNode> inputs = RequiredChild(locator, u"inputs");
@@ -217,7 +217,8 @@ HRESULT OrimundLocatorBase::WriteQueries(IXMLDOMNode* data_source) {
       writer.Write(query);
       return S_OK;
     }));
-    const PathStyle paths = engine_ ? PathStyle(engine_->settings()) : PathStyle(String(), false);
+    const PathStyle paths =
+        definition_ ? PathStyle(definition_->settings()) : PathStyle(String(), false);
     return WriteWorkspaceXml(writer.workspace_name(), data_source, queries.Get(), paths.folder,
                              paths.relative);
   });

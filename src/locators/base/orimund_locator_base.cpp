@@ -33,17 +33,17 @@ HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
   return Guard([&] {
     if (!is_initialized_) {
       Check(Initialize());
-      if (!engine_) return E_UNEXPECTED;
+      if (!definition_) return E_UNEXPECTED;
       is_initialized_ = true;
       CountSettingChange();  // whoever set one while this failed has to do it again
     }
-    return prepare ? engine_->Prepare() : S_OK;
+    return prepare ? definition_->Prepare() : S_OK;
   });
 }
 
 HRESULT OrimundLocatorBase::ReleaseEngine() {
   CountSettingChange();
-  engine_.Reset();
+  definition_.Reset();
   tool_standardizer_.Reset();
   is_initialized_ = false;
   return S_OK;
@@ -65,7 +65,7 @@ HRESULT OrimundLocatorBase::GetVersion(BSTR* out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   const HRESULT hr = EnsureInitialized();
-  return Failed(hr) ? hr : HandOut(engine_->version(), out);
+  return Failed(hr) ? hr : HandOut(definition_->version(), out);
 }
 
 HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
@@ -73,8 +73,8 @@ HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<IXMLDOMNode> document;
-  if (!engine_) return E_FAIL;
-  if (HRESULT hr = engine_->GetDocument(document.Out()); Failed(hr)) return hr;
+  if (!definition_) return E_FAIL;
+  if (HRESULT hr = definition_->GetDocument(document.Out()); Failed(hr)) return hr;
   if (!document) return E_FAIL;
   ComPtr<IXMLDOMNode> ui;
   const HRESULT hr = document->selectSingleNode(u"locators/locator/ui", ui.Out());
@@ -342,8 +342,9 @@ HRESULT OrimundLocatorBase::EnsureStandardizer() {
   const Turn turn(lock_);
   if (tool_standardizer_) return S_OK;
   const HRESULT hr = EnsureInitialized(/*prepare=*/false);
-  return Failed(hr) ? hr
-                    : engine_->CreateStandardizer(/*for_building=*/false, tool_standardizer_.Out());
+  return Failed(hr)
+             ? hr
+             : definition_->CreateStandardizer(/*for_building=*/false, tool_standardizer_.Out());
 }
 
 HRESULT OrimundLocatorBase::GetStandardizationFields(IFields** out) {
@@ -448,7 +449,7 @@ HRESULT OrimundLocatorBase::ReadSetting(const LocatorSetting& setting, Variant* 
   if (&setting == &settings::kWriteStandardizedAddressField) return E_NOTIMPL;
   const Turn turn(lock_);
   Check(EnsureInitialized(/*prepare=*/false));
-  const LE::LocatorSettings& all = engine_->settings();
+  const LE::LocatorSettings& all = definition_->settings();
   if (&setting == &settings::kIntersectionConnectors && !all.supports_intersections.Get()) {
     return E_UNEXPECTED;
   }
@@ -471,7 +472,7 @@ HRESULT OrimundLocatorBase::WriteSetting(const LocatorSetting& setting, const Va
   if (value.Kind() == VT_BSTR && !value.Get().bstrVal) return E_INVALIDARG;
   const Turn turn(lock_);
   Check(EnsureInitialized(/*prepare=*/false));
-  CachedPropertySet& definition = engine_->settings().definition;
+  CachedPropertySet& definition = definition_->settings().definition;
   const char16_t* const name = NameInDefinition(setting);
   const Variant stored = ReadStored(definition, setting);
   Variant wanted = value;
@@ -494,7 +495,7 @@ HRESULT OrimundLocatorBase::WriteSetting(const LocatorSetting& setting, const Va
 bool OrimundLocatorBase::SupportsIntersections() {
   const Turn turn(lock_);
   return Succeeded(EnsureInitialized(/*prepare=*/false)) &&
-         engine_->settings().supports_intersections.Get();
+         definition_->settings().supports_intersections.Get();
 }
 
 }  // namespace Vrel

@@ -6,7 +6,7 @@
 //    protected:
 //     // Once before the first use, and after new properties.
 //     HRESULT Initialize() override {
-//       engine_ = MakeObject<LE::Configuration>();
+//       definition_ = MakeObject<LE::Configuration>();
 //       …
 //       input_fields_ = …
 //       return S_OK;
@@ -105,7 +105,7 @@ class OrimundLocatorBase
  protected:
   using WithFaces::WithFaces;
 
-  // Makes `engine_` and what goes with it. The call that needed it returns its failure, and the
+  // Makes `definition_` and what goes with it. The call that needed it returns its failure, and the
   // next call tries again.
   virtual HRESULT Initialize() = 0;
   // Called before a change to anything that a running table reads. Fails while a table is running.
@@ -146,7 +146,7 @@ class OrimundLocatorBase
   // IReferenceDataTables is answered only when there are tables.
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
 
-  ComPtr<LE::Configuration> engine_;
+  ComPtr<LE::Configuration> definition_;
   ComPtr<IFields> input_fields_;
   ComPtr<IField> default_input_field_;     // takes a whole address
   ComPtr<IPropertySet> recognized_names_;  // by the names of the input fields

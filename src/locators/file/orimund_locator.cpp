@@ -47,8 +47,8 @@ HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
 HRESULT OrimundLocator::SetDescription(const char16_t* text) {
   const Turn turn(lock_);
   const HRESULT hr = OrimundLocatorBase::SetDescription(text);
-  if (Failed(hr) || !engine_) return hr;
-  return Guard([&] { engine_->description().SetDefault(description_.c_str()); });
+  if (Failed(hr) || !definition_) return hr;
+  return Guard([&] { definition_->description().SetDefault(description_.c_str()); });
 }
 
 HRESULT OrimundLocator::CheckLocatorValid() {
@@ -250,7 +250,7 @@ HRESULT OrimundLocator::Analyze(IMessageCollection* messages, uint32_t flag, IUn
     const bool opens = Succeeded(EnsureInitialized());
     if (is_valid) *is_valid = opens;
     if (!opens) return add(kLocatorIsInvalid);
-    if (engine_->HasCustomPlugins()) add(kCustomPlugins);
+    if (definition_->HasCustomPlugins()) add(kCustomPlugins);
     int32_t kind = ISpatialReference::kUnknown;
     if (Failed(opened_->reference->GetKind(&kind, nullptr)) ||
         kind == ISpatialReference::kUnknown) {

@@ -55,7 +55,7 @@ HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
   return GuardOut(out, [&] {
     const bool opens = Succeeded(EnsureInitialized());
     ComPtr<IPropertySet> all;
-    Check(CopyPropertySet(opens ? engine_->settings().definition.Get() : properties_.Get(),
+    Check(CopyPropertySet(opens ? definition_->settings().definition.Get() : properties_.Get(),
                           all.Out()));
     WritePerformanceSettings(all.Get());
     return all.CopyTo(out);
@@ -86,7 +86,7 @@ HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with
     // Without the tables at hand their names stay as they are.
     if (with_reference_data) Check(written);
     const auto version = LE::FindUniqueChild(locator.Get(), u"version");
-    Check(engine_->description().WriteXml(locator.Get(), version.Get(), u"desc"));
+    Check(definition_->description().WriteXml(locator.Get(), version.Get(), u"desc"));
     return copy.CopyTo(out);
   });
 }
@@ -262,7 +262,7 @@ void OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& nam
                                     const String& path) {
   ComPtr<IXMLDOMNode> document, definition;
   ComPtr<IPropertySet> properties;
-  Check(engine_->GetDocument(document.Out()));
+  Check(definition_->GetDocument(document.Out()));
   Check(document->cloneNode(definition.Out()));
   RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
   Check(GetProperties(properties.Out()));

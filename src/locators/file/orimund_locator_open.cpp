@@ -159,7 +159,7 @@ HRESULT OrimundLocator::Initialize() {
       SetErrorInfo(nullptr);
     }
     context_ = std::make_unique<MatchContext>(opened, std::move(parser));
-    engine_ = opened->definition;
+    definition_ = opened->definition;
     opened_ = std::move(opened);
   });
   if (Succeeded(hr)) return hr;
@@ -233,7 +233,7 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
   const Turn turn(lock_);
   return GuardOut(out, [&] {
     String version = u"10.0";
-    if (engine_) return HandOut(engine_->version(), out);
+    if (definition_) return HandOut(definition_->version(), out);
     const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
     Check(GetXmlChildText(locator.Get(), u"version", &version));
     return HandOut(version, out);
@@ -342,8 +342,8 @@ void OrimundLocator::TakeBatchSettings(IPropertySet* definition) {
 
 int32_t OrimundLocator::GetDataSourceMode() {
   int32_t mode = IConfiguration::kNoSource;
-  if (engine_) {
-    Check(engine_->GetDataSourceMode(&mode));
+  if (definition_) {
+    Check(definition_->GetDataSourceMode(&mode));
     return mode;
   }
   // The XML tells the mode even when the engine cannot load the definition.

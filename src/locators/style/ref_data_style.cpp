@@ -90,9 +90,9 @@ HRESULT RefDataStyle::Initialize() {
     if (!template_) return E_INVALIDARG;
     ComPtr<IXMLDOMNode> document;  // a copy, since hosts may get its nodes
     Check(template_->cloneNode(document.Out()));
-    engine_ = MakeObject<Configuration>();
-    Check(engine_->LoadFromDocument(document.Get(), style_name_.c_str()));
-    return engine_->SetProperties(properties_.Get());
+    definition_ = MakeObject<Configuration>();
+    Check(definition_->LoadFromDocument(document.Get(), style_name_.c_str()));
+    return definition_->SetProperties(properties_.Get());
   });
 }
 
@@ -110,7 +110,7 @@ HRESULT RefDataStyle::GetOutputFields(IFields** out) {
   return GuardOut(out, [&] {
     Check(EnsureInitialized());
     OutputDefs outputs;
-    Check(engine_->ReadOutputs(&outputs));
+    Check(definition_->ReadOutputs(&outputs));
     const auto points = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
     return outputs.CreateFields(/*for_candidates=*/false, points.Get(), out);
   });

@@ -48,9 +48,9 @@ class Locator final : public OrimundLocatorBase {
 
  private:
   HRESULT Initialize() override {
-    engine_ = MakeObject<LE::Configuration>();
-    HRESULT hr = engine_->LoadFromString(kDefinition);
-    return Failed(hr) ? hr : engine_->SetProperties(properties_.Get());
+    definition_ = MakeObject<LE::Configuration>();
+    HRESULT hr = definition_->LoadFromString(kDefinition);
+    return Failed(hr) ? hr : definition_->SetProperties(properties_.Get());
   }
 };
 

@@ -26,10 +26,10 @@ class Locator final : public OrimundLocatorBase {
   int openings = 0;
   HRESULT UpdateMetadata(IPropertySet*, VARIANT_BOOL, IPropertySet**) override { return E_NOTIMPL; }
   std::vector<ComPtr<LE::TableRoleInfo>>& Tables() { return table_roles_; }
-  LE::Configuration& Definition() { return *engine_; }
+  LE::Configuration& Definition() { return *definition_; }
   String Setting(const char16_t* name) {
     Variant value;
-    return engine_->settings().definition.Get()->GetProperty(name, value.Out()) == S_OK
+    return definition_->settings().definition.Get()->GetProperty(name, value.Out()) == S_OK
                ? ToText(value)
                : u"(absent)";
   }
@@ -38,11 +38,11 @@ class Locator final : public OrimundLocatorBase {
   HRESULT Initialize() override {
     ++openings;
     if (Failed(result)) return result;
-    engine_ = MakeObject<LE::Configuration>();
+    definition_ = MakeObject<LE::Configuration>();
     ComPtr<IXMLDOMNode> document;
-    HRESULT hr = engine_->LoadFromString(kDefinition);
-    if (Succeeded(hr)) hr = engine_->SetProperties(properties_.Get());
-    if (Succeeded(hr)) hr = engine_->GetDocument(document.Out());
+    HRESULT hr = definition_->LoadFromString(kDefinition);
+    if (Succeeded(hr)) hr = definition_->SetProperties(properties_.Get());
+    if (Succeeded(hr)) hr = definition_->GetDocument(document.Out());
     if (Failed(hr) || input_fields_) return hr;
     LE::AddressInputs inputs;
     inputs.ReadXml(document.Get());
