@@ -37,7 +37,7 @@ struct SuggestionRecord {
     kPlaceOfCategory = 2,  // a place that was found by its type
   };
 
-  String text;          // the label that the user sees
+  String text;          // first the search label, then the label that the user sees
   String search_label;  // the normalized label under which the index has it
   // First the number of the search label, then that of the display label. For a place that was
   // found by its type it is the number of a record.

@@ -22,21 +22,21 @@ const CachedResults::Found* CachedResults::Find(size_t place) const {
   return next != candidates.end() && next->first == place ? &next->second : nullptr;
 }
 
-CachedResults* SearchResultCache::Find(bool double_dot, const Matches& matches, bool* is_new) {
-  size_t hash = double_dot;
+CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bool* is_new) {
+  size_t hash = original;
   for (const ComPtr<IMatch>& match : matches) {
     hash = hash * 0x9E3779B97F4A7C15 + std::hash<const void*>()(match.Get());
   }
   const auto [first, last] = by_hash_.equal_range(hash);
   for (auto each = first; each != last; ++each) {
     Entry& entry = *each->second;
-    if (entry.double_dot == double_dot && entry.matches == matches) {
+    if (entry.original == original && entry.matches == matches) {
       *is_new = false;
       return &entry.results;
     }
   }
   *is_new = true;
-  entries_.push_back({double_dot, matches, {}});
+  entries_.push_back({original, matches, {}});
   by_hash_.emplace(hash, &entries_.back());
   return &entries_.back().results;
 }

@@ -62,12 +62,12 @@ class SearchResultCache {
 
   // The results of a search with these very matches in this order; new and empty ones, and
   // `is_new`, for the first. They stay where they are until Clear.
-  CachedResults* Find(bool double_dot, const Matches& matches, bool* is_new);
+  CachedResults* Find(bool original, const Matches& matches, bool* is_new);
   void Clear();
 
  private:
   struct Entry {
-    bool double_dot;
+    bool original;  // with the records as the index has them
     Matches matches;
     CachedResults results;
   };

@@ -128,7 +128,7 @@ class ParseLoop {
   void SetBestScore(double score) { best_score_ = score; }
   // Ends the run after the parse that the host looks at.
   void Stop() { stopped_ = true; }
-  void GoOn() { stopped_ = false; }
+  void GoOn() { stopped_ = false; }  // takes that back: another search of the parse has too little
   bool stopped() const { return stopped_; }        // by time, by Stop, or because it gave up
   bool has_ended() const { return final_parse_; }  // by a final alternative
   // The grammar has more ways to read the text than anybody would wait for.

@@ -15,9 +15,9 @@
 
 namespace Vrel {
 
-void RecordSearch::Open(ParseScorer::Context* results) {
+void RecordSearch::Open(ParseScorer::Context* values) {
   const ParserModel& model = *state_.model;
-  results_ = results;
+  values_ = values;
   Check(model.definition->CreateVirtualRow(row_.Out()));
   if (!row_) throw StatusError{E_POINTER};
   uint32_t field_count = 0;
@@ -217,7 +217,7 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
     scorer = std::move(owner->spare_scorers_.back());
     owner->spare_scorers_.pop_back();
   }
-  scorer->Begin(tree, search->name, !state.exact_only, state.spellings.all(), owner->results_,
+  scorer->Begin(tree, search->name, !state.exact_only, state.spellings.all(), owner->values_,
                 &owner->state_.clock);
 }
 
@@ -735,7 +735,7 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
   ComPtr<Candidate> candidate = CreateCandidate(record, run->original, std::move(run->values));
   if (!components_) {
     components_ =
-        MakeObject<ParseComponents>(state_.grammar, run->tree, state_.spellings.all(), results_);
+        MakeObject<ParseComponents>(state_.grammar, run->tree, state_.spellings.all(), values_);
   }
   candidate->parse_components = components_;
   candidate->component_scores = std::move(component_scores);

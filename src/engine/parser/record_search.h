@@ -30,8 +30,8 @@ class RecordSearch final : public ParseIndex {
  public:
   explicit RecordSearch(ParserState* state) : state_(*state) {}
 
-  // With an index. `results` gives the texts that records are compared with.
-  void Open(ParseScorer::Context* results);
+  // With an index. `values` gives the texts that records are compared with.
+  void Open(ParseScorer::Context* values);
   void Begin(std::span<const std::u16string_view> texts);  // of a request, before they are read
 
   // ---- While a parse is looked at --------------------------------------------------------------
@@ -115,7 +115,7 @@ class RecordSearch final : public ParseIndex {
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
 
   ParserState& state_;
-  ParseScorer::Context* results_ = nullptr;
+  ParseScorer::Context* values_ = nullptr;
   ComPtr<IVirtualRow> row_;  // of the record that is scored
   std::vector<ComPtr<IVirtualField>> row_fields_;
   IndexWords words_;

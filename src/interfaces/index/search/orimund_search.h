@@ -33,9 +33,9 @@ struct IOrimundSearch : IUnknown {
   static constexpr GUID kIid = Uuid("0D5D68B9-3B02-44D5-B5A1-29C759430C11");
   virtual HRESULT Reset() = 0;
   virtual HRESULT SetLocation(double x, double y) = 0;  // nearest records first
-  // Results of an earlier search with these conditions; they stay the cache's. S_FALSE: none,
-  // search yourself.
-  virtual HRESULT FindInCache(SearchResultCache* cache, bool double_dot, CachedResults** out) = 0;
+  // Results of an earlier search with these conditions; they stay the cache's. S_FALSE: none, as
+  // always with an index; search yourself.
+  virtual HRESULT FindInCache(SearchResultCache* cache, bool original, CachedResults** out) = 0;
   // A second match for the same field narrows its condition; E_FAIL when nothing is left.
   virtual HRESULT AddCondition(IMatch* match, uint32_t field) = 0;
   // The field of a condition and the score of its current key.

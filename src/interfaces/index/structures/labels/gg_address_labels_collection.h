@@ -23,9 +23,9 @@ struct SLabelItem {
   std::vector<uint32_t> ids;  // further labels; with the top bit set a text
   uint16_t type_code = 0xFFFF;
   uint32_t text_index = 0;
-  uint16_t house_number_value = 0xFFFF;
-  uint16_t postal_code_value = 0xFFFF;
-  uint16_t extra_code = 0xFFFF;
+  uint16_t house_number_value = 0xFFFF;  // where a house number is put into the text
+  uint16_t postal_code_value = 0xFFFF;   // where the postal code begins in it
+  uint16_t extra_code = 0xFFFF;          // how long that is
 };
 
 // Members throw what they cannot read; false means that there is no such label, key or text.
