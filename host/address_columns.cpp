@@ -75,7 +75,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   Choose(chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
-    if (street) FindNumbers(*street);
+    if (street && !street->is_chosen) FindNumbers();
     FindFront();
     if (street) FindStreet(street);
     FindPlaces();
@@ -174,13 +174,10 @@ bool AddressColumns::HasHouses(const Column& street) const {
 }
 
 // Whole numbers beside a street without any are those of its houses.
-void AddressColumns::FindNumbers(const Part& street) {
+void AddressColumns::FindNumbers() {
   if (!NumbersOf(kCounter).empty()) return;
   for (size_t i = 0; i < columns_.size(); ++i) {
-    const bool is_street = street.is_chosen ? street.pieces.size() == 1 &&
-                                                  street.pieces[0].column == columns_[i].column
-                                            : columns_[i].kinds == StringArray{kStreet};
-    if (!is_street || HasHouses(columns_[i])) continue;
+    if (columns_[i].kinds != StringArray{kStreet} || HasHouses(columns_[i])) continue;
     std::vector<Column*> numbers;
     for (const size_t beside : {i - 1, i + 1}) {
       Column* const column = beside < columns_.size() ? &columns_[beside] : nullptr;
@@ -191,6 +188,7 @@ void AddressColumns::FindNumbers(const Part& street) {
     if (numbers.size() != 1) continue;
     numbers[0]->kinds = {kNumber};
     numbers[0]->front = columns_[i].front;
+    numbers_beside_.push_back(numbers[0]->column);
   }
 }
 
@@ -410,16 +408,21 @@ Remark AddressColumns::Advice() const {
         "how to tell it its town"};
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.size() != 1 ||
-      !sample_.HoldsMostly({street->pieces[0].column}, HasNoDigit)) {
-    return {};
-  }
+  if (street == parts_.end() || street->pieces.empty()) return {};
   const std::string field = ToUtf8(street->field);
+  const String& first = street->pieces[0].column;
+  if (IsOneOf(first, numbers_beside_)) {
+    return {ToUtf8(first) +
+                " stands beside the street, and is taken for its house numbers. If it is "
+                "something else, name the street alone",
+            "--column " + ForShell(field + "=" + ToUtf8(ColumnOf(kStreet)))};
+  }
+  if (street->pieces.size() > 1 || !sample_.HoldsMostly({first}, HasNoDigit)) return {};
   return {
       "Hardly any row has a house number, so streets and places are found, but no houses. If "
       "another column has the numbers, name it, too",
       "--column " + ForShell(field + "=NUMBERS") + " --column " +
-          ForShell(field + "=" + ToUtf8(street->pieces[0].column))};
+          ForShell(field + "=" + ToUtf8(first))};
 }
 
 }  // namespace Host

@@ -59,7 +59,7 @@ class AddressColumns {
   void ReadFields(ILocator* locator, KnownNames* names);
   void FindAddresses();
   void Choose(const std::vector<std::string>& chosen);
-  void FindNumbers(const Part& street);
+  void FindNumbers();
   void FindFront();
   void FindStreet(Part* street);
   void FindPlaces();
@@ -83,8 +83,9 @@ class AddressColumns {
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  String front_;          // the name of the street's column, or of a chosen one
-  bool is_line_ = false;  // asked in one line
+  StringArray numbers_beside_;  // columns that are house numbers by their place alone
+  String front_;                // the name of the street's column, or of a chosen one
+  bool is_line_ = false;        // asked in one line
   AddressFields fields_;
 };
 

@@ -107,7 +107,10 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
       "3 Jan 2025,Ann Poe,Elm St,12,Dover\n";
   EXPECT_THAT(Match(greek), HasSubstr(":\n  " VREL_HOST
                                       " table houses in.gpkg/3 out.gpkg/3 --column Street=NAME\n"));
-  EXPECT_THAT(Match(greek, "--column Street=Οδός --column City=Πόλη"),
+  const std::string column = " --column Street=Οδός";
+  EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
+              HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
+  EXPECT_THAT(Match(greek, "--column City=Πόλη --column Street=Αριθμός" + column),
               AllOf(HasSubstr("Street from Αριθμός and Οδός, City from Πόλη\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));
 }

@@ -191,9 +191,14 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   Write("a.csv", "Id,House,Nr,Street,City,Age\n3,Rose Cottage,12,Elm St,Salem,34\n");
   Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
   for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
-  EXPECT_EQ(Run("table loc/Town in.gpkg/a out.gpkg/a"),
-            "Street from Nr and Street, City from City\n"
-            "1 matched, 0 tied, 0 unmatched\n  found: 1 house\n");
+  EXPECT_THAT(
+      Run("table loc/Town in.gpkg/a out.gpkg/a"),
+      AllOf(HasSubstr("Street from Nr and Street, City from City\nNr stands beside the street, "),
+            HasSubstr("name the street alone:\n  --column Street=Street\n1 matched"),
+            HasSubstr("  found: 1 house\n")));
+  // It may be a year, too.
+  EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a2 --column Street=Street"),
+              HasSubstr("Street from Street, City from City\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/b"),
               HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/c --column Street=Nr --column Street=Street"),
