@@ -179,7 +179,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // Adding (loc_wks_add.cpp).
   HRESULT Add(const Addition& addition, ILocator** stored);
   ComPtr<ILocator> AddObject(Addition addition);
-  void BuildFromStyle(const Addition& addition, LocInfoBase* entry, IPropertySet* properties);
+  void BuildFromStyle(const Addition& addition, IPropertySet* properties);
   void CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
   void CheckDefinition(const String& name, IPropertySet* properties);

@@ -213,9 +213,11 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     if (!Exists(addition.name)) DeleteDependents(addition.name);
   });
   if (is_locator) {
+    // The place comes last: a stranger's style may name that of another locator.
+    entry->ApplyPlatformProperties(properties.Get());
     entry->AddWorkspaceProperties(properties.Get());
     addition.is_made ? CopyIntoWorkspace(&addition, entry.get(), properties.Get())
-                     : BuildFromStyle(addition, entry.get(), properties.Get());
+                     : BuildFromStyle(addition, properties.Get());
   }
   if (QueryFor<ILocatorStyle>(addition.object) && QueryFor<ILocatorMetadata>(addition.object)) {
     StoreDefinition(addition);
@@ -261,10 +263,8 @@ void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
 }
 
 // The style itself builds the index of the locator that is made from it.
-void LocWks::BuildFromStyle(const Addition& addition, LocInfoBase* entry,
-                            IPropertySet* properties) {
+void LocWks::BuildFromStyle(const Addition& addition, IPropertySet* properties) {
   AttachWorkspaceName(addition.object);
-  entry->ApplyPlatformProperties(properties);
   MakePathsRelative(properties);
   StampRebuildTime(properties);
   ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);
@@ -308,7 +308,6 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
     Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition->keyword.c_str(),
                          addition->tracker));
   }
-  entry->ApplyPlatformProperties(properties);
   if (metadata) StoreMetadata(addition->name, metadata.Get());
 }
 

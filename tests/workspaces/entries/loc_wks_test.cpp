@@ -134,6 +134,7 @@ TEST_F(StoreTest, AStyleBecomesALocator) {
   const auto style = NewStyle();
   style->properties->SetProperty(u"RdDef::Table", Variant(u"Main"));
   style->properties->SetProperty(u"Tolvane::DBEnv", Variant(u"x"));
+  style->properties->SetProperty(u"Tolvane::SafeLocatorName", Variant(u"Elsewhere"));
   WriteWholeFile(folder / u"Streets.loc.xml", "<left over");
   ComPtr<ILocator> stored;
   ASSERT_EQ(S_OK, store->AddLocator(u"Streets", style.Get(), u"Fast", nullptr, stored.Out()));
