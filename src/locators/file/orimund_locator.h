@@ -195,8 +195,8 @@ class OrimundLocator
   // Empty without suggestions.
   static ComPtr<ICompleter> CreateCompleter(const OpenedLocator& opened);
   ComPtr<LE::Configuration> ReadDefinition();
-  ComPtr<IXMLDOMDocument> LoadWithIncludes();  // as it is stored
-  ComPtr<IXMLDOMDocument> LoadDefinition();    // with what they name in their place
+  ComPtr<IXMLDOMDocument> LoadStoredDefinition();  // with its includes
+  ComPtr<IXMLDOMDocument> LoadDefinition();        // with what they name in their place
   // The same, which other objects may be reading.
   ComPtr<IXMLDOMDocument> ShareDefinition(LE::Configuration* reader);
   void AddCustomFormat(IXMLDOMDocument* document) const;

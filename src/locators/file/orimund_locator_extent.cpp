@@ -218,7 +218,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
     // The extract would hold what the definition includes: of a sent one any document of the user.
     ComPtr<IXMLDOMNode> include;
-    Check(LoadWithIncludes()->selectSingleNode(u"//include", include.Out()));
+    Check(LoadStoredDefinition()->selectSingleNode(u"//include", include.Out()));
     if (include) return kNotExtracted;
     ComPtr<IPropertySet> properties;
     String name;

@@ -189,7 +189,7 @@ HRESULT OrimundLocator::ReleaseEngine() {
 // ---- The definition ----------------------------------------------------------------------------
 
 // The metadata are a document of their own, so the definition need not be read twice.
-ComPtr<IXMLDOMDocument> OrimundLocator::LoadWithIncludes() {
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadStoredDefinition() {
   ComPtr<ILocatorWorkspaceImpl> workspace;
   ComPtr<IPropertySet> metadata;
   ComPtr<IXMLDOMDocument> document;
@@ -203,7 +203,7 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadWithIncludes() {
 }
 
 ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
-  ComPtr<IXMLDOMDocument> document = LoadWithIncludes();
+  ComPtr<IXMLDOMDocument> document = LoadStoredDefinition();
   Check(ResolveXmlIncludes(document.Get(), true));
   return document;
 }

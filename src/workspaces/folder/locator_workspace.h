@@ -72,7 +72,8 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   const char16_t* GetErrorSource() const override { return u"\"vrelLocation.LocatorWorkspace\""; }
 
  private:
-  // The path of the entry, empty when there is none. Finishes changes of a killed process first.
+  // The path of the entry, empty when there is none. If its locator lacks a file or is claimed,
+  // finishes what a killed process has left, and looks again.
   String FindWhole(int32_t kind, const String& qualified_name);
   // Where the files of a locator lie: beside its entry, under the entry's spelling of the name;
   // those of one without an entry where a new one would be.
