@@ -7,6 +7,7 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "module/workspaces/metadata.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/data/metadata.h"
@@ -60,16 +61,10 @@ ComPtr<IXMLDOMDocument> ReadMetadata(ILocatorWorkspaceName* workspace_name, cons
   ComPtr<ILocatorWorkspace> workspace;
   Check(OpenName(workspace_name, workspace.Out()));
   if (name.empty()) return nullptr;
-  const auto impl = workspace.As<ILocatorWorkspaceImpl>();
-  if (!impl) throw StatusError{E_NOINTERFACE};
-  ComPtr<IPropertySet> metadata;
-  const HRESULT hr = impl->GetMetadata(name.c_str(), metadata.Out());
-  if (hr == kNoMetadata) return nullptr;
-  Check(hr);
-  const auto xml = metadata.As<IXmlPropertySet>();
-  if (!xml) throw StatusError{E_NOINTERFACE};
   ComPtr<IXMLDOMDocument> document;
-  Check(xml->GetDocument(document.Out()));
+  const HRESULT hr =
+      LocatorMetadata::Read(workspace.As<ILocatorWorkspaceImpl>().Get(), name, document.Out());
+  if (hr != kNoMetadata) Check(hr);
   return document;
 }
 

@@ -19,10 +19,10 @@
 #include "module/com/module.h"
 #include "module/diag/logger.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/workspaces/metadata.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
-#include "platform/data/metadata.h"
 #include "platform/system/temp_folder_path.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
@@ -118,14 +118,10 @@ void SuggestionsBuild::ReadLocator(ILocator* locator) {
 }
 
 void SuggestionsBuild::ReadWords() {
-  const auto workspace = locator_.workspace.As<ILocatorWorkspaceImpl>();
-  if (!workspace) throw StatusError{E_NOINTERFACE};
-  ComPtr<IPropertySet> metadata, properties;
+  ComPtr<IPropertySet> properties;
   ComPtr<IXMLDOMDocument> document;
-  Check(workspace->GetMetadata(locator_.name.c_str(), metadata.Out()));
-  const auto source = metadata.As<IXmlPropertySet>();
-  if (!source) throw StatusError{E_FAIL};
-  Check(source->GetDocument(document.Out()));
+  Check(LocatorMetadata::Read(locator_.workspace.As<ILocatorWorkspaceImpl>().Get(), locator_.name,
+                              document.Out()));
   Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
   Check(ResolveXmlIncludes(document.Get(), /*strict=*/true));
   const auto definition = MakeObject<LE::Configuration>();

@@ -22,11 +22,11 @@
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/workspaces/metadata.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
-#include "platform/data/metadata.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
 #include "storage/locator/locator_storage.h"
@@ -191,13 +191,9 @@ HRESULT OrimundLocator::ReleaseEngine() {
 // The metadata are a document of their own, so the definition need not be read twice.
 ComPtr<IXMLDOMDocument> OrimundLocator::LoadStoredDefinition() {
   ComPtr<ILocatorWorkspaceImpl> workspace;
-  ComPtr<IPropertySet> metadata;
   ComPtr<IXMLDOMDocument> document;
   Check(OpenName(workspace_name_.Get(), workspace.Out()));
-  Check(workspace->GetMetadata(name_.c_str(), metadata.Out()));
-  const ComPtr<IXmlPropertySet> source = metadata.As<IXmlPropertySet>();
-  if (!source) throw StatusError{E_NOINTERFACE};
-  Check(source->GetDocument(document.Out()));
+  Check(LocatorMetadata::Read(workspace.Get(), name_, document.Out()));
   Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
   return document;
 }

@@ -1,5 +1,6 @@
 #include "module/workspaces/metadata.h"
 
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/data/metadata.h"
@@ -28,6 +29,14 @@ HRESULT FindElement(IUnknown* document, std::initializer_list<const char16_t*> n
 }  // namespace
 
 namespace LocatorMetadata {
+
+HRESULT Read(ILocatorWorkspaceImpl* workspace, const String& name, IXMLDOMDocument** out) {
+  if (!workspace) return E_NOINTERFACE;
+  ComPtr<IPropertySet> metadata;
+  if (HRESULT hr = workspace->GetMetadata(name.c_str(), metadata.Out()); Failed(hr)) return hr;
+  const auto set = metadata.As<IXmlPropertySet>();
+  return set ? set->GetDocument(out) : E_NOINTERFACE;
+}
 
 HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator) {
   if (!locator) return E_POINTER;

@@ -18,12 +18,17 @@
 
 namespace Vrel {
 
+struct ILocatorWorkspaceImpl;
 struct IPropertySet;
+struct IXMLDOMDocument;
 struct IXMLDOMNode;
 struct IXmlPropertySetText;  // platform/data/metadata.h
 
 // Documents are objects that answer IXmlPropertySet; all others give E_NOINTERFACE.
 namespace LocatorMetadata {
+// What the workspace keeps for a locator: its definition, or the metadata of one that has none.
+// kNoMetadata when there is nothing.
+HRESULT Read(ILocatorWorkspaceImpl* workspace, const String& name, IXMLDOMDocument** out);
 // The element "locator" of a definition; E_FAIL when the document is none.
 HRESULT GetDocumentElement(IUnknown* definition, IXMLDOMNode** locator);
 // A document of its own with copies of what the locator's metadata hold. E_FAIL without metadata.
