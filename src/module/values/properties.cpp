@@ -229,6 +229,14 @@ HRESULT PropertySetIterator::Load(IPropertySet* set) {
   return S_OK;
 }
 
+// Where a locator lies is known from its folder. A stranger's file may name the place of another one,
+// whose index would be written anew.
+static bool IsPlace(std::u16string_view name) {
+  constexpr std::u16string_view kPlaces[] = {u"DefaultPath", u"SafeLocatorName",
+                                             u"LocatorWorkspaceString"};
+  return std::ranges::any_of(kPlaces, [&](auto place) { return CompareNoCase(name, place) == 0; });
+}
+
 HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
                               const char16_t* class_prefix) {
   PropertySetIterator all;
@@ -237,6 +245,7 @@ HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const std::u16string_view name = ViewOf(all.Names()[i]);
     if (CompareNoCase(name.substr(0, start.size()), start) != 0) continue;
+    if (IsPlace(name.substr(start.size()))) continue;
     HRESULT hr = set->SetProperty(all.Names()[i] + start.size(), all.Values()[i]);
     if (Failed(hr)) return hr;
   }

@@ -213,7 +213,6 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     if (!Exists(addition.name)) DeleteDependents(addition.name);
   });
   if (is_locator) {
-    // The place comes last: a stranger's style may name that of another locator.
     entry->ApplyPlatformProperties(properties.Get());
     entry->AddWorkspaceProperties(properties.Get());
     addition.is_made ? CopyIntoWorkspace(&addition, entry.get(), properties.Get())

@@ -297,7 +297,10 @@ TEST_F(StoreTest, ARebuildRenewsTheSuggestions) {
   EXPECT_FALSE(FolderExists(SuggestionsBuilder::last_folder));
 
   calls.clear();
+  store->records[u"Streets"].properties->SetProperty(u"RdDef::SafeLocatorName",
+                                                     Variant(u"Elsewhere"));
   ASSERT_EQ(S_OK, store->RebuildLocator(u"Streets", nullptr));
+  EXPECT_EQ("Streets.loc.xml Streets.lox", Files());
   const auto built = std::find(calls.begin(), calls.end(), "OnCreate -1");
   EXPECT_NE(calls.end(), std::find(built, calls.end(), "BuildSuggestionsIndex"));
   EXPECT_EQ(u"True", uses_suggestions());
