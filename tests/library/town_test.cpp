@@ -814,6 +814,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven, TX 75168", u"", u"", "(none)"},
       {u"12 Elm St", u"Larkhaven, ME 04998", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"", u"B9 5EJ", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"", u"W1A 1AA", "(none)"},
       {u"12 Elm St", u"City of Larkhaven, Clay County, TX", u"", u"", "(none)"},
       {u"12 Elm St", u"City of Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"State of Texas", u"", "(none)"},
