@@ -598,6 +598,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"1710-12 Elm St, Larkhaven", "U"},  // no house 12, but 1710 and 1712
            {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St Bldg C Apt #4 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, P.O. Box 7, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
