@@ -14,6 +14,7 @@
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
+#include "platform/core/plain_text.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/clock.h"
 #include "storage/streams/tracker_trace.h"
@@ -279,6 +280,7 @@ void CGGDatabaseWrp::CacheRecord(const CHndl<CGGShapeSaverI>& shapes) {
       } else {
         field.value = VariantToText(value);
       }
+      FoldLetters(&field.value);
       Normalize(&field.value);
       field.store->Add(field.value.c_str());
     } else if (shapes) {

@@ -235,6 +235,7 @@ HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
                                  u"locator was open. " +
                                      engine.GetFailure())};
     }
+    GetPropertyAsBool(properties.Get(), u"FoldedLetters", &folds_letters_);
     uint32_t most;
     GetPropertyAsULong(properties.Get(), u"MaxSuggestCandidates", &most, most_rows_);
     most_rows_ = std::min(most_rows_, most);
@@ -276,6 +277,7 @@ GeoBox ReadBox(IEnvelope* envelope) {
 SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   SuggestionRequest request;
   request.text = PlainText(ReadText(properties, {u"text", u"Single Line Input"}));
+  if (folds_letters_) FoldLetters(&request.text);
   // Users paste rows of spreadsheets, which have tabs between their cells.
   std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadText(properties, {u"category"});

@@ -75,7 +75,8 @@ class Completer
 
   std::mutex lock_;  // held during each call
   bool is_initialized_ = false;
-  bool is_embedded_ = false;  // the index was opened by the caller
+  bool is_embedded_ = false;    // the index was opened by the caller
+  bool folds_letters_ = false;  // as the labels of the index were folded
   std::deque<CGGCompleter> engines_;
   ThreadsHolder<Workers> workers_;  // started by the first request
   std::optional<CPriorityTable> countries_;

@@ -193,6 +193,7 @@ void Parser::ResetParseState() {
 
 void Parser::SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input) {
   texts_[number] = PlainText(Trim(text));
+  if (state_.model->folds_letters) FoldLetters(&texts_[number]);
   if (texts_[number].size() > input.LongestText()) throw StatusError{kTextTooLong};
 }
 

@@ -148,6 +148,7 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
   }
   if (!properties) return;
   GetPropertyAsBool(properties, u"reportScorePerComponent", &report_component_scores);
+  GetPropertyAsBool(properties, u"FoldedLetters", &folds_letters);
   const auto count = [&](const char16_t* name, double missing) {
     return static_cast<uint64_t>(std::clamp(ReadNumber(properties, name, missing), 0.0, 1e15));
   };

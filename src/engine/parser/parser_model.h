@@ -81,6 +81,7 @@ struct ParserModel : GrammarUse {
   uint64_t max_candidates = 0;
   double search_timeout = std::numeric_limits<double>::max();
   bool report_component_scores = false;
+  bool folds_letters = false;                  // as the words of the index were folded
   ParseTrace::Kind trace = ParseTrace::kNone;  // the "debug" element of the definition
 
   ComPtr<ISpatialReference> result_reference;

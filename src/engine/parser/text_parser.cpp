@@ -22,6 +22,7 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
 
 bool TextParser::Parse(std::u16string_view text) {
   text_ = PlainText(Trim(text));
+  FoldLetters(&text_);
   if (text_.size() > model_.inputs.default_input().LongestText()) {
     LocatorLog("A text of %u characters is too long to be parsed: '%s…'\n",
                static_cast<uint32_t>(text_.size()), text_.substr(0, 40));

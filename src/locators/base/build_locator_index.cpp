@@ -38,4 +38,9 @@ void StampRebuildTime(IPropertySet* properties) {
   Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
 }
 
+void StampBuild(IPropertySet* properties) {
+  StampRebuildTime(properties);
+  Check(properties->SetProperty(u"FoldedLetters", Variant(u"True")));
+}
+
 }  // namespace Vrel

@@ -24,6 +24,9 @@ HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* wor
 // Writes into the properties of a locator that its index is being made now. By "RebuildStartTime" the
 // keys of suggestions know for which index they were made.
 void StampRebuildTime(IPropertySet* properties);
+// The same, where the index is made from reference data and not from another index. "FoldedLetters"
+// tells requests that its words were folded (platform/core/plain_text.h).
+void StampBuild(IPropertySet* properties);
 
 }  // namespace Vrel
 

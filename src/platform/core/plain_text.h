@@ -7,6 +7,11 @@
 //   PlainText(u"50% Ave");                          // the same: "%" and "&" that are meant stay
 //
 // Soft hyphens and marks for the direction or the look of a text are left out.
+//
+// Phones, pages and other scripts have signs of their own where a keyboard has only one. Both sides
+// of a comparison are folded, requests as well as reference data:
+//
+//   FoldLetters(&text);                             // "１２ Steven’s Ave" -> "12 Steven's Ave"
 #ifndef PLATFORM_CORE_PLAIN_TEXT_H_
 #define PLATFORM_CORE_PLAIN_TEXT_H_
 
@@ -15,6 +20,7 @@
 namespace Vrel {
 
 String PlainText(std::u16string_view text);
+void FoldLetters(String* text);
 
 }  // namespace Vrel
 

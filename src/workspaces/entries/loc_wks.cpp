@@ -188,7 +188,8 @@ HRESULT LocWks::HasCompleterFormat(const char16_t*, VARIANT_BOOL* out) {
 // ---- Changing ----------------------------------------------------------------------------------
 
 void LocWks::CopyBuildProperties(IPropertySet* from, IPropertySet* to) {
-  for (const char16_t* name : {u"RebuildStartTime", u"RebuildStartTimeAscii", u"UseSuggestions"}) {
+  for (const char16_t* name :
+       {u"RebuildStartTime", u"RebuildStartTimeAscii", u"FoldedLetters", u"UseSuggestions"}) {
     Variant value;
     Check(from->GetProperty(name, value.Out()) == S_OK ? to->SetProperty(name, value)
                                                        : to->RemoveProperty(name));

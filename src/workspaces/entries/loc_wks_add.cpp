@@ -265,7 +265,7 @@ void LocWks::CheckDefinition(const String& name, IPropertySet* properties) {
 void LocWks::BuildFromStyle(const Addition& addition, IPropertySet* properties) {
   AttachWorkspaceName(addition.object);
   MakePathsRelative(properties);
-  StampRebuildTime(properties);
+  StampBuild(properties);
   ComPtr<ILocatorImpl> style = QueryFor<ILocatorImpl>(addition.object);
   Check(style->SetProperties(properties));
   if (ComPtr<ILocatorEvents> events = style.As<ILocatorEvents>()) {

@@ -150,7 +150,7 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     if (release && IsReleaseOlderThan92(release.Get())) RefuseToRebuild(locator.Get());
     const bool lost_suggestions = RunBuild(entry.get(), [&](Build* build) {
       build->is_rebuilt = true;
-      StampRebuildTime(build->properties.Get());
+      StampBuild(build->properties.Get());
       ApplyReferenceDataDefinitions(locator.Get());
       const bool with_suggestions = HasSuggestions(build->properties.Get());
       if (with_suggestions) {  // the new index has none until the second step

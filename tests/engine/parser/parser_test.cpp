@@ -105,6 +105,14 @@ TEST(ParserTest, FindsAddressesInFields) {
   EXPECT_THAT(parse({{u"Street", u"4 Elm St"}, {u"City", u"Boston"}}), IsEmpty());
 }
 
+// As those of earlier versions are.
+TEST(ParserTest, FindsLettersThatTheIndexHasNotFolded) {
+  const Street street{u"ʻEWA ST", u"", u"ʻEWA", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
+  StreetLocator town({}, false, 0, {&street, 1});
+  EXPECT_THAT(Best(town.OpenParser(), u"4 ʻEwa St"),
+              ElementsAre(u"4 ʻEWA ST, Springfield, MA 01101"));
+}
+
 TEST(ParserTest, SaysWhatKindOfAddressItFound) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));

@@ -147,6 +147,23 @@ TEST_F(LocatorEventsTest, ARebuiltLocatorKnowsNewWords) {
   EXPECT_EQ(missing, score(old));
 }
 
+// A phone writes another apostrophe than a keyboard, and tables have both.
+TEST_F(LocatorEventsTest, ARebuiltLocatorFoldsItsLettersAndThoseOfRequests) {
+  AddStreets();
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  const Street streets[] = {
+      {u"ʻEWA ST", u"", u"ʻEWA", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}},
+      {u"1ST ST", u"", u"１ST", u"ST", 2, 98, 0, 0, {-72.59, 42.12, -72.58, 42.12}}};
+  InsertStreets(table.Get(), streets);
+  ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  const auto locator = OpenAs<IAddressGeocoding>();
+  for (const char16_t* text : {u"8 ʻEwa St", u"8 'Ewa St", u"8 ‘Ewa St", u"８ ʻE\u200Bwa\u3000St",
+                               u"8 1st St", u"8 １st St"}) {
+    EXPECT_EQ(u"100", TextOf(Geocode(locator.Get(), text).Get(), u"Score")) << ToUtf8(text);
+  }
+}
+
 TEST_F(LocatorEventsTest, ARebuiltLocatorAnswersInItsNewCoordinates) {
   AddStreets();
   const auto locator = OpenAs<IAddressGeocoding>();

@@ -26,6 +26,13 @@ TEST(PlainText, ReadsWhatSignsStandFor) {
   for (const auto& [text, plain] : cases) EXPECT_EQ(PlainText(text), plain);
 }
 
+TEST(PlainText, FoldsLettersOfPhonesAndScripts) {
+  String text =
+      u"\uFEFF１\uFE0F\u20E3２，Steven’s `ｏld` ʻEwa\u3000٣١، x\u2011y\u00A0E\u200Blm Montréal";
+  FoldLetters(&text);
+  EXPECT_EQ(text, u"12,Steven's 'old' 'Ewa 31, x-y Elm Montréal");
+}
+
 }  // namespace
 
 }  // namespace Vrel
