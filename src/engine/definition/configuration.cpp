@@ -59,14 +59,15 @@ ComPtr<IXMLDOMNode> FindStyle(IXMLDOMNode* locator, std::u16string_view name) {
   return found;
 }
 
-// Only a grammar is large, and metadata, which nobody reads here. All else is a list in which names are
-// looked for one by one, and some lists refer to each other: a file of a stranger must not make that take
-// hours.
+// Only a grammar is large, categories with their names in all languages, and metadata, which nobody reads here.
+// All else is a list in which names are looked for one by one, and some lists refer to each other: a file of a
+// stranger must not make that take hours.
 void CheckSize(IXMLDOMNode* locator) {
   constexpr uint64_t kMostNodes = 50'000;  // the shipped ones have 2,000
   uint64_t count = 0;
   ForEachChild(locator, [&](IXMLDOMNode* child, const String& name) {
-    if (name != u"grammar" && name != u"metadata") count += CountXmlNodes(child);
+    if (name == u"grammar" || name == u"categories" || name == u"metadata") return;
+    count += CountXmlNodes(child);
   });
   if (count > kMostNodes) Refuse(locator, u"has too many elements outside its grammar");
 }

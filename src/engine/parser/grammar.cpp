@@ -14,10 +14,9 @@ namespace {
 
 constexpr size_t kLongestTerminal = 127;
 constexpr char16_t kEndOfText = 0xFFFF;  // no input holds it
-// Patterns, character tables and the like: every parser has them in memory, and numbers them in 16
-// bits.
+// Character tables and the like: every parser has them in memory, and numbers them in 16 bits.
 constexpr size_t kMostOfAKind = 1000;
-// Each country of a style may have forty results and five alias lists of its own.
+// Each country of a style may have forty results, and five alias lists and patterns of its own.
 constexpr size_t kMostOfAllCountries = 10'000;
 // What all phrases of a definition may take when they are written out: one for each letter and each
 // element on the way to it. It is some seconds and 1 GB.
@@ -90,7 +89,7 @@ uint32_t Grammar::AddSymbol(std::u16string_view name, Symbol::Kind kind) {
   if (kind == Symbol::kTerminal) {
     const std::u16string_view text = name.substr(0, kLongestTerminal);
     if (text.size() >= 2 && text.front() == u'`' && text.back() == u'`') {
-      RefuseMoreThanMost(pattern_count_++, u"patterns", text);
+      RefuseMoreThanMost(pattern_count_++, u"patterns", text, kMostOfAllCountries);
       symbol.pattern = std::make_shared<CharPattern>(text.substr(1, text.size() - 2));
     } else {
       symbol.text = text;

@@ -11,8 +11,9 @@
 
 namespace Vrel {
 
-// A request keeps what each of them finds at each place of its text.
-static constexpr size_t kMostLookUps = 10'000;
+// Each country of a style may have five alias lists of its own, which twenty sets of separators cut into words:
+// there is room for three times as many.
+static constexpr size_t kMostLookUps = 100'000;
 
 // ---- Opening -----------------------------------------------------------------------------------
 
@@ -53,6 +54,10 @@ void IndexWords::Open(const Source& source, const Grammar& grammar) {
     if (dictionaries_.size() <= field) dictionaries_.resize(field + 1);
     dictionaries_[field] = std::move(dictionary);
   }
+  // Refuses too many of them before there is a request. That may come with another grammar at the same address.
+  grammar_ = &grammar;
+  NumberLookUps();
+  grammar_ = nullptr;
 }
 
 void IndexWords::SetSensitivity(double sensitivity) {

@@ -101,24 +101,32 @@ void PIMatchResult::Finish() {
 // ---- The table ---------------------------------------------------------------------------------
 
 void DictionaryMatchTable::SetText(size_t length, uint32_t look_up_count) {
-  for (const size_t cell : used_) cells_[cell].reset();
-  used_.clear();
+  for (size_t i = 0; i < size_t{page_count_} * kPage; ++i) cells_[i].reset();
   place_count_ = length + 1;
   look_up_count_ = look_up_count;
-  if (cells_.size() < place_count_ * look_up_count) cells_.resize(place_count_ * look_up_count);
+  pages_of_place_ = look_up_count / kPage + 1;
+  pages_.assign(place_count_ * pages_of_place_, 0);
+  page_count_ = 1;
+  if (cells_.empty()) cells_.resize(kPage);
 }
 
 const PIMatchResult* DictionaryMatchTable::Find(size_t position, uint32_t look_up) const {
-  return HasCell(position, look_up) ? cells_[position * look_up_count_ + look_up].get() : nullptr;
+  if (!HasCell(position, look_up)) return nullptr;
+  const uint32_t page = pages_[position * pages_of_place_ + look_up / kPage];
+  return cells_[size_t{page} * kPage + look_up % kPage].get();
 }
 
 const PIMatchResult* DictionaryMatchTable::Keep(size_t position, uint32_t look_up,
                                                 PIMatchResult found) {
   if (!HasCell(position, look_up)) throw StatusError{E_INVALIDARG};
-  const size_t cell = position * look_up_count_ + look_up;
-  used_.push_back(cell);
-  cells_[cell] = std::make_unique<PIMatchResult>(std::move(found));
-  return cells_[cell].get();
+  uint32_t& page = pages_[position * pages_of_place_ + look_up / kPage];
+  if (page == 0) {
+    page = page_count_++;
+    cells_.resize(std::max(cells_.size(), size_t{page_count_} * kPage));
+  }
+  std::unique_ptr<PIMatchResult>& cell = cells_[size_t{page} * kPage + look_up % kPage];
+  cell = std::make_unique<PIMatchResult>(std::move(found));
+  return cell.get();
 }
 
 }  // namespace Vrel

@@ -56,9 +56,9 @@ class PIMatchResult {
   std::vector<IndexMatch> matches_;  // with these
 };
 
-// One cell for each look-up at each place of a text, so that nothing is looked up twice however
-// often a parse comes back. The caller numbers the look-ups: a dictionary with everything else that
-// its answer depends on.
+// A cell for each look-up at each place of a text, so that nothing is looked up twice however often a
+// parse comes back. The caller numbers the look-ups: a dictionary with everything else that its answer
+// depends on. There may be very many, of which a text needs few: cells come in pages.
 //
 //   table.SetText(text.size(), look_up_count);
 //   const PIMatchResult* found = table.Find(0, look_up);           // null: not looked up yet
@@ -78,11 +78,14 @@ class DictionaryMatchTable {
     return position < place_count_ && look_up < look_up_count_;
   }
 
+  static constexpr uint32_t kPage = 64;  // cells of neighbouring look-ups at one place
+
   size_t place_count_ = 0;
   uint32_t look_up_count_ = 0;
-  std::vector<std::unique_ptr<PIMatchResult>>
-      cells_;                 // of all look-ups at the first place, then the next
-  std::vector<size_t> used_;  // cells, so that few are cleared
+  uint32_t pages_of_place_ = 0;
+  std::vector<uint32_t> pages_;  // their numbers, place by place; the first page stays empty
+  std::vector<std::unique_ptr<PIMatchResult>> cells_;  // of all pages
+  uint32_t page_count_ = 0;
 };
 
 }  // namespace Vrel

@@ -124,6 +124,16 @@ TEST(Configuration, RefusesHugeDefinitions) {
   }
 }
 
+TEST(Configuration, TakesCategoriesInAllLanguages) {
+  String names, categories;
+  for (int i = 0; i < 60; ++i) names += Format(u"<alt code='l%d'>name</alt>", i);
+  for (int i = 0; i < 800; ++i) {
+    categories +=
+        Format(u"<category name='%d'><localization>%s</localization></category>", i, names);
+  }
+  EXPECT_EQ(Refusal(u"<categories>" + categories + u"</categories>"), "0 ");
+}
+
 TEST(Configuration, IsLoadedOnce) {
   auto definition = MakeObject<LE::Configuration>();
   ComPtr<IXMLDOMNode> document;

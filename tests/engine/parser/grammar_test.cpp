@@ -123,7 +123,7 @@ TEST(GrammarTest, RefusesMoreThanItCanNumber) {
         {u"<elt ref='X' search_character_table='%d'/>", 1000},
         {u"<elt ref='X' search_context='%d'/>", 1000},
         {u"<elt ref='X' separator_list='%d'/>", 1000},
-        {u"<elt>`%d[a-z]`</elt>", 1000}}) {
+        {u"<elt>`%d[a-z]`</elt>", 10'000}}) {
     const auto read = [&](int count) {
       String all;
       for (int i = 0; i < count; ++i) all += u"<alt>" + Format(alternative, i) + u"</alt>";

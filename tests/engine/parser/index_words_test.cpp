@@ -23,7 +23,7 @@ constexpr std::u16string_view kDefinition =
     u"<alias_def><alt>North</alt><alt>N</alt></alias_def></alias_list>"
     u"<alias_list name='letters' use_separators='false'><alias_def><alt>Street</alt><alt>St</alt>"
     u"</alias_def></alias_list>";
-enum Element { kAliases, kNoAliases, kLetters, kExact };
+enum Element : int { kAliases, kNoAliases, kLetters, kExact };
 
 struct IndexWordsTest : testing::Test {
   IndexWordsTest()
@@ -87,6 +87,37 @@ TEST_F(IndexWordsTest, KeepsDifferentQuestionsApart) {
     EXPECT_THAT(Find(kAliases, text, 0, true), IsEmpty());
   }
   EXPECT_THAT(Find(kNoAliases, u"Main Street"), ElementsAre("11:Main Street"));
+}
+
+TEST_F(IndexWordsTest, HasRoomForTheAliasesOfAllCountries) {
+  const auto open = [&](int lists, int separators) {
+    String all = u"<def name='Street'/><def name='Road'>";
+    for (int i = 0; i < separators; ++i) {
+      all += Format(u"<alt><elt ref='Street' separator_list='%d'/></alt>", i);
+    }
+    for (int i = 0; i < lists; ++i) {
+      all += Format(u"<alt ref='Street' override_alias_list='%d'/>", i);
+    }
+    all += u"</def>";
+    for (int i = 0; i < lists; ++i) {
+      all += Format(
+          u"<alias_list name='%d'><alias_def><alt>Street</alt><alt>St</alt></alias_def>"
+          u"</alias_list>",
+          i);
+    }
+    const ComPtr<IXMLDOMDocument> document = ReadDocument(all);
+    grammar = {};
+    grammar.LoadDefinitions(document.Get());
+    grammar.LoadAliasLists(definition.Get(), document.Get());
+    grammar.symbols[grammar.Find(u"Street", Symbol::kDefinition)].is_indexed = true;
+    grammar.symbols[grammar.Find(u"Street", Symbol::kDefinition)].dictionary_field = 0;
+    words.Open({.index = index.Get(), .definition = definition.Get()}, grammar);
+  };
+  constexpr int kTwiceAll = 2 * 250 * 5, kSeparators = 15;
+  open(kTwiceAll, kSeparators);
+  EXPECT_THAT(Find(static_cast<Element>(kSeparators + kTwiceAll - 1), u"Main St Ulm"),
+              ElementsAre("7:Main Street"));
+  EXPECT_THROW(open(5000, 30), StatusError);
 }
 
 // The same objects each time: searches with them are the same search.
