@@ -40,6 +40,10 @@ HRESULT ParserPS::ComputeResult(uint32_t number, uint32_t step, Variant* out) {
     if (!finished_.try_emplace(face, ComPtr<ICandidate>(face)).second) return;
     if (!result->tag.empty()) Check(candidate->SetProperty(u"Addr_type", Variant(result->tag)));
     if (result->format) candidate->address_format = result->format;
+    // What a method has made, such as a crossing, has no record that was ranked.
+    if (state_.location && !candidate->source_record) {
+      Check(state_.ranking->Rank(nullptr, candidate));
+    }
   });
   return S_OK;
 }

@@ -5,14 +5,16 @@
 namespace Vrel {
 
 RecordList::RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records,
-                       std::span<const uint32_t> names, bool wants_best, Make make, Limit is_below)
+                       std::span<const uint32_t> names, bool wants_best, Make make, Limit is_below,
+                       Distance distance)
     : ids_(std::move(ids)),
       candidates_(ids_.size()),
       records_(std::move(records)),
       names_(names),
       wants_best_(wants_best),
       make_(std::move(make)),
-      is_below_(std::move(is_below)) {}
+      is_below_(std::move(is_below)),
+      distance_(std::move(distance)) {}
 
 HRESULT RecordList::Count(int32_t* out) { return HandOut(static_cast<int32_t>(ids_.size()), out); }
 

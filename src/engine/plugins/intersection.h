@@ -29,7 +29,8 @@
 //   1. List the ends of all streets of each array, sorted by place. An array that knows their shapes
 //      makes no street for it: few have an end in common.
 //   2. Walk both lists together; where the places are equal, there is a crossing.
-//   3. Pair the streets that meet there. A request for the best answer needs the best pair only.
+//   3. Pair the streets that meet there. A request for the best answer needs the best pair only, and few
+//      perfect ones: those nearest to its location.
 #ifndef ENGINE_PLUGINS_INTERSECTION_H_
 #define ENGINE_PLUGINS_INTERSECTION_H_
 
@@ -85,9 +86,17 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     }
   };
 
+  // Where ends of both lists lie.
+  struct Place {
+    std::span<const StreetEnd> first, second;
+  };
+
   static Streets ReadStreets(const PluginArguments& arguments, int32_t index);
   static void ReadEnds(Streets* streets);
   static std::vector<MeetingStreet> ReadMeeting(IArray* streets, std::span<const StreetEnd> ends);
+  // Of two sorted lists.
+  static std::vector<Place> FindPlaces(const std::vector<StreetEnd>& first,
+                                       const std::vector<StreetEnd>& second);
   // Whether all that meet at a place are pieces of one street, as far as it shows before they are made.
   static bool IsOneStreet(const Streets& streets, std::span<const StreetEnd> ends,
                           const Streets& others, std::span<const StreetEnd> other_ends);

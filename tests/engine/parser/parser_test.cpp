@@ -834,6 +834,35 @@ TEST(ParserTest, PutsTheNearestCandidatesFirst) {
   }
 }
 
+TEST(ParserTest, FindsTheNearestOfManyCrossings) {
+  std::vector<Street> streets;
+  for (int i = 0; i < 4; ++i) {
+    for (Street street : kStreets) {
+      for (const int x : {0, 2}) street.line[x] += i;
+      streets.push_back(street);
+    }
+  }
+  StreetLocator town({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  for (const double x : {-72.59, -70.59, -69.59}) {
+    const auto place = CreateObject<IPoint>(kPointClass);
+    place->SetXY(x, 42.1);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
+    for (const VARIANT_BOOL best_only : {VARIANT_TRUE, VARIANT_FALSE}) {
+      ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", best_only, VARIANT_FALSE));
+      const ComPtr<IQuery> query = parser.As<IQuery>();
+      Variant value;
+      ComPtr<IGeometry> shape;
+      double found_x = 0, y = 0;
+      ASSERT_EQ(S_OK, query->NextRecord());
+      ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+      ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+      ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
+      EXPECT_NEAR(found_x, x, 0.01);
+    }
+  }
+}
+
 // Two perfect candidates are enough to say that there are several, but not which one is the nearest.
 TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
   std::vector<Street> streets;

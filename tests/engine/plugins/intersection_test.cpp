@@ -83,6 +83,7 @@ class BestOnlyList final : public ComObject<IArray, IShapeList> {
     return S_OK;
   }
   bool WantsBest() override { return true; }
+  double GetDistance(double, double) override { return 0; }
   HRESULT Count(int32_t* out) override { return streets_->Count(out); }
   HRESULT Element(int32_t index, IUnknown** out) override { return streets_->Element(index, out); }
   HRESULT Add(IUnknown*) override { return E_FAIL; }

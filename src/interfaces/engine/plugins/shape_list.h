@@ -27,6 +27,8 @@ struct IShapeList : IUnknown {
   virtual HRESULT GetNames(int32_t index, std::vector<uint32_t>* out) = 0;
   // The request wants its best answer only: of several at one place, one is enough.
   virtual bool WantsBest() = 0;
+  // From the place near which the request looks, in the coordinates of the shapes; 0 without one.
+  virtual double GetDistance(double x, double y) = 0;
 };
 
 }  // namespace Vrel
