@@ -42,6 +42,28 @@ TEST(IntersectionTest, StreetsThatMeetAtTheirEnds) {
   EXPECT_TRUE(CandidatesOf(method.value).empty()) << "outside the extent";
 }
 
+TEST(IntersectionTest, StreetsThatMeetAtASquare) {
+  const auto a = MakeStreet({u"A St"}, {{0, 0}, {100, 0}}),
+             b = MakeStreet({u"B St"}, {{130, 40}, {130, 90}}),
+             nearer = MakeStreet({u"B St"}, {{140, 0}, {200, 0}}),
+             common = MakeStreet({u"B St"}, {{0, 0}, {0, 90}});
+  const auto find = [&](int meters, std::initializer_list<ComPtr<ICandidate>> others) {
+    TestMethod method(u"Intersection",
+                      {{u"Locator.SpatialReference", InMeters()}, {u"NearEndsMeters", meters}});
+    method.Run({ListOf({a}), ListOf(others)});
+    std::vector<double> places;
+    for (const auto& each : CandidatesOf(method.value)) {
+      places.push_back(NumberOf(each.Get(), u"X"));
+    }
+    return places;
+  };
+  using Places = std::vector<double>;
+  EXPECT_EQ(find(0, {b, nearer}), Places());
+  EXPECT_EQ(find(40, {b, nearer}), Places());
+  EXPECT_EQ(find(60, {b, nearer}), Places{100});
+  EXPECT_EQ(find(60, {b, nearer, common}), Places{0});
+}
+
 TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
   auto bridge = TestShape::Make({{{100, 0}, {100, 100}}});
   bridge->z = {7, 0};
