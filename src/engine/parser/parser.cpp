@@ -283,8 +283,6 @@ void Parser::TraceCandidates(size_t count_before, bool any, double score_before)
 void Parser::SortCandidates() {
   const CandidateOrder order(state_.ranking.Get());
   LE::ParserResultArray& candidates = *state_.candidates;
-  const size_t most = state_.model->max_candidates;
-  if (candidates.size() > most) candidates.RemoveDuplicates(!state_.best_only);
   std::vector<ComPtr<ICandidate>> all = candidates.Take();
   if (state_.margin() > 0) ChooseNearest(&all);
   const auto& [best, other] = search_.neighbours();
@@ -292,8 +290,9 @@ void Parser::SortCandidates() {
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });
-  if (all.size() > most && all.size() > 1) all.resize(most);
   for (const ComPtr<ICandidate>& each : all) candidates.AddCandidate(each.Get(), false);
+  const size_t most = state_.model->max_candidates;
+  if (all.size() > 1 && (!state_.best_only || all.size() > most)) candidates.KeepFirst(most);
 }
 
 void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {

@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <set>
+#include <tuple>
 
 #include "engine/definition/failures.h"
 #include "module/shapes/search_extent.h"
+#include "module/values/properties.h"
 #include "platform/core/values.h"
+#include "platform/data/property_set.h"
 
 namespace Vrel {
 
@@ -145,6 +149,22 @@ void ParserResultArray::RemoveDuplicates(bool compare_addresses, size_t wanted) 
   perfect_count_ -=
       std::count_if(first, last, [](const auto& each) { return ScoreOf(*each) == 1.0; });
   candidates_.erase(first, last);
+}
+
+void ParserResultArray::KeepFirst(size_t most) {
+  std::set<std::tuple<double, double, String, String>> known;
+  std::vector<ComPtr<ICandidate>> kept;
+  for (const ComPtr<ICandidate>& each : candidates_) {
+    if (kept.size() == most) break;
+    const Answer answer = Describe(*each, {}, true);
+    String type;
+    if (const auto properties = each.As<IPropertySet>()) {
+      GetPropertyAsString(properties.Get(), u"Addr_type", &type);
+    }
+    const bool is_new = known.insert({answer.x, answer.y, answer.address, type}).second;
+    if (is_new || !answer.has_place) kept.push_back(each);
+  }
+  Refill(std::move(kept));
 }
 
 void ParserResultArray::ForgetAnswers() {

@@ -49,6 +49,9 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   // Keeps the first of each, and the order. Looks at those only that came since the last call, and
   // only until so many of the first ones are distinct: each has to read its shape.
   void RemoveDuplicates(bool compare_addresses, size_t wanted = SIZE_MAX);
+  // Keeps so many of the first answers. A text may lead to one of them in several ways, and of these only the
+  // first counts, whatever the others score.
+  void KeepFirst(size_t most);
   // Keeps those whose shape the extent meets.
   void FilterByExtent(const CSearchExtent& extent);
   void Clear();  // the best score stays

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
-#include <set>
-#include <tuple>
 #include <utility>
 
 #include "engine/definition/failures.h"
@@ -90,25 +88,6 @@ bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
   const std::optional<Place> place = ReadPlace(first);
   return place && place == ReadPlace(second);
 }
-
-// Knows the answers of a list by their place, address and type. A text may lead to one of them in
-// several ways, and the best comes first.
-class KnownAnswers {
- public:
-  // False when there was such an answer before.
-  bool Add(ICandidate* candidate, IPropertySet* answer) {
-    const std::optional<Place> place = ReadPlace(candidate);
-    if (!place) return true;
-    BString address;
-    String type;
-    Check(candidate->GetMatchAddress(address.Out()));
-    GetPropertyAsString(answer, u"Addr_type", &type);
-    return known_.insert({*place, address.Str(), type}).second;
-  }
-
- private:
-  std::set<std::tuple<Place, String, String>> known_;
-};
 
 // Whether another one, which is as good as the best, lies elsewhere.
 bool AreTied(const ComPtr<ICandidate>& best, const ComPtr<ICandidate>& other) {
@@ -264,12 +243,9 @@ HRESULT MatchContext::FindCandidates(IPropertySet* request, Threshold threshold,
     Check(read);
     if (read != S_FALSE) {
       if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
-      KnownAnswers known;
       for (const auto& candidate : Find(request, threshold, /*best_only=*/false)) {
         const ComPtr<IPropertySet> answer = WriteAnswer(candidate.Get(), request, true);
-        if (rule.Accepts(answer.Get()) && known.Add(candidate.Get(), answer.Get())) {
-          Check(answers->Add(answer.Get()));
-        }
+        if (rule.Accepts(answer.Get())) Check(answers->Add(answer.Get()));
       }
     }
     *out = answers.Detach();
@@ -306,7 +282,9 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     Candidates others;
     const HRESULT hr = Guard([&] { others = FindAsWritten(inputs, threshold, best_only); });
     if (EndsRequest(hr)) throw StatusError{hr};
-    return others.empty() ? found : others;
+    double other_score = 0;
+    if (!others.empty()) Check(others[0]->GetScore(&other_score));
+    return other_score > score ? others : found;
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
     LogMistake(u"A request has a longer address than the fields of the locator take.");

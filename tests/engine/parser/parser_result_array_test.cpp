@@ -100,6 +100,11 @@ TEST(ParserResultArray, DropsWhatItHasAlready) {
   addresses->RemoveDuplicates(true);
   EXPECT_THAT(Addresses(*addresses), ElementsAre(u"a", u"b", u"a", u"a", u"a", u"c", u"d", u"c"));
 
+  // Of a list that is sorted, only the best of each counts, before it is cut.
+  const auto first = Collect(found);
+  first->KeepFirst(4);
+  EXPECT_THAT(Addresses(*first), ElementsAre(u"a", u"b", u"a", u"c"));
+
   // Later ones are compared with all, and nobody is asked for its shape twice.
   const auto same = MakeCandidate({0.9, 0, u"x", here});
   const auto other = MakeCandidate({0.9, 0, u"x", MakePoint(7, 7)});

@@ -312,14 +312,17 @@ TEST_F(MatchContextTest, TheLogTellsOfMistakesButNotInEachRow) {
   PopLocatorLogger();
 }
 
-TEST_F(MatchContextTest, AnAddressIsOneCandidateHoweverItIsFound) {
-  parser_->found = {{0.9}, {0.85}, {0.8, u"PointAddress"}};
-  parser_->found.push_back({0.8});
-  parser_->found.back().x += 1;
+// As one text they score a little less, here for the same answer.
+TEST_F(MatchContextTest, FieldsKeepTheBetterOfTwoLists) {
+  parser_->found = {{0.5}};
   ComPtr<IArray> found;
-  ASSERT_EQ(S_OK, context_->FindCandidates(Request({{u"Line", u"7 Elm"}}).Get(),
-                                           MatchContext::kMinimumCandidateScore, found.Out()));
-  EXPECT_EQ(3, CountOf(found.Get()));
+  ComPtr<IUnknown> first;
+  ASSERT_EQ(S_OK,
+            context_->FindCandidates(Request({{u"Street", u"7 Elm"}, {u"City", u"Ulm"}}).Get(),
+                                     MatchContext::kMinimumCandidateScore, found.Out()));
+  EXPECT_THAT(parser_->calls, ElementsAre(u"fields 7 Elm|Ulm", u"text 7 Elm, Ulm"));
+  ASSERT_EQ(S_OK, found->Element(0, first.Out()));
+  EXPECT_EQ(u"50", TextOf(first.As<IPropertySet>(), u"Score"));
 }
 
 TEST_F(MatchContextTest, MisspellingsWaitForAPerfectCandidate) {
