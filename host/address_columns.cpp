@@ -417,7 +417,8 @@ Remark AddressColumns::Advice() const {
                 "something else, name the street alone",
             "--column " + ForShell(field + "=" + ToUtf8(ColumnOf(kStreet)))};
   }
-  if (street->pieces.size() > 1 || !sample_.HoldsMostly({first}, HasNoDigit)) return {};
+  if (!IsAsked(*street) || street->pieces.size() > 1) return {};
+  if (!sample_.HoldsMostly({first}, HasNoDigit)) return {};
   return {
       "Hardly any row has a house number, so streets and places are found, but no houses. If "
       "another column has the numbers, name it, too",

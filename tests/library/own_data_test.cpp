@@ -431,6 +431,8 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
   }
   Run("create Codes 'United States and Canada - Postal Codes' t.gpkg/codes");
   Run("create Places 'World - Places' t.gpkg/places");
+  EXPECT_THAT(Run("table Places t.gpkg/places t.gpkg/found --column name"),
+              Not(HasSubstr("house number")));
   const std::string here = "12 Elm St, Salem, ME", there = "12 Elm St, Salem",
                     berlin = "Berlin, Berlin, DE", code = "10115, New York, NY";
   const std::string none;
