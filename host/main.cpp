@@ -129,8 +129,10 @@ int Run(int count, char** arguments) {
   } catch (const CLI::ExtrasError& error) {
     throw Trouble(std::string(error.what()) +
                   ". What has blanks, such as an address, stands in quotes: '12 Elm St, Salem'");
+  } catch (const CLI::Success& help) {
+    app.exit(help);
   } catch (const CLI::ParseError& error) {
-    return app.exit(error) == 0 ? kFound : kTrouble;
+    throw Trouble(std::string(error.what()) + ". Run with --help for more information");
   }
   return status;
 }

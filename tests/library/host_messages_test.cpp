@@ -139,6 +139,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no   rm x\n"},
+           {"reverse a b* 1", "lon: Value b   rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
            {create + " number=none", "it has number, no   rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no   rm x, name=street"},
