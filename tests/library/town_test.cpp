@@ -318,6 +318,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n"
          ",,,,Bay Ave,Salem,1970,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
          "12A,12F,,,Fox Ct,Salem,1970,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
+         ",,,,Far Rd,,,\"LINESTRING (4.4 5.1, 4.4 5.11)\"\n"
+         ",,,,Fir Rd,,,\"LINESTRING (4.4 5.1, 4.41 5.1)\"\n"
          "2,98,1,99,E Oak St,Salem,1970,\"LINESTRING (5 5.1, 5.01 5.1)\"\n"
          "2,98,1,99,Oak St W,Salem,1970,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
          "2,10,1,9,Hill Rd,Barre City,5641,\"LINESTRING (6 5.1, 6 5.11)\"\n";
@@ -424,6 +426,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
+      // Both lie outside of all towns.
+      {"Far Rd & Fir Rd, Salem", {"S Far Rd & Fir Rd", "", "", "S Far Rd & Fir Rd"}},
+      {"Far Rd & Mill Rd, Salem", {"", "", "", ""}},
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
@@ -652,6 +657,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"150 Maple Ave near 2nd St", "M StreetAddress 150 Maple Ave, Larkhaven, ME 04998"},
            {"120 Elm St & Maple Ave", "U"},
+           {"150 Main St N & 2nd St, Larkhaven",
+            "M StreetAddress 150 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St & 1st St Nashville TN", "U"},
            // One typing error, the first letter too; names in one word or two.
            {"120 Ochard Ln, Larkhaven", "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
