@@ -455,7 +455,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       if (status != "U") {
         answer = (status == "T" ? status : TextOf(match.Get(), u"Addr_type").substr(0, 1)) + " " +
                  TextOf(match.Get(), u"Match_addr");
-        answer.resize(answer.find(','));
+        answer = answer.substr(0, answer.find(','));
       }
       EXPECT_EQ(answer, row.answers[i]) << ToUtf8(kLocators[i]) << ": " << row.asked;
     }
