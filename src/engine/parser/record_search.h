@@ -146,7 +146,6 @@ class RecordSearch final : public ParseIndex {
     const LE::NamedSearch* search;
     std::shared_ptr<SearchRun> run;
     ComPtr<RecordList> list;
-    bool is_narrowed;  // by a word that the parse needs
   };
   std::vector<OpenList> lists_;         // that methods got
   ComPtr<ParseComponents> components_;  // made for the first record
