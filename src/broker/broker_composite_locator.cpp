@@ -261,9 +261,8 @@ void BrokerCompositeLocator::ReadCategoryDocument(const String& path) {
       Check(nodes->Element(i, item.Out()));
       const auto node = item.As<IPropertySet>();
       if (!node) throw StatusError{E_NOINTERFACE};
-      String name;
       Variant children;
-      Check(GetPropertyAsString(node.Get(), u"name", &name));
+      String name = RequiredText(node.Get(), u"name");
       MakeUpper(&name);
       if (of_parent) classes[name] = *of_parent;
       const auto at = classes.find(name);

@@ -181,11 +181,10 @@ HotFixService::~HotFixService() = default;
 HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    String user, password;
-    Check(GetPropertyAsString(properties, u"HotFix.FeatureService", &service_));
-    Check(GetPropertyAsString(properties, u"HotFix.User", &user));
-    Check(GetPropertyAsString(properties, u"HotFix.Password", &password));
-    Check(GetPropertyAsString(properties, u"HotFix.NameField", &name_field_));
+    service_ = RequiredText(properties, u"HotFix.FeatureService");
+    RequiredText(properties, u"HotFix.User");
+    RequiredText(properties, u"HotFix.Password");
+    name_field_ = RequiredText(properties, u"HotFix.NameField");
     folder_ = folder;
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);

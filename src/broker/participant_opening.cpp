@@ -37,10 +37,9 @@ HRESULT ReadLocatorCache(IPropertySet* properties, const String& folder,
     int32_t is_used = 1;
     GetPropertyAsLong(properties, u"UseRemoteLocatorCache", &is_used, 1);
     if (is_used != 1) return S_OK;
-    String location, path;
+    String location;
     GetPropertyAsString(properties, u"RemoteLocatorCacheLocation", &location, folder);
-    Check(GetPropertyAsString(properties, u"ServedLocatorName", &path));
-    path += u".cache";
+    String path = RequiredText(properties, u"ServedLocatorName") + u".cache";
     if (!NormalizePath(&path, location)) return E_FAIL;
     const auto cache = MakeCounted<CLocatorCache>();
     Check(cache->Load(path));
@@ -54,8 +53,8 @@ HRESULT OpenBrokerParticipant(IPropertySet* properties, const String& name,
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
     const String key = u"CL." + name + u'.';
-    String locator_name, workspace_text, base_folder, adapter;
-    Check(GetPropertyAsString(properties, (key + u"Name").c_str(), &locator_name));
+    String workspace_text, base_folder, adapter;
+    const String locator_name = RequiredText(properties, (key + u"Name").c_str());
     Variant text;
     if (Succeeded(properties->GetProperty((key + u"LocWks").c_str(), text.Out()))) {
       Check(VariantToString(text, &workspace_text));

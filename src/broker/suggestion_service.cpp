@@ -23,7 +23,7 @@ namespace {
 String BaseOf(IPropertySet* connection) {
   String base;
   if (Failed(GetPropertyAsString(connection, u"restUrl", &base))) {
-    Check(GetPropertyAsString(connection, u"url", &base));
+    base = RequiredText(connection, u"url");
     if (!base.ends_with(u'/')) base += u'/';
     constexpr std::u16string_view kServices = u"/services/";
     for (size_t i = 0; i + kServices.size() <= base.size(); ++i) {
@@ -56,7 +56,7 @@ String TextOf(double number) { return VariantToText(Variant(number)); }
 
 HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& folder) {
   return Guard([&] {
-    String text, name;
+    String text;
     if (Failed(GetPropertyAsString(properties, u"Suggestions.LocWks", &text))) return S_FALSE;
     ComPtr<ILocatorWorkspaceName> workspace;
     ComPtr<IServerConnection> server;
@@ -69,8 +69,8 @@ HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& 
     client_.SetConnection(connection.Get());
 
     base_ = BaseOf(connection.Get());
-    Check(GetPropertyAsString(properties, u"Suggestions.LocName", &name));
-    address_ = base_ + u"services/" + name + u"/GeocodeServer/suggest";
+    address_ = base_ + u"services/" + RequiredText(properties, u"Suggestions.LocName") +
+               u"/GeocodeServer/suggest";
     if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &timeout_))) {
       Check(connection->SetProperty(u"HTTPTIMEOUT", Variant(timeout_)));
     }

@@ -99,11 +99,11 @@ HRESULT CompositeLocator::SetProperties(IPropertySet* properties) {
 
     single_line_field_.Reset();
     single_line_names_ = Variant();
-    String name, alias;
+    String name;
     GetPropertyAsString(copy.Get(), u"SingleLineField", &name);
     if (!name.empty()) {
       int32_t size = 0;
-      Check(GetPropertyAsString(copy.Get(), u"SingleLineFieldAlias", &alias));
+      const String alias = RequiredText(copy.Get(), u"SingleLineFieldAlias");
       Check(GetPropertyAsLong(copy.Get(), u"SingleLineFieldSize", &size));
       Check(GetStringArrayProperty(u"SingleLineFieldNames", single_line_names_.Out()));
       const ComPtr<IFieldEdit> field = NewField(name.c_str(), kFieldText, size);

@@ -702,8 +702,7 @@ ComPtr<IPropertySet> OwnNode(const String& name, IPropertySet* node, IArray* lis
     ComPtr<IUnknown> item;
     Check(list->Element(i, item.Out()));
     auto each = item.As<IPropertySet>();
-    String known;
-    Check(GetPropertyAsString(each.Get(), u"name", &known));
+    const String known = RequiredText(each.Get(), u"name");
     if (CompareNoCase(known, name) == 0) return each;
   }
   ComPtr<IPropertySet> copy;
@@ -722,8 +721,7 @@ void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Ta
     Check(nodes->Element(i, item.Out()));
     const auto node = item.As<IPropertySet>();
     if (!node) throw StatusError{E_NOINTERFACE};
-    String name;
-    Check(GetPropertyAsString(node.Get(), u"name", &name));
+    String name = RequiredText(node.Get(), u"name");
     const ComPtr<IPropertySet> own = OwnNode(name, node.Get(), hierarchy);
     MakeUpper(&name);
     std::vector<size_t>& those = (*table)[name];

@@ -38,8 +38,7 @@ void TakeSuggestions(const WL& participant, IArray* from, std::vector<Suggestion
 // The key names the composite as its source, and the participant that has the record. One that only
 // completes has those of others: their own names find them again.
 void RewriteKey(const WL& participant, IPropertySet* suggestion, const String& source) {
-  String key;
-  Check(GetPropertyAsString(suggestion, u"magicKey", &key));
+  const String key = RequiredText(suggestion, u"magicKey");
   MagicKeyRecord record;
   MagicKey::Decode(key, &record);
   record.source_name = source;

@@ -11,9 +11,8 @@ namespace Vrel {
 HRESULT RequestRater::Load(IPropertySet* properties,
                            const std::vector<MatcherParticipant>& participants) {
   return Guard([&] {
-    String folder, base_folder;
-    Check(GetPropertyAsString(properties, u"BrokerDataFolder", &folder));
-    Check(GetPropertyAsString(properties, u"DefaultPath", &base_folder));
+    String folder = RequiredText(properties, u"BrokerDataFolder");
+    const String base_folder = RequiredText(properties, u"DefaultPath");
     Check(GetPropertyAsLong(properties, u"RankedLocatorsLimit", &ranked_limit_));
     if (folder.empty() || !NormalizePath(&folder, base_folder)) return E_INVALIDARG;
     uint32_t level = 0;

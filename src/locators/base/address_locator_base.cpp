@@ -168,8 +168,7 @@ HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
   const Turn turn(lock_);
   return GuardOut(out, [&] {
     if (!has_reference_file_) return E_UNEXPECTED;
-    String path, folder;
-    Check(GetPropertyAsString(properties_.Get(), kReferenceFile, &path));
+    String folder, path = RequiredText(properties_.Get(), kReferenceFile);
     if (!path.empty() &&
         Succeeded(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder))) {
       path = NormalizeFolderPath(path, folder);
@@ -183,13 +182,10 @@ HRESULT AddressLocatorBase::SetReferenceDataFile(const char16_t* path) {
   if (!path) return E_POINTER;
   if (!has_reference_file_) return E_UNEXPECTED;
   return Guard([&] {
-    String stored = path, folder;
+    String stored = path;
     VARIANT_BOOL relative = VARIANT_FALSE;
     GetUseRelativePaths(&relative);
-    if (relative) {
-      Check(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder));
-      MakeRelativePath(&stored, folder);
-    }
+    if (relative) MakeRelativePath(&stored, RequiredText(properties_.Get(), u"DefaultPath"));
     return properties_->SetProperty(kReferenceFile, Variant(stored));
   });
 }

@@ -110,9 +110,8 @@ HRESULT BareboneLocator::WriteSetting(const LocatorSetting& setting, const Varia
 HRESULT BareboneLocator::SetUseRelativePaths(VARIANT_BOOL relative) {
   const Turn turn(lock_);
   return Guard([&] {
-    String folder;
     Check(WithFaces::SetUseRelativePaths(relative));
-    Check(GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder));
+    const String folder = RequiredText(properties_.Get(), u"DefaultPath");
     return ConvertStoredPaths(relative != 0, folder);
   });
 }

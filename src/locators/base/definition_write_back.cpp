@@ -54,7 +54,7 @@ struct PathStyle {
 
   explicit PathStyle(const LE::LocatorSettings& settings)
       : relative(settings.use_relative_paths.Get()) {
-    Check(GetPropertyAsString(settings.definition.Get(), u"DefaultPath", &folder));
+    folder = RequiredText(settings.definition.Get(), u"DefaultPath");
   }
   PathStyle(String folder, bool relative) : folder(std::move(folder)), relative(relative) {}
 };

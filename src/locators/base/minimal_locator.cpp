@@ -147,8 +147,7 @@ HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
   if (!out) return E_POINTER;
   VariantInit(out);
   return Guard([&] {
-    String text;
-    Check(GetPropertyAsString(properties_.Get(), u"RebuildStartTime", &text));
+    const String text = RequiredText(properties_.Get(), u"RebuildStartTime");
     std::u16string_view rest;
     const int64_t time = ToNumber<int64_t>(text, &rest);
     double date;

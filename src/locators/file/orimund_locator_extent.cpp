@@ -221,9 +221,8 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     Check(LoadStoredDefinition()->selectSingleNode(u"//include", include.Out()));
     if (include) return kNotExtracted;
     ComPtr<IPropertySet> properties;
-    String name;
     Check(GetProperties(properties.Out()));
-    Check(GetPropertyAsString(properties.Get(), u"SafeLocatorName", &name));
+    const String name = RequiredText(properties.Get(), u"SafeLocatorName");
     if (!FileSystemPath::IsPlainName(name)) return E_INVALIDARG;
 
     const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);

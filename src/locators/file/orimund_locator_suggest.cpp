@@ -203,8 +203,7 @@ OrimundLocator::FollowedPick OrimundLocator::FollowSuggestion(IPropertySet* requ
 
 // The locator may have been renamed since its suggestions were built.
 void OrimundLocator::NameSource(IPropertySet* row) const {
-  String text;
-  Check(GetPropertyAsString(row, u"magicKey", &text));
+  const String text = RequiredText(row, u"magicKey");
   MagicKeyRecord key;
   MagicKey::Decode(text, &key);
   if (key.sub_source_name.empty()) return;

@@ -6,6 +6,8 @@
 #include "interfaces/locators/locator_settings_copy.h"
 #include "module/values/objects.h"
 #include "module/values/variants.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/core/installation.h"
 #include "platform/data/property_set.h"
 #include "platform/engine/properties.h"
@@ -38,6 +40,13 @@ HRESULT ReadSingle(IPropertySet* set, const char16_t* name, T* out, const U& abs
 HRESULT GetPropertyAsString(IPropertySet* set, const char16_t* name, String* out,
                             std::u16string_view absent) {
   return ReadSingle(set, name, out, absent, VariantToText);
+}
+
+String RequiredText(IPropertySet* set, const char16_t* name) {
+  String text;
+  const HRESULT hr = GetPropertyAsString(set, name, &text);
+  if (Failed(hr)) throw StatusError{FailWith(hr, Format(u"The property \"%s\" is missing.", name))};
+  return text;
 }
 
 HRESULT GetPropertyAsBool(IPropertySet* set, const char16_t* name, bool* out, bool absent) {

@@ -63,6 +63,9 @@ struct PropertyValue {
 };
 PropertyValue GetPropertyVariant(IPropertySet* set, const char16_t* name);
 
+// A text that has to be there: the failure says which one is missing.
+String RequiredText(IPropertySet* set, const char16_t* name);
+
 // The elements of an array of texts, else one text, the empty one for an empty or null value.
 HRESULT GetPropertyStrings(IPropertySet* set, const char16_t* name, StringArray* out);
 // The same for one text at most; several give E_FAIL. A text that begins with `quote` and ends

@@ -236,6 +236,9 @@ class ErrorOfThread {
   [[gnu::tls_model("initial-exec")]] static constinit thread_local State state_;
 };
 
+// For an exception that is being handled, whose text becomes the sentence about the failure where
+// there is none yet.
+HRESULT StatusOfException() noexcept;
 // The status code of a body; that of an exception as Guard tells.
 template <class Body>
 HRESULT StatusOf(Body&& body) noexcept {
@@ -246,12 +249,10 @@ HRESULT StatusOf(Body&& body) noexcept {
     } else {
       return body();
     }
-  } catch (const std::bad_alloc&) {
-    return E_OUTOFMEMORY;
   } catch (const StatusError& error) {
     return error.code;
   } catch (...) {
-    return E_FAIL;
+    return StatusOfException();
   }
 }
 

@@ -1,4 +1,6 @@
 #include <cstring>
+#include <new>
+#include <stdexcept>
 #include <string>
 
 #include "platform/com/class_table.h"
@@ -128,6 +130,21 @@ HRESULT FailWith(HRESULT code, const String& text) {
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
   return ErrorOfThread::IsSet() ? code : FailWith(code, text);
+}
+
+HRESULT StatusOfException() noexcept {
+  try {
+    throw;
+  } catch (const std::bad_alloc&) {
+    return E_OUTOFMEMORY;
+  } catch (const std::runtime_error& error) {
+    try {
+      return ExplainFailure(E_FAIL, ToWide(error.what()));
+    } catch (...) {  // no memory for the text
+    }
+  } catch (...) {
+  }
+  return E_FAIL;
 }
 
 HRESULT GetErrorInfo(IErrorInfo** out) {

@@ -48,8 +48,7 @@ const char* ModeText(StorageMode mode) {
 // ---- From a locator to its storage. These throw. -----------------------------------------------
 
 String SafeName(IPropertySet* properties) {
-  String name;
-  Check(GetPropertyAsString(properties, u"SafeLocatorName", &name));
+  const String name = RequiredText(properties, u"SafeLocatorName");
   return name;
 }
 

@@ -171,8 +171,7 @@ std::optional<HRESULT> AddressLocatorWorkspaceExtension::Register(ILocator* loca
 
   const auto store = QueryFor<ILocatorWorkspaceImpl>(locators);
   if (!store) throw StatusError{E_NOINTERFACE};
-  String safe_name;
-  Check(GetPropertyAsString(properties.Get(), u"SafeLocatorName", &safe_name));
+  const String safe_name = RequiredText(properties.Get(), u"SafeLocatorName");
   Check(store->GetIndexTableName(safe_name.c_str(), table_name.Out()));
   Check(get_Workspace(workspace.Out()));
   const auto tables = workspace.As<ITableStore>();

@@ -115,8 +115,7 @@ String TakeText(IPropertySet* properties, const char16_t* name) {
 }
 
 ComPtr<ILocatorImpl> MakeLocator(IPropertySet* properties, const LocatorManager& manager) {
-  String class_text;
-  Check(GetPropertyAsString(properties, u"CLSID", &class_text));
+  const String class_text = RequiredText(properties, u"CLSID");
   GUID clsid;
   ComPtr<ILocatorImpl> locator;
   if (GuidFromText(class_text, &clsid)) locator = CreateObject<ILocatorImpl>(clsid);

@@ -212,14 +212,14 @@ HRESULT IsPortalGeocodeService(ILocatorName* name, VARIANT_BOOL* out, VARIANT_BO
   *out = *has_token = VARIANT_FALSE;
   if (!name) return E_INVALIDARG;
   return Guard([&] {
-    String token, address;
+    String token;
     BString locator;
     std::vector<Service> services;
     if (GetPortalToken(&token) == S_FALSE) return S_FALSE;
     *has_token = token.empty() ? VARIANT_FALSE : VARIANT_TRUE;
     const ComPtr<IPropertySet> connection = ConnectionOf(name);
     if (!connection) return S_FALSE;
-    Check(GetPropertyAsString(connection.Get(), u"URL", &address));
+    const String address = RequiredText(connection.Get(), u"URL");
     Check(name->GetName(locator.Out()));
     if (!ListServices(&services)) return S_FALSE;
     for (const Service& each : services) {

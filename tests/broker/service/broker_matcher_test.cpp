@@ -9,6 +9,7 @@
 #include "broker/service/request_rater.h"
 #include "composite/composite_test.h"
 #include "log_lines.h"
+#include "platform/com/failure.h"
 #include "recognition_data.h"
 
 namespace Vrel {
@@ -195,7 +196,8 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   EXPECT_TRUE(Failed(with(u"BrokerDataFolder", Variant(u"missing"))));
   EXPECT_EQ(E_INVALIDARG, with(u"BrokerDataFolder", Variant(u"")));
   EXPECT_EQ(E_INVALIDARG, with(u"InputTableName", Variant(u"")));
-  EXPECT_TRUE(Failed(with(u"UseRemoteLocatorCache", Variant(1))));  // it needs a name
+  EXPECT_EQ(u"The property \"ServedLocatorName\" is missing.",
+            ReasonOf(with(u"UseRemoteLocatorCache", Variant(1))));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
 
   properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Canada", u"Missing", u"Chile"}));

@@ -108,6 +108,9 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
   EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorOther + EMFILE)), u"Too many open files.");
   EXPECT_EQ(ReasonOf(static_cast<HRESULT>(0x80040217)), u"There is no address near this place.");
   EXPECT_EQ(ReasonOf(E_FAIL), u"error 0x80004005");
+  // A host's cursor may break the rule that no exception leaves it.
+  EXPECT_EQ(ReasonOf(Guard([] { throw std::runtime_error("The line is cut."); })),
+            u"The line is cut.");
 }
 
 TEST(ErrorInfo, AListJoinsItsRecords) {
