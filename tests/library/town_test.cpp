@@ -219,10 +219,11 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
   }
   // The same in columns.
   std::ofstream(Path("columns.csv")) << "City,State,Country\nLarkia,VA,Australia\n"
-                                        "Larkia,Viktoria,AU\nOtterton,Iowa,USA\n";
+                                        "Larkia,Viktoria,AU\nOtterton,Iowa,USA\n"
+                                        "\"Otterton, Texas\",,USA\n";
   ASSERT_EQ(Run("load columns.csv columns.gpkg/places").status, 0);
   EXPECT_THAT(Run("table regions/All columns.gpkg/places columns.gpkg/found").text,
-              testing::HasSubstr("2 matched, 0 tied, 1 unmatched"));
+              testing::HasSubstr("3 matched, 0 tied, 1 unmatched"));
 }
 
 // Buildings instead of points, towns and postal codes with their borders.
