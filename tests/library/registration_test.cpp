@@ -150,7 +150,7 @@ TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
   EXPECT_EQ(made.text, plain +
                            "  registered  vrelLocation.Plain.1\n  errors      explained\n"
                            "No object of the class vrelLocation.Broken can be made "
-                           "(error 0x80004005).\n");
+                           "(no reason).\n");
   EXPECT_NE(made.status, 0);
   EXPECT_EQ(RunHost(load + "--unregister").status, 0);
   EXPECT_EQ(RunHost("vrelLocation.Plain").text, unknown.text);

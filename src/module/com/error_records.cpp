@@ -68,7 +68,7 @@ String GetQoErrorText(const QO_Connection* connection, int32_t error) {
 
 HRESULT SetQoErrorInfo(const QO_Connection* connection, int32_t error, const GUID& iid) {
   const HRESULT code = HResultFromQoError(error);
-  const HRESULT added = StatusOf([&] {  // leaves a sentence, though it succeeds
+  const HRESULT added = Guard([&] {
     return AddErrorRecord(code, iid, u"vrelPlenvor.RulWorkspace.1",
                           GetQoErrorText(connection, error).c_str());
   });

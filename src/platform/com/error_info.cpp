@@ -102,14 +102,17 @@ ComPtr<IErrorInfo> MakeErrorInfo(const GUID& iid, const char16_t* source,
 
 constinit thread_local ErrorOfThread::State ErrorOfThread::state_;
 
-// The running call finds no reason of an earlier one. That comes back when the call succeeds, whatever went
-// wrong on its way: the host may have asked for something before it reads the reason.
+// The running call finds no reason of an earlier one. That comes back when the call succeeds and leaves none
+// itself: the host may have asked for something before it reads the reason.
 void ErrorOfThread::KeepOld() { state_.old = std::exchange(state_.error, nullptr); }
 
 void ErrorOfThread::DropOld(bool has_failed) {
-  IErrorInfo* old = std::exchange(state_.old, nullptr);
-  if (!has_failed) std::swap(old, state_.error);
-  if (old) old->Release();
+  IErrorInfo* const old = std::exchange(state_.old, nullptr);
+  if (!has_failed && !state_.error) {
+    state_.error = old;
+  } else {
+    old->Release();
+  }
 }
 
 void SetErrorInfo(IErrorInfo* info) {

@@ -439,7 +439,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT Load(VARIANT_BOOL* loaded, Read&& read) {
     if (!loaded) return E_POINTER;
     *loaded = VARIANT_FALSE;
-    return StatusOf([&] {  // leaves a sentence about what is no XML, though it does not fail
+    return Guard([&] {
       Tree content = read();
       const bool success = content != nullptr;
       tree = success ? std::move(content) : std::make_shared<XmlTree>();

@@ -69,7 +69,6 @@ TEST(ErrorInfo, BelongsToTheLastFailure) {
     HRESULT second;
     const char16_t *sentence, *told;
   } cases[] = {{S_OK, nullptr, u"one"},  // the host asks for something before it reads the reason
-               {S_OK, u"in vain", u"one"},  // something failed on the way, and did not matter
                {E_FAIL, nullptr, u""},
                {E_FAIL, u"two", u"two"}};
   for (const auto& each : cases) {
