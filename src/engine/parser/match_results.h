@@ -78,7 +78,7 @@ class DictionaryMatchTable {
     return position < place_count_ && look_up < look_up_count_;
   }
 
-  static constexpr uint32_t kPage = 64;  // cells of neighbouring look-ups at one place
+  static constexpr uint32_t kPage = 16;  // cells of neighbouring look-ups at one place
 
   size_t place_count_ = 0;
   uint32_t look_up_count_ = 0;

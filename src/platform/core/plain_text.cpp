@@ -84,7 +84,7 @@ bool IsUnseen(char16_t unit) {
 
 // Joiners, breaks within words, and the box around a digit.
 bool IsUnseenLetter(char16_t unit) {
-  return u_charType(unit) == U_FORMAT_CHAR || unit == 0x20E3 || IsUnseen(unit);
+  return unit >= 0x80 && (u_charType(unit) == U_FORMAT_CHAR || unit == 0x20E3 || IsUnseen(unit));
 }
 
 char16_t FoldLetter(char16_t unit) {
