@@ -883,6 +883,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St, Larkhaven, ME", u"Address", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, Larkhaven, ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St, Larkhaven, ME 04998", u"Postal", "04998, Larkhaven, ME"},
+      {u"12 Elm St, 04998-1234", u"Postal", "04998, Larkhaven, ME"},
       {u"12 Elm St, Larkhaven, ME 04998", u"Populated Place", "(none)"},
       {u"Elm St & 1st St, Larkhaven", u"Intersection", "Elm St & 1st St, Larkhaven, ME 04998"},
       {u"Elm St & 1st St, Larkhaven", u"Postal", "(none)"},
