@@ -72,6 +72,9 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from Address1 and Address2, City from City\n"},
            {"HOUSE_NO,PREDIR,STREET_NAME,STREET_TYPE,TOWN", "12,N,Oak,St,Dover",
             "Street from HOUSE_NO and PREDIR and STREET_NAME and STREET_TYPE, City from TOWN\n"},
+           {"Street Number,Street Direction,Street Name,Street Suffix,City", "12,N,Oak,St,Dover",
+            "Street from Street Number and Street Direction and Street Name and Street Suffix, "
+            "City from City\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
