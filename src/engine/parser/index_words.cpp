@@ -54,7 +54,8 @@ void IndexWords::Open(const Source& source, const Grammar& grammar) {
     if (dictionaries_.size() <= field) dictionaries_.resize(field + 1);
     dictionaries_[field] = std::move(dictionary);
   }
-  // Refuses too many of them before there is a request. That may come with another grammar at the same address.
+  // Too many of them are refused now, not by the first request. That numbers them again (Begin): another grammar
+  // may lie at this address by then.
   grammar_ = &grammar;
   NumberLookUps();
   grammar_ = nullptr;
