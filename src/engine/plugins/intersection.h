@@ -27,7 +27,8 @@
 // ends count that are less than "NearEndsMeters" (0) apart.
 //
 // Crossings come in the order of x, y and z, or the nearest first for the best answer near a location; at
-// each of them streets in the order of their addresses. When one of the two arrays has no line, the result is a null object.
+// each of them streets in the order of their addresses. When one of the two arrays has no line, the result
+// is a null object.
 //
 //   1. List the ends of all streets of each array, sorted by place. An array that knows their shapes
 //      makes no street for it: few have an end in common.
