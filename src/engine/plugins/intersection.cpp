@@ -178,6 +178,7 @@ ComPtr<ICandidate> Intersection::MakeCrossing(const Pair& pair) const {
 ComPtr<ICandidate> Intersection::TakeStreet(const Pair& pair) {
   Candidate* street = nullptr;
   Check(pair.first->street.As<ICandidateImpl>()->GetObject(&street));
+  if (!street->values_bound) return pair.first->street;  // taken before, at its other end
   // Streets are listed with their lines: now its own place counts, that of the house.
   street->computed_row = street->virtual_row.As<IDatabaseRecord>();
   street->values_bound = false;

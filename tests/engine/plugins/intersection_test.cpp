@@ -89,6 +89,15 @@ TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
   others->RemoveAll();
 }
 
+TEST(IntersectionTest, AStreetThatMeetsTheOtherTwiceScoresOnce) {
+  const auto loop = MakeStreet({u"Loop Rd"}, {{0, 0}, {10, 10}, {20, 0}}, 0.8),
+             other = MakeStreet({u"Main St"}, {{0, 0}, {20, 0}});
+  TestMethod method(u"Intersection", {{u"GivesStreets", u"true"}});
+  ASSERT_EQ(S_OK, method.Run({ListOf({loop}), ListOf({other})}));
+  EXPECT_EQ(CandidatesOf(method.value).front(), loop);
+  EXPECT_NEAR(NumberOf(loop.Get(), u"Score"), 90, 1e-9);
+}
+
 // As the parser hands the streets over to a request that wants its best answer only.
 class BestOnlyList final : public ComObject<IArray, IShapeList> {
  public:
