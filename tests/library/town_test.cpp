@@ -163,7 +163,9 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "7,Del Mar,US,4300,-117.3,33\n"
                                        "8,Del,MA,90000,-6,33\n"
                                        "9,India,GM,529,-15.9,13.5\n"
-                                       "10,New York,US,8800000,-74,40.7\n";
+                                       "10,New York,US,8800000,-74,40.7\n"
+                                       "11,Oreland,US,5500,-75.2,40.1\n"
+                                       "12,Gibraltar,GI,26500,-5.4,36.1\n";
   std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
@@ -180,6 +182,8 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                                                   {"Del Mar", "Del Mar, US"},
                                                                   // Alone a country, no village.
                                                                   {"India", "No match"},
+                                                                  {"Ireland", "No match"},
+                                                                  {"Gibraltar", "Gibraltar, GI"},
                                                                   {"India, GM", "India, GM"},
                                                                   {"New York", "New York, US"}}) {
     EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
@@ -306,25 +310,26 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Mill Rd,Salem,1970,4.001,5\n"
                                              "12,,Mill Rd,Salem,1970,4.101,5.1\n"
                                              "12,,Mountain View Rd,Salem,1970,4.5,5\n"
+                                             "12,,N Cove Rd,Salem,1970,4.6,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
-      << "left_from,left_to,right_from,right_to,name,city,zip,wkt\n"
-         "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
-         "38-02,38-98,38-01,38-99,Queens Blvd,Salem,1970,\"LINESTRING (1.01 5.1, 1.02 5.1)\"\n"
-         "100,198,101,199,Elm St,Salem,1970,\"LINESTRING (2 5.1, 2.01 5.1)\"\n"
-         "N100,N198,N101,N199,Lake Rd,Salem,1970,\"LINESTRING (3 5.1, 3.01 5.1)\"\n"
-         "2,98,1,99,Mill Rd,Salem,1970,\"LINESTRING (4 5.1, 4.01 5.1)\"\n"
-         "2,98,1,99,Nine Mill Rd,Salem,1970,\"LINESTRING (4.02 5.1, 4.03 5.1)\"\n"
-         "2,,,,Ash Ave,Salem,1970,\"LINESTRING (4 5.1, 4 5.11)\"\n"
-         ",,,,Bay Ave,Salem,1970,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
-         "12A,12F,,,Fox Ct,Salem,1970,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
-         ",,,,Far Rd,,,\"LINESTRING (4.4 5.1, 4.4 5.11)\"\n"
-         ",,,,Fir Rd,,,\"LINESTRING (4.4 5.1, 4.41 5.1)\"\n"
-         "2,98,1,99,E Oak St,Salem,1970,\"LINESTRING (5 5.1, 5.01 5.1)\"\n"
-         "2,98,1,99,Oak St W,Salem,1970,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
-         "2,98,1,99,Salem St,Salem,1970,\"LINESTRING (5 5.2, 5.01 5.2)\"\n"
-         "2,10,1,9,Hill Rd,Barre City,5641,\"LINESTRING (6 5.1, 6 5.11)\"\n";
+      << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
+         "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
+         "38-02,38-98,38-01,38-99,Queens Blvd,Salem,1970,,\"LINESTRING (1.01 5.1, 1.02 5.1)\"\n"
+         "100,198,101,199,Elm St,Salem,1970,,\"LINESTRING (2 5.1, 2.01 5.1)\"\n"
+         "N100,N198,N101,N199,Lake Rd,Salem,1970,,\"LINESTRING (3 5.1, 3.01 5.1)\"\n"
+         "2,98,1,99,Mill Rd,Salem,1970,,\"LINESTRING (4 5.1, 4.01 5.1)\"\n"
+         "2,98,1,99,Nine Mill Rd,Salem,1970,,\"LINESTRING (4.02 5.1, 4.03 5.1)\"\n"
+         "2,,,,Ash Ave,Salem,1970,,\"LINESTRING (4 5.1, 4 5.11)\"\n"
+         ",,,,Bay Ave,Salem,1970,,\"LINESTRING (4.2 5.1, 4.2 5.11)\"\n"
+         "12A,12F,,,Fox Ct,Salem,1970,,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
+         ",,,,Far Rd,,,MA,\"LINESTRING (4.4 5.1, 4.4 5.11)\"\n"
+         ",,,,Fir Rd,,,MA,\"LINESTRING (4.4 5.1, 4.41 5.1)\"\n"
+         "2,98,1,99,E Oak St,Salem,1970,,\"LINESTRING (5 5.1, 5.01 5.1)\"\n"
+         "2,98,1,99,Oak St W,Salem,1970,,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
+         "2,98,1,99,Salem St,Salem,1970,,\"LINESTRING (5 5.2, 5.01 5.2)\"\n"
+         "2,10,1,9,Hill Rd,Barre City,5641,,\"LINESTRING (6 5.1, 6 5.11)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
   for (const char* made :
@@ -435,11 +440,14 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"0-0 Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"Mill Rd 0000", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"Unit Block of Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
+      {"12N Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "P 12 N Cove Rd", ""}},
+      {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
-      // Both lie outside of all towns.
-      {"Far Rd & Fir Rd, Salem", {"S Far Rd & Fir Rd", "", "", "S Far Rd & Fir Rd"}},
+      // Both lie outside of all towns: where no state is named, perhaps far away.
+      {"Far Rd & Fir Rd, Salem, MA", {"S Far Rd & Fir Rd", "", "", "S Far Rd & Fir Rd"}},
+      {"Far Rd & Fir Rd, Salem", {"", "", "", ""}},
       {"Far Rd & Mill Rd, Salem", {"", "", "", ""}},
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
