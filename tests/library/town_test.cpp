@@ -942,6 +942,14 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
   ASSERT_EQ(S_OK,
             town.As<IReverseGeocoding>()->ReverseGeocode(place.Get(), VARIANT_TRUE, match.Out()));
   EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), "Elm St & 1st St, Larkhaven, ME 04998");
+  // Also near a place, a house with its cross street lies in one point.
+  const ComPtr<IPropertySet> near = NewPropertySet();
+  near->SetProperty(u"Address", Variant(u"12 Elm St & 1st St"));
+  near->SetProperty(u"location", Variant(place));
+  ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(near.Get(), match.Out()));
+  Variant house;
+  EXPECT_EQ(S_OK, match->GetProperty(u"Shape", house.Out()));
+  EXPECT_TRUE(QueryFor<IPoint>(house.Get().punkVal));
 }
 
 TEST_F(Town, CutsAddressesIntoPartsWithoutReferenceData) {

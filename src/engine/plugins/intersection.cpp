@@ -181,6 +181,7 @@ ComPtr<ICandidate> Intersection::TakeStreet(const Pair& pair) {
   if (!street->values_bound) return pair.first->street;  // taken before, at its other end
   // Streets are listed with their lines: now its own place counts, that of the house.
   street->computed_row = street->virtual_row.As<IDatabaseRecord>();
+  street->geometry.Reset();  // the line, where streets were ranked by their distance
   street->values_bound = false;
   street->score = pair.GetScore();
   return pair.first->street;
