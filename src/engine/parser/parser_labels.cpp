@@ -182,7 +182,7 @@ LE::CandidateFormatter* Parser::FindStreetAddressFormat(uint32_t start) {
       }
       continue;
     }
-    const ParserPS::ParserPS::Result* result = values_->GetResult(alternative.result);
+    const ParserPS::Result* result = values_->GetResult(alternative.result);
     if (result->format && LE::IsSameName(result->tag, u"StreetAddress")) {
       return result->format.get();
     }

@@ -834,6 +834,18 @@ TEST(ParserTest, PutsTheNearestCandidatesFirst) {
   }
 }
 
+void ExpectFirstAnswerAt(double x, const ComPtr<IParserQuery>& parser) {
+  const ComPtr<IQuery> query = parser.As<IQuery>();
+  Variant value;
+  ComPtr<IGeometry> shape;
+  double found_x = 0, y = 0;
+  ASSERT_EQ(S_OK, query->NextRecord());
+  ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+  ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+  ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
+  EXPECT_NEAR(found_x, x, 0.01);
+}
+
 TEST(ParserTest, FindsTheNearestOfManyCrossings) {
   std::vector<Street> streets;
   for (int i = 0; i < 4; ++i) {
@@ -850,15 +862,7 @@ TEST(ParserTest, FindsTheNearestOfManyCrossings) {
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
     for (const VARIANT_BOOL best_only : {VARIANT_TRUE, VARIANT_FALSE}) {
       ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", best_only, VARIANT_FALSE));
-      const ComPtr<IQuery> query = parser.As<IQuery>();
-      Variant value;
-      ComPtr<IGeometry> shape;
-      double found_x = 0, y = 0;
-      ASSERT_EQ(S_OK, query->NextRecord());
-      ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
-      ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
-      ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
-      EXPECT_NEAR(found_x, x, 0.01);
+      ExpectFirstAnswerAt(x, parser);
     }
   }
 }
@@ -882,15 +886,7 @@ TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
     place->SetXY(x, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
     ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));
-    const ComPtr<IQuery> query = parser.As<IQuery>();
-    Variant value;
-    ComPtr<IGeometry> shape;
-    double found_x = 0, y = 0;
-    ASSERT_EQ(S_OK, query->NextRecord());
-    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
-    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
-    ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&found_x, &y));
-    EXPECT_NEAR(found_x, x, 0.01);
+    ExpectFirstAnswerAt(x, parser);
   }
 }
 
