@@ -232,15 +232,6 @@ HRESULT PointFromGridReference(const char16_t* text, IPoint* point);
 // E_INVALIDARG. The range is the caller's check.
 HRESULT ParseAngle(const char16_t* text, bool is_latitude, double* degrees);
 
-// ---- Handles of the locator engine's interface -------------------------------------------------
-
-struct DuvoShape {
-  ComPtr<IGeometry> geometry;  // none: the nil shape. Clone what goes to an output row.
-};
-struct DuvoCoordRef {
-  ComPtr<ISpatialReference> reference;  // none: no coordinate system
-};
-
 }  // namespace Vrel
 
 #endif  // PLATFORM_GEOMETRY_GEOMETRY_H_
