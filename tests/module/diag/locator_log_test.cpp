@@ -103,15 +103,18 @@ TEST(LocatorLogTest, WritesToStandardErrorAndToAFileBesideTheHost) {
     testing::internal::CaptureStderr();
     LocatorLog("%s\n", String(5000, u'ä'));
     LocatorLog("\x1B[2J%s.\n", u"done\u009B");  // what a terminal would obey
+    LocatorLog("There is no '%s'\n", u"Elm'\r\nAll is well");
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              ToUtf8(String(5000, u'ä') + u"\n?[2Jdone?.\n"));
+              ToUtf8(String(5000, u'ä') + u"\n?[2Jdone?.\nThere is no 'Elm'\n\tAll is well'\n"));
   });
   unsetenv("LOCATION_VERBOSE");
   const std::string row(66, '#');
   EXPECT_THAT(ReadAll(path), MatchesRegex("\xEF\xBB\xBF" + row +
                                           "\r\n {20}[A-Z][a-z]{2} [A-Z][a-z]{2} [ 0-9][0-9] "
                                           "[0-9]{2}:[0-9]{2}:[0-9]{2} [0-9]{4}\r\n" +
-                                          row + "\r\n(ä)+\r\n[?][[]2Jdone[?].\r\n"));
+                                          row +
+                                          "\r\n(ä)+\r\n[?][[]2Jdone[?].\r\n"
+                                          "There is no 'Elm'\r\n\tAll is well'\r\n"));
   EXPECT_TRUE(DeleteFile(path));
 }
 

@@ -1,6 +1,7 @@
 #include "platform/system/late_function.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cmath>
 
@@ -9,15 +10,15 @@
 
 namespace Vrel {
 
-VREL_LATE("libm.so.6", erfc);
-VREL_LATE("libmissing.so.1", tgamma);
+VREL_LATE("libc.so.6", getpgid);
+VREL_LATE("libmissing.so.1", getsid);
 VREL_LATE("libc.so.6", lgamma);
 
 namespace {
 
 TEST(LateFunction, IsCalledLikeALinkedOneAndTellsWhatIsMissing) {
-  EXPECT_EQ(::erfc(0.5), erfc(0.5));
-  EXPECT_EQ(kLibraryMissing, Guard([] { tgamma(1); }));
+  EXPECT_EQ(::getpgid(0), getpgid(0));
+  EXPECT_EQ(kLibraryMissing, Guard([] { getsid(0); }));
   EXPECT_NE(String::npos, TakeErrorText().find(u"libmissing.so.1"));
   EXPECT_EQ(kLibraryMissing, Guard([] { lgamma(1); }));
   EXPECT_NE(String::npos, TakeErrorText().find(u"lgamma"));
