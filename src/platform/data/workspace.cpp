@@ -495,6 +495,13 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
                       CFileException::FromSystemError(error, target).Message());
     };
     if (FileExists(target)) return exists();
+    const std::filesystem::path link = NativePath(target);
+    std::error_code error;
+    if (const auto place = std::filesystem::read_symlink(link, error); !error) {
+      // The file is to be where the link leads, and so are its journals.
+      if (!CanWriteWholeFile(target)) return fail();
+      return CreateWorkspaceFile(ToWide((link.parent_path() / place).native()).c_str());
+    }
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));
     if (!folder.Create()) return fail();
     const String made = JoinPath(folder.Text(), u"made.gpkg");

@@ -215,8 +215,10 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
     return true;
   }
-  if (errno == EEXIST && IsSameFile(from, to)) {  // or one name in other letter case
-    return Done(rename(source.c_str(), target.c_str()));
+  if (errno == EEXIST) {
+    // Or one name in other letter case.
+    return IsSameFile(from, to) ? Done(rename(source.c_str(), target.c_str()))
+                                : Fail(kErrorAlreadyExists);
   }
   if (errno != EINVAL) return Done(-1);
   // This file system cannot rename without replacing; a hard link never replaces a file.

@@ -46,6 +46,28 @@ TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
   EXPECT_THAT(ReasonOfFailure(), testing::EndsWith("/town.gpkg exists already."));
 }
 
+TEST_F(WorkspaceTest, ANewFileIsMadeWhereALinkLeads) {
+  constexpr struct {
+    const char *link, *place;
+    bool is_made;
+  } kCases[] = {
+      {"new.gpkg", "disk/new.gpkg", true},
+      {"again.gpkg", "new.gpkg", false},  // which is there by now
+      {"other.gpkg", "disk/letter.txt", false},
+      {"round.gpkg", "round.gpkg", false},
+  };
+  const std::filesystem::path folder = folder_.Native();
+  std::filesystem::create_directory(folder / "disk");
+  for (const auto& each : kCases) {
+    std::filesystem::create_symlink(each.place, folder / each.link);
+    const String link = folder_ / ToWide(each.link);
+    EXPECT_EQ(each.is_made, Succeeded(CreateWorkspaceFile(link.c_str()))) << each.link;
+    EXPECT_TRUE(std::filesystem::is_symlink(folder / each.link));
+  }
+  EXPECT_TRUE(Open(folder_ / u"disk/new.gpkg"));
+  EXPECT_FALSE(std::filesystem::exists(folder / "disk/letter.txt"));
+}
+
 // Others may look for it at any time.
 TEST_F(WorkspaceTest, ANewFileIsWholeWhenItAppears) {
   for (int i = 0; i < 20; ++i) {
