@@ -1,5 +1,8 @@
 #include "platform/data/sqlite.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -8,8 +11,10 @@
 #include <thread>
 
 #include "platform/com/failure.h"
+#include "platform/core/path.h"
 #include "platform/data/reading_limit.h"
 #include "platform/system/errors.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -190,6 +195,38 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
   return std::filesystem::path(name ? name : "").parent_path();
 }
 
+// Refuses a log or a journal by which SQLite would write into its file what was changed in another
+// one. Either may have come out of an archive, and does not say which file it belongs to.
+HRESULT RefuseOfAnother(const char* name, int flags) {
+  return Guard([&] {
+    if (flags & SQLITE_OPEN_WAL) {
+      char versions[2] = {};  // 2 in a file that is written with a log
+      sqlite3_file* const file = sqlite3_database_file_object(name);
+      file->pMethods->xRead(file, versions, sizeof(versions), 18);
+      if (versions[0] == 2 && versions[1] == 2) return S_OK;
+      return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Delete it.");
+    }
+    // A journal by which a change is to be undone was made before that change.
+    constexpr int kUndoing = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_READWRITE;
+    if ((flags & (kUndoing | SQLITE_OPEN_CREATE)) != kUndoing) return S_OK;
+    constexpr int64_t kCoarsestTime = 2;  // seconds, on FAT
+    const char* const changed = sqlite3_filename_database(name);
+    struct statx journal = {}, file = {};
+    statx(AT_FDCWD, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &journal);
+    statx(AT_FDCWD, changed, 0, STATX_MTIME, &file);
+    if (!(journal.stx_mask & STATX_BTIME) ||
+        journal.stx_btime.tv_sec <= file.stx_mtime.tv_sec + kCoarsestTime ||
+        !ScratchHold::IsPossible(FileSystemPath(ToWide(name)).GetPath(/*keep_separator=*/true))) {
+      return S_OK;
+    }
+    return FailWith(E_FAIL,
+                    Format(u"%s came after the last change of its file. Delete it when it is from "
+                           u"elsewhere. If a program was ended while it wrote the file, enter "
+                           u"\"touch %s\" instead: that change is undone then.",
+                           ToWide(name), ToWide(changed)));
+  });
+}
+
 // The usual file system without pipes and the files that journals name: SQLite opens such a file
 // before it deletes it. Somebody may put a journal there long after the connection was opened.
 // Files for what outgrows memory while SQLite sorts grow no larger than a ReadingLimit says, and
@@ -201,9 +238,16 @@ class GuardedFiles {
     files_.zName = "vrel";
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
-      if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name))) return SQLITE_CANTOPEN;
+      if (flags & SQLITE_OPEN_SUPER_JOURNAL ||
+          (name && (IsNoFile(name) || Failed(RefuseOfAnother(name, flags))))) {
+        return SQLITE_CANTOPEN;
+      }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
+      if (flags & SQLITE_OPEN_MAIN_JOURNAL && flags & SQLITE_OPEN_CREATE) {
+        // A process may be killed when the journal is ready and the file has not changed yet.
+        utimensat(AT_FDCWD, sqlite3_filename_database(name), /*now*/ nullptr, 0);
+      }
       return result;
     };
     sqlite3_vfs_register(&files_, /*makeDflt=*/0);

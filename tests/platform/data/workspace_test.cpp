@@ -23,6 +23,8 @@ namespace {
 
 using WorkspaceTest = StoreTest;
 
+int flushes_left = -1;  // until this process is killed; -1 for never
+
 TEST_F(WorkspaceTest, TwoNamesOfOneFileOpenOneObject) {
   ComPtr<IWorkspace> workspace = Open();
   ASSERT_TRUE(workspace);
@@ -114,6 +116,29 @@ TEST_F(WorkspaceTest, ANewFileKeepsItsOwnJournal) {
     }
     DeleteFile(file);
   }
+}
+
+// Also when it was killed before it changed a file that had been there for long.
+TEST_F(WorkspaceTest, AKilledChangeIsUndone) {
+  const auto long_ago = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+  Create(Open().Get(), u"T");
+  StringArray names;
+  int flushes = 0;
+  for (bool is_killed = true; is_killed; ++flushes) {
+    std::filesystem::last_write_time(NativePath(folder_ / kFile), long_ago);
+    const pid_t child = fork();
+    if (child == 0) {
+      flushes_left = flushes;
+      _exit(Failed(InsertNames(OpenTable(Open().Get(), u"T").Get(), {u"Elm"})));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    is_killed = WIFSIGNALED(status);
+    const StringArray now = ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1);
+    EXPECT_TRUE(now.size() == names.size() || now.size() == names.size() + 1) << flushes;
+    names = now;
+  }
+  EXPECT_GT(flushes, 2);
 }
 
 TEST_F(WorkspaceTest, ANewFileHasNothingOfAnEarlierOne) {
@@ -465,3 +490,9 @@ TEST_F(WorkspaceTest, ThreadsOpenOneObjectAndWriteThroughIt) {
 }  // namespace
 
 }  // namespace Vrel
+
+// SQLite flushes a journal before it changes the file.
+extern "C" int fdatasync(int file) {
+  if (Vrel::flushes_left >= 0 && Vrel::flushes_left-- == 0) kill(getpid(), SIGKILL);
+  return static_cast<int>(syscall(SYS_fdatasync, file));
+}
