@@ -210,7 +210,7 @@ function(vrel_tests)
     if(path STREQUAL "library")
       # Loaded at run time, as hosts do it.
       add_dependencies(test_library vrellocation test_library_classes vrelhost)
-      target_sources(test_library PRIVATE host/library.cpp)  # for two new tables at a time
+      target_sources(test_library PRIVATE host/library.cpp)  # for reading tables
       target_include_directories(test_library PRIVATE host)
       target_compile_definitions(test_library PRIVATE VREL_LIBRARY_NAME="")
       vrel_late(test_library GEOS ${GEOS_C})

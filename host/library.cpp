@@ -11,8 +11,8 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
-#include <optional>
 #include <thread>
+#include <utility>
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -21,7 +21,6 @@
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
-#include "platform/system/errors.h"
 
 namespace Host {
 
@@ -196,50 +195,6 @@ ComPtr<ITable> OpenTable(const std::string& path) {
 
 namespace {
 
-// The names and types of all columns but the one that each table has for itself, and the kind of the
-// shapes.
-String Describe(IFields* fields) {
-  String text;
-  ForEachField(fields, [&](IField* field, const String& name, int32_t type) {
-    if (type == kFieldIdentifier) return;
-    int32_t shapes = 0;
-    ComPtr<IGeometryDefinition> definition;
-    field->GetGeometryDefinition(definition.Out());
-    if (definition) definition->GetGeometryType(&shapes);
-    text += name + Format(u"\n%d %d\n", type, shapes);
-  });
-  return text;
-}
-
-// Whether a GeoPackage holds tables besides its own. True also when it cannot be read, so that
-// nobody removes the file.
-bool HasTables(ITableStore* store) {
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  filter->PutWhere(
-      u"(SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'gpkg_*' AND "
-      u"name NOT GLOB 'sqlite_*' AND name NOT GLOB 'rtree_*') > 0");
-  ComPtr<ITable> any;  // the count needs a table that has rows in every GeoPackage
-  int32_t count = 0;
-  return Failed(store->OpenTable(u"gpkg_spatial_ref_sys", any.Out())) ||
-         Failed(any->CountRows(filter.Get(), &count)) || count > 0;
-}
-
-// While this object exists, no other host begins a table in the file or removes the file.
-class Turn {
- public:
-  explicit Turn(const std::string& file) {
-    constexpr int kLongest = 1000;  // waits of 10 ms; a host that takes longer is stuck
-    const String path = ToWide(file + ".turn");
-    for (int i = 0; i < kLongest && !claim_.emplace().Take(path); ++i) {
-      if (LastError() != kErrorSharing) break;
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-  }
-
- private:
-  std::optional<PathClaim> claim_;
-};
-
 // While this object exists, the program may wait for a file that another one has locked: it says so
 // when that takes long.
 class WaitNotice {
@@ -258,17 +213,6 @@ class WaitNotice {
   std::jthread thread_;
 };
 
-constexpr char kClaim[] = ".filling";
-
-// Whether other hosts have begun tables of the file.
-bool IsUsedByOthers(const std::string& file) {
-  const std::filesystem::path path = std::filesystem::absolute(file);
-  std::vector<FolderEntry> claims;
-  ListFolder(ToWide(path.parent_path().string()), ToWide(path.filename().string() + "-*" + kClaim),
-             &claims);
-  return claims.size() > 1;
-}
-
 }  // namespace
 
 NewTable::NewTable(const std::string& path) : path_(path) {
@@ -276,64 +220,38 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
+  if (!std::filesystem::exists(path_.file)) return;
   const WaitNotice notice(path_.file);
-  const Turn turn(path_.file);
-  if (!std::filesystem::exists(path_.file)) {
-    Must(CreateWorkspaceFile(ToWide(path_.file).c_str()),
-         "The file " + path_.file + " cannot be made");
-    is_new_file_ = true;
+  ComPtr<ITable> old;
+  if (OpenFile(path_.file).As<ITableStore>()->OpenTable(ToWide(path_.table).c_str(), old.Out()) !=
+      kTableNotFound) {
+    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
+                  "\": choose another name");
   }
-  try {
-    store_ = OpenFile(path_.file).As<ITableStore>();
-  } catch (...) {
-    if (is_new_file_) std::filesystem::remove(path_.file);
-    throw;
-  }
-  if (!claim_.Take(ToWide(path_.file + "-" + path_.table + kClaim)) &&
-      LastError() == kErrorSharing) {
-    throw Trouble("The table \"" + path_.table + "\" is being written by another program");
-  }
-  was_there_ =
-      !is_new_file_ && Succeeded(store_->OpenTable(ToWide(path_.table).c_str(), table_.Out()));
-  int32_t rows = 0;
-  if (was_there_ && (Failed(table_->CountRows(nullptr, &rows)) || rows > 0)) RefuseTable();
-  is_kept_ = was_there_;  // until Create knows that it is one of these
-  SetErrorInfo(nullptr);
-}
-
-void NewTable::RefuseTable() const {
-  throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
-                "\": choose another name");
 }
 
 void NewTable::Create(IFields* fields) {
   const WaitNotice notice(path_.file);
-  if (was_there_) {
-    ComPtr<IFields> old;
-    if (Failed(table_->get_Fields(old.Out())) || Describe(old.Get()) != Describe(fields)) {
-      RefuseTable();
-    }
-    is_kept_ = false;
-    return;
+  const HRESULT made = CreateWorkspaceFile(ToWide(path_.file).c_str());
+  if (!std::filesystem::exists(path_.file)) {
+    Must(made, "The file " + path_.file + " cannot be made");
   }
-  Must(store_->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr, nullptr,
-                           table_.Out()),
-       "The table \"" + path_.table + "\" cannot be made in " + path_.file);
+  const ComPtr<IWorkspace> file = OpenFile(path_.file);
+  const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
+  Must(file.As<IEditSession>()->StartEditing(VARIANT_FALSE), sentence);
+  session_ = file.As<IEditSession>();
+  Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
+                                           nullptr, table_.Out()),
+       sentence);
+}
+
+void NewTable::Keep() {
+  Must(std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE),
+       "The table \"" + path_.table + "\" cannot be written into " + path_.file);
 }
 
 NewTable::~NewTable() {
-  if (is_kept_) return;
-  const Turn turn(path_.file);
-  if (was_there_) {
-    table_->DeleteRows(nullptr);
-  } else if (table_) {
-    table_.As<IDataset>()->Delete();
-  }
-  table_.Reset();
-  const bool is_left = is_new_file_ && !IsUsedByOthers(path_.file) && !HasTables(store_.Get());
-  store_.Reset();
-  std::error_code ignored;
-  if (is_left) std::filesystem::remove(path_.file, ignored);
+  if (session_) session_->StopEditing(VARIANT_FALSE);
 }
 
 // ---- Locators ----------------------------------------------------------------------------------

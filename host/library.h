@@ -76,28 +76,20 @@ ComPtr<ITable> OpenTable(const std::string& path);
 void ForEachRow(ITable* table, const StringArray& columns,
                 const std::function<bool(const StringArray&)>& visit, const String& where = {});
 
-// A new table in a file, which is made when it is missing. Unless it is kept, it goes again when
-// this object goes, and so does a new file.
-//
-// A table that exists is refused, unless it has just the columns of the new one and no rows, as a
-// killed process leaves it. That one stays in any case.
+// A new table in a file, which is made when it is missing. Others see it when it is kept, with all its rows:
+// of a work that fails or is killed none stays. Until then nobody else can write into the file.
 class NewTable {
  public:
-  explicit NewTable(const std::string& path);
+  explicit NewTable(const std::string& path);  // one that exists is refused; nothing is made yet
   ~NewTable();
   void Create(IFields* fields);
+  void Keep();
   ITable* operator->() const { return table_.Get(); }
   ITable* Get() const { return table_.Get(); }
-  ITableStore* Store() const { return store_.Get(); }
-  void Keep() { is_kept_ = true; }
 
  private:
-  [[noreturn]] void RefuseTable() const;
-
   const TablePath path_;
-  bool is_new_file_ = false, was_there_ = false, is_kept_ = false;
-  PathClaim claim_;  // until it has its rows, others would take it for such a table
-  ComPtr<ITableStore> store_;
+  ComPtr<IEditSession> session_;  // while the table is neither kept nor gone
   ComPtr<ITable> table_;
 };
 

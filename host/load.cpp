@@ -293,13 +293,12 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
 void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
-  { const NewTable unused(path); }
+  NewTable table(path);
   CheckIsFile(csv);
   RefuseOtherFile(csv, to);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind
-  NewTable table(path);
   const ComPtr<IFieldsEdit> fields = MakeFields(file.columns(), shapes);
   table.Create(fields.Get());
 

@@ -136,20 +136,18 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as
 // "nan". Here they get no shape at all.
-void RemoveEmptyShapes(const NewTable& table) {
+void RemoveEmptyShapes(ITable* table) {
   const std::string sentence = "Rows without an answer keep an empty point as their place";
   BString name;
-  const auto shapes = ComPtr<ITable>(table.Get()).As<IFeatureClass>();
+  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
   if (!shapes || Failed(shapes->GetShapeFieldName(name.Out()))) return;
-  const int32_t at = FindField(table.Get(), name.c_str());
+  const int32_t at = FindField(table, name.c_str());
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  const auto session = ComPtr<ITableStore>(table.Store()).As<IEditSession>();
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(filter->AddSubField(name.c_str()), sentence);
-  if (FindField(table.Get(), u"Status") >= 0) filter->PutWhere(u"Status = 'U'");
-  Must(session->StartEditing(VARIANT_FALSE), sentence);
-  HRESULT hr = table.Get()->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
+  if (FindField(table, u"Status") >= 0) filter->PutWhere(u"Status = 'U'");
+  HRESULT hr = table->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
   while (Succeeded(hr) && (hr = cursor->NextRow(row.Out())) == S_OK) {
     Variant shape;
     VARIANT_BOOL is_empty = VARIANT_FALSE;
@@ -160,8 +158,7 @@ void RemoveEmptyShapes(const NewTable& table) {
     hr = row->SetValue(at, Variant::Null());
     if (Succeeded(hr)) hr = cursor->UpdateRow(row.Get());
   }
-  const HRESULT stopped = session->StopEditing(Succeeded(hr) ? VARIANT_TRUE : VARIANT_FALSE);
-  Must(Failed(hr) ? hr : stopped, sentence);
+  Must(hr, sentence);
 }
 
 }  // namespace
@@ -225,12 +222,12 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     cancelled = work.IsCancelled();
     if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
+  RemoveEmptyShapes(output.Get());
   output.Keep();
   ProgressState state;  // without the rows that a cancel has taken out again
   state.matched = CountRows(output.Get(), u"Status = 'M'");
   state.tied = CountRows(output.Get(), u"Status = 'T'");
   state.unmatched = CountRows(output.Get(), u"Status = 'U'");
-  if (state.unmatched > 0) RemoveEmptyShapes(output);
   Print(std::to_string(state.matched) + " matched, " + std::to_string(state.tied) + " tied, " +
         std::to_string(state.unmatched) + " unmatched");
   const auto in_output = [&](StringArray names) {

@@ -176,6 +176,28 @@ TEST_F(CustomerTables, NeedNoStylesButWholeOnes) {
   EXPECT_THAT(Match(csv), HasSubstr("shared/tables.xml cannot be read"));
 }
 
+// Whenever the host is killed, the next one makes the table anew, also with other columns.
+TEST_F(CustomerTables, AreMatchedAsAWholeOrNotAtAll) {
+  constexpr int kRows = 500;
+  std::string csv = "Address\n";
+  for (int i = 0; i < kRows; ++i) csv += std::to_string(i) + " Elm St Salem\n";
+  Write("many.csv", csv);
+  ASSERT_EQ(Run("load many.csv in.gpkg/many").status, 0);
+  const auto is_killed = [&](double seconds) {
+    return RunCommand("cd " + folder_.Native() + " && timeout -s KILL " + std::to_string(seconds) +
+                      " " VREL_HOST " table houses in.gpkg/many out.gpkg/many")
+               .status != 0;
+  };
+  for (double seconds = 0.1; seconds < 60 && is_killed(seconds); seconds *= 1.3) {
+    if (const HostOutput next = Run("load many.csv out.gpkg/many"); next.status != 0) {
+      int32_t rows = 0;
+      Host::OpenTable(folder_.Native() + "/out.gpkg/many")->CountRows(nullptr, &rows);
+      EXPECT_EQ(rows, kRows) << next.text;
+    }
+    std::filesystem::remove(folder_.Native() + "/out.gpkg");
+  }
+}
+
 TEST_F(CustomerTables, MayHoldPictures) {
   const ComPtr<IFieldsEdit> fields = NewFields();
   fields->AddField(NewField(u"Photo", kFieldBinary).Get());

@@ -277,29 +277,15 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   }
 }
 
-// A file that was made for a table goes with it, unless somebody else has put one there meanwhile.
-TEST_F(HostMessages, AFailedTableTakesNoOtherAlong) {
-  const std::string file = folder_.Native() + "/new.gpkg";
-  const ComPtr<IFieldsEdit> fields = NewFields();
-  fields->AddField(NewField(u"name", kFieldText).Get());
-  const auto begin = [&](const char* table) {
-    return std::make_unique<Host::NewTable>(file + "/" + table);
-  };
-  auto failed = begin("failed");
-  failed->Create(fields.Get());
-  failed.reset();
-  EXPECT_FALSE(std::filesystem::exists(file));
-
-  failed = begin("failed");
-  failed->Create(fields.Get());
-  const auto other = begin("other");
-  failed.reset();
-  other->Create(fields.Get());
-  other->Keep();
-  const ComPtr<ITableStore> store = Host::OpenFile(file).As<ITableStore>();
-  ComPtr<ITable> table;
-  EXPECT_EQ(store->OpenTable(u"other", table.Out()), S_OK);
-  EXPECT_EQ(store->OpenTable(u"failed", table.Out()), kTableNotFound);
+// Each of them may be the one that makes the file.
+TEST_F(HostMessages, SeveralTablesMayBeginAFile) {
+  Write("a.csv", "name\nElm\n");
+  const HostOutput loaded =
+      RunCommand("cd " + folder_.Native() +
+                 " && for i in 1 2 3 4 5 6; do " VREL_HOST " load a.csv new.gpkg/t$i & done; wait");
+  for (const char* table : {"t1", "t2", "t3", "t4", "t5", "t6"}) {
+    EXPECT_EQ(Contents(folder_.Native() + "/new.gpkg/" + table), "name\nElm\n") << loaded.text;
+  }
 }
 
 // The last line is a command to copy.

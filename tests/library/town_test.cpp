@@ -1496,27 +1496,6 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
   }
 }
 
-// One sentence that names what is at fault; nothing is overwritten, nothing is left.
-// As a killed host leaves it. Where somebody has rows or other columns, nothing is written.
-TEST_F(Town, HostFillsAnEmptyTable) {
-  std::ofstream(Path("none.csv")) << "address\n";
-  std::ofstream(Path("one.csv")) << "address\n\"12 Elm St, Larkhaven, ME 04998\"\n";
-  std::ofstream(Path("other.csv")) << "address,note\n\"12 Elm St, Larkhaven, ME 04998\",a\n";
-  for (const char* name : {"none", "one", "other"}) {
-    const std::string file = Path(name);
-    ASSERT_EQ(Run("load " + file + ".csv " + Path("empty.gpkg/") + name).status, 0);
-  }
-  const auto match = [](const char* input) {
-    return Run("table " + Path("loc/Town") + " " + Path("empty.gpkg/") + input + " " +
-               Path("filled.gpkg/t") + " --column address")
-        .text;
-  };
-  EXPECT_THAT(match("none"), testing::HasSubstr("\n0 matched, 0 tied, 0 unmatched\n"));
-  EXPECT_THAT(match("other"), testing::HasSubstr("already has a table"));
-  EXPECT_THAT(match("one"), testing::HasSubstr("\n1 matched, 0 tied, 0 unmatched\n"));
-  EXPECT_THAT(match("one"), testing::HasSubstr("already has a table"));
-}
-
 TEST_F(Town, HostMatchesTownsWithoutStreets) {
   std::ofstream(Path("towns.csv")) << "City,State\nLarkhaven,ME\n";
   ASSERT_EQ(Run("load " + Path("towns.csv") + " " + Path("towns.gpkg/t")).status, 0);
@@ -1534,6 +1513,7 @@ TEST_F(Town, HostGoesOnUnderNohup) {
   EXPECT_EQ(std::system(command.c_str()), 0);
 }
 
+// One sentence that names what is at fault; nothing is overwritten, nothing is left.
 TEST_F(Town, HostTellsWhatIsWrong) {
   const auto write = [](const char* name, const char* text) {
     std::ofstream(Path(name)) << text;
