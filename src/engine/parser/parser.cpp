@@ -47,7 +47,7 @@ HRESULT OpenParser(IConfiguration* definition, bool preload, IQuery** out, IData
 HRESULT OpenParserWithOwnDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
                                      bool preload, IQuery** out, IDataManager** index) {
   return OpenParser(definition, preload, out, index, [&](bool managed, IDataManager** opened) {
-    return CreateDataManager({definition, storage, nullptr, managed}, opened);
+    return CreateDataManager({definition, storage, managed}, opened);
   });
 }
 
@@ -55,7 +55,7 @@ HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileSto
                                         const char16_t* index_key, IQuery** out,
                                         IDataManager** index) {
   return OpenParser(definition, true, out, index, [&](bool managed, IDataManager** opened) {
-    return GetSharedDataManager({definition, storage, nullptr, managed}, index_key, opened);
+    return GetSharedDataManager({definition, storage, managed}, index_key, opened);
   });
 }
 

@@ -75,11 +75,8 @@ IndexOptions ReadOptions(const IndexSource& source) {
 class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearches> {
  public:
   explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
-    // Without a name there is no folder of its own: no component may come from elsewhere.
-    const std::u16string_view name = ViewOf(source.name);
-    const String folder = name.empty() ? String() : String(name) + u".tmp";
     auto index = MakeEngineObject<CGGDataManager>();
-    if (!index->LoadIndexDirectory(files_, folder, ReadOptions(source))) throw StatusError{E_FAIL};
+    if (!index->LoadIndexDirectory(files_, {}, ReadOptions(source))) throw StatusError{E_FAIL};
     index_ = index;
     CheckFields(*source.definition);
   }

@@ -1,6 +1,6 @@
 // Opens the index of a locator for the engine.
 //
-//   IndexSource source = {definition, storage, u"Town"};
+//   IndexSource source = {definition, storage};
 //   ComPtr<IDataManager> index;
 //   if (HRESULT hr = GetSharedDataManager(source, path, index.Out()); Failed(hr)) return hr;
 //   ComPtr<IOrimundSearch> search;
@@ -20,8 +20,6 @@ namespace Vrel {
 struct IndexSource {
   IConfiguration* definition = nullptr;       // how texts are split into words, and some settings
   LE::IFileStorageOpener* storage = nullptr;  // a locator's storage, or an uncompressed container
-  // Components may also lie as plain files in the folder <name>.tmp. Null or empty: none do.
-  const char16_t* name = nullptr;
   // As in IndexOptions (index/search/gg_data_manager.h).
   bool managed_dictionaries = true;
   bool copy_per_caller = false;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
-#include <filesystem>
 #include <map>
 #include <thread>
 
@@ -112,29 +111,6 @@ TEST_F(DataManager, SaysWhyAnIndexDoesNotOpen) {
   towns_.storage->files["0.rel"].resize(8);
   EXPECT_EQ(CreateDataManager(source_, index.Out()), E_FAIL);
   EXPECT_FALSE(index);
-}
-
-TEST_F(DataManager, TakesNoFilesFromTheCurrentFolder) {
-  const TempFolder folder;
-  const std::filesystem::path before = std::filesystem::current_path();
-  std::filesystem::current_path(folder.Native());
-  const auto count_relationships = [&] {
-    uint32_t count = 0;
-    const ComPtr<IDataManager> index = Open();
-    EXPECT_EQ(index.As<IDataManagerImpl>()->GetRelationshipCount(&count), S_OK);
-    return count;
-  };
-  const uint32_t own = count_relationships();
-  for (const char16_t* name : {u".tmp", u"towns.tmp"}) {
-    CreateFolder(folder / name);
-    WriteBytes(folder / name + u"/7.rel", towns_.storage->files["0.rel"]);
-  }
-  EXPECT_EQ(count_relationships(), own);
-  source_.name = u"";
-  EXPECT_EQ(count_relationships(), own);
-  source_.name = u"towns";
-  EXPECT_EQ(count_relationships(), own + 1);
-  std::filesystem::current_path(before);
 }
 
 // ---- Records -----------------------------------------------------------------------------------
