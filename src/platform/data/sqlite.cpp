@@ -18,6 +18,12 @@
 
 namespace Vrel {
 
+bool HasLog(sqlite3_file* file) {
+  char versions[2] = {};  // for writers and for readers
+  return file->pMethods->xRead(file, versions, sizeof(versions), 18) == SQLITE_OK &&
+         versions[0] == 2 && versions[1] == 2;
+}
+
 HRESULT HResultFromSqlite(int result) {
   switch (result & 0xFF) {
     case SQLITE_OK:
@@ -200,10 +206,7 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
 HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
     if (flags & SQLITE_OPEN_WAL) {
-      char versions[2] = {};  // 2 in a file that is written with a log
-      sqlite3_file* const file = sqlite3_database_file_object(name);
-      file->pMethods->xRead(file, versions, sizeof(versions), 18);
-      if (versions[0] == 2 && versions[1] == 2) return S_OK;
+      if (HasLog(sqlite3_database_file_object(name))) return S_OK;
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Delete it.");
     }
     // A journal by which a change is to be undone was made before that change.

@@ -6,7 +6,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 
 #include "platform/data/geopackage.h"
 #include "platform/data/reading_limit.h"
@@ -52,14 +51,15 @@ bool LacksItsLog(Store& store) {
       sqlite3_exec(store.db(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
   sqlite3_busy_timeout(store.db(), kBusyMilliseconds);
   if (result != SQLITE_CANTOPEN && (result & 0xFF) != SQLITE_READONLY) return false;
-  const char* path = sqlite3_db_filename(store.db(), "main");
   // Any other file may have a journal that has to be rolled back first: it would be read half
   // written.
-  char header[20] = {};
-  std::ifstream(path, std::ios::binary).read(header, sizeof(header));
-  if (header[18] != 2 || header[19] != 2) return false;
+  sqlite3_file* file = nullptr;
+  sqlite3_file_control(store.db(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
+  if (!HasLog(file)) return false;
   struct stat log;
-  return stat(sqlite3_filename_wal(path), &log) == 0 ? log.st_size == 0 : errno == ENOENT;
+  return stat(sqlite3_filename_wal(sqlite3_db_filename(store.db(), "main")), &log) == 0
+             ? log.st_size == 0
+             : errno == ENOENT;
 }
 
 // For a file that nobody writes as long as it is open.
