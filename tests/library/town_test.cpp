@@ -731,6 +731,21 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"04998, Larkhaven, ME", "M Postal 04998, Larkhaven, ME"},
            {"04998 Elm", "U"},  // no house number
            {"90210 Elm", "U"},  // nor this: no Elm St has numbers like that
+           // A street without a number, also between other words; not a part of another street, and
+           // not in place of another house.
+           {"Off Harbor Rd, Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"NS Harbor Rd, 04998", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Rear of Harbor Rd, Gull Village, ME 04998",
+            "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Just west of Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor Rd (off), Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor Rd, vacant land, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor Rd parcel 1, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor Rd, S 910, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Harbor Rd S of Nowhere St, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Old Harbor Rd parcel 1, Larkhaven", "U"},
+           {"Harbor Rd Ext parcel 1, Larkhaven", "U"},
+           {"Harbor Rd Bakery, 12 Nowhere St, Larkhaven", "U"},
            // A street without a number needs its type or its town: a bare name is rather a place.
            {"Harbor, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Harbor, ME", "U"},
