@@ -223,18 +223,23 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (!std::filesystem::exists(path_.file)) return;
   const WaitNotice notice(path_.file);
   ComPtr<ITable> old;
-  if (OpenFile(path_.file).As<ITableStore>()->OpenTable(ToWide(path_.table).c_str(), old.Out()) !=
-      kTableNotFound) {
+  const HRESULT hr =
+      OpenFile(path_.file).As<ITableStore>()->OpenTable(ToWide(path_.table).c_str(), old.Out());
+  if (Succeeded(hr)) {
     throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
                   "\": choose another name");
   }
+  if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
+  SetErrorInfo(nullptr);
 }
 
 void NewTable::Create(IFields* fields) {
   const WaitNotice notice(path_.file);
-  const HRESULT made = CreateWorkspaceFile(ToWide(path_.file).c_str());
   if (!std::filesystem::exists(path_.file)) {
-    Must(made, "The file " + path_.file + " cannot be made");
+    const HRESULT hr = CreateWorkspaceFile(ToWide(path_.file).c_str());
+    const bool is_there = std::filesystem::exists(path_.file);  // by another host, too
+    if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
+    SetErrorInfo(nullptr);
   }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
   const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
