@@ -80,7 +80,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     if (street) FindStreet(street);
     FindPlaces();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
-    const bool needs_street = chosen.empty() && street && IsAsked(*street);
+    const bool needs_street = chosen.empty() && street && KnowsStreets(ComPtr<ILocator>(locator));
     if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
   }
   FillFields();

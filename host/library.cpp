@@ -14,9 +14,11 @@
 #include <thread>
 #include <utility>
 
+#include "interfaces/locators/completer.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "platform/com/failure.h"
+#include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
@@ -306,6 +308,19 @@ ComPtr<ILocator> OpenLocator(const std::string& path) {
   }
   Must(hr, "The locator " + path + " cannot be opened");
   return locator;
+}
+
+bool KnowsStreets(const ComPtr<ILocator>& locator) {
+  const auto reader = locator.As<ICategoryHierarchyReader>();
+  ComPtr<IArray> categories;
+  if (!reader || Failed(reader->GetCategoryHierarchy(categories.Out()))) return true;
+  const int32_t count = CountOf(categories.Get());
+  for (int32_t i = 0; i < count; ++i) {
+    ComPtr<IUnknown> category;
+    categories->Element(i, category.Out());
+    if (TextOf(category.As<IPropertySet>().Get(), u"name") == "Address") return true;
+  }
+  return count == 0;
 }
 
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {

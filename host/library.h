@@ -101,6 +101,8 @@ struct LocatorPath {
 ComPtr<ILocatorWorkspace> OpenLocatorFolder(const std::string& folder);
 ComPtr<ILocatorWorkspace> OpenDefaultLocators();  // those and the styles of the installation
 ComPtr<ILocator> OpenLocator(const std::string& path);
+// Whether a locator answers with houses or streets, not only with the places of codes or towns.
+bool KnowsStreets(const ComPtr<ILocator>& locator);
 
 // A folder for a new locator. A folder that was made for it goes again unless it is kept.
 class NewLocatorFolder {

@@ -1511,13 +1511,17 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
   }
 }
 
+// A locator of houses would need a street.
 TEST_F(Town, HostMatchesTownsWithoutStreets) {
-  std::ofstream(Path("towns.csv")) << "City,State\nLarkhaven,ME\n";
-  ASSERT_EQ(Run("load " + Path("towns.csv") + " " + Path("towns.gpkg/t")).status, 0);
-  EXPECT_THAT(
-      Run("table " + Path("loc/Places") + " " + Path("towns.gpkg/t") + " " + Path("found.gpkg/t"))
-          .text,
-      testing::HasSubstr("\n1 matched, 0 tied, 0 unmatched\n"));
+  std::ofstream(Path("towns.csv")) << "City,State,Zip\nLarkhaven,ME,04998\n";
+  ASSERT_EQ(Run("load towns.csv towns.gpkg/t").status, 0);
+  for (const auto& [locator, said] : {std::pair("Places", "  found: 1 place\n"),
+                                      {"Postal", "  found: 1 postal code\n"},
+                                      {"Town", "No column of towns.gpkg/t seems to hold addr"}}) {
+    const std::string name = locator;
+    EXPECT_THAT(Run("table loc/" + name + " towns.gpkg/t found.gpkg/" + name).text,
+                testing::HasSubstr(said));
+  }
 }
 
 TEST_F(Town, HostGoesOnUnderNohup) {
