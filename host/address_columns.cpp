@@ -249,6 +249,14 @@ void AddressColumns::FindFront() {
   }
 }
 
+// As "BILLING" to "BILLINGSTREET", and "GL" to "ADDRGL1".
+bool AddressColumns::Belongs(const Column& column) const {
+  const size_t at = front_.rfind(column.front);
+  return front_.starts_with(column.front) ||
+         (at != String::npos &&
+          std::ranges::all_of(front_.substr(at + column.front.size()), IsDigit));
+}
+
 String AddressColumns::ColumnOf(const String& kind) const {
   std::vector<Column> found;
   for (const Column& column : columns_) {
@@ -391,7 +399,9 @@ std::vector<std::string> AddressColumns::Sentences() const {
   }
   std::vector<std::string> sentences = {sentence};
   if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
-  const auto country = std::ranges::find(columns_, StringArray{kCountry}, &Column::kinds);
+  const auto country = std::ranges::find_if(columns_, [&](const Column& column) {
+    return column.kinds == StringArray{kCountry} && Belongs(column);
+  });
   if (country != columns_.end() && std::ranges::count(parts_, kCountry, &Part::kind) == 0) {
     sentences.push_back("  not read: " + ToUtf8(country->column) +
                         ". Addresses of other countries may be found in this one, unless "

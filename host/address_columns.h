@@ -65,7 +65,7 @@ class AddressColumns {
   void FindPlaces();
   void FillFields();
 
-  bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
+  bool Belongs(const Column& column) const;
   // The one of a kind that belongs to the address, by the most usual name.
   String ColumnOf(const String& kind) const;
   String NumbersOf(const String& kind) const;  // the same if it has any

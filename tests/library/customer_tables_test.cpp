@@ -127,6 +127,14 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
     EXPECT_THAT(Match(csv, "--column Location"),
                 HasSubstr("Street from Location, City from Town\n"));
   }
+  // The town of the same address, wherever its name says whose it is.
+  const std::string owner =
+      "Town,ADDRGL1,CITYGL,Ville de livraison,Adresse de livraison\n"
+      "Denver,12 Elm St,Dover,Salem,7 Fir Rd\n";
+  EXPECT_THAT(Match(owner, "--column Street=ADDRGL1"),
+              HasSubstr("Street from ADDRGL1, City from CITYGL\n"));
+  EXPECT_THAT(Match(owner, "--column 'Adresse de livraison'"),
+              HasSubstr("Street from Adresse de livraison, City from Ville de livraison\n"));
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"Site,Pieces,Address,City\nCity Hall,3 boxes,12 Elm St,Dover\n",
             "Street from Address,"},
