@@ -114,13 +114,6 @@ bool IsReliable(uid_t maker, const std::string& native) {
 // For its user alone; the sticky bit tells it from all folders that he has made himself.
 constexpr mode_t kScratchFolder = S_ISVTX | 0700;
 
-// Whether the path is free or an ordinary file: a device is never replaced or deleted, though root
-// could.
-bool TakesFile(const std::string& native) {
-  struct stat status;
-  return stat(native.c_str(), &status) != 0 || S_ISREG(status.st_mode) || Fail(kErrorAccessDenied);
-}
-
 // "*" is any text, "?" one unit.
 bool Matches(std::u16string_view name, std::u16string_view pattern) {
   size_t n = 0, p = 0;
@@ -332,25 +325,35 @@ std::string FollowToItsKind(std::u16string_view path) {
   return RefuseLink(path, u" is a link to a file of another kind.");
 }
 
+// Where the entry of the locator stands that a file is named for, such as "Town.lox"; empty for others.
+String EntryFor(std::u16string_view path) {
+  const String kind = KindOf(path);
+  const std::u16string_view kinds[] = {u".loc", u".loc.xml", u".lox", u".locb"};
+  const bool is_of_locator =
+      std::ranges::any_of(kinds, [&](auto each) { return CompareNoCase(kind, each) == 0; });
+  return is_of_locator ? String(path.substr(0, path.size() - kind.size())) + u".loc" : String();
+}
+
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link to another disk
-// stays a link: what it leads to is replaced.
+// stays a link: what it leads to is replaced. But whoever makes a new locator has put no links there: it
+// gets files of its own in their place.
 std::string FindWritable(std::u16string_view path) {
-  std::string native = FollowToItsKind(path);
+  const bool is_new = !EntryFor(path).empty() && !BelongsToLocator(path);
+  std::string native = is_new ? NativePath(path) : FollowToItsKind(path);
   if (native.empty()) return {};
   // Only the folder's links are followed from here on: the file may become another one meanwhile.
   native = WithRealFolder(native);
-  const std::string own = WithRealFolder(NativePath(path));
-  if (native != own && BelongsToLocator(ToWide(native))) {
-    if (BelongsToLocator(path)) {
-      return RefuseLink(path, u" is a link to a file of another locator.");
-    }
-    native = own;  // a new locator gets a file of its own in place of the link
+  if (native != WithRealFolder(NativePath(path)) && BelongsToLocator(ToWide(native))) {
+    return RefuseLink(path, u" is a link to a file of another locator.");
   }
   const auto is_allowed = [](const std::string& name) {
     return Done(faccessat(AT_FDCWD, name.c_str(), W_OK, AT_EACCESS));
   };
-  struct stat status;
-  if (lstat(native.c_str(), &status) == 0 && !(TakesFile(native) && is_allowed(native))) return {};
+  struct stat old;
+  const bool is_there = lstat(native.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
+  // Root could replace a device, too.
+  const auto is_file = [&] { return S_ISREG(old.st_mode) || Fail(kErrorAccessDenied); };
+  if (is_there && !(is_file() && is_allowed(native))) return {};
   return is_allowed(FolderOf(native)) ? native : std::string();
 }
 
@@ -372,10 +375,8 @@ void TakeOwnerAndRights(int file, const struct stat& old) {
 }  // namespace
 
 bool BelongsToLocator(std::u16string_view path) {
-  const String kind = KindOf(path);
-  const std::u16string_view kinds[] = {u".loc", u".loc.xml", u".lox", u".locb"};
-  return std::ranges::any_of(kinds, [&](auto each) { return CompareNoCase(kind, each) == 0; }) &&
-         FileExists(String(path.substr(0, path.size() - kind.size())) + u".loc");
+  const String entry = EntryFor(path);
+  return !entry.empty() && FileExists(entry);
 }
 
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
@@ -553,7 +554,7 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const std::string native = FindWritable(path);
   if (native.empty()) return false;
   struct stat old;
-  const bool replace = stat(native.c_str(), &old) == 0;
+  const bool replace = lstat(native.c_str(), &old) == 0 && S_ISREG(old.st_mode);
 
   target_ = ToWide(native);
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);

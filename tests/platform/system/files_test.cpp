@@ -180,6 +180,7 @@ TEST(Files, LinksAndLogsOfStrangersAreRefused) {
     ASSERT_TRUE(CreateFolder(shared));
     WriteText(target, "old");
     WriteText(shared + u"/log", "");
+    WriteText(shared + u"/Town.loc", "entry");
     std::filesystem::create_symlink("../Town.lox", native + "/Town.lox");
     give(folder.Native(), kUser);
     give(native, kOwner);
@@ -398,6 +399,7 @@ TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
   for (const auto& each : kCases) {
     TempFolder folder;
     const bool is_new = each.target[0] == '.' || each.target[0] == 'n';
+    WriteText(folder / u"Town.loc", "entry");  // of the locator that is changed
     if (!is_new) WriteText(folder / ToWide(each.target), "due");
     std::filesystem::create_symlink(each.target, folder.Native() + "/" + each.link);
     EXPECT_EQ(each.may_write, CanWriteWholeFile(folder / ToWide(each.link))) << each.target;
@@ -410,7 +412,8 @@ TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
   }
 }
 
-// Nor does a link lead to another locator: what is new gets a file of its own.
+// Nor does a link lead to another locator, and none at all is followed for a new one: that gets files of
+// its own.
 TEST(Files, LinksLeadWritersToNoOtherLocator) {
   for (const char16_t* file : {u"Town.loc.xml", u"Town.lox"}) {
     TempFolder folder;
@@ -418,15 +421,26 @@ TEST(Files, LinksLeadWritersToNoOtherLocator) {
     ASSERT_TRUE(CreateFolder(folder / u"loc") && CreateFolder(folder / u"sent"));
     WriteText(folder / u"loc/Town.loc", "entry");
     WriteText(live, "live");
-    std::filesystem::create_symlink("../loc/" + ToUtf8(file), NativePath(sent));
+    const auto link = [&] {
+      std::filesystem::remove(NativePath(sent));
+      std::filesystem::create_symlink("../loc/" + ToUtf8(file), NativePath(sent));
+    };
+    link();
     WriteText(folder / u"sent/Town.loc", "entry");
     EXPECT_FALSE(CanWriteWholeFile(sent));
     EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(sent, "new"); }));
     EXPECT_EQ("live", ReadText(sent));
     ASSERT_TRUE(DeleteFile(folder / u"sent/Town.loc"));
-    EXPECT_TRUE(WriteWholeFile(sent, "new"));
-    EXPECT_EQ("new", ReadText(sent));
-    EXPECT_EQ("live", ReadText(live));
+    for (const char16_t* gone :
+         {u"", u"Town.loc", file}) {  // a file without an entry is somebody's, too
+      DeleteFile(folder / u"loc/" + gone);
+      link();
+      EXPECT_TRUE(WriteWholeFile(sent, "new"));
+      EXPECT_FALSE(std::filesystem::is_symlink(NativePath(sent)));
+      EXPECT_EQ("new", ReadText(sent));
+      EXPECT_EQ(String(gone) != file, FileExists(live));
+      if (FileExists(live)) EXPECT_EQ("live", ReadText(live));
+    }
   }
 }
 
