@@ -346,10 +346,9 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
       LastError() == kErrorSharing) {
     throw Trouble(sentence + ": another program is making it");
   }
-  const bool had_words = std::filesystem::exists(at.folder + '/' + words);
-  if (as_broker && std::filesystem::is_symlink(at.folder + '/' + words)) {
-    throw Trouble(sentence + ": \"" + words + "\" is a link, which somebody else may have made");
-  }
+  const String data = ToWide(at.folder + '/' + words);
+  ScratchHold made;  // the folder of the words, unless it was there
+  if (as_broker && CreateFolder(data)) made.Take(data);
   try {
     const CompositeDefinition definition(at.folder, participants);
     for (const auto& each : definition.Participants()) {
@@ -366,7 +365,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
          sentence);
     definition.TellUnknown(path, as_broker);
   } catch (...) {
-    if (as_broker && !had_words) std::filesystem::remove_all(at.folder + '/' + words);
+    made.Delete();
     throw;
   }
   folder.Keep();

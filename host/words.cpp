@@ -1,10 +1,14 @@
 // What brokers have to know of their participants.
+#include <dirent.h>
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <memory>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
@@ -17,34 +21,38 @@ namespace Host {
 
 namespace {
 
-// Only words give way to words. Links in a folder that was sent may lead to folders of the user.
-void CheckHoldsWords(const std::filesystem::path& known) {
-  for (const std::filesystem::path& path : {known.parent_path(), known}) {
-    if (std::filesystem::is_symlink(path)) {
-      throw Trouble(path.string() + " is a link: delete it, so that a folder can take its place");
-    }
+using Folder = std::unique_ptr<DIR, int (*)(DIR*)>;
+
+// Opens a folder, which is made when it is missing. What happens in it by this object does so there, whoever
+// gives its name to another one meanwhile.
+Folder OpenFolder(int around, const std::string& path) {
+  mkdirat(around, path.c_str(), 0777);
+  Folder folder(fdopendir(openat(around, path.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
+                closedir);
+  struct stat own, above;
+  if (!folder || fstat(dirfd(folder.get()), &own) != 0 ||
+      fstatat(dirfd(folder.get()), "..", &above, 0) != 0 ||
+      (own.st_uid != geteuid() && (above.st_mode & S_IWOTH))) {
+    throw Trouble(path + " cannot be used: it is a link, or belongs to somebody else");
   }
-  if (std::filesystem::exists(known) &&
-      !std::filesystem::exists(known / (known.filename().string() + ".loc.xml"))) {
-    throw Trouble(known.string() + " holds something else than the words of a locator");
-  }
+  return folder;
 }
 
-// Puts a new folder in the place of the old one, if any, which is at the path of the new one then.
-bool Exchange(const std::string& next, const std::string& known) {
+// Puts a new folder in the place of the old one of the same name, if any, which then lies among the new ones.
+bool Exchange(int next, int known, const char* name) {
   for (;;) {
     const auto move = [&](unsigned flags) {
-      return renameat2(AT_FDCWD, next.c_str(), AT_FDCWD, known.c_str(), flags) == 0;
+      return renameat2(next, name, known, name, flags) == 0;
     };
     if (move(RENAME_EXCHANGE) || (errno == ENOENT && move(RENAME_NOREPLACE))) return true;
     if (errno == EEXIST) continue;  // another run came first
     if (errno != EINVAL) return false;
     // This file system has no exchange: for a moment there is no folder of words.
-    const std::string old = next + ".old";
-    if (rename(known.c_str(), old.c_str()) != 0 && errno != ENOENT) return false;
-    if (rename(next.c_str(), known.c_str()) == 0) return true;
+    const std::string old = std::string(name) + ".old";
+    if (renameat(known, name, next, old.c_str()) != 0 && errno != ENOENT) return false;
+    if (renameat(next, name, known, name) == 0) return true;
     const int error = errno;
-    rename(old.c_str(), known.c_str());
+    renameat(next, old.c_str(), known, name);
     errno = error;
     return false;
   }
@@ -75,19 +83,27 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
 
   // Written beside the old ones, with which they change places at once: whoever looks finds a whole
   // folder of words, and a failure leaves the old one.
-  const std::filesystem::path folder = std::filesystem::absolute(data).lexically_normal(),
-                              known = folder / "Freq" / name;
-  CheckHoldsWords(known);
-  std::filesystem::create_directories(known.parent_path());
+  const std::filesystem::path folder =
+      (std::filesystem::absolute(data) / "").lexically_normal().parent_path();
+  std::filesystem::create_directories(folder.parent_path());
+  const Folder words = OpenFolder(AT_FDCWD, folder), known = OpenFolder(dirfd(words.get()), "Freq");
+  const std::string old = folder / "Freq" / name;
+  const auto has = [&](const std::string& path) {
+    return faccessat(dirfd(known.get()), path.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+  };
+  const std::string entry = name + '/' + name + ".loc";
+  if (has(name) && (!has(entry + ".xml") || has(entry))) {
+    throw Trouble(old + " holds something else than the words of a locator");
+  }
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
-  const std::filesystem::path next = std::filesystem::path(NativePath(scratch.Text())) / name;
+  const std::filesystem::path next = NativePath(scratch.Text());
+  const Folder made = OpenFolder(dirfd(words.get()), next.filename());
   const std::string file = std::filesystem::absolute(at.folder) / (at.name + ".loc");
-  const HRESULT hr =
-      writer->StoreWords(ToWide(file).c_str(), ToWide(next.string()).c_str(), fields.Get());
-  const bool is_done = Succeeded(hr) && Exchange(next, known);
-  if (Succeeded(hr) && !is_done) {
-    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
+  const HRESULT hr = writer->StoreWords(ToWide(file).c_str(),
+                                        ToWide((next / name).string()).c_str(), fields.Get());
+  if (Succeeded(hr) && !Exchange(dirfd(made.get()), dirfd(known.get()), name.c_str())) {
+    throw Trouble("The folder " + old + " cannot be replaced: " + std::strerror(errno));
   }
   Must(hr, "The words of the locator " + locator + " cannot be written down");
 }

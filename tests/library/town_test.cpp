@@ -1,6 +1,8 @@
 // The sample town with the shipped styles: its tables are loaded and its locators made by the
 // console host, then asked as any program asks them.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <array>
 #include <cmath>
@@ -509,22 +511,39 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
 }
 
-// A folder that was sent may hold links to those of the user.
+// A folder that was sent may hold links to those of the user. In one where everybody may write, somebody else
+// may have made the folder for the words, and put in such links while they are written.
 TEST_F(Town, BrokersReplaceNothingButWords) {
   for (const std::string folder :
-       {"sent/Places", "sent/new/Linked words", "sent/new/Other words/Freq/Places"}) {
+       {"sent/Places", "sent/Freq/Places", "sent/new/Linked words",
+        "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places",
+        "sent/new/Strange words"}) {
     std::filesystem::create_directories(Path(folder));
     std::ofstream(Path(folder) + "/mine") << "mine";
   }
   std::filesystem::create_directory_symlink("../..", Path("sent/new/Linked words/Freq"));
-  std::filesystem::create_directory_symlink("Linked words", Path("sent/new/Whole words"));
-  for (const std::string broker : {"Linked", "Whole", "Other"}) {
+  std::filesystem::create_directory_symlink("..", Path("sent/new/Whole words"));
+  std::ofstream(Path("sent/Freq/Places/Places.loc.xml"));
+  for (const char* file : {"Places.loc.xml", "Places.loc"}) {
+    std::ofstream(Path("sent/new/Located words/Freq/Places/") + file);
+  }
+  std::vector<std::string> brokers = {"Linked", "Whole", "Other", "Located"};
+  if (geteuid() == 0) {  // who alone can give a folder away
+    ASSERT_EQ(0, chmod(Path("sent/new").c_str(), 01777));
+    ASSERT_EQ(0, chown(Path("sent/new/Strange words").c_str(), 12345, 12345));
+    brokers.push_back("Strange");
+  }
+  for (const std::string& broker : brokers) {
     const std::string path = Path("sent/new/" + broker), places = Path("loc/Places");
     EXPECT_EQ(Run("combine --broker " + path + ' ' + places).status, 2) << broker;
     EXPECT_EQ(Run("words '" + path + " words' " + places).status, 2) << broker;
+    EXPECT_EQ(Run("words '" + path + " words/' " + places).status, 2) << broker;
   }
-  EXPECT_TRUE(std::filesystem::exists(Path("sent/Places/mine")));
-  EXPECT_TRUE(std::filesystem::exists(Path("sent/new/Other words/Freq/Places/mine")));
+  for (const std::string kept :
+       {"sent/Places", "sent/Freq/Places", "sent/new/Other words/Freq/Places",
+        "sent/new/Located words/Freq/Places"}) {
+    EXPECT_TRUE(std::filesystem::exists(Path(kept + "/mine"))) << kept;
+  }
 }
 
 // People make tables and locators beside those of the town, and remove some of these.
