@@ -226,12 +226,15 @@ class CompositeDefinition {
       own = name + Format(u"%d", i);
     participant->name = own;
     const String key = u"CL." + own;
-    const std::string place =
-        std::filesystem::absolute(at.folder).lexically_normal().lexically_relative(
-            std::filesystem::absolute(folder_).lexically_normal());
+    const std::filesystem::path whole = std::filesystem::absolute(at.folder).lexically_normal();
+    std::filesystem::path place =
+        whole.lexically_relative(std::filesystem::absolute(folder_).lexically_normal());
+    // Where the composite's folder is a link, ".." also leads to the place behind that.
+    std::error_code error;
+    if (!std::filesystem::equivalent(folder_ / place, whole, error)) place = whole;
     set_->SetProperty((key + u".Name").c_str(), Variant(name));
     set_->SetProperty((key + u".LocWks").c_str(),
-                      Variant(u"Type=Local;Path=\"" + ToWide(place) + u"\""));
+                      Variant(u"Type=Local;Path=\"" + ToWide(place.string()) + u"\""));
     const String requests = RequestsFor(participant);
     if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
     TextList input;

@@ -403,6 +403,14 @@ TEST_F(HostMessages, CombinedLocatorsTakeWhatOnlyOneOfThemKnows) {
   EXPECT_THAT(Run("table All a.gpkg/c a.gpkg/d").text,
               AllOf(HasSubstr("Street from Street, City from Town, Zip from Post Code\n"),
                     HasSubstr("\n2 matched, 0 tied, 1 unmatched\n")));
+  // A folder may be a link, and its locators be opened from either side of it.
+  std::filesystem::create_directories(folder_.Native() + "/real/loc");
+  std::filesystem::create_directory_symlink("real/loc", folder_.Native() + "/loc");
+  ASSERT_EQ(Run("combine loc/All Town State=ME Zip=04 Codes").status, 0);
+  for (const std::string asked :
+       {"find loc/All", "--version && cd loc && " VREL_HOST " find All"}) {
+    EXPECT_EQ(Run(asked + " '12 Elm St, Salem'").status, 0) << asked;
+  }
   // Two programs may make the same broker at once.
   Run("combine --broker Any Town Codes & " VREL_HOST " combine --broker Any Town Codes; wait");
   EXPECT_EQ(Run("find Any '12 Elm St, Salem'").status, 0);
