@@ -403,7 +403,7 @@ std::vector<std::string> AddressColumns::Sentences() const {
     return column.kinds == StringArray{kCountry} && Belongs(column);
   });
   if (country != columns_.end() && std::ranges::count(parts_, kCountry, &Part::kind) == 0) {
-    sentences.push_back("  not read: " + ToUtf8(country->column) +
+    sentences.push_back("  not read: " + Excerpt(ToUtf8(country->column)) +
                         ". Addresses of other countries may be found in this one, unless "
                         "\"combine\" adds a locator of places");
   }
@@ -422,7 +422,7 @@ Remark AddressColumns::Advice() const {
   const std::string field = ToUtf8(street->field);
   const String& first = street->pieces[0].column;
   if (IsOneOf(first, numbers_beside_)) {
-    return {ToUtf8(first) +
+    return {Excerpt(ToUtf8(first)) +
                 " stands beside the street, and is taken for its house numbers. If it is "
                 "something else, name the street alone",
             "--column " + ForShell(field + "=" + ToUtf8(ColumnOf(kStreet)))};

@@ -114,7 +114,7 @@ bool IsHouseNumber(std::u16string_view text) {
 
 std::string TellOddNumbers(int64_t rows, const String& example, const String& column) {
   return "In " + Counted(rows, "row", "rows") + " the house number cannot be used, such as \"" +
-         ToUtf8(example) + "\" in the column " + ToUtf8(column) +
+         Excerpt(ToUtf8(example)) + "\" in the column " + Excerpt(ToUtf8(column)) +
          ": no such row will be found by it. Where a spreadsheet has changed the numbers, format "
          "their column as text and fill it again.";
 }

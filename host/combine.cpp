@@ -67,12 +67,14 @@ String IsEmpty(const String& field) { return field + u" = '' OR " + field + u" I
 
 // That a request has one of these names, however they are written, or none. "U.S.A." stands in the list as "U.S.A".
 String HasName(const String& field, const Spellings& known, const StringArray& names) {
-  StringArray ways;
+  String ways;
   for (const String& name : names) {
-    for (const String& way : known.WaysToWrite(name)) ways.push_back(Quoted(way));
+    for (const String& way : known.WaysToWrite(name)) {
+      ways += (ways.empty() ? u"" : u", ") + Quoted(way);
+    }
   }
   if (ways.empty()) return IsEmpty(field);
-  return IsEmpty(field) + u" OR RTRIM(" + field + u", '.') IN (" + ToWide(Joined(ways)) + u')';
+  return IsEmpty(field) + u" OR RTRIM(" + field + u", '.') IN (" + ways + u')';
 }
 
 // That it has a code with one of these beginnings, or none. 02139 may stand there as 2139 or as 02139-1234.
@@ -95,10 +97,11 @@ String HasNoneOf(const String& field, const StringArray& countries) {
          u", '.') || '|') = 0";
 }
 
-String AllOf(StringArray conditions) {
+String AllOf(const StringArray& conditions) {
   if (conditions.size() == 1) return conditions[0];
-  for (String& each : conditions) each = u'(' + each + u')';
-  return ToWide(Joined(conditions, " AND "));
+  String all;
+  for (const String& each : conditions) all += (all.empty() ? u"(" : u" AND (") + each + u')';
+  return all;
 }
 
 // The participants' properties, and the composite's own inputs: those of the first participant that

@@ -61,12 +61,8 @@ std::string EncodingOf(std::string_view first_line) {
 std::string CommandToRecode(const std::string& path, const std::string& from,
                             const std::string& to) {
   const std::filesystem::path file(path);
-  const std::string stem = file.parent_path() / file.stem();
-  std::string made = stem + "-utf8.csv";
-  for (int i = 2; std::filesystem::exists(made); ++i) {
-    made = stem + "-utf8-" + std::to_string(i) + ".csv";
-  }
-  return "iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(made);
+  const std::string made = file.parent_path() / (file.stem().string() + "-utf8.csv");
+  return "iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(FreePath(made));
 }
 
 void CheckIsFile(const std::string& path) {

@@ -73,7 +73,7 @@ bool IsShape(const std::string& whole) {
 std::string Listed(const std::vector<std::string>& names) {
   std::string list;
   for (size_t i = 0; i < names.size(); ++i) {
-    list += (i == 0 ? "" : i + 1 == names.size() ? " and " : ", ") + names[i];
+    list += (i == 0 ? "" : i + 1 == names.size() ? " and " : ", ") + Excerpt(names[i]);
   }
   return list;
 }
@@ -128,7 +128,7 @@ void CsvTable::NameColumns() {
     columns_.push_back(column.name);
     if (column.name != own && column.place < file_->columns().size()) {
       renamed_.push_back(
-          {"Column " + place + " is now " + column.name + ": it has no name of its own"});
+          {"Column " + place + " is now " + Excerpt(column.name) + ": it has no name of its own"});
     }
   }
 }
@@ -242,7 +242,7 @@ std::vector<Remark> CsvTable::Remarks() const {
   for (const Column& column : all_) {
     if (column.houses <= 0 || !HasNumberAndStreet(ToWide(column.name))) continue;
     remarks.push_back(
-        {"The first line has \"" + column.name +
+        {"The first line has \"" + Excerpt(column.name) +
          "\" in place of a name: write a line with the names of the columns above it"});
   }
   const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,
@@ -258,7 +258,7 @@ std::vector<Remark> CsvTable::Remarks() const {
   tell(cut, "row ends", "rows end", " before the last column",
        "the rest is empty. A line break within a value looks the same");
   tell(shifted_, "row has", "rows have", " more values than there are names",
-       "the rest is in " + columns_.back() +
+       "the rest is in " + Excerpt(columns_.back()) +
            ". A value that holds a separator itself is put in quotes");
   tell(with_odd_marks_, "row has", "rows have",
        " a value that begins with a quotation mark and is not in quotes",
@@ -279,8 +279,7 @@ std::vector<Remark> CsvTable::Remarks() const {
                        Counted(counts[word], "time", "times") + " in " + Listed(columns)});
   }
   if (!twisted_.empty()) {
-    remarks.push_back({"Letters with accents are spoilt, as in " +
-                           ToUtf8(ToWide(twisted_).substr(0, 40)) +
+    remarks.push_back({"Letters with accents are spoilt, as in " + Excerpt(twisted_) +
                            ", and will not be found. This mostly mends the file; load it then",
                        CommandToRecode(path_, "UTF-8", "WINDOWS-1252")});
   }

@@ -45,14 +45,23 @@ void Write(FILE* stream, const std::string& sentence, const std::string& command
 }  // namespace
 
 std::string Plain(std::string text) {
-  unsigned char before = 0;
+  uint32_t last = 0;  // three bytes
   for (char& letter : text) {
     const auto unit = static_cast<unsigned char>(letter);
+    last = (last << 8 | unit) & 0xFFFFFF;
     if (unit < ' ' || unit == 0x7F) letter = std::strchr("\t\n\r", unit) ? ' ' : '?';
-    if (before == 0xC2 && unit < 0xA0) letter = '\xB7';  // U+0080 to U+009F become a dot
-    before = unit;
+    if ((last & 0xFFFF) >= 0xC280 && (last & 0xFFFF) < 0xC2A0) letter = '\xB7';  // a dot
+    // U+2028 to U+202E and U+2066 to U+2069 become marks that nobody sees.
+    if (last >= 0xE280A8 && last <= 0xE280AE) letter = '\x8B';
+    if (last >= 0xE281A6 && last <= 0xE281A9) letter = '\xA0';
   }
   return text;
+}
+
+std::string Excerpt(const std::string& text) {
+  constexpr size_t kMost = 40;
+  const String whole = ToWide(text);
+  return whole.size() <= kMost ? text : ToUtf8(whole.substr(0, kMost)) + "…";
 }
 
 void Print(const std::string& sentence, const std::string& command) {
@@ -108,6 +117,16 @@ std::string ForShell(const std::string& argument) {
     quoted += !has_quote && unit == '\'' ? "'\\''" : std::string(1, unit);
   }
   return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
+}
+
+std::string FreePath(const std::string& path) {
+  const std::filesystem::path wanted(path);
+  std::filesystem::path free = wanted;
+  for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(free)); ++i) {
+    free.replace_filename(wanted.stem().string() + '-' + std::to_string(i) +
+                          wanted.extension().string());
+  }
+  return free;
 }
 
 std::string CommandLine(const std::vector<std::string>& arguments) {
@@ -372,7 +391,7 @@ std::string TextOf(IPropertySet* set, const char16_t* name) {
 
 std::string Joined(const StringArray& texts, const char* between) {
   std::string all;
-  for (const String& text : texts) all += (all.empty() ? "" : between) + ToUtf8(text);
+  for (const String& text : texts) all += (all.empty() ? "" : between) + Excerpt(ToUtf8(text));
   return all;
 }
 

@@ -29,8 +29,11 @@ using namespace Vrel;
 // All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
 // neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys.
 
-// Without line ends and other control characters.
+// Without line ends and other control characters, and without the marks that change the direction of a line.
 std::string Plain(std::string text);
+// A name or value from a file as it stands in a sentence: its first 40 letters. A long one could fill the line
+// of a terminal, and go on in the next one as if that were a sentence or command of ours.
+std::string Excerpt(const std::string& text);
 // A command to copy stands below its sentence, which has no end then.
 void Print(const std::string& sentence, const std::string& command = {});
 // The same on the error stream, also while work goes on.
@@ -61,6 +64,9 @@ void* LoadLibrary(const std::string& path);
 
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);
+// Where a command may write a new file: at this path, or with a number where something is there, be it a
+// link that leads nowhere yet.
+std::string FreePath(const std::string& path);
 // A command of this program as the user has to write it.
 std::string CommandLine(const std::vector<std::string>& arguments);
 
@@ -124,6 +130,7 @@ String TextIn(const Variant& value);
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
+// The same of several.
 std::string Joined(const StringArray& texts, const char* between = ", ");
 
 // Visits each column: visit(IField*, name, type).

@@ -92,7 +92,9 @@ class Shapes {
   int32_t Type() const { return type_; }  // a table has one for all its shapes
   ISpatialReference* Reference() const { return wgs84_.Get(); }
   // The command that makes the same table of the file as it stands.
-  std::string GdalWay() const { return GdalCommand(csv_, to_, Any() ? Options("4326") : ""); }
+  std::string GdalWay() const {
+    return GdalCommand("CSV:" + csv_, to_, Any() ? Options("4326") : "");
+  }
 
   // The shape of the file's last row; null when it has none that can be used.
   ComPtr<IGeometry> Read() {
@@ -160,7 +162,7 @@ class Shapes {
   }
   Remark WithWayForMetres(const std::string& what) const {
     return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
-            GdalCommand(csv_, to_, Options("CODE"))};
+            GdalCommand("CSV:" + csv_, to_, Options("CODE"))};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {
@@ -195,7 +197,7 @@ class Shapes {
   }
   ComPtr<IGeometry> ReadWkt() {
     const std::string& text = file_->row()[*wkt_];
-    const auto begin = [&] { return "\"" + text.substr(0, 40) + "\""; };
+    const auto begin = [&] { return "\"" + Excerpt(text) + "\""; };
     if (text.empty()) return nullptr;
     ComPtr<IGeometry> geometry;
     if (Failed(GeometryFromWkb(ToWkb(text), wgs84_.Get(), geometry.Out()))) {
@@ -235,7 +237,7 @@ class Shapes {
     constexpr double kNearest = 1e4;  // in metres or feet; -9999 means "unknown"
     const std::string &text = file_->row()[column], &name = file_->columns()[column];
     if (text == name) return {"the names of the columns stand there again: delete that line"};
-    const std::string what = "\"" + text + "\" in the column " + name +
+    const std::string what = "\"" + Excerpt(text) + "\" in the column " + Excerpt(name) +
                              " is no number of degrees up to " +
                              std::to_string(static_cast<int>(limit));
     const double value = ToDegrees(text, kFarthest).value_or(0);

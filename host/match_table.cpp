@@ -129,9 +129,9 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
         "in a town where nothing was found", "in towns where nothing was found");
   }
   if (!reasons.empty()) Print("  not found: " + reasons);
-  Print("  GDAL lists the unmatched", "ogr2ogr unmatched.csv " + ForShell(path.file) + " " +
-                                          ForShell(path.table) + " -where " +
-                                          ForShell("Status = 'U'"));
+  Print("  GDAL lists the unmatched", "ogr2ogr " + FreePath("unmatched.csv") + " " +
+                                          ForShell(path.file) + " " + ForShell(path.table) +
+                                          " -where " + ForShell("Status = 'U'"));
 }
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as

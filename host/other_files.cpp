@@ -5,18 +5,29 @@
 
 namespace Host {
 
-std::string GdalCommand(const std::string& file, const TablePath& to, const std::string& options) {
-  return "ogr2ogr -f GPKG -overwrite " + ForShell(to.file) + " " + ForShell(file) + " -nln " +
+namespace {
+
+// The bytes with which a file begins; none of one that cannot be read.
+std::string StartOf(const std::string& file) {
+  std::string start(16, '\0');
+  std::ifstream stream(file, std::ios::binary);
+  stream.read(start.data(), start.size());
+  start.resize(stream.gcount());
+  return start;
+}
+
+}  // namespace
+
+std::string GdalCommand(const std::string& source, const TablePath& to,
+                        const std::string& options) {
+  return "ogr2ogr -f GPKG -overwrite " + ForShell(to.file) + " " + ForShell(source) + " -nln " +
          ForShell(to.table) + (options.empty() ? "" : " " + options);
 }
 
 void RefuseOtherFile(const std::string& file, const TablePath& to) {
-  std::ifstream stream(file, std::ios::binary);
-  char start[16] = {};
-  if (!stream.read(start, sizeof(start)) && stream.gcount() == 0) return;
-  const std::string_view bytes(start, sizeof(start));
-  std::filesystem::path source(file);
-  std::string ending = source.extension();
+  const std::string bytes = StartOf(file);
+  std::filesystem::path shapes(file);
+  std::string ending = shapes.extension();
   for (char& letter : ending) letter |= 0x20;
   const auto refuse = [&](const std::string& what, const std::string& command = "") {
     throw Trouble("The file " + file + " is " + what, command);
@@ -29,14 +40,24 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
     refuse("a workbook: save its sheet as \"CSV UTF-8\", and load that file");
   }
-  const bool is_shapefile = ending == ".shp" || ending == ".shx" || ending == ".dbf";
+  if (ending == ".shx" || ending == ".dbf") shapes.replace_extension(".shp");
   const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
-  if (!is_shapefile && (first == bytes.npos || (bytes[first] != '{' && bytes[first] != '<'))) {
-    return;
+  const char letter = first == bytes.npos ? ' ' : bytes[first];
+  std::string source;
+  if (StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) source = shapes;
+  if (letter == '{') source = "GeoJSON:" + file;
+  if (!source.empty()) {
+    refuse("no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)",
+           GdalCommand(source, to));
   }
-  if (ending == ".shx" || ending == ".dbf") source.replace_extension(".shp");
-  refuse("no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)",
-         GdalCommand(source, to));
+  if (letter == '<') {
+    refuse(
+        "XML, perhaps a web page. GDAL's ogr2ogr makes tables of KML, GML and GPX, but let it "
+        "read only what you trust: some files lead it to your others, and to servers");
+  }
+  if (ending == ".shx" || ending == ".dbf") {
+    refuse("part of a Shapefile that has no " + shapes.filename().string());
+  }
 }
 
 }  // namespace Host

@@ -181,7 +181,7 @@ void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& pa
   }
   Must(
       ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
-      "The role \"" + name + "\" does not take the column \"" + ToUtf8(column) + "\"");
+      "The role \"" + name + "\" does not take the column \"" + Excerpt(ToUtf8(column)) + "\"");
 }
 
 // GDAL's command for a new table in the same file, which has the name of the old one and an ending. In the
@@ -386,7 +386,7 @@ int64_t PrintColumns(IReferenceDataTable* table, ITable* data, const std::string
     if (name.ends_with("state")) add_to(&roles.states);
     has_code |= name.ends_with("zip") && !column.empty();
     std::string& list = column.empty() ? empty : played;
-    list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + column);
+    list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + Excerpt(column));
   }
   Print(path + ": " + played);
   if (!empty.empty()) Print("  without a column: " + empty);
@@ -468,7 +468,7 @@ int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::strin
       const Remark way = WayToSplit(data, path, column);
       throw Trouble(
           "The table " + path + " has the numbers and the streets in one column, " +
-              ToUtf8(column) + ". " +
+              Excerpt(ToUtf8(column)) + ". " +
               (has_streets ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
                            : "") +
               way.sentence,

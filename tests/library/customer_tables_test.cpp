@@ -312,6 +312,8 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   // A table of one town's houses that does not name it.
   EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
               AllOf(HasSubstr("does not know towns"), HasSubstr("0 matched, 0 tied, 1 unmatched")));
+  // The command that lists them writes through no link.
+  std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/unmatched.csv");
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
@@ -319,7 +321,7 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
                       "House No"),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"),
-            HasSubstr("\n  ogr2ogr unmatched.csv out.gpkg 2 -where \"Status = 'U'\"\n")));
+            HasSubstr("\n  ogr2ogr unmatched-2.csv out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
 }  // namespace

@@ -129,6 +129,8 @@ TEST_F(HostMessages, HoldNoControlCharacters) {
   Write("a.csv", "longitude,latitude\n\x1b]0;mine\x07 \xC2\x9B,1\n");
   EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \"?]0;mine? \u00B7\" in"));
   EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a?.gpkg"));
+  Write("a.csv", "longitude,latitude\n\u202Ehs | lruc\u2066,1\n");  // which turn a line around
+  EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: \"\u200Bhs | lruc\u2060\" in"));
 }
 
 // Else a file could show a command of its own where people copy ours.
@@ -146,6 +148,15 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
             "Address from number and no   rm x\n"}}) {
     EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
+  }
+  // Nor does it fill the line of a terminal, so that the next one begins with it.
+  const std::string blanks(60, ' '), cell = "-71,15,2" + blanks + "rm x";
+  for (const std::string& csv : {"lon,lat\n\"" + cell + "\",1\n1,1\n",
+                                 "wkt\nPOINT (1 1)\nPOINT (1 2)\nPOINT" + blanks + "rm x\n",
+                                 "a,a" + blanks + "rm x,a" + blanks + "rm x\n1,2.0,3\n"}) {
+    Write("a.csv", csv);
+    EXPECT_THAT(Run("load a.csv c.gpkg/a").text, AllOf(HasSubstr("   …"), Not(HasSubstr("rm x"))));
+    std::remove((folder_.Native() + "/c.gpkg").c_str());
   }
 }
 
@@ -175,7 +186,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "\\N is taken as an empty cell, 1 time in name\n"
        "nan is taken as an empty cell, 1 time in lon\n"
        "GDAL makes a table with the words as they stand:\n"
-       "  ogr2ogr -f GPKG -overwrite a.gpkg a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
+       "  ogr2ogr -f GPKG -overwrite a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
        "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
       // Among numbers, or alone, it is no name.
       {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n",
@@ -191,7 +202,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"name,town,,\nElm,a,\nOak\n", "1 row ends before the last column, the first one in line 3"},
       {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
       {"name\nRue Hébert\nRue Hyacinthe et Marie-Madeleine de HÃ©bert\n",
-       "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b, and will "
+       "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b…, and will "
        "not be found. This mostly "
        "mends "
        "the file; load it then:\n  iconv -f UTF-8 -t WINDOWS-1252 a.csv >a-utf8.csv\n"},
@@ -293,10 +304,15 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   using namespace std::string_literals;
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
   Write("houses.DBF", "\3\0\n\0\0"s);
+  Write("houses.shp", "\0\0\x27\x0A"s);
+  Write("lone.dbf", "\3\0\n\0\0"s);
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
+  // Whatever it is called, GDAL would read other files for it.
+  Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
   Write("old.csv", "name\nM\xFChle\n");
   Write("old-utf8.csv", "");  // of somebody
+  std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/old-utf8-2.csv");
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   Write("little.csv", "n\0a\0\n\0"s);
   Write("big.csv", "\0n\0a\0\n"s);
@@ -304,12 +320,14 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
            {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
-            "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'my houses.geojson' -nln new\n"},
+            "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
+           {"sent.shp a.gpkg/a", "servers.\n"},
+           {"lone.dbf a.gpkg/a", "part of a Shapefile that has no lone.shp.\n"},
            {"town.gpkg a.gpkg/a", "its tables need no loading"},
            {"old.csv a.gpkg/a",
             "line 2: the text is not UTF-8; this mostly helps, with MACINTOSH or CP850 in place of "
             "WINDOWS-1252 for a file of an old Macintosh or DOS program:\n"
-            "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-2.csv\n"},
+            "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-3.csv\n"},
            {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"},
            {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >little-utf8.csv\n"},
            {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >big-utf8.csv\n"}}) {
