@@ -88,6 +88,7 @@ class Shapes {
     if (geos_) GEOS_finish_r(geos_);
   }
 
+  bool HasColumns() const { return wkt_ || (lon_ && lat_); }
   bool Any() const { return type_ != 0; }
   int32_t Type() const { return type_; }  // a table has one for all its shapes
   ISpatialReference* Reference() const { return wgs84_.Get(); }
@@ -115,7 +116,6 @@ class Shapes {
   }
 
  private:
-  bool HasColumns() const { return wkt_ || (lon_ && lat_); }
   void StartGeos() {
     geos_ = GEOS_init_r();
     reader_ = GEOSWKTReader_create_r(geos_);
@@ -336,7 +336,8 @@ void Load(const std::string& csv, const std::string& path) {
   } else if (placed < count) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
-  Print(Counted(count, "row", "rows") + missing + " in " + path);
+  Print(Counted(count, "row", "rows") + missing + " in " + path +
+        (shapes.HasColumns() ? "" : ": it has no columns such as lon and lat, or x and y"));
   shapes.TellDoubt();
   for (const Remark& remark : file.Remarks()) Print(remark.sentence, remark.command);
   if (file.HasEmptyWords()) {

@@ -200,7 +200,8 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
       {"dir,type\nNA,NA\nN,NA\nNA,St\n", "NA is taken as an empty cell, 4 times in dir and type\n"},
       {"dir,type\nNA,Ave\nN,Rd\nNA,St\n", "NA is taken as a name in dir\n"},
       {"name,town,,\nElm,a,\nOak\n", "1 row ends before the last column, the first one in line 3"},
-      {"name,,\nElm,\nOak\n", "2 rows, without places, in a.gpkg/a\n"},
+      {"name,,\nElm,\nOak\n",
+       "2 rows, without places, in a.gpkg/a: it has no columns such as lon and lat"},
       {"name\nRue Hébert\nRue Hyacinthe et Marie-Madeleine de HÃ©bert\n",
        "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b…, and will "
        "not be found. This mostly "
@@ -279,7 +280,9 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   }
   // An address of two lines is no row.
   Write("a.csv", "name,address\nElm,\"12 Elm St\nSalem, ME\"\n");
-  EXPECT_EQ(Run("load a.csv a.gpkg/a").text, "1 row, without places, in a.gpkg/a\n");
+  EXPECT_EQ(
+      Run("load a.csv a.gpkg/a").text,
+      "1 row, without places, in a.gpkg/a: it has no columns such as lon and lat, or x and y\n");
   // In most rows it is the names that are wrong.
   for (const std::string title : {"Customers", "Customers,,"}) {
     Write("a.csv", title + "\nname,town,zip\nElm,Salem,04998\n");
