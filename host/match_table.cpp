@@ -11,7 +11,6 @@
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
-#include "platform/geometry/geometry.h"
 #include "progress.h"
 
 namespace Host {
@@ -134,29 +133,27 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
                                           " -where " + ForShell("Status = 'U'"));
 }
 
-// Rows without an answer have an empty point, which other programs refuse to project and write as
-// "nan". Here they get no shape at all.
-void RemoveEmptyShapes(ITable* table) {
-  const std::string sentence = "Rows without an answer keep an empty point as their place";
-  BString name;
-  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
-  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out()))) return;
-  const int32_t at = FindField(table, name.c_str());
+// Rows without an answer have an empty point, which other programs refuse to project and write as "nan", and with
+// some locators 0 points. Here they have neither a shape nor a score.
+void EmptyUnmatched(ITable* table) {
+  const std::string sentence = "The rows without an answer cannot be written";
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  std::vector<int32_t> places;
+  ComPtr<IFields> fields;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  Must(filter->AddSubField(name.c_str()), sentence);
-  if (FindField(table, u"Status") >= 0) filter->PutWhere(u"Status = 'U'");
-  HRESULT hr = table->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out());
-  while (Succeeded(hr) && (hr = cursor->NextRow(row.Out())) == S_OK) {
-    Variant shape;
-    VARIANT_BOOL is_empty = VARIANT_FALSE;
-    hr = row->GetValue(at, shape.Out());
-    if (shape.Kind() != VT_UNKNOWN) continue;
-    QueryFor<IGeometry>(shape.Get().punkVal)->IsEmpty(&is_empty);
-    if (!is_empty) continue;
-    hr = row->SetValue(at, Variant::Null());
-    if (Succeeded(hr)) hr = cursor->UpdateRow(row.Get());
+  Must(table->get_Fields(fields.Out()), sentence);
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+    if (type != kFieldGeometry && name != u"Score") return;
+    places.push_back(FindField(table, name.c_str()));
+    filter->AddSubField(name.c_str());
+  });
+  filter->PutWhere(u"Status = 'U'");
+  Must(table->OpenUpdateCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  HRESULT hr = S_OK;
+  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
+    for (const int32_t place : places) Must(row->SetValue(place, Variant::Null()), sentence);
+    Must(cursor->UpdateRow(row.Get()), sentence);
   }
   Must(hr, sentence);
 }
@@ -222,7 +219,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     cancelled = work.IsCancelled();
     if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
-  RemoveEmptyShapes(output.Get());
+  EmptyUnmatched(output.Get());
   output.Keep();
   ProgressState state;  // without the rows that a cancel has taken out again
   state.matched = CountRows(output.Get(), u"Status = 'M'");

@@ -492,27 +492,34 @@ TEST_F(OwnData, BecomesALocatorBehindOneBar) {
   }
 }
 
-// An empty point is no place that another program could move to other coordinates.
-TEST_F(OwnData, RowsWithoutAnAnswerHaveNoPlace) {
+// An empty point is no place that another program could move to other coordinates. By itself a composite gives such
+// rows 0 points, and others none.
+TEST_F(OwnData, RowsWithoutAnAnswerHaveNeitherPlaceNorScore) {
   Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
   Write("a.csv", "Address\n\"12 Elm St, Salem\"\n\"1 Nowhere Rd, Salem\"\n");
   Run("load houses.csv town.gpkg/houses");
   Run("load a.csv in.gpkg/a");
   Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
-  Run("table loc/Town in.gpkg/a out.gpkg/a");
-  const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + "/out.gpkg/a");
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
-  for (const int kind : {VT_UNKNOWN, VT_NULL}) {
-    Variant shape;
-    ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
-    EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Shape"), shape.Out()));
-    EXPECT_EQ(shape.Kind(), kind);
+  Run("combine loc/Both loc/Town");
+  for (const std::string locator : {"Both", "Town"}) {
+    Run("table loc/" + locator + " in.gpkg/a out.gpkg/" + locator);
+    const ComPtr<ITable> table = Host::OpenTable(folder_.Native() + "/out.gpkg/" + locator);
+    ComPtr<ICursor> cursor;
+    ComPtr<IRow> row;
+    ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_TRUE, cursor.Out()));
+    for (const auto& [shape_kind, score_kind] :
+         {std::pair(VT_UNKNOWN, VT_R8), {VT_NULL, VT_NULL}}) {
+      Variant shape, score;
+      ASSERT_EQ(S_OK, cursor->NextRow(row.Out()));
+      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Shape"), shape.Out()));
+      EXPECT_EQ(S_OK, row->GetValue(FindField(table.Get(), u"Score"), score.Out()));
+      EXPECT_EQ(shape.Kind(), shape_kind);
+      EXPECT_EQ(score.Kind(), score_kind);
+    }
   }
   if (HasGdal()) {
-    RunShell("ogr2ogr other.gpkg out.gpkg a -t_srs EPSG:3857");
-    RunShell("ogr2ogr located.csv out.gpkg a -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
+    RunShell("ogr2ogr other.gpkg out.gpkg Town -t_srs EPSG:3857");
+    RunShell("ogr2ogr located.csv out.gpkg Town -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
   }
 }
 
