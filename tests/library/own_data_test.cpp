@@ -290,6 +290,19 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
               HasSubstr("\n  1 of 2 rows have no state"));
 }
 
+// No place on a street takes the place of a house whose table does not tell the state.
+TEST_F(OwnData, WithStatesOfStreetsAlone) {
+  Write("a.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Write("b.csv",
+        "street,city,state,left_from,left_to,right_from,right_to,wkt\n"
+        "Elm St,Salem,ME,2,8,,,\"LINESTRING (-69.2 43.3, -69.2 43.4)\"\n"
+        "Elm St,Salem,ME,1,99,2,98,\"LINESTRING (-69.2 43.4, -69.2 43.9)\"\n");
+  Run("load a.csv t.gpkg/a");
+  Run("load b.csv t.gpkg/b");
+  Run("create A 'United States and Canada - Houses and Streets' houses=t.gpkg/a streets=t.gpkg/b");
+  EXPECT_THAT(Run("find A '12 Elm St, Salem, ME'"), HasSubstr("\n  -69.200000 43.200000"));
+}
+
 TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   Write("a.csv",
         "Id,ADDRESS,City,lon,lat\nA,12A Elm St,Salem,-69.2,43.2\nB,7 Oak Ave,Salem,-69.3,43.3\n");
