@@ -270,19 +270,19 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
 namespace {
 
 // Where the link leads, also when there is nothing yet; what is no link stays. Empty for a link that
-// the user cannot rely on.
+// the user cannot rely on, or that leads nowhere.
 std::string FollowLink(std::string path) {
   constexpr int kMostLinks = 40;  // as the system
   char target[PATH_MAX];
   for (int i = 0; i < kMostLinks; ++i) {
     const int link = open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
-    if (link < 0) break;
+    if (link < 0) return path;
     struct stat status = {};
     const ssize_t length = fstat(link, &status) == 0 && S_ISLNK(status.st_mode)
                                ? readlinkat(link, "", target, sizeof(target))
                                : 0;
     close(link);
-    if (length <= 0 || length == sizeof(target)) break;
+    if (length <= 0 || length == sizeof(target)) return path;
     if (!IsReliable(status.st_uid, path)) {
       FailWith(E_ACCESSDENIED, ToWide(path) + u" is another user's link in a folder of everybody.");
       Fail(kErrorAccessDenied);
@@ -291,7 +291,9 @@ std::string FollowLink(std::string path) {
     const std::string_view next(target, length);
     path = next.starts_with('/') ? std::string(next) : FolderOf(path) + "/" + std::string(next);
   }
-  return path;
+  FailWith(E_ACCESSDENIED, ToWide(path) + u" is a link that leads to itself.");
+  Fail(kErrorAccessDenied);
+  return {};
 }
 
 // What its name says; of XML files two extensions, as in ".loc.xml".
