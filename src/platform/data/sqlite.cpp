@@ -1,8 +1,5 @@
 #include "platform/data/sqlite.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -11,10 +8,8 @@
 #include <thread>
 
 #include "platform/com/failure.h"
-#include "platform/core/path.h"
 #include "platform/data/reading_limit.h"
 #include "platform/system/errors.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -201,32 +196,15 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
   return std::filesystem::path(name ? name : "").parent_path();
 }
 
-// Refuses a log or a journal by which SQLite would write into its file what was changed in another
-// one. Either may have come out of an archive, and does not say which file it belongs to.
-HRESULT RefuseOfAnother(const char* name, int flags) {
+// Refuses a log from which SQLite would write into its file what was changed in another one: an earlier
+// file of this name may have left it, or an archive brought it.
+//
+// Nothing tells the same of a journal. That of a killed program is needed in copies and restored
+// backups, too, where times and owners are others.
+HRESULT RefuseLogOfAnother(const char* name) {
   return Guard([&] {
-    if (flags & SQLITE_OPEN_WAL) {
-      if (HasLog(sqlite3_database_file_object(name))) return S_OK;
-      return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Delete it.");
-    }
-    // A journal by which a change is to be undone was made before that change.
-    constexpr int kUndoing = SQLITE_OPEN_MAIN_JOURNAL | SQLITE_OPEN_READWRITE;
-    if ((flags & (kUndoing | SQLITE_OPEN_CREATE)) != kUndoing) return S_OK;
-    constexpr int64_t kCoarsestTime = 2;  // seconds, on FAT
-    const char* const changed = sqlite3_filename_database(name);
-    struct statx journal = {}, file = {};
-    statx(AT_FDCWD, name, AT_SYMLINK_NOFOLLOW, STATX_BTIME, &journal);
-    statx(AT_FDCWD, changed, 0, STATX_MTIME, &file);
-    if (!(journal.stx_mask & STATX_BTIME) ||
-        journal.stx_btime.tv_sec <= file.stx_mtime.tv_sec + kCoarsestTime ||
-        !ScratchHold::IsPossible(FileSystemPath(ToWide(name)).GetPath(/*keep_separator=*/true))) {
-      return S_OK;
-    }
-    return FailWith(E_FAIL,
-                    Format(u"%s came after the last change of its file. Delete it when it is from "
-                           u"elsewhere. If a program was ended while it wrote the file, enter "
-                           u"\"touch %s\" instead: that change is undone then.",
-                           ToWide(name), ToWide(changed)));
+    if (HasLog(sqlite3_database_file_object(name))) return S_OK;
+    return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
   });
 }
 
@@ -241,16 +219,12 @@ class GuardedFiles {
     files_.zName = "vrel";
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
-      if (flags & SQLITE_OPEN_SUPER_JOURNAL ||
-          (name && (IsNoFile(name) || Failed(RefuseOfAnother(name, flags))))) {
+      if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name)) ||
+          (flags & SQLITE_OPEN_WAL && Failed(RefuseLogOfAnother(name)))) {
         return SQLITE_CANTOPEN;
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
-      if (flags & SQLITE_OPEN_MAIN_JOURNAL && flags & SQLITE_OPEN_CREATE) {
-        // A process may be killed when the journal is ready and the file has not changed yet.
-        utimensat(AT_FDCWD, sqlite3_filename_database(name), /*now*/ nullptr, 0);
-      }
       return result;
     };
     sqlite3_vfs_register(&files_, /*makeDflt=*/0);

@@ -126,7 +126,6 @@ TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
   const ComPtr<ITable> table = OpenTable(workspace.Get(), u"Other");
   ASSERT_TRUE(table);
   std::ofstream(file + "-journal", std::ios::binary) << journal;
-  std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now());
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
   EXPECT_TRUE(std::filesystem::exists(letters));
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"})) << "the journal is gone";
@@ -208,36 +207,22 @@ TEST_F(ForeignFilesTest, SayThatAChangeCannotBeTakenBack) {
   EXPECT_TRUE(Open());
 }
 
-// Archives can hold a log or a journal that has the name of the user's file with it.
+// Archives can hold a log that has the name of the user's file with it.
 TEST_F(ForeignFilesTest, WriteNothingIntoAnotherFile) {
-  using std::filesystem::copy_file;
   const std::string file = ToUtf8(folder_ / kFile), sent = folder_.Native() + "/sent.gpkg";
   InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
-  const auto names = [&] { return ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1); };
-  for (const char* kind : {"-wal", "-journal"}) {
-    const bool is_log = std::string_view(kind) == "-wal";
-    copy_file(file, sent);
-    sqlite3* db = nullptr;
-    ASSERT_EQ(SQLITE_OK, sqlite3_open(sent.c_str(), &db));
-    // A change that is in the log alone, or one that has begun and is undone by the journal.
-    ASSERT_EQ(SQLITE_OK,
-              sqlite3_exec(db,
-                           is_log ? "PRAGMA journal_mode = WAL; UPDATE T SET Name = 'Oak'"
-                                  : "UPDATE T SET Name = 'Oak'; PRAGMA cache_size = 1; BEGIN;"
-                                    "UPDATE T SET Name = 'Ash'; CREATE TABLE Big (a);"
-                                    "INSERT INTO Big VALUES (zeroblob(100000))",
-                           nullptr, nullptr, nullptr));
-    const auto now = std::filesystem::file_time_type::clock::now();
-    std::filesystem::last_write_time(file, now - std::chrono::minutes(1));
-    copy_file(sent + kind, file + kind);
-    sqlite3_close(db);
-    std::filesystem::remove(sent);
+  std::filesystem::copy_file(file, sent);
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(sent.c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "PRAGMA journal_mode = WAL; UPDATE T SET Name = 'Oak'",
+                                    nullptr, nullptr, nullptr));
+  std::filesystem::copy_file(sent + "-wal", file + "-wal");
+  sqlite3_close(db);
 
-    EXPECT_FALSE(Open()) << kind;
-    EXPECT_THAT(ReasonOfFailure(), HasSubstr(std::string("town.gpkg") + kind));
-    std::filesystem::remove(file + kind);
-    EXPECT_EQ(StringArray{u"Elm"}, names()) << kind;
-  }
+  EXPECT_FALSE(Open());
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-wal"));
+  std::filesystem::remove(file + "-wal");
+  EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
 }
 
 // ---- Spatial references ------------------------------------------------------------------------

@@ -118,14 +118,13 @@ TEST_F(WorkspaceTest, ANewFileKeepsItsOwnJournal) {
   }
 }
 
-// Also when it was killed before it changed a file that had been there for long.
+// Also in a restored backup, whose journal is made long after the last change of its file.
 TEST_F(WorkspaceTest, AKilledChangeIsUndone) {
   const auto long_ago = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
   Create(Open().Get(), u"T");
   StringArray names;
   int flushes = 0;
   for (bool is_killed = true; is_killed; ++flushes) {
-    std::filesystem::last_write_time(NativePath(folder_ / kFile), long_ago);
     const pid_t child = fork();
     if (child == 0) {
       flushes_left = flushes;
@@ -134,6 +133,7 @@ TEST_F(WorkspaceTest, AKilledChangeIsUndone) {
     int status = 0;
     waitpid(child, &status, 0);
     is_killed = WIFSIGNALED(status);
+    std::filesystem::last_write_time(NativePath(folder_ / kFile), long_ago);
     const StringArray now = ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1);
     EXPECT_TRUE(now.size() == names.size() || now.size() == names.size() + 1) << flushes;
     names = now;
