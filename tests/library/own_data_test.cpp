@@ -97,6 +97,8 @@ TEST_F(OwnData, OfStreetsWithTheirPostalTowns) {
   Run("load streets.csv town.gpkg/streets");
   EXPECT_THAT(Run("create Town" + std::string(kStyle) + "town.gpkg/streets"),
               HasSubstr("left_city=PostComm_L, right_city=PostComm_R, line_state=State_L\n"));
+  EXPECT_THAT(Run("create Lines 'United States and Canada - Streets' town.gpkg/streets"),
+              HasSubstr(", state=State_L, "));
   EXPECT_THAT(Run("find Town '12 Elm St, Salem, ME'"), HasSubstr("Status M"));
 }
 
@@ -558,7 +560,7 @@ TEST_F(OwnData, OfAShapefile) {
 // Nobody else knows of which system they are.
 TEST_F(OwnData, OfPlacesInMetres) {
   const std::string columns = "number,street,city,", row = "\n12,Elm St,Salem,";
-  Write("wkt.csv", columns + "wkt" + row + "POINT (500000 4300000)" + row + "POINT (1 2)" + row +
+  Write("wkt.csv", columns + "geom" + row + "POINT (500000 4300000)" + row + "POINT (1 2)" + row +
                        "POINT (500001 4300000)\n");
   Write("xy.csv", columns + "X,Y" + row + "500000,4300000\n");
   for (const std::string name : {"wkt", "xy"}) {
