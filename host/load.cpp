@@ -156,7 +156,8 @@ class Shapes {
     const auto option = [this](const char* name, size_t column) {
       return std::string("-oo ") + name + "=" + ForShell(file_->columns()[column]) + " ";
     };
-    return (wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_)
+    // GDAL calls the shapes "geom", as many files do.
+    return (wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_) + "-oo KEEP_GEOM_COLUMNS=NO "
                  : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_)) +
            "-a_srs EPSG:" + epsg_code;
   }
@@ -262,8 +263,8 @@ class Shapes {
   GEOSWKBWriter* writer_ = nullptr;
 };
 
-// The shape, if there is any, and the columns of the file. Tables with shapes get an identifier by themselves:
-// one without needs it, too, to be listed by other programs and to be matched in place.
+// The shape, if there is any, the columns of the file, and the identifier by which other programs list the table and
+// answers go into it.
 ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shapes) {
   const ComPtr<IFieldsEdit> fields = NewFields();
   const auto free_name = [&](String name) {
@@ -284,9 +285,7 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
   for (const std::string& column : columns) {
     fields->AddField(NewField(ToWide(column).c_str(), kFieldText).Get());
   }
-  if (!shapes.Any()) {
-    fields->AddField(NewField(free_name(u"OBJECTID").c_str(), kFieldIdentifier).Get());
-  }
+  fields->AddField(NewField(free_name(u"OBJECTID").c_str(), kFieldIdentifier).Get());
   return fields;
 }
 
