@@ -50,7 +50,10 @@ bool Exchange(int next, int known, const char* name) {
     // This file system has no exchange: for a moment there is no folder of words.
     const std::string old = std::string(name) + ".old";
     if (renameat(known, name, next, old.c_str()) != 0 && errno != ENOENT) return false;
-    if (renameat(next, name, known, name) == 0) return true;
+    if (renameat(next, name, known, name) == 0) {
+      renameat(next, old.c_str(), next, name);
+      return true;
+    }
     const int error = errno;
     renameat(next, old.c_str(), known, name);
     errno = error;
@@ -88,13 +91,15 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   std::filesystem::create_directories(folder.parent_path());
   const Folder words = OpenFolder(AT_FDCWD, folder), known = OpenFolder(dirfd(words.get()), "Freq");
   const std::string old = folder / "Freq" / name;
-  const auto has = [&](const std::string& path) {
-    return faccessat(dirfd(known.get()), path.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+  const auto is_free_or_words = [&](const Folder& around) {
+    const auto has = [&](const std::string& path) {
+      return faccessat(dirfd(around.get()), path.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+    };
+    const std::string entry = name + '/' + name + ".loc";
+    return !has(name) || (has(entry + ".xml") && !has(entry));
   };
-  const std::string entry = name + '/' + name + ".loc";
-  if (has(name) && (!has(entry + ".xml") || has(entry))) {
-    throw Trouble(old + " holds something else than the words of a locator");
-  }
+  const Trouble refusal(old + " holds something else than the words of a locator");
+  if (!is_free_or_words(known)) throw refusal;
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
   const std::filesystem::path next = NativePath(scratch.Text());
@@ -104,6 +109,11 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
                                         ToWide((next / name).string()).c_str(), fields.Get());
   if (Succeeded(hr) && !Exchange(dirfd(made.get()), dirfd(known.get()), name.c_str())) {
     throw Trouble("The folder " + old + " cannot be replaced: " + std::strerror(errno));
+  }
+  if (Succeeded(hr) && !is_free_or_words(made)) {
+    // It came while the words were written, and would go with the scratch folder.
+    Exchange(dirfd(made.get()), dirfd(known.get()), name.c_str());
+    throw refusal;
   }
   Must(hr, "The words of the locator " + locator + " cannot be written down");
 }

@@ -544,6 +544,13 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
         "sent/new/Located words/Freq/Places"}) {
     EXPECT_TRUE(std::filesystem::exists(Path(kept + "/mine"))) << kept;
   }
+
+  // Also what comes while the words are being written.
+  const std::string late = "'" + Path("sent/Late words") + "'";
+  Run("words " + late + " " + Path("loc/Places") + " & for i in $(seq 1000); do ls " + late +
+      "/vrel-* && break; done; mkdir -p " + late + "/Freq/Places; touch " + late +
+      "/Freq/Places/mine; wait");
+  EXPECT_TRUE(std::filesystem::exists(Path("sent/Late words/Freq/Places/mine")));
 }
 
 // People make tables and locators beside those of the town, and remove some of these.
