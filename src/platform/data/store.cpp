@@ -238,6 +238,9 @@ void Store::Begin() {
 void Store::Rollback() {
   transaction_.reset();
   if (!sqlite3_get_autocommit(db_)) sqlite3_exec(db_, "ROLLBACK", nullptr, nullptr, nullptr);
+  // After a failed write SQLite leaves the rest to whoever reads next. Until then a full disk would stay
+  // full, and hold a journal that its user must not delete.
+  sqlite3_exec(db_, "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
 }
 
 void Store::Commit() {
@@ -260,7 +263,7 @@ void Store::Commit() {
 void Store::NoticeLoss() {
   if (!transaction_) return;
   if (sqlite3_get_autocommit(db_)) transaction_->Lose();
-  if (transaction_->is_lost && !transaction_->is_session) transaction_.reset();
+  if (transaction_->is_lost && !transaction_->is_session) Rollback();
 }
 
 std::shared_ptr<Transaction> Store::Join() {

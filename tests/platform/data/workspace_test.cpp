@@ -8,6 +8,7 @@
 #include <fstream>
 #include <thread>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "killed_process.h"
 #include "platform/data/client_connection.h"
@@ -448,6 +449,24 @@ TEST_F(WorkspaceTest, LostTransactionIsReported) {
 }
 
 // Who opens a file that another process has locked waits for it alone.
+TEST_F(WorkspaceTest, NothingOfAFailedChangeStaysOnAFullDisk) {
+  const ComPtr<IWorkspace> workspace = Open();
+  const ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  const auto session = workspace.As<IEditSession>();
+  const std::string file = folder_.Native() + "/town.gpkg";
+  const auto size = std::filesystem::file_size(file);
+  const String text(1 << 20, u'a');
+  const char16_t* const name = text.c_str();
+  for (bool has_session : {false, true}) {
+    const FullDisk disk(5 << 20);
+    if (has_session) ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+    EXPECT_TRUE(Failed(InsertNames(table.Get(), {name, name, name, name, name, name, name})));
+    if (has_session) EXPECT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+    EXPECT_FALSE(std::filesystem::exists(file + "-journal")) << has_session;
+    EXPECT_EQ(size, std::filesystem::file_size(file)) << has_session;
+  }
+}
+
 TEST_F(WorkspaceTest, ThreadsOpenOtherFilesBesideALockedOne) {
   ASSERT_EQ(S_OK, CreateWorkspaceFile((folder_ / u"other.gpkg").c_str()));
   sqlite3* other = nullptr;
