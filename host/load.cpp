@@ -295,7 +295,6 @@ void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);
-  CheckIsFile(csv);
   RefuseOtherFile(csv, to);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);

@@ -3,12 +3,15 @@
 #include <filesystem>
 #include <fstream>
 
+#include "csv_file.h"
+
 namespace Host {
 
 namespace {
 
 // The bytes with which a file begins; none of one that cannot be read.
 std::string StartOf(const std::string& file) {
+  CheckIsFile(file);
   std::string start(16, '\0');
   std::ifstream stream(file, std::ios::binary);
   stream.read(start.data(), start.size());

@@ -33,7 +33,8 @@ Folder OpenFolder(int around, const std::string& path) {
   if (!folder || fstat(dirfd(folder.get()), &own) != 0 ||
       fstatat(dirfd(folder.get()), "..", &above, 0) != 0 ||
       (own.st_uid != geteuid() && (above.st_mode & S_IWOTH))) {
-    throw Trouble(path + " cannot be used: it is a link, or belongs to somebody else");
+    throw Trouble("The folder " + path +
+                  " cannot take the words: it is a link or missing, or belongs to somebody else");
   }
   return folder;
 }

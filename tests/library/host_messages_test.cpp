@@ -309,6 +309,8 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("houses.DBF", "\3\0\n\0\0"s);
   Write("houses.shp", "\0\0\x27\x0A"s);
   Write("lone.dbf", "\3\0\n\0\0"s);
+  Write("piped.dbf", "\3\0\n\0\0"s);
+  ASSERT_EQ(0, mkfifo((folder_.Native() + "/piped.shp").c_str(), 0600));
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
   // Whatever it is called, GDAL would read other files for it.
   Write("sent.shp", "<OGRVRTDataSource>");
@@ -325,6 +327,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"'my houses.geojson' b.gpkg/new",
             "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},
+           {"piped.dbf a.gpkg/a", "piped.shp is no file.\n"},
            {"lone.dbf a.gpkg/a", "part of a Shapefile that has no lone.shp.\n"},
            {"town.gpkg a.gpkg/a", "its tables need no loading"},
            {"old.csv a.gpkg/a",
