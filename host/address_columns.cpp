@@ -77,6 +77,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     Part* const street = PartOf(kStreet);
     if (street && !street->is_chosen) FindNumbers();
     FindFront();
+    FindNeighbours(known);
     if (street) FindStreet(street);
     FindPlaces();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
@@ -249,12 +250,19 @@ void AddressColumns::FindFront() {
   }
 }
 
-// As "BILLING" to "BILLINGSTREET", and "GL" to "ADDRGL1".
-bool AddressColumns::Belongs(const Column& column) const {
-  const size_t at = front_.rfind(column.front);
-  return front_.starts_with(column.front) ||
-         (at != String::npos &&
-          std::ranges::all_of(front_.substr(at + column.front.size()), IsDigit));
+// "City GL" belongs to "Addr GL1", and comes before a town without an owner.
+void AddressColumns::FindNeighbours(const KnownNames& known) {
+  constexpr size_t kLeast = 3;  // letters of its part: "St" begins many words
+  const String street = front_.substr(0, front_.find_last_not_of(u"0123456789") + 1);
+  for (Column& column : columns_) {
+    for (size_t end = column.name.size(); column.kinds.empty() && end-- > kLeast;) {
+      const auto part = known.Find(column.name.substr(0, end));
+      const bool is_place = part && part->meaning != kStreet && PartOf(part->meaning);
+      if (!is_place || part->is_cut || !street.ends_with(column.name.substr(end))) continue;
+      column.kinds = {part->meaning};
+      column.front = front_;
+    }
+  }
 }
 
 String AddressColumns::ColumnOf(const String& kind) const {
@@ -399,9 +407,7 @@ std::vector<std::string> AddressColumns::Sentences() const {
   }
   std::vector<std::string> sentences = {sentence};
   if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
-  const auto country = std::ranges::find_if(columns_, [&](const Column& column) {
-    return column.kinds == StringArray{kCountry} && Belongs(column);
-  });
+  const auto country = std::ranges::find(columns_, StringArray{kCountry}, &Column::kinds);
   if (country != columns_.end() && std::ranges::count(parts_, kCountry, &Part::kind) == 0) {
     sentences.push_back("  not read: " + Excerpt(ToUtf8(country->column)) +
                         ". Addresses of other countries may be found in this one, unless "

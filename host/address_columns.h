@@ -61,11 +61,12 @@ class AddressColumns {
   void Choose(const std::vector<std::string>& chosen);
   void FindNumbers();
   void FindFront();
+  void FindNeighbours(const KnownNames& known);
   void FindStreet(Part* street);
   void FindPlaces();
   void FillFields();
 
-  bool Belongs(const Column& column) const;
+  bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
   // The one of a kind that belongs to the address, by the most usual name.
   String ColumnOf(const String& kind) const;
   String NumbersOf(const String& kind) const;  // the same if it has any

@@ -44,11 +44,6 @@ NameReading ReadName(const KnownNames& known, const String& name) {
     if (std::ranges::count(before.kinds, end->meaning) == 0) before.kinds.push_back(end->meaning);
     return before;
   }
-  for (size_t end = name.size(); end-- > 1;) {
-    const auto begin = known.Find(name.substr(0, end));
-    const NameReading reading = {{begin ? begin->meaning : String()}, Folded(name.substr(end))};
-    if (begin && !begin->is_cut && is_place(reading)) return reading;
-  }
   return {};
 }
 

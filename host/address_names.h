@@ -20,8 +20,8 @@ inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", 
 
 struct NameReading {
   StringArray kinds;  // none for an unknown name, several for "City State Zip"
-  String front;  // "BILLING"; of a town and the like also what stands behind, as in "Town Billing"
-  size_t rank = 0;  // less for a more usual name
+  String front;       // "BILLING"
+  size_t rank = 0;    // less for a more usual name
 };
 
 void AddSharedNames(KnownNames* known);

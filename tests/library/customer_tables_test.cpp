@@ -138,6 +138,8 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"Site,Pieces,Address,City\nCity Hall,3 boxes,12 Elm St,Dover\n",
             "Street from Address,"},
+           {"Station,Store Location,Store City\nElm,12 Elm St,Dover\n",
+            "Street from Store Location, City from Store City"},
            {"Address,City,Location\n12 Elm St,Dover,\"12 ELM ST, Dover (43.4, -69.4)\"\n",
             "Street from Address,"},
            {"Incident Zip,Incident Address,Street Name,Cross Street 1,City\n"
