@@ -75,6 +75,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street Number,Street Direction,Street Name,Street Suffix,City", "12,N,Oak,St,Dover",
             "Street from Street Number and Street Direction and Street Name and Street Suffix, "
             "City from City\n"},
+           {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
+            "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",

@@ -328,6 +328,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "12A,12F,,,Fox Ct,Salem,1970,,\"LINESTRING (4.3 5.1, 4.3 5.11)\"\n"
          ",,,,Far Rd,,,MA,\"LINESTRING (4.4 5.1, 4.4 5.11)\"\n"
          ",,,,Fir Rd,,,MA,\"LINESTRING (4.4 5.1, 4.41 5.1)\"\n"
+         ",,,,Ivy Rd,,,,\"LINESTRING (4.5 5.1, 4.5 5.11)\"\n"
+         ",,,,Yew Rd,,,,\"LINESTRING (4.5 5.1, 4.51 5.1)\"\n"
          "2,98,1,99,E Oak St,Salem,1970,,\"LINESTRING (5 5.1, 5.01 5.1)\"\n"
          "2,98,1,99,Oak St W,Salem,1970,,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
          "2,98,1,99,Salem St,Salem,1970,,\"LINESTRING (5 5.2, 5.01 5.2)\"\n"
@@ -443,6 +445,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Mill Rd 0000", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"Unit Block of Mill Rd", {"T Mill Rd", "T Mill Rd", "", "T Mill Rd"}},
       {"12N Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "P 12 N Cove Rd", ""}},
+      {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
@@ -451,6 +454,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Far Rd & Fir Rd, Salem, MA", {"S Far Rd & Fir Rd", "", "", "S Far Rd & Fir Rd"}},
       {"Far Rd & Fir Rd, Salem", {"", "", "", ""}},
       {"Far Rd & Mill Rd, Salem", {"", "", "", ""}},
+      // The same where the table knows no state.
+      {"Ivy Rd & Yew Rd, Salem, MA", {"S Ivy Rd & Yew Rd", "", "", "S Ivy Rd & Yew Rd"}},
+      {"Ivy Rd & Yew Rd, Salem", {"S Ivy Rd & Yew Rd", "", "", "S Ivy Rd & Yew Rd"}},
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
@@ -648,6 +654,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St #4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Jane Doe, 12  1/3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"0012-0014 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"012#3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1710-12 Elm St, Larkhaven", "U"},  // no house 12, but 1710 and 1712
            {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -698,6 +707,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Corner of Elm/1st, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"N.W. corner of Elm St and 1st St", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"At the corner of Elm St & 1st St", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"0 Elm St & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"Elm and 1st Sts., Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            // Without a town, the house is where both streets meet.
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
