@@ -250,15 +250,18 @@ void AddressColumns::FindFront() {
   }
 }
 
-// "City GL" belongs to "Addr GL1", and comes before a town without an owner.
+// "CITYGL" belongs to "ADDRGL1", and "MAILCITY" to "MAILADDR", before any town without an owner.
 void AddressColumns::FindNeighbours(const KnownNames& known) {
-  constexpr size_t kLeast = 3;  // letters of its part: "St" begins many words
+  constexpr size_t kLeast = 3;  // letters: "St" begins many words
   const String street = front_.substr(0, front_.find_last_not_of(u"0123456789") + 1);
   for (Column& column : columns_) {
-    for (size_t end = column.name.size(); column.kinds.empty() && end-- > kLeast;) {
-      const auto part = known.Find(column.name.substr(0, end));
-      const bool is_place = part && part->meaning != kStreet && PartOf(part->meaning);
-      if (!is_place || part->is_cut || !street.ends_with(column.name.substr(end))) continue;
+    for (size_t at = 1; column.kinds.empty() && at < column.name.size(); ++at) {
+      const String begin = column.name.substr(0, at), end = column.name.substr(at);
+      const String rest = street.starts_with(begin) ? end
+                          : street.ends_with(end)   ? begin
+                                                    : String();
+      const auto part = rest.size() < kLeast ? std::nullopt : known.Find(rest);
+      if (!part || part->is_cut || part->meaning == kStreet || !PartOf(part->meaning)) continue;
       column.kinds = {part->meaning};
       column.front = front_;
     }

@@ -130,13 +130,16 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
                 HasSubstr("Street from Location, City from Town\n"));
   }
   // The town of the same address, wherever its name says whose it is.
-  const std::string owner =
-      "Town,ADDRGL1,CITYGL,Ville de livraison,Adresse de livraison\n"
-      "Denver,12 Elm St,Dover,Salem,7 Fir Rd\n";
-  EXPECT_THAT(Match(owner, "--column Street=ADDRGL1"),
-              HasSubstr("Street from ADDRGL1, City from CITYGL\n"));
-  EXPECT_THAT(Match(owner, "--column 'Adresse de livraison'"),
-              HasSubstr("Street from Adresse de livraison, City from Ville de livraison\n"));
+  const std::string owners =
+      "Town,ADDRGL1,CITYGL,Ville de livraison,Adresse de livraison,MAILADDR,MAILCITY\n"
+      "Denver,12 Elm St,Dover,Salem,7 Fir Rd,14 Oak St,Dover\n";
+  for (const auto& [street, town] : {std::pair("ADDRGL1", "CITYGL"),
+                                     {"MAILADDR", "MAILCITY"},
+                                     {"Adresse de livraison", "Ville de livraison"}}) {
+    const std::string column = street;
+    EXPECT_THAT(Match(owners, "--column 'Street=" + column + "'"),
+                HasSubstr("Street from " + column + ", City from " + town + '\n'));
+  }
   for (const auto& [csv, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"Site,Pieces,Address,City\nCity Hall,3 boxes,12 Elm St,Dover\n",
             "Street from Address,"},
