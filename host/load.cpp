@@ -299,13 +299,8 @@ void Load(const std::string& csv, const std::string& path) {
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind
-  const ComPtr<IFieldsEdit> fields = MakeFields(file.columns(), shapes);
-  table.Create(fields.Get());
+  table.Create(MakeFields(file.columns(), shapes).Get());
 
-  std::vector<int32_t> places;  // of these fields in the table
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-    places.push_back(FindField(table.Get(), name.c_str()));
-  });
   const std::string sentence = "The table " + path + " cannot be written";
   ComPtr<ICursor> cursor;
   Must(table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()), sentence);
@@ -315,13 +310,13 @@ void Load(const std::string& csv, const std::string& path) {
   for (; file.NextRow(); ++count) {
     if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     const ComPtr<IGeometry> shape = shapes.Read();
-    auto place = places.begin();
+    int32_t place = 0;
     if (shapes.Any()) {
       placed += shape != nullptr;
-      Must(row->SetValue(*place++, shape ? Variant(shape) : Variant::Null()), sentence);
+      Must(row->SetValue(place++, shape ? Variant(shape) : Variant::Null()), sentence);
     }
     for (const std::string& text : file.row()) {
-      Must(row->SetValue(*place++, text.empty() ? Variant::Null() : Variant(ToWide(text))),
+      Must(row->SetValue(place++, text.empty() ? Variant::Null() : Variant(ToWide(text))),
            sentence);
     }
     Must(cursor->InsertRow(row.Get(), nullptr), sentence);
