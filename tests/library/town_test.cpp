@@ -313,6 +313,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Mill Rd,Salem,1970,4.101,5.1\n"
                                              "12,,Mountain View Rd,Salem,1970,4.5,5\n"
                                              "12,,N Cove Rd,Salem,1970,4.6,5\n"
+                                             "12,,West St,Salem,1970,4.7,5\n"
+                                             "12,,Massachusetts Ave,Salem,1970,4.8,5\n"
+                                             "12,,Centre Ave,Salem,1970,4.9,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
@@ -450,6 +453,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
+      {"12 W St", {"P 12 West St", "P 12 West St", "P 12 West St", ""}},
+      {"12 Mass Ave",
+       {"P 12 Massachusetts Ave", "P 12 Massachusetts Ave", "P 12 Massachusetts Ave", ""}},
+      {"12 Center Ave", {"P 12 Centre Ave", "P 12 Centre Ave", "", ""}},
       // Both lie outside of all towns: where no state is named, perhaps far away.
       {"Far Rd & Fir Rd, Salem, MA", {"S Far Rd & Fir Rd", "", "", "S Far Rd & Fir Rd"}},
       {"Far Rd & Fir Rd, Salem", {"", "", "", ""}},
