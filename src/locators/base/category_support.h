@@ -59,6 +59,7 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
   HRESULT MatchesCategory(IPropertySet* request, CategoryMatch* out) const;
   bool SupportsPointAddress() const { return Supports(u"POINT ADDRESS"); }
   bool SupportsStreetAddress() const { return Supports(u"STREET ADDRESS"); }
+  bool SupportsCoordinates() const { return Supports(u"COORDINATE SYSTEM"); }
 
  protected:
   CategorySupportMixin();

@@ -158,8 +158,11 @@ bool IsIntersectionAnswer(IPropertySet* answer) {
 }
 
 bool CategoryRule::Accepts(IPropertySet* answer) const {
-  return !match_.has_category || match_.address ||
-         match_.intersection == IsIntersectionAnswer(answer);
+  if (!match_.has_category || match_.address) return true;
+  String type;
+  GetPropertyAsString(answer, u"Addr_type", &type);
+  if (type == u"LatLong" && !finds_coordinates_) return false;
+  return match_.intersection == IsIntersectionAnswer(answer);
 }
 
 // ---- The context -------------------------------------------------------------------------------
