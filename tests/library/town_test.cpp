@@ -167,27 +167,37 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "9,India,GM,529,-15.9,13.5\n"
                                        "10,New York,US,8800000,-74,40.7\n"
                                        "11,Oreland,US,5500,-75.2,40.1\n"
-                                       "12,Gibraltar,GI,26500,-5.4,36.1\n";
+                                       "12,Gibraltar,GI,26500,-5.4,36.1\n"
+                                       "13,Lagos,NG,15000000,3.4,6.5\n"
+                                       "14,Florida,CU,63000,-78.2,21.5\n"
+                                       "15,St. Louis,US,300000,-90.2,38.6\n"
+                                       "16,Saint Louis,US,7000,-84.6,43.4\n"
+                                       "17,Neustadt (Hessen),DE,9100,9.1,50.9\n";
   std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
   const HostOutput made =
       Run("create cities/All 'World - Places' places=cities.gpkg/cities names=cities.gpkg/called");
   ASSERT_EQ(made.status, 0) << made.text;
-  for (const auto& [typed, answer] :
-       std::initializer_list<std::pair<std::string, const char*>>{{"Kiev", "Kyiv, UA"},
-                                                                  {"Cologne, Germany", "Köln, DE"},
-                                                                  {"Koeln", "Köln, DE"},
-                                                                  {"Kiel", "Kiel, DE"},
-                                                                  {"Muenster, US", "Muenster, US"},
-                                                                  {"Kiel, POL", "Kielce, PL"},
-                                                                  {"Del Mar", "Del Mar, US"},
-                                                                  // Alone a country, no village.
-                                                                  {"India", "No match"},
-                                                                  {"Ireland", "No match"},
-                                                                  {"Gibraltar", "Gibraltar, GI"},
-                                                                  {"India, GM", "India, GM"},
-                                                                  {"New York", "New York, US"}}) {
+  for (const auto& [typed, answer] : std::initializer_list<std::pair<std::string, const char*>>{
+           {"Kiev", "Kyiv, UA"},
+           {"Cologne, Germany", "Köln, DE"},
+           {"Koeln", "Köln, DE"},
+           {"Kiel", "Kiel, DE"},
+           {"Muenster, US", "Muenster, US"},
+           {"Kiel, POL", "Kielce, PL"},
+           {"Del Mar", "Del Mar, US"},
+           // Alone a country, no village.
+           {"India", "No match"},
+           {"Ireland", "No match"},
+           {"Laos", "No match"},
+           {"Florida", "No match"},
+           {"Gibraltar", "Gibraltar, GI"},
+           {"India, GM", "India, GM"},
+           {"New York", "New York, US"},
+           // The signs of names.
+           {"Saint Louis, US", "St. Louis, US"},
+           {"Neustadt (Hessen)", "Neustadt (Hessen), DE"}}) {
     EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
   // A place is no rival of itself.
@@ -219,6 +229,11 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Larkia, VIC, Australia", "Larkia, Victoria, AU"},
            {"Larkia, VA, Australia", "Larkia, Victoria, AU"},  // not in Virginia
            {"Otterton, Northside, TX", "Otterton, Texas, US"},
+           {"Otterton, MO 65466, USA", "Otterton, Missouri, US"},
+           {"65466 Otterton, MO", "Otterton, Missouri, US"},
+           {"Otterton (Texas County), USA", "Otterton, Missouri, US"},
+           {"Otterton, Misouri, USA", "Otterton, Missouri, US"},
+           {"Otterton, Iowa 52001, USA", "No match"},
            {"Oterton TX", "Otterton, Texas, US"},
            {"Ottertno TX", "Otterton, Texas, US"}}) {
     EXPECT_THAT(Run("find regions/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
