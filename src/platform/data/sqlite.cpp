@@ -1,5 +1,7 @@
 #include "platform/data/sqlite.h"
 
+#include <sys/stat.h>
+
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -10,6 +12,7 @@
 #include "platform/com/failure.h"
 #include "platform/data/reading_limit.h"
 #include "platform/system/errors.h"
+#include "platform/system/owners.h"
 
 namespace Vrel {
 
@@ -196,15 +199,24 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
   return std::filesystem::path(name ? name : "").parent_path();
 }
 
-// Refuses a log from which SQLite would write into its file what was changed in another one: an earlier
-// file of this name may have left it, or an archive brought it.
-//
-// Nothing tells the same of a journal. That of a killed program is needed in copies and restored
-// backups, too, where times and owners are others.
-HRESULT RefuseLogOfAnother(const char* name) {
+// Refuses a log or journal from which SQLite would write into its file what does not belong there: a log of
+// another file, or what a user has made who may not write the file, as everybody can in a folder such as
+// /tmp. What a killed program has left counts wherever it was brought.
+HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
-    if (HasLog(sqlite3_database_file_object(name))) return S_OK;
-    return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
+    if (flags & SQLITE_OPEN_WAL && !HasLog(sqlite3_database_file_object(name))) {
+      return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
+    }
+    struct stat left, file;
+    if (lstat(name, &left) != 0) return flags & SQLITE_OPEN_CREATE ? S_OK : E_FAIL;
+    if (IsReliable(left.st_uid, name) ||
+        (stat(sqlite3_filename_database(name), &file) == 0 &&
+         (left.st_uid == file.st_uid || file.st_mode & (S_IWGRP | S_IWOTH)))) {
+      return S_OK;
+    }
+    return FailWith(E_FAIL, ToWide(name) +
+                                u" is from a user who may not write the file that it belongs to. "
+                                u"Move one of them elsewhere.");
   });
 }
 
@@ -219,8 +231,9 @@ class GuardedFiles {
     files_.zName = "vrel";
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
+      constexpr int kLeft = SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL;
       if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name)) ||
-          (flags & SQLITE_OPEN_WAL && Failed(RefuseLogOfAnother(name)))) {
+          (flags & kLeft && Failed(RefuseOfAnother(name, flags)))) {
         return SQLITE_CANTOPEN;
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);

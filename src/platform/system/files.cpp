@@ -22,6 +22,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/descriptors.h"
+#include "platform/system/owners.h"
 
 namespace Vrel {
 
@@ -99,16 +100,6 @@ bool Lock(int file, bool alone) {
 std::string FolderOf(const std::string& native) {
   const std::string folder = native.substr(0, native.rfind('/') + 1);
   return folder.empty() ? "." : folder;
-}
-
-// Whether the user can rely on what `maker` has put at the path: not where everybody may put
-// something, as in /tmp, unless he owns the folder. The system itself asks the same of links and
-// files there, where its protection is on.
-bool IsReliable(uid_t maker, const std::string& native) {
-  struct stat folder;
-  return maker == geteuid() || maker == 0 ||
-         (stat(FolderOf(native).c_str(), &folder) == 0 &&
-          (folder.st_uid == maker || !(folder.st_mode & S_IWOTH)));
 }
 
 // For its user alone; the sticky bit tells it from all folders that he has made himself.

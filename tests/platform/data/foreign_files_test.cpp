@@ -225,6 +225,64 @@ TEST_F(ForeignFilesTest, WriteNothingIntoAnotherFile) {
   EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
 }
 
+// In a folder such as /tmp anybody can put a log or journal beside a file that he may not write. What a killed
+// program has left is taken all the same, wherever both were brought.
+TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const std::string folder = folder_.Native(), file = ToUtf8(folder_ / kFile);
+  constexpr struct {
+    const char* kind;
+    const char* change;
+    const char16_t* name;  // once the change is undone or taken
+  } kKinds[] = {{"-journal",
+                 "PRAGMA cache_size = 1; BEGIN; UPDATE T SET Name = 'Ash'; CREATE TABLE Big (a);"
+                 "INSERT INTO Big VALUES (zeroblob(100000))",
+                 u"Elm"},
+                {"-wal", "PRAGMA journal_mode = WAL; UPDATE T SET Name = 'Ash'", u"Ash"}};
+  constexpr struct {
+    const char* command;
+    bool is_taken;
+  } kCases[] = {
+      {"true", true},
+      {"chown 1234 town.gpkg*", true},
+      {"chown 1234 town.gpkg* && tar -cf a.tar town.gpkg* && rm town.gpkg* && tar -xf a.tar", true},
+      {"chown 1234 town.gpkg* && cp town.gpkg* copy && rm town.gpkg* && mv copy/* .", true},
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-*", false},
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 664 town.gpkg", true},
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 755 .", true},
+  };
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  std::filesystem::copy_file(file, folder + "/whole");
+  for (const auto& kind : kKinds) {
+    for (const auto& each : kCases) {
+      SCOPED_TRACE(kind.kind + (": " + std::string(each.command)));
+      const std::string changed = folder + "/changed", left = file + kind.kind;
+      constexpr auto kReplace = std::filesystem::copy_options::overwrite_existing;
+      std::filesystem::copy_file(folder + "/whole", changed, kReplace);
+      sqlite3* db = nullptr;
+      ASSERT_EQ(SQLITE_OK, sqlite3_open(changed.c_str(), &db));
+      ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, kind.change, nullptr, nullptr, nullptr));
+      std::filesystem::remove(file);
+      std::filesystem::copy_file(changed, file);
+      std::filesystem::copy_file(changed + kind.kind, left);
+      sqlite3_close(db);
+      std::filesystem::create_directory(folder + "/copy");
+      ASSERT_EQ(0, chmod(folder.c_str(), 01777));
+      ASSERT_EQ(0, chown(folder.c_str(), 65534, 65534));
+      ASSERT_EQ(0, std::system(("cd " + folder + " && " + each.command).c_str()));
+
+      EXPECT_EQ(each.is_taken, Open() != nullptr);
+      if (each.is_taken) {
+        EXPECT_EQ(StringArray{kind.name}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
+      } else {
+        EXPECT_THAT(ReasonOfFailure(), HasSubstr(std::string("town.gpkg") + kind.kind));
+        EXPECT_TRUE(std::filesystem::exists(left));
+      }
+      std::filesystem::remove(left);
+    }
+  }
+}
+
 // ---- Spatial references ------------------------------------------------------------------------
 
 class ForeignReferencesTest : public StoreTest {
