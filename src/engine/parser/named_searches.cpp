@@ -9,19 +9,6 @@ namespace Vrel {
 
 // ---- Results of the same request ---------------------------------------------------------------
 
-CachedResults::Found& CachedResults::At(size_t place) {
-  const auto next =
-      std::ranges::lower_bound(candidates, place, {}, &decltype(candidates)::value_type::first);
-  if (next != candidates.end() && next->first == place) return next->second;
-  return candidates.insert(next, {place, {}})->second;
-}
-
-const CachedResults::Found* CachedResults::Find(size_t place) const {
-  const auto next =
-      std::ranges::lower_bound(candidates, place, {}, &decltype(candidates)::value_type::first);
-  return next != candidates.end() && next->first == place ? &next->second : nullptr;
-}
-
 CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bool* is_new) {
   size_t hash = original;
   for (const ComPtr<IMatch>& match : matches) {

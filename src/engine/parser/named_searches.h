@@ -49,11 +49,9 @@ class CachedResults {
   };
   using Placed = std::pair<size_t, Found>;  // with its place among the records
   std::vector<uint32_t> records;
-  std::vector<size_t> combinations;  // of keys: where the records of each begin
-  std::vector<Placed> candidates;    // in the order of the records
-
-  Found& At(size_t place);                // a new one for a record that has none
-  const Found* Find(size_t place) const;  // null for such a record
+  std::vector<size_t> combinations;            // of keys: where the records of each begin
+  std::vector<Placed> candidates;              // in the order of the records
+  std::unordered_map<uint32_t, Found> listed;  // made by lists, by the ids of records
 };
 
 class SearchResultCache {

@@ -32,9 +32,8 @@ HRESULT RecordList::Element(int32_t index, IUnknown** out) {
   });
 }
 
-HRESULT RecordList::SummarizeShapes(std::vector<ShapeSummary>* out) {
-  out->clear();
-  return ids_.empty() ? S_OK : records_->SummarizeShapes(ids_, out);
+HRESULT RecordList::SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) {
+  return records_->SummarizeShapes(std::span(ids_).subspan(begin, end - begin), out);
 }
 
 HRESULT RecordList::GetNames(int32_t index, std::vector<uint32_t>* out) {

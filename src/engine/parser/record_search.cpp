@@ -160,6 +160,7 @@ struct RecordSearch::SearchRun {
   const bool original;  // the records as the index has them, all of them
   const bool best_only;
   bool only_lists = false;                  // candidates are made when they are read
+  std::vector<uint32_t> listed;             // their records
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
   const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
   // Where the candidates of this search are answers themselves, and the best one of all parses is wanted: whether two
@@ -269,17 +270,44 @@ bool RecordSearch::AddNeededWord(SearchRun* run) {
   if (!run->best_only || state_.area || search.matches().size() != 1) return false;
   for (const ParseScorer::NeededWord& word :
        run->scorer->FindNeededWords(state_.minimum_match_score, row_fields_)) {
-    ComPtr<IMatch>& keys = needed_words_[{word.field(), word.text(), word.is_misspelt()}];
-    if (!keys) {
-      keys =
-          words_.FindKeys(word.field(), [&](std::u16string_view text) { return word.Fits(text); });
-    }
+    const ComPtr<IMatch> keys = FindKeys(word);
     if (!keys) continue;
     search.AddCondition(keys.Get(), static_cast<uint32_t>(word.field()));
     if (search.Prepare()) return true;
     search.Undo();  // no relationship has both fields
   }
   return false;
+}
+
+ComPtr<IMatch> RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
+  ComPtr<IMatch>& keys = needed_words_[{word.field(), word.text(), word.is_misspelt()}];
+  if (!keys) {
+    keys = words_.FindKeys(word.field(), [&](std::u16string_view text) { return word.Fits(text); });
+  }
+  return keys;
+}
+
+void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
+  const size_t all = ids->size();
+  const ComPtr<IRecordBatch> records = OpenRecords(*ids);
+  std::vector<uint32_t> fitting, own;
+  // Near a location, crossings count that are a little less than perfect.
+  constexpr double kLeast = 1 - 2 * ParserState::kNearMargin;
+  for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(kLeast, row_fields_)) {
+    const ComPtr<IMatch> keys = FindKeys(word);
+    if (!keys) continue;
+    fitting.clear();
+    Check(keys->Reset());
+    for (uint32_t key = 0; IsDone(keys->Next(&key));) fitting.push_back(key);
+    own.resize(ids->size());
+    Check(records->GetKeys(*ids, static_cast<uint32_t>(word.field()), own.data()));
+    size_t count = 0;
+    for (size_t i = 0; i < own.size(); ++i) {
+      if (std::ranges::binary_search(fitting, own[i])) (*ids)[count++] = (*ids)[i];
+    }
+    ids->resize(count);
+  }
+  has_left_out_ = has_left_out_ || ids->size() < all;
 }
 
 // The records of a search, each scored when it is read: a method that looks for a crossing reads
@@ -294,19 +322,24 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   CachedResults* const cached = caches_[search->name].Find(true, search->search.matches(), &is_new);
   if (is_new) FindRecords(run.get(), cached);
   if (pruned_area_.IsValid()) return nullptr;
-  const auto make = [this, run = run.get(), cached](size_t place, const auto& record) {
+  run->listed = cached->records;
+  // To find the keys of the words takes as long as to read so many lines.
+  constexpr size_t kShort = 500;
+  if (only_fitting_ && run->listed.size() > kShort) KeepFitting(run.get(), &run->listed);
+  const std::span<const uint32_t> ids = run->listed;
+  const auto make = [this, run = run.get(), cached, ids](size_t place, const auto& record) {
     CachedResults::Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
     // What the better parse made of a record counts.
-    CachedResults::Found& best = cached->At(place);
+    CachedResults::Found& best = cached->listed[ids[place]];
     if (!best.candidate || found.score > best.score) best = std::move(found);
     return ComPtr<ICandidate>(best.candidate);
   };
-  const auto is_below = [this, cached, scorer = run->scorer.get(), has_limits = false](
+  const auto is_below = [this, cached, ids, scorer = run->scorer.get(), has_limits = false](
                             double score, IRecordBatch* records, size_t place) mutable {
-    const std::vector<uint32_t>& ids = cached->records;
     if (!std::exchange(has_limits, true)) scorer->FindLimits(records, ids, row_fields_);
-    const CachedResults::Found* const known = cached->Find(place);
-    return (!known || known->score < score) && scorer->IsBelow(score, records, ids[place], place);
+    const auto known = cached->listed.find(ids[place]);
+    return (known == cached->listed.end() || known->second.score < score) &&
+           scorer->IsBelow(score, records, ids[place], place);
   };
   // Streets of one name may differ in what has no dictionary.
   std::span<const uint32_t> names;
@@ -317,9 +350,15 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
     distance = [run = run.get()](double x, double y) { return run->nearest.Distance(x, y); };
   }
   lists_.push_back({search, run,
-                    MakeObject<RecordList>(cached->records, OpenRecords(cached->records), names,
-                                           state_.best_only, make, is_below, distance)});
+                    MakeObject<RecordList>(run->listed, OpenRecords(ids), names, state_.best_only,
+                                           make, is_below, distance)});
   return lists_.back().list;
+}
+
+void RecordSearch::BeginLists(bool only_fitting) {
+  CloseLists();
+  only_fitting_ = only_fitting;
+  has_left_out_ = false;
 }
 
 void RecordSearch::CloseLists() {

@@ -43,6 +43,11 @@ class RecordSearch final : public ParseIndex {
   bool IsFruitless(uint32_t result) const;
   // The result may be kNoIndex; `step` is the one to which it belongs.
   void EndParse(uint32_t result, uint32_t step);
+  // Before a result is computed. Few of a country's streets with a name also have the type and the state that
+  // the request names. With `only_fitting` methods get these alone: what they find is all that can be
+  // perfect, and if nothing is and others were left out, the result is computed again with all.
+  void BeginLists(bool only_fitting);
+  bool has_left_out() const { return has_left_out_; }
   void CloseLists();  // that methods got: they may have kept them
 
   // Two houses near the number that is asked for, one as good as the other: on another street or in another
@@ -80,6 +85,9 @@ class RecordSearch final : public ParseIndex {
   // A street alone has a million records in a large country, and few of them lie in a state. Whether
   // there is another condition now.
   bool AddNeededWord(SearchRun* run);
+  ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
+  // Leaves those that have the words of lists which the parse names.
+  void KeepFitting(SearchRun* run, std::vector<uint32_t>* ids);
   void FindRecords(SearchRun* run, CachedResults* cached);
   void ScoreAgain(SearchRun* run, CachedResults* cached);
   void PruneCandidates();
@@ -148,6 +156,8 @@ class RecordSearch final : public ParseIndex {
     ComPtr<RecordList> list;
   };
   std::vector<OpenList> lists_;         // that methods got
+  bool only_fitting_ = false;           // stand in them
+  bool has_left_out_ = false;           // and there are others
   ComPtr<ParseComponents> components_;  // made for the first record
 };
 

@@ -1023,6 +1023,22 @@ TEST(ParserTest, FindsCrossingsOfStreetsThatDifferInTheirTypes) {
   }
 }
 
+// Of very many lines those come first that have the type, too; the others count where these cross nothing.
+TEST(ParserTest, FindsCrossingsOfAFrequentName) {
+  std::vector<Street> streets = {
+      {u"PARK AVE", u"", u"PARK", u"AVE", 2, 48, 0, 0, {-72.58, 42.1, -72.58, 42.2}},
+      {u"ELM ST", u"", u"ELM", u"ST", 2, 48, 0, 0, {-72.58, 42.2, -72.57, 42.2}},
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72, 43, -72, 43.1}}};
+  for (int i = 0; i < 600; ++i) {
+    streets.push_back(
+        {u"PARK ST", u"", u"PARK", u"ST", 2, 48, 0, 0, {-72 - 0.1 * i, 43, -72.1 - 0.1 * i, 43}});
+  }
+  StreetLocator town({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  EXPECT_THAT(Best(parser, u"Park Ave & Elm St"), ElementsAre(u"PARK AVE & ELM ST, Springfield"));
+  EXPECT_THAT(Best(parser, u"Park Ave & Oak St"), ElementsAre(u"?PARK ST & OAK ST, Springfield"));
+}
+
 TEST(ParserTest, FindsCrossings) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   EXPECT_EQ(Best(parser, u"Elm St & N Main St, Springfield"),

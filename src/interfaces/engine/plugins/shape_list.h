@@ -3,7 +3,7 @@
 //
 //   const ComPtr<IShapeList> list = streets.As<IShapeList>();            // or null
 //   std::vector<ShapeSummary> shapes;
-//   if (list) Check(list->SummarizeShapes(&shapes));
+//   if (list) Check(list->SummarizeShapes(0, count, &shapes));
 //   if (IsWanted(shapes[i])) streets->Element(i, street.Out());
 #ifndef INTERFACES_ENGINE_PLUGINS_SHAPE_LIST_H_
 #define INTERFACES_ENGINE_PLUGINS_SHAPE_LIST_H_
@@ -18,8 +18,8 @@ struct ShapeSummary;
 
 struct IShapeList : IUnknown {
   static constexpr GUID kIid = Uuid("1A7E0BD1-A301-408B-8E57-D349DFAAC5B0");
-  // One for each candidate.
-  virtual HRESULT SummarizeShapes(std::vector<ShapeSummary>* out) = 0;
+  // One for each candidate from `begin` to `end`, which is behind the last one.
+  virtual HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) = 0;
   // Whether the candidate scores less than this, as far as it shows before it is made.
   virtual bool IsBelow(double score, int32_t index) = 0;
   // Its names as numbers, which other lists of the request have for the same names, too. Empty when
