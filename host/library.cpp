@@ -60,8 +60,10 @@ std::string Plain(std::string text) {
 
 std::string Excerpt(const std::string& text) {
   constexpr size_t kMost = 40;
-  const String whole = ToWide(text);
-  return whole.size() <= kMost ? text : ToUtf8(whole.substr(0, kMost)) + "…";
+  String whole = ToWide(text);
+  const auto are_spaces = [](char16_t one, char16_t next) { return IsSpace(one) && IsSpace(next); };
+  whole.erase(std::unique(whole.begin(), whole.end(), are_spaces), whole.end());
+  return whole.size() <= kMost ? ToUtf8(whole) : ToUtf8(whole.substr(0, kMost)) + "…";
 }
 
 void Print(const std::string& sentence, const std::string& command) {

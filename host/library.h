@@ -31,8 +31,8 @@ using namespace Vrel;
 
 // Without line ends and other control characters, and without the marks that change the direction of a line.
 std::string Plain(std::string text);
-// A name or value from a file as it stands in a sentence: its first 40 letters. A long one could fill the line
-// of a terminal, and go on in the next one as if that were a sentence or command of ours.
+// A name or value from a file as it stands in a sentence: its first 40 letters, with single blanks. Else it could
+// fill the line of a terminal, and go on in the next one as if that were a sentence or command of ours.
 std::string Excerpt(const std::string& text);
 // A command to copy stands below its sentence, which has no end then.
 void Print(const std::string& sentence, const std::string& command = {});

@@ -140,22 +140,24 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   Write("b" + line + ".csv", "name\nM\xFChle\n");
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
-           {"load a.csv a.gpkg/a", "are now 12 in no   rm x\n"},
+           {"load a.csv a.gpkg/a", "are now 12 in no rm x\n"},
            {"reverse a b* 1", "lon: Value b   rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
-           {create + " number=none", "it has number, no   rm x, street"},
-           {create + " 'number_suffix=no" + line + "'", "number_suffix=no   rm x, name=street"},
+           {create + " number=none", "it has number, no rm x, street"},
+           {create + " 'number_suffix=no" + line + "'", "number_suffix=no rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
-            "Address from number and no   rm x\n"}}) {
+            "Address from number and no rm x\n"}}) {
     EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
   }
-  // Nor does it fill the line of a terminal, so that the next one begins with it.
-  const std::string blanks(60, ' '), cell = "-71,15,2" + blanks + "rm x";
+  // Nor does it fill the line of a terminal, so that the next one begins like our commands.
+  const std::string blanks(20, ' '), cell = "-71,15,2" + blanks + "rm x";
   for (const std::string& csv : {"lon,lat\n\"" + cell + "\",1\n1,1\n",
-                                 "wkt\nPOINT (1 1)\nPOINT (1 2)\nPOINT" + blanks + "rm x\n",
-                                 "a,a" + blanks + "rm x,a" + blanks + "rm x\n1,2.0,3\n"}) {
+                                 "wkt\nPOINT (1 1)\nPOINT (1 2)\nPOINT\u3000" + blanks + "rm x\n",
+                                 "a,a" + blanks + "rm x,a" + blanks + "rm x\n1,2.0,3\n",
+                                 "a,b" + blanks + "rm x\nElm,NA\nOak,1\n"}) {
     Write("a.csv", csv);
-    EXPECT_THAT(Run("load a.csv c.gpkg/a").text, AllOf(HasSubstr("   …"), Not(HasSubstr("rm x"))));
+    EXPECT_THAT(Run("load a.csv c.gpkg/a").text,
+                AllOf(HasSubstr("rm x"), Not(HasSubstr("  rm x"))));
     std::remove((folder_.Native() + "/c.gpkg").c_str());
   }
 }
