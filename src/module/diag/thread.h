@@ -13,6 +13,8 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
+#include <thread>
 
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
@@ -27,36 +29,28 @@ class CThread final : public CReferenceCountedBase {
  public:
   // The result is an HRESULT; an exception becomes one.
   using Body = std::function<int32_t()>;
-  using Routine = int32_t (*)(void* argument);
 
-  // Returns when the new thread has taken over its routine, which is dropped when it has returned.
-  // A failure starts nothing and leaves `out` as it was: E_OUTOFMEMORY, E_INVALIDARG, 0x8007009B
-  // when the system allows no further thread, else E_FAIL.
+  // The routine is dropped when it has returned. A failure starts nothing and leaves `out` as it was:
+  // E_OUTOFMEMORY, 0x8007009B when the system allows no further thread, else E_FAIL.
   static HRESULT Start(Body body, CRefHandle<CThread>* out);
-  static HRESULT Start(Routine routine, void* argument, CRefHandle<CThread>* out) {
-    return Start([=] { return routine(argument); }, out);
-  }
 
   // Waits for the end. Returns at once when called again, and for a thread that a fork left behind.
-  HRESULT Join();
+  void Join();
   // To wait for several threads, or for a thread and an event: HmKernel::WaitAny.
-  HmWaitable& Handle() { return thread_; }
-  bool IsFinished() const { return finished_; }  // the routine has returned
-  HRESULT Result() const { return result_; }     // what it returned, once finished
+  HmWaitable& Handle() { return ended_; }
+  HRESULT Result() const { return result_; }  // what the routine returned, once it has ended
 
  private:
   template <class T, class... Args>
   friend CRefHandle<T> MakeCounted(Args&&... args);
-  explicit CThread(Body body) : body_(std::move(body)), thread_(Run, this) {}
-  ~CThread() override { Join(); }
-  static int32_t Run(void* thread);
+  CThread() = default;
+  ~CThread() override;
 
   const uint32_t fork_ = ForkCount();
-  Body body_;
-  HmEvent started_{/*manual_reset=*/false};
+  HmEvent ended_{/*manual_reset=*/true};
   std::atomic<int32_t> result_ = 0;
-  std::atomic<bool> finished_ = false;
-  HmThread thread_;
+  std::mutex joining_;  // guards the next one
+  std::thread thread_;
 };
 
 }  // namespace Geocoding

@@ -135,11 +135,4 @@ double NormalizeLongitude(double degrees) {
   return rest < -180 ? rest + 360 : rest > 180 ? rest - 360 : rest;
 }
 
-HRESULT NormalizeAngleProperty(IPoint* point) {
-  if (!point) return E_INVALIDARG;
-  double x = 0, y = 0;
-  if (HRESULT hr = point->GetXY(&x, &y); Failed(hr)) return hr;
-  return point->SetXY(NormalizeLongitude(x), y);
-}
-
 }  // namespace Vrel

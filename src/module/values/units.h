@@ -40,8 +40,6 @@ double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to);
 
 // Brought into -180 to 180.
 double NormalizeLongitude(double degrees);
-// The same for the x of a point.
-HRESULT NormalizeAngleProperty(IPoint* point);
 
 }  // namespace Vrel
 

@@ -1,7 +1,5 @@
 #include "module/values/variants.h"
 
-#include <chrono>
-
 #include "platform/data/rows.h"
 
 namespace Vrel {
@@ -73,23 +71,6 @@ HRESULT RowGetValueAsString(IRowBuffer* row, int32_t index, BString* out) {
   }
   *out = BString::Attach(text.vt == VT_BSTR ? text.bstrVal : nullptr);
   return S_OK;
-}
-
-bool TmToVariantDate(const tm* time, double* date) {
-  if (!time || time->tm_year > 9999 - 1900 || time->tm_year < -1900 || time->tm_mon < 0 ||
-      time->tm_mon > 11 || time->tm_mday < 1 || time->tm_mday > 31 || time->tm_hour < 0 ||
-      time->tm_hour > 23 || time->tm_min < 0 || time->tm_min > 59 || time->tm_sec < 0 ||
-      time->tm_sec > 59) {
-    return false;
-  }
-  const std::chrono::year_month_day day{std::chrono::year(time->tm_year + 1900),
-                                        std::chrono::month(time->tm_mon + 1u),
-                                        std::chrono::day(time->tm_mday + 0u)};
-  if (!day.ok()) return false;
-  const int days = std::chrono::sys_days(day).time_since_epoch().count() + 25569;  // of 1970
-  const double part = ((time->tm_hour * 60 + time->tm_min) * 60 + time->tm_sec) / 86400.0;
-  *date = days < 0 ? days - part : days + part;
-  return true;
 }
 
 }  // namespace Vrel

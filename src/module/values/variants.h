@@ -1,8 +1,6 @@
-// Values as texts and dates. Arrays and single values compare with VariantEqual (com/com.h).
+// Values as texts. Arrays and single values compare with VariantEqual (com/com.h).
 #ifndef MODULE_VALUES_VARIANTS_H_
 #define MODULE_VALUES_VARIANTS_H_
-
-#include <ctime>
 
 #include "platform/com/com.h"
 #include "platform/core/values.h"
@@ -49,9 +47,6 @@ HRESULT VariantToString(const VARIANT& value, String* out);
 // A value of a row as text; null for a null value and for what is no text. After a failure the text
 // is as it was.
 HRESULT RowGetValueAsString(IRowBuffer* row, int32_t index, BString* out);
-
-// False for null, a year above 9999 and a time that does not exist.
-bool TmToVariantDate(const tm* time, double* date);
 
 }  // namespace Vrel
 

@@ -97,8 +97,6 @@ struct IWorkspaceMetadataFlag : IUnknown {
 // For the datasets of a GeoPackage that are no tables. A missing document is success.
 namespace GdbCoreUtil {
 HRESULT DeleteUserMetadata(IWorkspace* workspace, const char16_t* name, int32_t type);
-HRESULT RenameUserMetadata(IWorkspace* workspace, const char16_t* old_name, int32_t type,
-                           const char16_t* new_name);
 }  // namespace GdbCoreUtil
 
 // ---- What fills metadata -----------------------------------------------------------------------

@@ -187,7 +187,6 @@ SqlQuery::SqlQuery(std::u16string_view condition) : compiled_(std::make_unique<C
 SqlQuery::~SqlQuery() = default;
 
 bool SqlQuery::IsValid() const { return compiled_->is_valid; }
-int32_t SqlQuery::GetReturnCode() const { return compiled_->is_valid ? 0 : 1; }
 const StringArray& SqlQuery::GetColumnNames() const { return compiled_->columns; }
 
 bool SqlQuery::SetColumnTypes(std::span<const int32_t> types) {

@@ -26,7 +26,6 @@ class SqlQuery {
   SqlQuery& operator=(const SqlQuery&) = delete;
 
   bool IsValid() const;
-  int32_t GetReturnCode() const;              // 0, or 1 for an invalid expression
   const StringArray& GetColumnNames() const;  // each once, in order of appearance
   // FieldType codes in column order; without them the columns compare by the kind of each value.
   // False, and nothing changes, for geometry, binary, unknown types or a wrong count. Call it

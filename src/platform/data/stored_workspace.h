@@ -53,7 +53,6 @@ class CWorkspace final
   HRESULT StoreMetadata(int32_t type, const char16_t* name, IPropertySet* metadata) override;
   HRESULT CanEditMetadata(int32_t type, const char16_t* name, VARIANT_BOOL* out) override;
   HRESULT DeleteMetadata(int32_t type, const char16_t* name);
-  HRESULT RenameMetadata(int32_t type, const char16_t* old_name, const char16_t* new_name);
 
   HRESULT StartEditing(VARIANT_BOOL with_undo) override;
   HRESULT StopEditing(VARIANT_BOOL save) override;

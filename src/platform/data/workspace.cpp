@@ -327,25 +327,9 @@ HRESULT CWorkspace::DeleteMetadata(int32_t type, const char16_t* name) {
   });
 }
 
-HRESULT CWorkspace::RenameMetadata(int32_t type, const char16_t* old_name,
-                                   const char16_t* new_name) {
-  if (ViewOf(new_name).empty()) return Refused(E_INVALIDARG);
-  return WithMetadata(type, old_name, [&](Store& store, const String& local) {
-    WriteScope write(store, WriteScope::kOneStatement);
-    RenameStoredMetadata(store, type, local, ViewOf(new_name));
-    write.Commit();
-    return S_OK;
-  });
-}
-
 HRESULT GdbCoreUtil::DeleteUserMetadata(IWorkspace* workspace, const char16_t* name, int32_t type) {
   auto* ours = dynamic_cast<CWorkspace*>(workspace);
   return ours ? ours->DeleteMetadata(type, name) : E_INVALIDARG;
-}
-HRESULT GdbCoreUtil::RenameUserMetadata(IWorkspace* workspace, const char16_t* old_name,
-                                        int32_t type, const char16_t* new_name) {
-  auto* ours = dynamic_cast<CWorkspace*>(workspace);
-  return ours ? ours->RenameMetadata(type, old_name, new_name) : E_INVALIDARG;
 }
 
 // ---- Names -------------------------------------------------------------------------------------

@@ -3,14 +3,10 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
-#include <functional>
 #include <mutex>
-#include <system_error>
-#include <thread>
 #include <vector>
 
 #include "platform/system/waits_core.h"
@@ -19,15 +15,13 @@ namespace Vrel {
 
 namespace waits_detail {
 
-// How it works: one lock guards the state of all events and threads and the lists of those who wait
-// for them. The thread that sets an object goes through its waiters in the order in which they came
-// and ends each wait that can end: it consumes the objects, removes the waiter from all lists and
-// wakes it. So no signal is lost when an event is reset at once, and no list holds a waiter that
-// has returned.
+// How it works: one lock guards the state of all objects and the lists of those who wait for them. The
+// thread that sets an object ends waits for it in the order in which they began, as long as it stays
+// set: it consumes the object, removes the waiter from all lists and wakes it. So no signal is lost
+// when an event is reset at once, and no list holds a waiter that has returned.
 
 struct Waiter {
   std::span<const std::shared_ptr<Core>> objects;
-  bool all;
   int32_t result = HmKernel::kTimeout;  // any other: the wait has ended
   std::condition_variable wake = {};
 };
@@ -39,21 +33,6 @@ struct SemaphoreCore : Core {
   const uint32_t maximum;
 };
 
-struct ThreadCore : Core {
-  explicit ThreadCore(std::function<int32_t()> body)
-      : Core(kThread, true, /*set=*/true), body(std::move(body)) {}
-  void Join() {
-    std::lock_guard guard(starting);
-    if (thread.joinable()) thread.join();
-  }
-
-  std::function<int32_t()> body;
-  std::mutex starting;  // guards the two below
-  std::thread thread;
-  bool started = false;
-  std::atomic<int32_t> exit_code = 0;
-};
-
 namespace {
 
 std::mutex all_objects;  // the lock
@@ -61,23 +40,15 @@ std::mutex all_objects;  // the lock
 [[maybe_unused]] const int free_after_forks = pthread_atfork(
     [] { all_objects.lock(); }, [] { all_objects.unlock(); }, [] { all_objects.unlock(); });
 
-// Ends the wait when what it waits for is set.
+// Ends the wait when something that it waits for is set.
 bool Take(Waiter& waiter) {
-  const auto consume = [](Core& object) {
-    if (object.manual_reset) return;
-    object.set = object.kind == Core::kSemaphore && --static_cast<SemaphoreCore&>(object).count > 0;
-  };
-  if (waiter.all) {
-    for (const auto& object : waiter.objects) {
-      if (!object->set) return false;
-    }
-    for (const auto& object : waiter.objects) consume(*object);
-    waiter.result = 0;
-    return true;
-  }
   for (size_t i = 0; i < waiter.objects.size(); ++i) {
-    if (!waiter.objects[i]->set) continue;
-    consume(*waiter.objects[i]);
+    Core& object = *waiter.objects[i];
+    if (!object.set) continue;
+    if (!object.manual_reset) {
+      object.set =
+          object.kind == Core::kSemaphore && --static_cast<SemaphoreCore&>(object).count > 0;
+    }
     waiter.result = static_cast<int32_t>(i);
     return true;
   }
@@ -91,14 +62,11 @@ void Leave(Waiter& waiter) {
 // Needs the lock.
 void SignalLocked(Core& object) {
   object.set = true;
-  for (size_t i = 0; object.set && i < object.waiters.size();) {
-    Waiter& waiter = *object.waiters[i];
-    if (Take(waiter)) {
-      Leave(waiter);
-      waiter.wake.notify_one();  // under the lock: the waiter is destroyed when its wait returns
-    } else {
-      ++i;
-    }
+  while (object.set && !object.waiters.empty()) {
+    Waiter& waiter = *object.waiters.front();
+    Take(waiter);
+    Leave(waiter);
+    waiter.wake.notify_one();  // under the lock: the waiter is destroyed when its wait returns
   }
 }
 
@@ -107,9 +75,9 @@ void Signal(Core& object) {
   SignalLocked(object);
 }
 
-int32_t WaitFor(std::span<const std::shared_ptr<Core>> objects, bool all, uint32_t milliseconds) {
+int32_t WaitFor(std::span<const std::shared_ptr<Core>> objects, uint32_t milliseconds) {
   const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
-  Waiter waiter{.objects = objects, .all = all};
+  Waiter waiter{.objects = objects};
   std::unique_lock guard(all_objects);
   if (Take(waiter) || milliseconds == 0) return waiter.result;
   try {
@@ -141,14 +109,10 @@ int32_t HmKernel::Wait(HmWaitable& object, uint32_t milliseconds) {
   // Long operations ask their cancel event for every row. Only "not set" can be answered without
   // the lock: whoever sees an event set may destroy it, and its setter must be through with it.
   if (milliseconds == 0 && !core.set) return kTimeout;
-  const bool is_thread = core.kind == Core::kThread;
-  const int32_t result = WaitFor({&object.core_, 1}, /*all=*/false, milliseconds);
-  if (is_thread && result == 0) static_cast<ThreadCore&>(core).Join();
-  return result;
+  return WaitFor({&object.core_, 1}, milliseconds);
 }
 
-int32_t HmKernel::WaitForMany(std::span<HmWaitable* const> objects, bool all,
-                              uint32_t milliseconds) {
+int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds) {
   const auto fail = [](uint32_t error) {
     SetLastError(error);
     return kFailed;
@@ -160,20 +124,7 @@ int32_t HmKernel::WaitForMany(std::span<HmWaitable* const> objects, bool all,
     if (object->core_->kind == Core::kNamed) return fail(kErrorInvalidHandle);
     cores.push_back(object->core_);
   }
-  const int32_t result = WaitFor(cores, all, milliseconds);
-  if (result < 0) return result;
-  for (size_t i = all ? 0 : result; i < (all ? cores.size() : result + 1); ++i) {
-    if (cores[i]->kind == Core::kThread) static_cast<ThreadCore&>(*cores[i]).Join();
-  }
-  return result;
-}
-
-int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds) {
-  return WaitForMany(objects, /*all=*/false, milliseconds);
-}
-
-int32_t HmKernel::WaitAll(std::span<HmWaitable* const> objects, uint32_t milliseconds) {
-  return WaitForMany(objects, /*all=*/true, milliseconds);
+  return WaitFor(cores, milliseconds);
 }
 
 uint32_t HmKernel::Status(const HmWaitable& object) {
@@ -233,49 +184,6 @@ bool HmSemaphore::Release(uint32_t count) {
 
 HmMutex::HmMutex(const char16_t* name) : HmWaitable(MakeNamedMutex(ViewOf(name))) {}
 bool HmMutex::Release() { return static_cast<NamedCore&>(*core_).Release(1); }
-
-// ---- HmThread ----------------------------------------------------------------------------------
-
-HmThread::HmThread(Procedure procedure, void* argument)
-    : HmWaitable(std::make_shared<ThreadCore>([=] { return procedure(argument); })) {}
-
-HmThread::HmThread(HmThreadHandler* handler)
-    : HmWaitable(std::make_shared<ThreadCore>([=] { return handler->ThreadHandlerProc(); })) {}
-
-HmThread::~HmThread() {
-  ThreadCore& core = static_cast<ThreadCore&>(*core_);
-  std::lock_guard guard(core.starting);
-  if (core.thread.joinable()) core.thread.detach();
-}
-
-int32_t HmThread::Resume() {
-  const auto core = std::static_pointer_cast<ThreadCore>(core_);
-  std::lock_guard guard(core->starting);
-  if (core->started) {
-    SetLastError(kErrorInvalidParameter);
-    return EINVAL;
-  }
-  core->set = false;  // until now it counted as ended
-  int error;
-  try {
-    core->thread = std::thread([core] {
-      core->exit_code = core->body();
-      Signal(*core);
-    });
-    core->started = true;
-    return 0;
-  } catch (const std::system_error& failure) {
-    error = failure.code().value();
-  } catch (const std::bad_alloc&) {
-    error = ENOMEM;
-  }
-  Signal(*core);
-  SetLastError(error == EAGAIN ? uint32_t{kErrorMaxThreads}
-                               : SystemErrorFromErrno(error, SystemCall::kOther));
-  return error;
-}
-
-int32_t HmThread::ExitCode() const { return static_cast<const ThreadCore&>(*core_).exit_code; }
 
 uint32_t CurrentThreadId() {
   thread_local const uint32_t id = gettid();

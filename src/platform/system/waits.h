@@ -1,9 +1,9 @@
-// Events, semaphores, mutexes, threads, and waiting for them.
+// Events, semaphores, mutexes, and waiting for them.
 //
 //   HmEvent done(/*manual_reset=*/true);
 //   if (HmKernel::Wait(done, 500) == HmKernel::kTimeout) …
 //
-// Unnamed events and semaphores and threads live in the process and can be waited for together.
+// Unnamed events and semaphores live in the process and can be waited for together.
 // Named objects live between the processes of one user, as long as any process holds them, and are
 // waited for one at a time. All names share one name space: a name of another kind fails with 6.
 //
@@ -25,7 +25,7 @@ namespace waits_detail {
 struct Core;  // what an object shares with those who wait for it
 }
 
-// What can be waited for: HmEvent, HmSemaphore, HmMutex, HmThread.
+// What can be waited for: HmEvent, HmSemaphore, HmMutex.
 class HmWaitable {
  public:
   virtual ~HmWaitable() = default;
@@ -45,16 +45,11 @@ class HmKernel {
   static constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
   static int32_t Wait(HmWaitable& object, uint32_t milliseconds);  // 0 only asks
-  // The first of the list that is set wins; only that one is consumed.
+  // The first of the list that is set wins; only that one is consumed. An empty list fails with 87.
   static int32_t WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds);
-  // 0 when all are set; automatic events are consumed only then. An empty list fails with 87.
-  static int32_t WaitAll(std::span<HmWaitable* const> objects, uint32_t milliseconds);
   // Of a named object: 0 it was made or opened, 183 it existed already (a success), 2 it does not
   // exist, any other is a failure.
   static uint32_t Status(const HmWaitable& object);
-
- private:
-  static int32_t WaitForMany(std::span<HmWaitable* const> objects, bool all, uint32_t milliseconds);
 };
 
 class HmEvent : public HmWaitable {
@@ -83,25 +78,6 @@ class HmMutex : public HmWaitable {
  public:
   explicit HmMutex(const char16_t* name);  // opened, or made; see HmKernel::Status
   bool Release();                          // by the holding thread; false for any other
-};
-
-class HmThreadHandler {
- public:
-  virtual ~HmThreadHandler() = default;
-  virtual int32_t ThreadHandlerProc() = 0;  // → exit code
-};
-
-// Nothing runs before Resume. One that was never resumed counts as ended. When a wait for it
-// succeeds, the system's thread is gone too. Destroying the object neither stops the thread nor
-// waits for it.
-class HmThread : public HmWaitable {
- public:
-  using Procedure = int32_t (*)(void* argument);
-  HmThread(Procedure procedure, void* argument);
-  explicit HmThread(HmThreadHandler* handler);  // belongs to its maker and outlives the thread
-  ~HmThread() override;
-  int32_t Resume();          // 0, or the system's error number (155 is then the last error for 11)
-  int32_t ExitCode() const;  // after the end
 };
 
 uint32_t CurrentThreadId();  // used again after a thread's end

@@ -3,7 +3,6 @@
 #define PLATFORM_SYSTEM_WAITS_CORE_H_
 
 #include <atomic>
-#include <functional>
 #include <memory>
 #include <string_view>
 #include <vector>
@@ -15,7 +14,7 @@ namespace Vrel::waits_detail {
 struct Waiter;
 
 struct Core {
-  enum Kind { kEvent, kSemaphore, kThread, kNamed };
+  enum Kind { kEvent, kSemaphore, kNamed };
   explicit Core(Kind kind, bool manual_reset = true, bool set = false)
       : kind(kind), manual_reset(manual_reset), set(set) {}
   virtual ~Core() = default;

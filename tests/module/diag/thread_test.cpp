@@ -27,23 +27,17 @@ TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
                 },
                 &thread),
             S_OK);
-  EXPECT_FALSE(thread->IsFinished());
+  EXPECT_EQ(HmKernel::Wait(thread->Handle(), 0), HmKernel::kTimeout);
   EXPECT_EQ(kept.use_count(), 2);
   go_on.Set();
   HmWaitable* const any[] = {&thread->Handle()};
   EXPECT_EQ(HmKernel::WaitAny(any, HmKernel::kInfinite), 0);
-  EXPECT_TRUE(thread->IsFinished());
   EXPECT_EQ(kept.use_count(), 1) << "what the routine held is kept by its thread";
-  EXPECT_EQ(thread->Join(), S_OK);
-  EXPECT_EQ(thread->Join(), S_OK);
+  thread->Join();
+  thread->Join();
   EXPECT_EQ(thread->Result(), E_PENDING);
 
-  // The thread of before is dropped. The argument is the caller's again when Start has returned.
-  int argument = 5;
-  const CThread::Routine negate = [](void* number) { return -*static_cast<int*>(number); };
-  ASSERT_EQ(CThread::Start(negate, &argument, &thread), S_OK);
-  thread->Join();
-  EXPECT_EQ(thread->Result(), -5);
+  // The thread of before is dropped.
   ASSERT_EQ(CThread::Start([]() -> HRESULT { throw std::bad_alloc(); }, &thread), S_OK);
   thread->Join();
   EXPECT_EQ(thread->Result(), E_OUTOFMEMORY);

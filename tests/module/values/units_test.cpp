@@ -93,14 +93,6 @@ TEST(Units, Longitudes) {
   const std::pair<double, double> rows[] = {{181, -179}, {-181, 179},  {360, 0},    {540, 180},
                                             {180, 180},  {-180, -180}, {-190, 170}, {12.5, 12.5}};
   for (auto [given, normal] : rows) EXPECT_EQ(NormalizeLongitude(given), normal) << given;
-
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(190, 95);
-  EXPECT_EQ(NormalizeAngleProperty(point.Get()), S_OK);
-  double x = 0, y = 0;
-  point->GetXY(&x, &y);
-  EXPECT_EQ(x, -170);
-  EXPECT_EQ(y, 95);
 }
 
 }  // namespace

@@ -95,34 +95,6 @@ TEST(Variants, OfRowsAsTexts) {
   }
 }
 
-TEST(Variants, Dates) {
-  auto date = [](int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
-    tm time{};
-    time.tm_year = year - 1900;
-    time.tm_mon = month - 1;
-    time.tm_mday = day;
-    time.tm_hour = hour;
-    time.tm_min = minute;
-    time.tm_sec = second;
-    double days = 0;
-    return TmToVariantDate(&time, &days) ? days : -1e9;
-  };
-  EXPECT_EQ(date(1899, 12, 30), 0);
-  EXPECT_EQ(date(1900, 1, 1, 12), 2.5);
-  EXPECT_EQ(date(1899, 12, 29, 18), -1.75);  // the fraction counts away from zero
-  EXPECT_EQ(date(2000, 2, 29), 36585);
-  EXPECT_EQ(date(9999, 12, 31), 2958465);
-  const double refused = -1e9;
-  EXPECT_EQ(date(1900, 2, 29), refused);
-  EXPECT_EQ(date(10000, 1, 1), refused);
-  EXPECT_EQ(date(2000, 13, 1), refused);
-  EXPECT_EQ(date(2000, 1, 0), refused);
-  EXPECT_EQ(date(2000, 1, 1, 24), refused);
-  EXPECT_EQ(date(2000, 1, 1, 0, 0, 60), refused);
-  double days = 0;
-  EXPECT_FALSE(TmToVariantDate(nullptr, &days));
-}
-
 }  // namespace
 
 }  // namespace Vrel

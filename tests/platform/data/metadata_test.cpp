@@ -179,19 +179,14 @@ TEST_F(MetadataTest, GoAlongWithTheirTable) {
   EXPECT_THAT(Read(workspace, kLocator, u"L"), ElementsAre(u"(no document)"));
 }
 
-TEST_F(MetadataTest, OfLocatorsAreRenamedAndDeleted) {
+TEST_F(MetadataTest, OfLocatorsAreDeleted) {
   const ComPtr<IWorkspace> workspace = Open();
   EXPECT_EQ(S_OK, GdbCoreUtil::DeleteUserMetadata(workspace.Get(), u"L", kLocator));
-  EXPECT_EQ(S_OK, GdbCoreUtil::RenameUserMetadata(workspace.Get(), u"L", kLocator, u"M"));
   const auto store = workspace.As<IWorkspaceMetadata>();
   ASSERT_EQ(S_OK, store->StoreMetadata(kLocator, u"L", With(u"1").Get()));
   ASSERT_EQ(S_OK, store->StoreMetadata(kTable, u"L", With(u"2").Get()));
-  ASSERT_EQ(S_OK, store->StoreMetadata(kLocator, u"M", With(u"3").Get()));
-  EXPECT_EQ(S_OK, GdbCoreUtil::RenameUserMetadata(workspace.Get(), u"L", kLocator, u"M"));
+  EXPECT_EQ(S_OK, GdbCoreUtil::DeleteUserMetadata(workspace.Get(), u"L", kLocator));
   EXPECT_THAT(Read(workspace, kLocator, u"L"), ElementsAre(u"(no document)"));
-  EXPECT_THAT(Read(workspace, kLocator, u"M"), ElementsAre(u"1"));
-  EXPECT_EQ(S_OK, GdbCoreUtil::DeleteUserMetadata(workspace.Get(), u"M", kLocator));
-  EXPECT_THAT(Read(workspace, kLocator, u"M"), ElementsAre(u"(no document)"));
   EXPECT_THAT(Read(workspace, kTable, u"L"), ElementsAre(u"2"));
   EXPECT_EQ(E_INVALIDARG, store->StoreMetadata(kLocator, u"L", NewPropertySet().Get()));
 }

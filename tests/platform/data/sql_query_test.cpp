@@ -24,7 +24,6 @@ bool Holds(const char16_t* condition, std::vector<int32_t> types, std::vector<Va
 TEST(SqlQueryThreads, DecidesFromTypedValues) {
   SqlQuery query(u"\"COUNTRY\" = 'USA' AND ZIP > 500");
   ASSERT_TRUE(query.IsValid());
-  EXPECT_EQ(query.GetReturnCode(), 0);
   EXPECT_THAT(query.GetColumnNames(), ElementsAre(u"COUNTRY", u"ZIP"));
   EXPECT_FALSE(query.SetColumnTypes(std::vector<int32_t>{kFieldText}));
   EXPECT_FALSE(query.SetColumnTypes(std::vector<int32_t>{kFieldText, kFieldGeometry}));
@@ -90,7 +89,6 @@ TEST(SqlQuery, RefusesAllElse) {
         u"A IN(SELECT(1))", u"RANDOMBLOB(9) = A", u"LOAD_EXTENSION(A) = 1"}) {
     SqlQuery query(condition);
     EXPECT_FALSE(query.IsValid()) << ToUtf8(condition);
-    EXPECT_EQ(query.GetReturnCode(), 1);
     EXPECT_FALSE(query.SetColumnTypes({}));
     EXPECT_FALSE(query.EvaluateExpression({}));
   }

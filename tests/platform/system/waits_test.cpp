@@ -74,55 +74,6 @@ TEST(WaitsThreads, WaitAnyTakesTheFirstOfTheListThatIsSet) {
   EXPECT_EQ(HmKernel::kFailed, HmKernel::WaitAny({}, 0));
 }
 
-TEST(WaitsThreads, WaitAllTakesAllOrNothing) {
-  std::vector<std::unique_ptr<HmEvent>> events;
-  std::vector<HmWaitable*> list;
-  for (int i = 0; i < 200; ++i) {
-    events.push_back(std::make_unique<HmEvent>(false, i != 77));
-    list.push_back(events.back().get());
-  }
-  const auto count = [&] {
-    int set = 0;
-    for (const auto& event : events) {
-      if (Ask(*event) == 0) {
-        event->Set();
-        ++set;
-      }
-    }
-    return set;
-  };
-  EXPECT_EQ(HmKernel::kTimeout, HmKernel::WaitAll(list, 50));
-  EXPECT_EQ(199, count());
-  std::thread setter([&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    events[77]->Set();
-  });
-  EXPECT_EQ(0, HmKernel::WaitAll(list, kLong));
-  setter.join();
-  EXPECT_EQ(0, count());
-
-  SetLastError(0);
-  EXPECT_EQ(HmKernel::kFailed, HmKernel::WaitAll({}, 0));
-  EXPECT_EQ(kErrorInvalidParameter, LastError());
-}
-
-// A waiter that asks for more than one event must not swallow the signal that another can use.
-TEST(WaitsThreads, ASignalGoesToTheWaiterThatCanUseIt) {
-  HmEvent shared(false), other(false);
-  std::thread greedy([&] {
-    HmWaitable* both[] = {&shared, &other};
-    EXPECT_EQ(0, HmKernel::WaitAll(both, kForever));
-  });
-  std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  std::thread modest([&] { EXPECT_EQ(0, HmKernel::Wait(shared, kForever)); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  shared.Set();
-  modest.join();
-  shared.Set();
-  other.Set();
-  greedy.join();
-}
-
 TEST(WaitsThreads, AWaiterFreesTheEventWhileItsSetterReturns) {
   constexpr int kRounds = 10'000;
   std::atomic<HmEvent*> next = nullptr;
@@ -144,52 +95,6 @@ TEST(WaitsThreads, AWaiterFreesTheEventWhileItsSetterReturns) {
     }
   }
   setter.join();
-}
-
-// ---- Threads -----------------------------------------------------------------------------------
-
-TEST(HmThreads, RunAfterResumeAndKeepTheirExitCode) {
-  std::atomic<uint32_t> id = 0;
-  HmThread thread(
-      [](void* argument) {
-        *static_cast<std::atomic<uint32_t>*>(argument) = CurrentThreadId();
-        return -7;
-      },
-      &id);
-  EXPECT_EQ(0, HmKernel::Wait(thread, kForever));
-  EXPECT_EQ(0u, id);
-  EXPECT_EQ(0, thread.Resume());
-  EXPECT_EQ(0, HmKernel::Wait(thread, kLong));
-  EXPECT_EQ(-7, thread.ExitCode());
-  EXPECT_NE(0u, id);
-  EXPECT_NE(CurrentThreadId(), id);
-  EXPECT_EQ(0, Ask(thread));
-  EXPECT_NE(0, thread.Resume());
-}
-
-TEST(HmThreads, AreWaitedForTogetherAndMayOutliveTheirObject) {
-  struct Handler : HmThreadHandler {
-    int32_t ThreadHandlerProc() override {
-      HmKernel::Wait(go, kForever);
-      done.Set();
-      return 3;
-    }
-    HmEvent go{true}, done{false};
-  };
-  Handler handler;
-  HmThread a(&handler), b(&handler);
-  ASSERT_EQ(0, a.Resume());
-  ASSERT_EQ(0, b.Resume());
-  HmWaitable* both[] = {&a, &b};
-  EXPECT_EQ(HmKernel::kTimeout, HmKernel::WaitAny(both, 5));
-  handler.go.Set();
-  EXPECT_EQ(0, HmKernel::WaitAll(both, kLong));
-  EXPECT_EQ(3, b.ExitCode());
-
-  static Handler lasting;  // the system's thread may end after the test
-  ASSERT_EQ(0, HmThread(&lasting).Resume());
-  lasting.go.Set();
-  EXPECT_EQ(0, HmKernel::Wait(lasting.done, kLong));
 }
 
 }  // namespace
