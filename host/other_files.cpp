@@ -12,7 +12,7 @@ namespace {
 // The bytes with which a file begins; none of one that cannot be read.
 std::string StartOf(const std::string& file) {
   CheckIsFile(file);
-  std::string start(16, '\0');
+  std::string start(1024, '\0');
   std::ifstream stream(file, std::ios::binary);
   stream.read(start.data(), start.size());
   start.resize(stream.gcount());
@@ -48,7 +48,12 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   const char letter = first == bytes.npos ? ' ' : bytes[first];
   std::string source;
   if (StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) source = shapes;
-  if (letter == '{') source = "GeoJSON:" + file;
+  if (letter == '{') {
+    // All features stand in one list, or each in a line of its own.
+    const std::string line = bytes.substr(0, bytes.find('\n'));
+    const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
+    source = (has_list ? "GeoJSON:" : "GeoJSONSeq:") + file;
+  }
   if (!source.empty()) {
     refuse("no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)",
            GdalCommand(source, to));

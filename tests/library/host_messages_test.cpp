@@ -314,6 +314,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("piped.dbf", "\3\0\n\0\0"s);
   ASSERT_EQ(0, mkfifo((folder_.Native() + "/piped.shp").c_str(), 0600));
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
+  Write("lines.geojson", "{\"type\":\"Feature\",\"properties\":{}}\n{\"type\":\"Feature\"}\n");
   // Whatever it is called, GDAL would read other files for it.
   Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
@@ -328,6 +329,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
             "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
+           {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},
            {"piped.dbf a.gpkg/a", "piped.shp is no file.\n"},
            {"lone.dbf a.gpkg/a", "part of a Shapefile that has no lone.shp.\n"},
