@@ -1,52 +1,58 @@
 // What brokers have to know of their participants.
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <memory>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
 #include "platform/data/arrays.h"
-#include "platform/system/owners.h"
 #include "platform/system/temp_folder_path.h"
 
 namespace Host {
 
 namespace {
 
-// Makes a folder that is missing. One that was sent may hold links to folders of the user, and where everybody may
-// write somebody else may have made it.
-std::filesystem::path OwnFolder(const std::filesystem::path& path) {
-  mkdir(path.c_str(), 0777);
-  struct stat status;
-  if (lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
-      IsReliable(status.st_uid, path)) {
-    return path;
+using Folder = std::unique_ptr<DIR, int (*)(DIR*)>;
+
+// Opens a folder, which is made when it is missing. What happens in it by this object does so there, whoever
+// gives its name to another one meanwhile.
+Folder OpenFolder(int around, const std::string& path) {
+  mkdirat(around, path.c_str(), 0777);
+  Folder folder(fdopendir(openat(around, path.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
+                closedir);
+  struct stat own, above;
+  if (!folder || fstat(dirfd(folder.get()), &own) != 0 ||
+      fstatat(dirfd(folder.get()), "..", &above, 0) != 0 ||
+      (own.st_uid != geteuid() && (above.st_mode & S_IWOTH))) {
+    throw Trouble("The folder " + path +
+                  " cannot take the words: it is a link or missing, or belongs to somebody else");
   }
-  throw Trouble("The folder " + path.string() +
-                " cannot take the words: it is a link or missing, or belongs to somebody else");
+  return folder;
 }
 
-// Puts a new folder in the place of the old one, if any, which then lies beside where the new one was.
-bool Replace(const std::string& next, const std::string& known) {
-  if (rename(next.c_str(), known.c_str()) == 0 ||  // there was none, or an empty one
-      renameat2(AT_FDCWD, next.c_str(), AT_FDCWD, known.c_str(), RENAME_EXCHANGE) == 0) {
+// Lets a new folder change places with the old one of the same name, if there is one.
+bool Exchange(int next, int known, const char* name) {
+  if (renameat(next, name, known, name) == 0 ||  // there was none, or an empty one
+      renameat2(next, name, known, name, RENAME_EXCHANGE) == 0) {
     return true;
   }
-  if (errno != EINVAL) return false;
-  // This file system has no exchange: for a moment there is no folder of words.
-  const std::string old = next + ".old";
-  if (rename(known.c_str(), old.c_str()) != 0) return false;
-  if (rename(next.c_str(), known.c_str()) == 0) return true;
+  // Some file systems have no exchange: for a moment there is no folder of words.
+  const std::string old = std::string(name) + ".old";
+  if (errno != EINVAL || renameat(known, name, next, old.c_str()) != 0) return false;
+  const bool is_done = renameat(next, name, known, name) == 0;
   const int error = errno;
-  rename(old.c_str(), known.c_str());
+  renameat(next, old.c_str(), is_done ? next : known, name);
   errno = error;
-  return false;
+  return is_done;
 }
 
 }  // namespace
@@ -74,24 +80,32 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
 
   // Written beside the old ones, with which they change places at once: whoever looks finds a whole
   // folder of words, and a failure leaves the old one.
-  const std::filesystem::path place = (std::filesystem::absolute(data) / "").lexically_normal();
-  std::filesystem::create_directories(place.parent_path().parent_path());
-  const std::filesystem::path folder = OwnFolder(place.parent_path());
+  const std::filesystem::path folder =
+      (std::filesystem::absolute(data) / "").lexically_normal().parent_path();
+  std::filesystem::create_directories(folder.parent_path());
+  const Folder words = OpenFolder(AT_FDCWD, folder), known = OpenFolder(dirfd(words.get()), "Freq");
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
-  const std::string next = NativePath(scratch.Text()) + '/' + name;
+  const std::filesystem::path next = NativePath(scratch.Text());
+  const Folder made = OpenFolder(dirfd(words.get()), next.filename());
   const std::string file = std::filesystem::absolute(at.folder) / (at.name + ".loc");
-  Must(writer->StoreWords(ToWide(file).c_str(), ToWide(next).c_str(), fields.Get()),
+  Must(writer->StoreWords(ToWide(file).c_str(), ToWide((next / name).string()).c_str(),
+                          fields.Get()),
        "The words of the locator " + locator + " cannot be written down");
-
-  const std::filesystem::path known = OwnFolder(folder / "Freq") / name;
-  const std::string entry = known / (name + ".loc");
-  if (std::filesystem::exists(known) &&
-      (!std::filesystem::exists(entry + ".xml") || std::filesystem::exists(entry))) {
-    throw Trouble(known.string() + " holds something else than the words of a locator");
+  const std::string old = folder / "Freq" / name, entry = name + '/' + name + ".loc";
+  const auto exchange = [&] {
+    return Exchange(dirfd(made.get()), dirfd(known.get()), name.c_str());
+  };
+  if (!exchange()) {
+    throw Trouble("The folder " + old + " cannot be replaced: " + std::strerror(errno));
   }
-  if (!Replace(next, known)) {
-    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
+  // What was there goes with the scratch folder, where nobody else can change it any more.
+  const auto has = [&](const std::string& path) {
+    return faccessat(dirfd(made.get()), path.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+  };
+  if (has(name) && (!has(entry + ".xml") || has(entry))) {
+    exchange();
+    throw Trouble(old + " holds something else than the words of a locator");
   }
 }
 
