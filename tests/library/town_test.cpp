@@ -472,6 +472,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
+      {"610-12 Mill Rd", {"", "", "", ""}},  // 610 and 612
+      {"West Salem, MA", {"", "", "", ""}},  // a town
       {"12 W St", {"P 12 West St", "P 12 West St", "P 12 West St", ""}},
       {"12 Mass Ave",
        {"P 12 Massachusetts Ave", "P 12 Massachusetts Ave", "P 12 Massachusetts Ave", ""}},
@@ -921,6 +923,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"12 Elm St", u"Larkhaven", u"Germany", u"", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"", u"B9 5EJ", "(none)"},
       {u"12 Elm St", u"Larkhaven", u"", u"W1A 1AA", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"", u"b9 5ej", "(none)"},
+      {u"12 Elm St", u"Larkhaven", u"", u"D-10115", "(none)"},
       {u"12 Elm St", u"City of Larkhaven, Clay County, TX", u"", u"", "(none)"},
       {u"12 Elm St", u"City of Larkhaven", u"ME", u"", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"State of Texas", u"", "(none)"},
