@@ -149,16 +149,12 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
 
     int32_t version;
     GetPropertyAsLong(set, u"BrokerMatcherVersion", &version, 202);
-    GetPropertyBool(set, u"BrokerUseParralelSendings", &settings_.use_parallel_sendings);
-    const bool is_known = version == 202 || version == 210 || version == 260;
-    if (!is_known || (settings_.use_parallel_sendings && version != 260)) {
+    if (version != 202 && version != 210 && version != 260) {
       if (broker_log_) {
         broker_log_->Log(u"Error: Incorrect broker matcher version. Possible values: 202, 210, 260",
                          Geocoding::kLogCritical);
       }
-      RefuseSetting(E_INVALIDARG,
-                    is_known ? u"\"BrokerUseParralelSendings\" needs \"BrokerMatcherVersion\" 260."
-                             : u"\"BrokerMatcherVersion\" has to be 202, 210 or 260.");
+      RefuseSetting(E_INVALIDARG, u"\"BrokerMatcherVersion\" has to be 202, 210 or 260.");
     }
     settings_.data_folder = data_folder;
 
@@ -598,20 +594,6 @@ BrokerCompositeLocator::ParticipantKind BrokerCompositeLocator::KindOf(const WL&
                                 : kOrdinary;
 }
 
-ChosenParticipants BrokerCompositeLocator::ParticipantsOfKind(ParticipantKind kind,
-                                                              bool for_batch) const {
-  ChosenParticipants found;
-  for (const auto& participant : Current().participants) {
-    const ParticipantFlags& flags = participant->flags;
-    // Single requests ask all that know coordinates or names of countries.
-    const bool is_used = for_batch            ? flags.use_in_batch
-                         : kind == kGazetteer ? flags.use_in_find
-                                              : true;
-    if (KindOf(*participant) == kind && is_used) found.push_back({participant.get(), 0});
-  }
-  return found;
-}
-
 HRESULT BrokerCompositeLocator::SetParticipantFlags(const BitSet& marks, IPropertySet* result) {
   VARIANT_BOOL is_shown = VARIANT_FALSE;
   GetOutputUsageInfo(&is_shown);
@@ -831,17 +813,10 @@ HRESULT BrokerCompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IProper
   return CompositeLocator::ReverseGeocodeWithOptions(point, options, out);
 }
 
-HRESULT BrokerCompositeLocator::CreateBatchDispatcher(
-    std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) {
-  return Guard([&] {
-    if (settings_.matcher_version >= 260) {
-      *out = std::make_unique<Geocoding::CBrokerDispatcher250>(broker_log_,
-                                                               settings_.use_parallel_sendings);
-    } else {
-      *out = std::make_unique<Geocoding::CBatchGeocodingDispatcherBroker>(broker_log_,
-                                                                          locator_logger_.Get());
-    }
-  });
+std::unique_ptr<Geocoding::CBatchGeocodingDispatcher>
+BrokerCompositeLocator::MakeBatchDispatcher() {
+  return std::make_unique<Geocoding::CBatchGeocodingDispatcherBroker>(broker_log_,
+                                                                      locator_logger_.Get());
 }
 
 HRESULT BrokerCompositeLocator::DescribeBatchParticipant(const WL& participant,

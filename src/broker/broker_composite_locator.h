@@ -22,11 +22,12 @@
 #ifndef BROKER_BROKER_COMPOSITE_LOCATOR_H_
 #define BROKER_BROKER_COMPOSITE_LOCATOR_H_
 
+#include <set>
+
 #include "broker/broker_settings.h"
 #include "broker/field_names.h"
 #include "broker/hot_fix_service.h"
 #include "broker/locator_cache.h"
-#include "broker/result_classification.h"
 #include "broker/service/locator_matcher.h"
 #include "broker/service/ranking_client.h"
 #include "broker/suggestion_service.h"
@@ -60,8 +61,9 @@ struct BrokerRequest {
   double distance = 0;         // around it
   double hundred_meters = 0;
 
-  // Found by ChooseForRequest: the tiers in their order, the best one first.
-  enum Tier : int32_t { kNamed = -1, kWeak = 1, kInExtent = 2, kStrong = 3, kCertain = 4 };
+  // Found by ChooseForRequest. Participants in a higher tier know more of its words: see
+  // locator_ranking.h.
+  bool wants_address = false;  // and no town or other place
   ChosenParticipants participants;
   ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
   bool has_explicit_country = false;      // the country code leaves one participant
@@ -181,13 +183,12 @@ class BrokerCompositeLocator
   // S_FALSE when the participant's area is beyond the search distance of a reverse request.
   HRESULT CheckParticipantLocation(const WL& participant, IPoint* point) override;
 
-  bool ChoosesBatchByOwnCategories() const override { return false; }
+  bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
   HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
   HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
                               const BatchRequestFields& fields) override;
-  HRESULT CreateBatchDispatcher(
-      std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out) override;
+  std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher() override;
   Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                    IPropertySet* options,
@@ -197,17 +198,12 @@ class BrokerCompositeLocator
 
   // Reads the texts of the input fields. SetCandidateDistance reads the location later.
   HRESULT PrepareRequest(IPropertySet* values, BrokerRequest* out) const;
-  // Chooses by "Loc_name", by a country code that only one participant accepts, or by rank.
-  HRESULT ChooseForRequest(BrokerRequest* request);
-  // Chooses those that serve one class of categories. `with_interest`: the request asks for points
-  // of interest, too; then gazetteers do not serve populated places.
-  HRESULT ChooseForCategory(int32_t category_class, bool with_interest, BrokerRequest* request);
-  // The classes of a comma list of categories, the largest first. False for a name that the
-  // settings lack. For an address, points of interest are left out beside other classes.
-  bool SelectLocatorsByCategory(const BrokerRequest* request, std::u16string_view categories,
-                                std::vector<int32_t>* classes);
-  // Leaves the message for a category that the settings do not name, and returns its code.
-  HRESULT RefuseCategory(const GUID& interface) const;
+  // Chooses the one that "Loc_name" names, or the only one that accepts the country code. Else all
+  // that can know the answer, those first that know most of the words.
+  HRESULT ChooseForRequest(BrokerRequest* request, bool for_table);
+  // The classes of a comma list of categories. False for a name that the settings lack.
+  bool ReadCategoryClasses(std::u16string_view categories, std::set<int32_t>* classes) const;
+  static bool Serves(const WL& participant, const std::set<int32_t>& classes);
   // The rank of each participant, by its index; 0 for one that does not fit the request.
   HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
 
@@ -226,8 +222,6 @@ class BrokerCompositeLocator
 
   enum ParticipantKind { kOrdinary, kGazetteer, kGeoCoordinate, kGeoName };
   static ParticipantKind KindOf(const WL& participant);
-  // The participants of a kind in their order, with tier 0.
-  ChosenParticipants ParticipantsOfKind(ParticipantKind kind, bool for_batch) const;
 
   // Writes who took part into an answer, "_L0_Streets" = 1, when the locator shows that.
   HRESULT SetParticipantFlags(const BitSet& marks, IPropertySet* result);
@@ -293,8 +287,12 @@ class BrokerCompositeLocator
   void SaveLocatorCache();
   String ResolveAgainstWorkspace(const String& path);
 
+  HRESULT Recognize(BrokerRequest* request);  // whether it wants an address
+  HRESULT ParticipantsOfCategory(const BrokerRequest& request, const String& categories,
+                                 ChosenParticipants* out) const;
+  static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   bool SelectByName(BrokerRequest* request) const;
-  bool SelectByCountry(BrokerRequest* request) const;
+  const WL* FindExpertOfCountry(const BrokerRequest& request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;
   bool NamesCountry(const WL& participant, const String& text) const;
   String WithoutCountry(const BrokerRequest& request, const String& country,
@@ -308,13 +306,9 @@ class BrokerCompositeLocator
                             RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
-  // The host's options for all rows of a batch, and the participants that these leave. See
-  // row_selection.cpp.
-  struct BatchChoice;
-  HRESULT ReadBatchChoice(const Geocoding::GeocodingBatch& batch, BatchChoice* out);
-  // S_FALSE at the end.
+  // S_FALSE at the end. See row_selection.cpp.
   HRESULT ChooseForNextRow(const Geocoding::GeocodingBatch& batch, const BatchRequestFields& fields,
-                           const BatchChoice& choice, std::unique_ptr<Geocoding::CMemRowInfo>* out);
+                           std::unique_ptr<Geocoding::CMemRowInfo>* out);
   // See leading_participant.cpp.
   struct RankedTable;
   HRESULT MatchTableWithHeuristic(const BatchRequest& request);

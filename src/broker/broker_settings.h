@@ -16,8 +16,7 @@ namespace Vrel {
 
 struct IPropertySet;
 
-// What a request can ask for by "category". A broker asks the participants of the larger numbers
-// first.
+// What a request can ask for by "category".
 enum CategoryClass : int32_t {
   kPopulatedPlaces = 0,
   kPostalAreas = 3,
@@ -31,13 +30,12 @@ struct BrokerSettings {
   String separators = u" ";  // between the words of a request
   String data_folder;        // of the recognition data; relative to the locator's own folder
   String country_priorities_path;
-  int32_t ranked_limit = 5;       // how many participants a request can have by their rank
+  int32_t ranked_limit = 5;       // how many participants are asked at once
   int32_t matcher_version = 202;  // 202, 210 or 260: what the recognition data allow
 
   bool use_heuristic = false;  // for tables
   uint32_t heuristic_threshold = 70;
   uint32_t heuristic_minimum_match = 30;
-  bool use_parallel_sendings = false;
 
   AddressTypeRanks address_types;  // in the order of the candidates
   CategoryClasses categories;

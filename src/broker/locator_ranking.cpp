@@ -1,6 +1,7 @@
 #include "broker/locator_ranking.h"
 
 #include <algorithm>
+#include <functional>
 #include <numeric>
 
 #include "platform/com/com_object.h"
@@ -12,35 +13,11 @@ namespace {
 constexpr int32_t kCertain = 4096, kStrong = 3072, kInExtent = 2048, kWeak = 1024;
 constexpr int32_t kCertainLead = 6;
 constexpr int32_t kClose = 5;  // behind the best phrases
-constexpr int32_t kFullPhrase = 100;
 
 struct Record {
   int32_t score = 0;
   bool is_near = false;
 };
-
-// The indexes of the `places` greatest records, the nearest and then the highest first.
-std::vector<size_t> Best(const std::vector<Record>& records, size_t places) {
-  std::vector<size_t> order(records.size());
-  std::iota(order.begin(), order.end(), size_t{0});
-  const auto comes_before = [&](size_t a, size_t b) {
-    if (records[a].is_near != records[b].is_near) return records[a].is_near;
-    if (records[a].score != records[b].score) return records[a].score > records[b].score;
-    return a < b;
-  };
-  std::partial_sort(order.begin(), order.begin() + places, order.end(), comes_before);
-  order.resize(places);
-  return order;
-}
-
-// Sets the scores of all other records to 0.
-void KeepOnly(const std::vector<size_t>& kept, std::vector<Record>* records) {
-  std::vector<bool> stays(records->size());
-  for (const size_t at : kept) stays[at] = true;
-  for (size_t i = 0; i < records->size(); ++i) {
-    if (!stays[i]) (*records)[i].score = 0;
-  }
-}
 
 size_t IndexOfLargest(const std::vector<int32_t>& ratings) {
   return std::max_element(ratings.begin(), ratings.end()) - ratings.begin();
@@ -82,30 +59,28 @@ HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
       records[i] = {words_decide ? word_ratings[i] : phrase_ratings[i],
                     has_location && near_location[i] != 0};
     }
-    int64_t places = std::max(limit, 0);
-    if (best_phrase == kFullPhrase) {
-      places = std::max(places, std::ranges::count(phrase_ratings, best_phrase));
-    }
-    if (is_certain) {
-      places = std::max(limit - 1, 0);
-      records[word_leader].score = 0;
-    }
-    const size_t placed = std::min<size_t>(places, count);
+    if (is_certain) records[word_leader].score = 0;
 
+    std::vector<size_t> order(count);
+    std::iota(order.begin(), order.end(), size_t{0});
+    std::ranges::stable_sort(order, std::greater(), [&](size_t at) {
+      return std::pair(records[at].is_near, records[at].score);
+    });
     int32_t strong = kStrong, weak = kWeak;
     const int32_t threshold = std::max(best_phrase - kClose, 1);
-    std::vector<size_t> best = Best(records, placed);
-    KeepOnly(best, &records);
-    for (const size_t at : best) {
+    for (const size_t at : order) {
       int32_t& score = records[at].score;
-      if (score <= 0) break;
-      score = score >= threshold ? strong-- : weak--;
-    }
-    if (has_extent) {
-      for (size_t i = 0; i < count; ++i) {
-        if (in_extent[i]) records[i].score = std::max(records[i].score, kInExtent);
+      if (score <= 0) continue;
+      if (score >= threshold) {
+        score = strong;
+        strong =
+            std::max(strong - 1, kInExtent + 1);  // behind a thousand others it is all the same
+      } else {
+        score = kWeak - weak < limit ? weak-- : 0;
       }
-      KeepOnly(Best(records, placed), &records);
+    }
+    for (size_t i = 0; i < count && has_extent; ++i) {
+      if (in_extent[i]) records[i].score = std::max(records[i].score, kInExtent);
     }
     if (has_location) {
       for (Record& record : records) {

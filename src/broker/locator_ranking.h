@@ -5,8 +5,7 @@
 //   2048         lies in the extent that the request searches
 //      1 – 1024  weak
 //
-// At most `limit` locators are strong or weak. The broker and its separate process both rank with
-// it, so that they agree.
+// At most `limit` locators are weak. The broker and its separate process both rank with it, so that they agree.
 #ifndef BROKER_LOCATOR_RANKING_H_
 #define BROKER_LOCATOR_RANKING_H_
 

@@ -6,6 +6,7 @@
 #include "broker/broker_composite_locator.h"
 #include "broker/locator_ranking.h"
 #include "composite/unmatched_result.h"
+#include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -18,10 +19,13 @@ namespace {
 
 constexpr char16_t kRanking[] = u"BrokerCompositeLocator::_RankLocators";
 
-// The best first; those of equal rank keep their order. Ranks become tiers: 3072 and 2049 are 3.
-void Arrange(ChosenParticipants* ranked) {
-  std::ranges::stable_sort(*ranked, std::greater(), &ChosenParticipant::tier);
-  for (ChosenParticipant& each : *ranked) each.tier = (each.tier + 1023) / 1024;
+// Ranks become tiers: 3072 and 2049 are 3, and 0 stays.
+int32_t TierOf(int32_t rank) { return (rank + 1023) / 1024; }
+
+// True as a flag; an array is none.
+bool IsSet(IPropertySet* values, const char16_t* name) {
+  bool is_set = false;
+  return Succeeded(GetPropertyAsBool(values, name, &is_set)) && is_set;
 }
 
 }  // namespace
@@ -63,125 +67,179 @@ bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
   const int32_t at = FindLocatorOfRequest(Current().participants, name, &for_participant);
   if (at < 0) return false;
   request->for_participants = for_participant;
-  request->participants = {{Current().participants[at].get(), BrokerRequest::kNamed}};
+  request->participants = {{Current().participants[at].get()}};
   return true;
 }
 
-bool BrokerCompositeLocator::SelectByCountry(BrokerRequest* request) const {
+// The only ordinary participant that accepts the request's country; null for none and for several.
+const WL* BrokerCompositeLocator::FindExpertOfCountry(const BrokerRequest& request) const {
   String country;
-  if (Failed(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) ||
+  if (Failed(GetPropertySingleText(request.values.Get(), u"CountryCode", &country, u'"')) ||
       country.empty()) {
-    return false;
+    return nullptr;
   }
-  ChosenParticipants accepting = ParticipantsOfKind(kOrdinary, /*for_batch=*/false);
-  std::erase_if(accepting, [&](const ChosenParticipant& each) {
-    return !ParseMagicKeyForLocator(*each.participant, request->values.Get());
-  });
-  if (accepting.size() != 1) return false;
-  accepting[0].tier = BrokerRequest::kCertain;
-  request->participants = accepting;
-  request->has_explicit_country = true;
-  return true;
-}
-
-HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request) {
-  return Guard([&] {
-    request->participants.clear();
-    request->for_participants = request->values;
-    request->has_explicit_country = false;
-    if (SelectByName(request) || SelectByCountry(request)) return S_OK;
-
-    std::vector<int32_t> ranks;
-    Check(RankLocators(request, &ranks));
-    for (ChosenParticipant each : ParticipantsOfKind(kOrdinary, /*for_batch=*/false)) {
-      each.tier = ranks[each.participant->index];
-      if (each.tier > 0 && ParseMagicKeyForLocator(*each.participant, request->values.Get())) {
-        request->participants.push_back(each);
-      }
+  const WL* expert = nullptr;
+  for (const auto& participant : Current().participants) {
+    if (KindOf(*participant) != kOrdinary ||
+        !ParseMagicKeyForLocator(*participant, request.values.Get())) {
+      continue;
     }
-    Arrange(&request->participants);
-    return S_OK;
-  });
+    if (expert) return nullptr;
+    expert = participant.get();
+  }
+  return expert;
 }
 
 // ---- By category -------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::ChooseForCategory(int32_t category_class, bool with_interest,
-                                                  BrokerRequest* request) {
-  return Guard([&] {
-    request->participants.clear();
-    request->for_participants = request->values;
-    request->has_explicit_country = false;
-    const bool is_ranked = category_class == kPostalAreas || category_class == kAddresses;
-    String country;
-    if (is_ranked &&
-        Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) &&
-        !country.empty()) {
-      Tell(u"BrokerCompositeLocator::_Log_SelectingExplicitCountry_Message",
-           u"Matching explicit country code");
-      if (SelectByCountry(request)) {
-        Tell(u"BrokerCompositeLocator::_Log_ExplicitCountrySelected_Message",
-             u"Explicit country code matched");
-        return S_OK;
-      }
-    }
-
-    std::vector<int32_t> ranks(Current().participants.size(), 1);
-    if (is_ranked) Check(RankLocators(request, &ranks));
-    Tell(u"BrokerCompositeLocator::_Log_FilteringLocatorsOnCategory_Message",
-         u"Filtering locators on category");
-    const auto serves = [&](const WL& participant) {
-      const ParticipantFlags& flags = participant.flags;
-      switch (category_class) {
-        case kPopulatedPlaces:
-          return flags.gazetteer && flags.use_in_batch && !with_interest;
-        case kPointsOfInterest:
-          return flags.gazetteer && !flags.use_in_batch;
-        case kCoordinateSystems:
-          return flags.geo_coordinate;
-        default:
-          return is_ranked && KindOf(participant) == kOrdinary;
-      }
-    };
-    for (const auto& participant : Current().participants) {
-      const int32_t rank = ranks[participant->index];
-      if (rank > 0 && serves(*participant) &&
-          ParseMagicKeyForLocator(*participant, request->values.Get())) {
-        request->participants.push_back({participant.get(), rank});
-      }
-    }
-    Arrange(&request->participants);
-    return S_OK;
-  });
-}
-
-bool BrokerCompositeLocator::SelectLocatorsByCategory(const BrokerRequest* request,
-                                                      std::u16string_view categories,
-                                                      std::vector<int32_t>* classes) {
+bool BrokerCompositeLocator::ReadCategoryClasses(std::u16string_view categories,
+                                                 std::set<int32_t>* classes) const {
   classes->clear();
   for (const String& name : NormalizeCategoryList(categories)) {
     const auto at = settings_.categories.find(name);
     if (at == settings_.categories.end()) return false;
-    classes->push_back(at->second);
+    classes->insert(at->second);
   }
-  std::ranges::sort(*classes, std::greater());
-  classes->erase(std::ranges::unique(*classes).begin(), classes->end());
-  if (!request || classes->size() < 2) return true;
-
-  bool is_address = CountInputWords(request->inputs, settings_.separators).has_digit;
-  if (settings_.matcher_version >= 260) {
-    ComPtr<CLocatorMatcherI> matcher;
-    uint32_t kind = 0;
-    Check(GetMatcher(&matcher));
-    Check(matcher->RecognizeFlags(request->text.c_str(), &kind));
-    is_address = kind > 1;
-  }
-  if (is_address) std::erase(*classes, kPointsOfInterest);
   return true;
 }
 
-HRESULT BrokerCompositeLocator::RefuseCategory(const GUID& interface) const {
-  return SetError(kUnknownCategory, 1199, interface);
+bool BrokerCompositeLocator::Serves(const WL& participant, const std::set<int32_t>& classes) {
+  const ParticipantFlags& flags = participant.flags;
+  return std::ranges::any_of(classes, [&](int32_t category_class) {
+    switch (category_class) {
+      case kPopulatedPlaces:
+        return flags.gazetteer && flags.use_in_batch && !classes.contains(kPointsOfInterest);
+      case kPointsOfInterest:
+        return flags.gazetteer && !flags.use_in_batch;
+      case kCoordinateSystems:
+        return flags.geo_coordinate;
+      default:
+        return KindOf(participant) == kOrdinary;
+    }
+  });
+}
+
+// Without a document with categories of its own, the broker has those of its participants, as every
+// composite.
+HRESULT BrokerCompositeLocator::ParticipantsOfCategory(const BrokerRequest& request,
+                                                       const String& categories,
+                                                       ChosenParticipants* out) const {
+  if (settings_.categories.empty()) return ParticipantsForRequest(request.values.Get(), out);
+  std::set<int32_t> classes;
+  if (!ReadCategoryClasses(categories, &classes)) {
+    return SetError(kUnknownCategory, 1199, IAddressGeocoding::kIid);
+  }
+  if (classes.size() > 1 && request.wants_address) classes.erase(kPointsOfInterest);
+  for (const auto& participant : Current().participants) {
+    if (Serves(*participant, classes)) out->push_back({participant.get()});
+  }
+  return S_OK;
+}
+
+// ---- All of them -------------------------------------------------------------------------------
+
+HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
+  enum : uint32_t { kDigit = 0x01, kDigitAndWords = 0x02, kPostcode = 0x04, kStreet = 0x08 };
+  return Guard([&] {
+    const bool is_direct = IsSet(request->values.Get(), u"useServiceDirectly");
+    request->wants_address = is_direct || Vrel::HasNumber(request->text);
+    ComPtr<CLocatorMatcherI> matcher;
+    if (!ranks_elsewhere_) Check(GetMatcher(&matcher));  // sets matcher_version
+    if (settings_.matcher_version < 260) return S_OK;
+    uint32_t flags = 0;
+    String description;
+    Check(GetMatcher(&matcher));
+    Check(matcher->Recognize(request->text.c_str(), &flags, &description));
+    request->wants_address = is_direct || (flags & (kDigitAndWords | kPostcode)) ||
+                             (flags & (kStreet | kDigit)) == (kStreet | kDigit);
+    request->estimate = Format(u"Estimate info for '%s'. %s bAddress=%s ", request->text,
+                               description, request->wants_address ? u"true" : u"false");
+    return S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_table) {
+  return Guard([&] {
+    request->participants.clear();
+    request->for_participants = request->values;
+    request->has_explicit_country = false;
+    Check(Recognize(request));
+    if (SelectByName(request)) return S_OK;
+
+    IPropertySet* const values = request->values.Get();
+    String categories;
+    GetPropertyAsString(values, u"category", &categories);
+    const bool has_category = !NormalizeCategoryList(categories).empty();
+    const WL* const expert = has_category ? nullptr : FindExpertOfCountry(*request);
+    request->has_explicit_country = expert;
+    ChosenParticipants chosen;
+    if (has_category) {
+      Check(ParticipantsOfCategory(*request, categories, &chosen));
+    } else {
+      for (const auto& participant : Current().participants) {
+        const bool is_other = expert && KindOf(*participant) == kOrdinary;
+        if (participant.get() == expert ||
+            (!is_other && IsUsual(*participant, *request, for_table))) {
+          chosen.push_back({participant.get()});
+        }
+      }
+    }
+    std::erase_if(chosen, [&](const ChosenParticipant& each) {
+      return !ParseMagicKeyForLocator(*each.participant, values);
+    });
+
+    std::vector<int32_t> ranks(Current().participants.size(), 1);
+    const auto ordinary = std::ranges::count_if(chosen, [](const ChosenParticipant& each) {
+      return KindOf(*each.participant) == kOrdinary;
+    });
+    if (ordinary > 1) Check(RankLocators(request, &ranks));
+    const int32_t highest = std::max(std::ranges::max(ranks), 1);
+    // Whose words are not ranked, or who has only places, comes first when no address is wanted: a town
+    // has few records, but each of them is what a lone name means.
+    const auto is_first = [&](const ChosenParticipant& each) {
+      return !request->wants_address &&
+             (each.participant->flags.gazetteer || !each.participant->knows_addresses);
+    };
+    const auto rank = [&](const ChosenParticipant& each) {
+      return std::pair(is_first(each) ? highest : ranks[each.participant->index], is_first(each));
+    };
+    std::erase_if(chosen, [&](const ChosenParticipant& each) {
+      return KindOf(*each.participant) == kOrdinary && rank(each).first == 0;
+    });
+    for (ChosenParticipant& each : chosen) {
+      const ParticipantFlags& flags = each.participant->flags;
+      each.tier = flags.geo_coordinate ? ChosenParticipant::kDecides
+                  : flags.geo_name     ? ChosenParticipant::kLast
+                                       : TierOf(rank(each).first);
+    }
+    std::ranges::stable_sort(chosen, [&](const ChosenParticipant& a, const ChosenParticipant& b) {
+      return a.tier != b.tier ? a.tier > b.tier : rank(a) > rank(b);
+    });
+    request->participants = std::move(chosen);
+    return S_OK;
+  });
+}
+
+// Whether the participant is asked for requests without a category.
+bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest& request,
+                                     bool for_table) {
+  const ParticipantFlags& flags = participant.flags;
+  switch (KindOf(participant)) {
+    case kGazetteer:
+      return !request.wants_address && (for_table ? flags.use_in_batch : flags.use_in_find);
+    case kGeoCoordinate: {
+      // Texts such as "18T WL" are grid references only for those who ask for them.
+      const bool is_grid = CompareNoCase(participant.locator_name, u"MGRS") == 0 ||
+                           CompareNoCase(participant.locator_name, u"USNG") == 0;
+      return !IsSet(request.values.Get(), u"useServiceDirectly") &&
+             (for_table ? flags.use_in_batch : !is_grid);
+    }
+    case kGeoName:  // RequestRoad asks them itself, since it also judges their answers
+      return for_table;
+    case kOrdinary:
+      return true;
+  }
+  return false;
 }
 
 // ---- By rank -----------------------------------------------------------------------------------
@@ -261,7 +319,20 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
 
 // ---- Candidates that are whole districts -------------------------------------------------------
 
+namespace {
+
+// A district, a town or a whole country.
+bool IsAdminLevelAddrType(const VARIANT& type) {
+  static constexpr const char16_t* kTypes[] = {u"SubAdmin", u"DepAdmin", u"Locality", u"Admin"};
+  return type.vt == VT_BSTR && std::ranges::any_of(kTypes, [&](const char16_t* name) {
+           return CompareNoCase(ViewOfText(type.bstrVal), name) == 0;
+         });
+}
+
+}  // namespace
+
 bool BrokerCompositeLocator::NamesCountry(const WL& participant, const String& text) const {
+  if (!participant.selection) return false;
   const ComPtr<IPropertySet> country = NewPropertySet();
   Check(country->SetProperty(u"CountryCode", Variant(text)));
   return ParseMagicKeyForLocator(participant, country.Get());

@@ -17,8 +17,9 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
     const bool has_category =
         options && Succeeded(GetPropertyStrings(options, u"category", &categories)) &&
         categories.size() == 1 && !NormalizeCategoryList(categories[0]).empty();
-    std::vector<int32_t> classes;
-    if (has_category && !SelectLocatorsByCategory(nullptr, categories[0], &classes)) return S_OK;
+    if (has_category && settings_.categories.empty()) return ParticipantsForRequest(options, out);
+    std::set<int32_t> classes;
+    if (has_category && !ReadCategoryClasses(categories[0], &classes)) return S_OK;
     const auto serves = [](const WL& participant, int32_t category_class) {
       const ParticipantFlags& flags = participant.flags;
       const bool is_ordinary = KindOf(participant) == kOrdinary;
@@ -35,7 +36,7 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
       }
     };
     // Coordinates are known everywhere.
-    *skip_location_test = std::ranges::find(classes, kCoordinateSystems) != classes.end();
+    *skip_location_test = classes.contains(kCoordinateSystems);
     for (const auto& participant : Current().participants) {
       if (!has_category || std::ranges::any_of(classes, [&](int32_t category_class) {
             return serves(*participant, category_class);

@@ -26,6 +26,7 @@
 #include <functional>
 #include <map>
 
+#include "composite/best_answer.h"
 #include "composite/request_kinds.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/advanced_geocoding.h"
@@ -48,7 +49,7 @@
 namespace Vrel {
 
 namespace Geocoding {
-class CBatchGeocodingDispatcherBase;
+class CBatchGeocodingDispatcher;
 class GeocodingBatch;
 struct BatchParticipant;
 }  // namespace Geocoding
@@ -227,7 +228,11 @@ class CompositeLocator
   struct Choice {
     ComPtr<IPropertySet> request;  // the caller's, or a copy with what "Loc_name" says further on
     bool is_single_line = false;
-    ChosenParticipants participants;
+    bool has_number = false;  // then it may be an address
+    ChosenParticipants participants = {};
+    size_t at_once = 1;  // how many are asked at the same time, when there are threads
+    // See ParticipantRequest.
+    std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};
   };
   // E_FAIL when "Loc_name" names none.
   HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
@@ -246,10 +251,18 @@ class CompositeLocator
   // for it: then it takes no part.
   static String MapParticipantInputFields(const WL& participant, const InputColumns& columns);
 
-  // Asks the participants one after the other, or for candidates all at once, and shows each answer
-  // in their order until `take` returns false. The first failure ends it and is the result.
-  using TakeAnswer = std::function<bool(const WL& participant, const ParticipantAnswer& answer)>;
-  HRESULT AskParticipants(const RequestKind& kind, const Choice& choice, const TakeAnswer& take);
+  // Asks the participants that `best` still wants, and shows each answer in their order to `take`,
+  // which tells `best` of it. A failure ends it and is the result, unless there is a match already.
+  using TakeAnswer =
+      std::function<void(const ChosenParticipant& from, const ParticipantAnswer& answer)>;
+  HRESULT AskParticipants(const RequestKind& kind, const Choice& choice, const BestAnswer& best,
+                          const TakeAnswer& take);
+  // Adds the candidates of a participant to the result, or keeps the better match. `best` hears only
+  // of matches and flags: a list has everybody's candidates.
+  void MergeAnswer(const RequestKind& kind, const ChosenParticipant& from,
+                   const ParticipantAnswer& answer, BestAnswer* best, ParticipantAnswer* result);
+
+  bool HasNumber(IPropertySet* request) const;  // in one of its fields
 
   // Whether the request is one line of text: in the composite's own field for it, or in the first
   // address field while all others are empty.
@@ -278,8 +291,7 @@ class CompositeLocator
 
   // On many threads. A derived locator changes what the next three do, or this as a whole.
   virtual HRESULT MatchTableProcMT(const BatchRequest& request);
-  virtual HRESULT CreateBatchDispatcher(
-      std::unique_ptr<Geocoding::CBatchGeocodingDispatcherBase>* out);
+  virtual std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher();
   // What a participant is to do; without columns it takes no part.
   virtual HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                            IPropertySet* options, Geocoding::BatchParticipant* out);
@@ -368,8 +380,6 @@ class CompositeLocator
   HRESULT AskOnce(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer,
                   bool* is_answered);
   bool ChooseByKey(IPropertySet* request, const MagicKeyRecord& key, Choice* out) const;
-  bool MergeAnswer(const RequestKind& kind, const WL& participant, const ParticipantAnswer& answer,
-                   ParticipantAnswer* result);
 
   struct ReverseRequest {
     IPoint* location;

@@ -750,6 +750,10 @@ HRESULT CompositeCategoryMixin::LoadParticipantCategories(const ParticipantList&
       ComPtr<IArray> categories;
       Check(reader->GetCategoryHierarchy(categories.Out()));
       if (categories) AddCategories(categories.Get(), i, out, hierarchy->Get());
+      const auto with_addresses = out->find(u"ADDRESS");
+      participants[i]->knows_addresses =
+          CountOf(categories.Get()) == 0 ||
+          (with_addresses != out->end() && with_addresses->second.back() == i);
     }
   });
 }

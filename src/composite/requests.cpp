@@ -17,7 +17,7 @@ namespace Vrel {
 HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
   if (!request) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
-    *out = {ComPtr(request), IsSingleLineRequest(request), {}};
+    *out = {ComPtr(request), IsSingleLineRequest(request), HasNumber(request), {}};
     StringArray names;
     if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
       return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
@@ -103,15 +103,32 @@ std::vector<size_t> CompositeLocator::ParticipantIndicesForCategories(
   return found;
 }
 
+namespace {
+
+// Whether one of the texts that a request has under a field's name or alias is such a one.
+template <class Input, class Test>
+bool HasText(IPropertySet* request, const Input& input, const Test& is_such) {
+  for (const String* name : {&input.name, &input.alias}) {
+    Variant value;
+    if (name->empty() || Failed(request->GetProperty(name->c_str(), value.Out()))) continue;
+    if (is_such(VariantToText(value))) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool CompositeLocator::HasNumber(IPropertySet* request) const {
+  const auto has = [&](const InputName& input) {
+    return HasText(request, input, [](const String& text) { return Vrel::HasNumber(text); });
+  };
+  return has(setup_.single_line) || std::ranges::any_of(setup_.inputs, has);
+}
+
 bool CompositeLocator::IsSingleLineRequest(IPropertySet* request) const {
   if (setup_.single_line.name.empty()) return false;
   const auto has = [&](const InputName& input) {
-    for (const String* name : {&input.name, &input.alias}) {
-      Variant value;
-      if (name->empty() || Failed(request->GetProperty(name->c_str(), value.Out()))) continue;
-      if (!Trim(VariantToText(value)).empty()) return true;
-    }
-    return false;
+    return HasText(request, input, [](const String& text) { return !Trim(text).empty(); });
   };
   if (!has(setup_.single_line)) return false;
   return single_line_field_ || std::none_of(setup_.inputs.begin() + 1, setup_.inputs.end(), has);
@@ -195,52 +212,69 @@ HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const 
   });
 }
 
-// Returns whether the next participant's answer is wanted, too: it replaces a match without a
-// place.
-bool CompositeLocator::MergeAnswer(const RequestKind& kind, const WL& participant,
-                                   const ParticipantAnswer& answer, ParticipantAnswer* result) {
-  if (kind.result == RequestKind::kFlag) {
+void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticipant& from,
+                                   const ParticipantAnswer& answer, BestAnswer* best,
+                                   ParticipantAnswer* result) {
+  const WL& participant = *from.participant;
+  if (kind.result == RequestKind::kFlag) {  // the first participant that answers decides
     result->flag = answer.flag;
-    return false;
+    best->Take(AnswerWorth::Best(), from.tier);
+    return;
   }
   const Mappings& names = participant.*kind.output;
-  if (kind.result == RequestKind::kMatch) {
-    bool is_accepted;
-    AddTimeout(answer, result);
-    Check(ConvertMatch(participant, names, answer.match.Get(), &result->match, &is_accepted));
-    return !is_accepted;
+  if (kind.result == RequestKind::kCandidates) {
+    int32_t count;
+    Check(AddParticipantCandidates(participant, names, answer.candidates.Get(), &result->candidates,
+                                   &count));
+    return;
   }
-  int32_t count;
-  Check(AddParticipantCandidates(participant, names, answer.candidates.Get(), &result->candidates,
-                                 &count));
-  return true;
+  ComPtr<IPropertySet> match;
+  bool is_accepted;
+  AddTimeout(answer, result);
+  Check(ConvertMatch(participant, names, answer.match.Get(), &match, &is_accepted));
+  // One without a place counts only until there is a better one.
+  const bool is_better =
+      is_accepted ? best->Take(WorthOf(match.Get()), from.tier) : match && !best->HasMatch();
+  if (is_better) result->match = match;
 }
 
 // ---- Asking ------------------------------------------------------------------------------------
 
 HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice& choice,
-                                          const TakeAnswer& take) {
+                                          const BestAnswer& best, const TakeAnswer& take) {
   return Guard([&] {
-    const ParticipantRequest request = {choice.request.Get(), choice.is_single_line, {}};
-    std::vector<ParticipantAnswer> answers;
-    // Mostly the first participant has the match: then threads for the others cost more than they
-    // gain. Candidates need everybody's answer, and do not wait for a table on these threads.
-    const bool in_parallel =
-        UsesThreads() && kind.result == RequestKind::kCandidates && !has_table_on_workers_;
-    if (in_parallel) {
-      Check(StartWorkerThreads());
-      Check(SendToParticipants(kind, choice.participants, request, &answers));
-    }
-    for (size_t i = 0; i < choice.participants.size(); ++i) {
-      const WL& participant = *choice.participants[i].participant;
-      const ParticipantAnswer answer =
-          in_parallel ? std::move(answers[i]) : AskParticipant(kind, participant, request);
-      if (IsPassedOver(answer.status)) continue;
-      if (Failed(answer.status)) {
-        if (answer.error) SetErrorInfo(answer.error.Get());
-        return ExplainFailure(answer.status, ParticipantHasFailed(participant, answer.status));
+    const ParticipantRequest request = {choice.request.Get(), choice.is_single_line,
+                                        choice.prepare};
+    // Requests do not wait for a table on these threads.
+    const size_t at_once = UsesThreads() && !has_table_on_workers_ ? choice.at_once : 1;
+    if (at_once > 1) Check(StartWorkerThreads());
+    for (size_t next = 0; next < choice.participants.size();) {
+      // Mostly the first one of a tier has the match: then threads for others cost more than they gain.
+      const bool is_first =
+          next == 0 || choice.participants[next].tier != choice.participants[next - 1].tier;
+      const size_t most = is_first && kind.result != RequestKind::kCandidates ? 1 : at_once;
+      ChosenParticipants group;
+      std::vector<ParticipantAnswer> answers;
+      for (; next < choice.participants.size() && group.size() < most; ++next) {
+        const ChosenParticipant& each = choice.participants[next];
+        if (!group.empty() && group[0].tier != each.tier) break;
+        if (best.Wants(each)) group.push_back(each);
       }
-      if (!take(participant, answer)) break;
+      if (group.size() > 1) {
+        Check(SendToParticipants(kind, group, request, &answers));
+      } else if (!group.empty()) {
+        answers.push_back(AskParticipant(kind, *group[0].participant, request));
+      }
+      for (size_t i = 0; i < group.size(); ++i) {
+        const HRESULT status = answers[i].status;
+        if (Succeeded(status)) take(group[i], answers[i]);
+        // Nor is a failure one of the request when there is a match: others have been asked only for a
+        // better one. A list would lack what the participant has.
+        const bool has_answer = best.HasMatch() && kind.result != RequestKind::kCandidates;
+        if (Succeeded(status) || IsPassedOver(status) || has_answer) continue;
+        if (answers[i].error) SetErrorInfo(answers[i].error.Get());
+        return ExplainFailure(status, ParticipantHasFailed(*group[i].participant, status));
+      }
     }
     return S_OK;
   });
@@ -281,11 +315,16 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Choice choice;
   *is_answered = false;
   Check(ChooseParticipants(request, &choice));
-  return AskParticipants(kind, choice, [&](const WL& participant, const ParticipantAnswer& each) {
-    const bool goes_on = MergeAnswer(kind, participant, each, answer);
-    *is_answered = !goes_on || CountOf(answer->candidates.Get()) > 0;
-    return goes_on;
-  });
+  // Candidates need everybody's answer. A match mostly comes from the first participant: then
+  // threads for the others cost more than they gain.
+  if (kind.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
+  BestAnswer best(choice.has_number);
+  const HRESULT hr = AskParticipants(
+      kind, choice, best, [&](const ChosenParticipant& from, const ParticipantAnswer& each) {
+        MergeAnswer(kind, from, each, &best, answer);
+      });
+  *is_answered = best.HasMatch() || CountOf(answer->candidates.Get()) > 0;
+  return hr;
 }
 
 template <class T>

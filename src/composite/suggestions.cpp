@@ -85,17 +85,18 @@ HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
       Check(CopyPropertySet(request, asked.Out()));
       Check(asked->SetProperty(u"extendedResults", Variant(true)));
     }
-    Choice choice = {asked, false, {}};
+    Choice choice = {asked};
     for (const auto& participant : setup_.participants) {
       choice.participants.push_back({participant.get()});
     }
+    choice.at_once = choice.participants.size();
     std::vector<Suggestion> found;
-    const HRESULT hr = AskParticipants(
-        kSuggest, choice, [&](const WL& participant, const ParticipantAnswer& answer) {
-          if (!answer.candidates) throw StatusError{E_POINTER};
-          TakeSuggestions(participant, answer.candidates.Get(), &found);
-          return true;
-        });
+    const HRESULT hr =
+        AskParticipants(kSuggest, choice, BestAnswer(),
+                        [&](const ChosenParticipant& from, const ParticipantAnswer& answer) {
+                          if (!answer.candidates) throw StatusError{E_POINTER};
+                          TakeSuggestions(*from.participant, answer.candidates.Get(), &found);
+                        });
 
     std::ranges::stable_sort(found, [](const Suggestion& a, const Suggestion& b) {
       return a.score != b.score ? a.score > b.score : a.priority > b.priority;

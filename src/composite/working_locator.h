@@ -56,6 +56,8 @@ struct WL {
   std::optional<String> single_line_name;
   bool has_single_line_field = false;  // one beside its address fields
   bool is_composite = false;  // finds the source of a suggestion among its own participants
+  bool knows_addresses =
+      true;  // false: by its categories it only has places, such as towns or codes
 
   // From the composite's fields to the participant's. The first one holds the pairs that count only
   // for a request in one line, and then before the second one.
@@ -117,10 +119,14 @@ class RequestFilter {
 };
 bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request);
 
-// A participant that was chosen for a request. Brokers ask tier after tier.
+// A participant that was chosen for a request. Brokers put those that know more of its words into a
+// higher tier; the participants of a composite are all in one.
 struct ChosenParticipant {
+  static constexpr int32_t kDecides = 5;  // nobody else is asked when it has a match
+  static constexpr int32_t kLast = -1;    // asked only when nobody has a match
+
   WL* participant;  // owned by the composite
-  int32_t tier = -1;
+  int32_t tier = 0;
 };
 using ChosenParticipants = std::vector<ChosenParticipant>;
 

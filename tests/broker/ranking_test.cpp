@@ -2,7 +2,6 @@
 #include "broker/broker_settings.h"
 #include "broker/candidate_order.h"
 #include "broker/locator_ranking.h"
-#include "broker/result_classification.h"
 #include "composite/composite_test.h"
 
 namespace Vrel {
@@ -31,9 +30,9 @@ TEST(LocatorRanking, WordsPhrasesAndPlacesMakeOneRank) {
       {5, {12, 6, 3, 2}, {40, 38, 36, 10}, {}, {}, {4096, 3072, 3071, 1024}},
       {5, {12, 7, 3}, {40, 38, 20}, {}, {}, {3072, 3071, 1024}},
       {5, {0}, {0}, {}, {}, {4096}},
-      // Whole phrases are never left out by the limit.
-      {2, {1, 1, 1}, {100, 100, 100}, {}, {}, {3072, 3071, 3070}},
-      {2, {1, 1, 1}, {99, 98, 97}, {}, {}, {3072, 3071, 0}},
+      // Only weak ones are left out by the limit.
+      {2, {1, 1, 1}, {99, 98, 97}, {}, {}, {3072, 3071, 3070}},
+      {2, {1, 1, 1, 1, 1}, {99, 38, 40, 39, 97}, {}, {}, {3072, 0, 1024, 1023, 3071}},
       // Without any phrase the words decide.
       {5, {3, 0, 2}, {0, 0, 0}, {}, {}, {3072, 0, 3071}},
       // A far locator counts when its phrases are three times as good as all others.
@@ -112,31 +111,6 @@ TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
     }
   }
   EXPECT_EQ(sorted, expected);
-}
-
-TEST(ResultClassification, TellsAddressesFromPlaces) {
-  const auto is_address = [](const Variant& type) {
-    return IsAddressLevelResult(NewSet({{u"Addr_type", type}}).Get());
-  };
-  EXPECT_TRUE(is_address(Variant(u"pointaddress")));
-  EXPECT_FALSE(is_address(Variant(u"PointAddressX")));
-  EXPECT_FALSE(is_address(Variant(3)));
-
-  const struct {
-    StringArray values;
-    const char16_t* separators;
-    size_t words;
-    bool has_digit;
-  } counts[] = {
-      {{u"12  Main St"}, u" ", 3, true}, {{u"Main St", u"Ulm"}, u" ", 3, false},
-      {{u"1,2"}, u" ,", 2, true},        {{u"1,2"}, u" ", 1, true},
-      {{u"   "}, u" ", 0, false},        {{u"\u4E09"}, u" ", 1, true},
-  };
-  for (const auto& each : counts) {
-    const WordCount count = CountInputWords(each.values, each.separators);
-    EXPECT_EQ(count.words, each.words) << ToUtf8(each.values[0]);
-    EXPECT_EQ(count.has_digit, each.has_digit) << ToUtf8(each.values[0]);
-  }
 }
 
 TEST(BrokerSettings, ReadsTheOrderOfAddressTypes) {

@@ -42,7 +42,7 @@ class RequestRoadTest : public CompositeTest, public testing::WithParamInterface
     ASSERT_EQ(S_OK, broker->SetProperties(definition.Get()));
     composite = broker;
   }
-  static ComPtr<IPropertySet> Found(const char16_t* type, double score = 90) {
+  static ComPtr<IPropertySet> Found(const char16_t* type, double score = 100) {
     const ComPtr<IPropertySet> match = Match(type);
     match->SetProperty(u"Addr_type", Variant(type));
     match->SetProperty(u"Score", Variant(score));
@@ -73,9 +73,9 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   EXPECT_EQ(Ask(address), "One: StreetAddress (Grid One )");
   answers[u"One"] = {Found(u"Locality")};
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid One Two )");
-  // Not every locator says what its answers are.
+  // Not every locator says what its answers are: then they are as good as any.
   answers[u"One"][0]->RemoveProperty(u"Addr_type");
-  EXPECT_EQ(Ask(address), "Two: PointAddress (Grid One Two )");
+  EXPECT_EQ(Ask(address), "One: Locality (Grid One )");
   answers[u"One"] = {Found(u"Locality")};
   // An empty answer does not wipe out a match.
   answers[u"Two"] = {};
@@ -86,7 +86,7 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   answers[u"Grid"] = {Found(u"LatLong")};
   EXPECT_EQ(Ask(address), "Grid: LatLong (Grid )");
   answers = {};
-  EXPECT_EQ(Ask(address), GetParam() ? "U (Grid One Two Lands )" : "U (Grid One Two )");
+  EXPECT_EQ(Ask(address), "U (Grid One Two Lands )");
   EXPECT_EQ(Ask({{u"Street", Variant(u"")}}), "U ()");
 
   At(u"One").status = E_ACCESSDENIED;
@@ -175,14 +175,11 @@ TEST_P(RequestRoadTest, ShortTextsAreForGazetteersToo) {
   Open();
   const std::vector<std::pair<const char16_t*, Variant>> town = {{u"City", Variant(u"Ulm")}};
   answers = {{u"One", {Found(u"Locality")}}, {u"Places", {Found(u"POI")}}};
-  EXPECT_EQ(Ask(town),
-            GetParam() ? "Places: POI (Grid Places )" : "Places: POI (Grid One Two Places )");
+  EXPECT_EQ(Ask(town), "Places: POI (Grid Places )");
   ASSERT_EQ(S_OK, broker->SetAllowedAddressTypes(u"Locality"));
-  EXPECT_EQ(Ask(town), GetParam() ? "One: Locality (Grid Places One )"
-                                  : "One: Locality (Grid One Two Places )");
+  EXPECT_EQ(Ask(town), "One: Locality (Grid Places One )");
   answers[u"Places"] = {Found(u"Locality")};
-  EXPECT_EQ(Ask(town), GetParam() ? "Places: Locality (Grid Places )"
-                                  : "Places: Locality (Grid One Two Places )");
+  EXPECT_EQ(Ask(town), "Places: Locality (Grid Places )");
 }
 
 TEST_P(RequestRoadTest, CandidatesOfTypesThatAreNotAllowedKeepNobodyFromAnswering) {
@@ -201,10 +198,10 @@ TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}, {u"Two", {Found(u"PointAddress")}}};
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"Loc_name", Variant(u"two")}}),
-            "Two: PointAddress (Grid Two )");
+            "Two: PointAddress (Two )");
   EXPECT_THAT(At(u"Two").requests.back(), testing::Not(HasSubstr("Loc_name")));
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"Loc_name", Variant(u"Two.Main")}}),
-            "Two: PointAddress (Grid Two )");
+            "Two: PointAddress (Two )");
   EXPECT_THAT(At(u"Two").requests.back(), HasSubstr("Loc_name=Main"));
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"CountryCode", Variant(u"DE")}}),
             "Two: PointAddress (Grid Two )");
@@ -221,8 +218,6 @@ TEST_P(RequestRoadTest, ARequestCanNameWhomItWants) {
   At(u"Two").status = E_ACCESSDENIED;
   EXPECT_EQ(Ask(picked), "80070005 ()");
   EXPECT_THAT(ErrorText(), HasSubstr("Two"));
-  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}, {u"category", Variant(u"Address")}}), "80004005 ()");
-  EXPECT_THAT(ErrorText(), HasSubstr("CategoryPath"));
 }
 
 // The text of a suggestion may have a number that its street lacks. By the key, One knows a house.
@@ -333,6 +328,20 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_THAT(ErrorText(), HasSubstr("Categories.xml"));
 }
 
+// As those of every composite, when the broker has no document with categories.
+TEST_P(RequestRoadTest, ParticipantsHaveCategoriesOfTheirOwn) {
+  At(u"One").categories = {u"Address"};
+  At(u"Places").categories = {u"Populated Place"};
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}, {u"Places", {Found(u"Locality")}}};
+  const auto ask = [&](const char16_t* category) {
+    return Ask({{u"City", Variant(u"Ulm")}, {u"category", Variant(category)}});
+  };
+  EXPECT_EQ(ask(u"Populated Place"), "Places: Locality (Places )");
+  EXPECT_EQ(ask(u"address"), "One: PointAddress (One )");
+  EXPECT_EQ(ask(u"Castles"), "U ()");
+}
+
 TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   const char16_t* const key = GetParam() ? u"world, at once" : u"world, in turn";
   Set(u"CL.One.Adapter", key);
@@ -393,7 +402,7 @@ TEST_P(RequestRoadTest, NobodyIsRankedWhenTheRecognitionDataFail) {
   around->SetBounds(9, 47, 11, 49);
   broker->matcher->extent_status = E_OUTOFMEMORY;
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"searchExtent", Variant(around)}}),
-            "8007000E (Grid )");
+            "8007000E ()");
 }
 
 class TiersTest : public RequestRoadTest {};
@@ -445,9 +454,9 @@ TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
     uint32_t recognized;
     const char* asked;
   } cases[] = {
-      {0x00, "Grid Places "},         {0x08, "Grid Places "},  {0x01, "Grid One Two Places "},
-      {0x10, "Grid One Two Places "}, {0x03, "Grid One Two "}, {0x04, "Grid One Two "},
-      {0x09, "Grid One Two "},        {0x20, "Grid Places "},
+      {0x00, "Grid Places "},  {0x08, "Grid Places "},  {0x01, "Grid Places "},
+      {0x10, "Grid Places "},  {0x03, "Grid One Two "}, {0x04, "Grid One Two "},
+      {0x09, "Grid One Two "},
   };
   answers = {{u"One", {Found(u"Locality")}}, {u"Places", {Found(u"POI")}}};
   for (const auto& each : cases) {
@@ -455,18 +464,6 @@ TEST_P(TiersTest, TheRecognizedTextDecidesWhoIsAskedFirst) {
     Ask({{u"City", Variant(u"Ulm")}});
     EXPECT_EQ(asked, each.asked) << each.recognized;
   }
-  broker->matcher->recognized = 0x20;
-  Ask({{u"City", Variant(u"Ulm")}, {u"location", Variant(NewPoint(10, 48))}});
-  EXPECT_EQ(asked, "Grid One Two Places ");
-
-  broker->matcher->recognized = 0x01;
-  answers = {{u"One", {Found(u"PointAddress", 95)}}};
-  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One )");
-  answers = {{u"One", {Found(u"PointAddress", 94.9)}}};
-  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One Places )");
-  // As classic locators give it.
-  answers[u"One"][0]->SetProperty(u"Score", Variant(int16_t{95}));
-  EXPECT_EQ(Ask({{u"City", Variant(u"Ulm")}}), "One: PointAddress (Grid One )");
 }
 
 TEST_P(TiersTest, PlacesThatDoNotFitTheTextAreTakenOut) {
@@ -524,8 +521,8 @@ TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
                   NewSet({{u"Street", Variant(u"12 Elm St")}, {test, value}}).Get(), match.Out()));
     return ToUtf8(TextOf(match.Get(), u"Match_addr"));
   };
-  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(true)), "Summary : One[3] Two[1] ");
-  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(-1)), "Summary : One[3] Two[1] ");
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(true)), "Summary : Grid[5] One[3] Two[1] ");
+  EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(-1)), "Summary : Grid[5] One[3] Two[1] ");
   EXPECT_EQ(ask(u"ExpressBrokeringTest", Variant(u"true")), "-");
 
   broker->matcher->details = {{u"ELM ST", {{0, 4, 40}, {1, 0, 0}}}, {u"ELM", {{1, 0, 0}}}};
@@ -541,9 +538,9 @@ TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
     found->Element(i, item.Out());
     texts.push_back(ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"Match_addr")));
   }
-  EXPECT_THAT(texts,
-              testing::ElementsAre("Summary : One[3] Two[1] ", "Combinations : One[40], Two[20]",
-                                   "Language : One[3], Two[2]", "ELM ST One[40](4)"));
+  EXPECT_THAT(texts, testing::ElementsAre("Summary : Grid[5] One[3] Two[1] ",
+                                          "Combinations : One[40], Two[20]",
+                                          "Language : One[3], Two[2]", "ELM ST One[40](4)"));
 }
 
 TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
@@ -563,7 +560,6 @@ TEST_P(TiersTest, SettingsAreCheckedAndTheRecognitionDataLoadedOnce) {
       {u"BrokerHeuristicThreshold", u"101", E_INVALIDARG},
       {u"BrokerHeuristicMinmatchThreshold", u"-1", E_INVALIDARG},
       {u"BrokerMatcherVersion", u"220", E_INVALIDARG},
-      {u"BrokerUseParralelSendings", u"True", E_INVALIDARG},
       {u"CL.AddrTypePriority", u"A,1,2", E_FAIL},
       {u"GeoNameMatchThreshold", u"-1", E_INVALIDARG},
       {u"CategoryPath", u"/no/such/file", E_FAIL},

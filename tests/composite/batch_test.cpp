@@ -43,7 +43,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
         const auto point = i == 1 ? NewPoint(1e6, 6e6, kMercator) : NewPoint(10, 48);
         return Answers{NewSet({{u"House", Variant(street + u", " + TextOf(request, u"City"))},
                                {u"Status", Variant(u"M")},
-                               {u"Score", Variant(90.0)},
+                               {u"Score", Variant(100.0)},
                                {u"Shape", Variant(point)}})};
       };
     }
@@ -214,7 +214,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
     std::ranges::sort(texts);
     return texts;
   };
-  const StringArray all = {u"0:0, -:90", u"1:1, -:90", u"2:2, -:90", u"3::0", u"4:4, -:90"};
+  const StringArray all = {u"0:0, -:100", u"1:1, -:100", u"2:2, -:100", u"3::0", u"4:4, -:100"};
   const auto input = create(u"Addresses", 5), fresh = create(u"Fresh", 0),
              keyed = create(u"Keyed", 5);
   const ComPtr<IPropertySet> copies = NewSet({{u"Road", Variant(u"Road")}});
@@ -224,7 +224,7 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   EXPECT_EQ(found(fresh), all);
   EXPECT_EQ(S_OK, composite->MatchRecordBatch(input.Get(), u"Road", nullptr, keyed.Get(),
                                               fields.c_str(), nullptr, u"Id < 3", nullptr));
-  EXPECT_EQ(found(keyed), (StringArray{u"0:0, -:90", u"1:1, -:90", u"2::", u"3::", u"4::"}));
+  EXPECT_EQ(found(keyed), (StringArray{u"0:0, -:100", u"1:1, -:100", u"2::", u"3::", u"4::"}));
   EXPECT_EQ(S_OK, composite->MatchTable(input.Get(), u"Road", nullptr, input.Get(), fields.c_str(),
                                         copies.Get(), nullptr));
   EXPECT_EQ(found(input), all);

@@ -76,12 +76,38 @@ TEST_P(Requests, TheFirstAcceptedMatchWins) {
   EXPECT_EQ(At(u"Text").thread, std::this_thread::get_id());
   EXPECT_EQ(Candidates(), "Empty: nowhere | Text: ? | Streets: Elm | Streets: Oak | Codes: 89073");
   EXPECT_EQ(use_threads, At(u"Text").thread != std::this_thread::get_id());
-  // An answer without a place counts only until somebody else answers.
+  // An answer without a place counts only until somebody has a match.
   Define({u"Text", u"Points"});
   At(u"Points").status = kFieldMissing;
   EXPECT_EQ(Geocode({}), "Text: ?");
   At(u"Points").status = S_OK;
-  EXPECT_EQ(Geocode({}), "U");
+  EXPECT_EQ(Geocode({}), "Text: ?");
+}
+
+// A county's nearest number hides no house of the next county, nor does a failure of the one after that.
+TEST_P(Requests, TheBestMatchWinsWhoeverHasIt) {
+  const auto answer = [&](const char16_t* name, const char16_t* type, double score) {
+    At(name).find = [=](IPropertySet*) {
+      const auto match = Match(name);
+      match->SetProperty(u"Addr_type", Variant(type));
+      match->SetProperty(u"Score", Variant(score));
+      return Answers{match};
+    };
+  };
+  At(u"Codes").categories = {u"Postal"};
+  answer(u"North", u"NearestAddress", 81);
+  answer(u"Codes", u"Postal", 82);
+  answer(u"South", u"PointAddress", 100);
+  Define({u"North", u"Codes", u"South", u"East"});
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "South: South");
+  EXPECT_TRUE(At(u"Codes").requests.empty()) << "it has no houses";
+  EXPECT_TRUE(At(u"East").requests.empty()) << "nobody can know better";
+  At(u"South").status = E_ACCESSDENIED;
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "North: North");
+  At(u"South").status = S_OK;
+  answer(u"North", u"StreetName", 95);
+  answer(u"Codes", u"Locality", 100);
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"Blue Ridge")}}), "Codes: Codes");
 }
 
 TEST_P(Requests, EachParticipantGetsItsOwnFieldNames) {

@@ -9,7 +9,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "broker/batch/row_selection.h"
+#include "broker/broker_composite_locator.h"
+#include "composite/batch/geocoding_batch.h"
 #include "module/diag/logger.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
@@ -78,18 +79,18 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
     LogToBroker(Geocoding::kLogLow, u"Getting top score info.");
     const ParticipantList& participants = Current().participants;
     out->first_places.resize(participants.size());
-    BatchChoice choice;
-    Check(ReadBatchChoice(batch, &choice));
     std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(ChooseForNextRow(batch, fields, choice, &row))) {
-      const std::vector<size_t>& chosen = row->services[CMemRowInfo::kCountry].participants;
-      if (!chosen.empty() && row->ratings[0] >= 1) ++out->first_places[chosen[0]];
-      out->is_of_named_countries &= row->explicit_country;
+    while (IsThere(ChooseForNextRow(batch, fields, &row))) {
+      size_t ordinary = 0;
+      for (const auto& [participant, tier] : row->participants) {
+        if (KindOf(*participant) != kOrdinary) continue;
+        if (++ordinary == 1) ++out->first_places[participant->index];
+      }
+      out->is_of_named_countries &= row->has_country_code && ordinary == 1;
       if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogLow) {
         String line = u"Broker scores #" + row->text + u"# : ";
-        for (size_t i = 0; i < chosen.size(); ++i) {
-          if (row->ratings[i] <= 0) continue;
-          line += Format(u"%s=%d ", participants[chosen[i]]->name, row->ratings[i]);
+        for (const auto& [participant, tier] : row->participants) {
+          line += Format(u"%s=%d ", participant->name, tier);
         }
         LogToBroker(Geocoding::kLogLow, u"%s", line);
       }
@@ -135,7 +136,7 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
     const int64_t matched = std::ranges::count_if(answers, [&](const BatchResultWriter::Row& row) {
       if (!Geocoding::IsMatched(row.answer, batch->fields())) return false;
       return !row.address_expected ||
-             (type >= 0 && Geocoding::IsAddressLevelAddrType(VariantToText(row.answer[type])));
+             (type >= 0 && IsAddressLevelAddrType(VariantToText(row.answer[type])));
     });
     const double needed = share_of_rows(settings_.heuristic_minimum_match);
     table->is_given_up = needed > static_cast<double>(matched);
@@ -145,13 +146,10 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   });
   for (const auto& ranked : table->rows) {
     auto row = std::make_unique<CMemRowInfo>();
-    std::ranges::copy(ranked->services, row->services);
-    row->services[CMemRowInfo::kCountry].participants = {*table->leader};
-    row->ratings = {2};
-    row->explicit_country = row->has_country_code = true;
-    row->address_expected = ranked->address_expected;
+    row->participants = {{Current().participants[*table->leader].get()}};
+    row->has_country_code = ranked->has_country_code;
+    row->best = ranked->best;
     row->text = ranked->text;
-    row->estimate = ranked->estimate;
     row->input = ranked->input;
     row->output = ranked->output;
     if (!IsThere(batch->Add(std::move(row)))) break;

@@ -4,11 +4,16 @@
 #include <numeric>
 
 #include "build/search_text.h"
+#include "classic/engine/street_line.h"
 #include "module/values/texts.h"
 
 namespace Vrel {
 
 namespace {
+
+// How often a locator has a word says little: a house stands in one of them, whose street others may
+// have a hundred times. So a missing word costs more than all frequencies together.
+constexpr double kOfMissingWord = 10, kOfFrequency = 4;
 
 uint32_t Round(double value) { return static_cast<uint32_t>(std::min(value + 0.5, 4294967295.0)); }
 
@@ -27,13 +32,14 @@ StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
                                               std::u16string_view separators) {
   std::vector<std::u16string_view> tokens;
   SplitTokens(text, separators, true, &tokens);
-  size_t longest = 0;
-  for (std::u16string_view word : tokens) {
-    if (!IsAllDigits(word)) longest = std::max(longest, word.size());
-  }
   StringArray words;
+  CommonWord before = CommonWord::kNone;
   for (std::u16string_view word : tokens) {
-    if (!IsAllDigits(word) || word.size() >= std::min<size_t>(4, longest)) words.emplace_back(word);
+    const CommonWord common = FindCommonWord(word);
+    const bool is_house = tokens.size() > 1 && word.data() == tokens[0].data();
+    const bool is_unit = std::exchange(before, common) == CommonWord::kOfUnit;
+    if (common != CommonWord::kNone || ((is_house || is_unit) && IsAllDigits(word))) continue;
+    words.emplace_back(word);
   }
   for (size_t i = 0, count = words.size(); i < count; ++i) {
     const String word = words[i];
@@ -49,9 +55,11 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
                                                        RatingDetailList* details) const {
   if (details) details->clear();
   std::vector<double> shares(locators_.size());
+  std::vector<int> known(locators_.size());  // words
   std::vector<uint64_t> frequencies(locators_.size());
-  size_t known_words = 0;
-  for (const String& word : SplitWords(text, separators)) {
+  int known_words = 0;
+  const StringArray words = SplitWords(text, separators);
+  for (const String& word : words) {
     std::ranges::transform(locators_, frequencies.begin(), [&](const LocatorFreqData& locator) {
       return locator.GetWordFrequency(word);
     });
@@ -63,17 +71,19 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
     for (size_t i = 0; i < locators_.size(); ++i) {
       const auto frequency = static_cast<double>(frequencies[i]);
       shares[i] += frequency / all;
+      known[i] += frequency > 0;
       if (details) {
         details->back().shares.push_back(
             {static_cast<uint32_t>(i), Round(frequency), Round(frequency / all * 100)});
       }
     }
   }
-  std::vector<uint32_t> ratings = Average(shares, known_words);
-  // A town or a code stands once among places, and in every address of a locator of houses: its share is
-  // no percent, but it is there.
+  std::vector<uint32_t> ratings(locators_.size(), words.empty());
   for (size_t i = 0; i < ratings.size(); ++i) {
-    if (shares[i] > 0) ratings[i] = std::max(ratings[i], 1u);
+    if (known[i] == 0) continue;
+    const double lack =
+        kOfMissingWord * (known_words - known[i]) + kOfFrequency * (1 - shares[i] / known_words);
+    ratings[i] = Round(std::max(100 - lack, 1.0));
   }
   return ratings;
 }

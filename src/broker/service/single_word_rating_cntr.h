@@ -1,11 +1,11 @@
-// Rates locators by how frequent the words of an address are in them.
+// Rates locators by how many words of an address they know, and then by how frequent these are in them.
 //
 //   CSingleWordRatingCntr counter(locators);
 //   const std::vector<uint32_t> ratings = counter.RateWords(u"12 Main St", u" ,", nullptr);
 //
-// Of each word a locator gets its share of all records that have it, in all locators; its rating is
-// the average share in percent. Words that no locator knows do not count, and a locator that knows
-// any gets at least 1.
+// A locator that alone knows all words gets 100. Each word that it lacks and another one knows takes 10
+// away. The others take up to 4 away that have more of the records with the words. Words that no locator
+// knows do not count, and a locator that knows any gets at least 1.
 //
 // Ratings are in the order of the locators. Functions throw a StatusError when the data cannot be
 // read.
@@ -29,8 +29,8 @@ class CSingleWordRatingCntr {
   // share it evenly. Words of digits do not count.
   std::vector<uint32_t> RateLetters(std::u16string_view text, std::u16string_view separators) const;
 
-  // The words that are rated: short numbers only where there is nothing else, and of "3-5" also the
-  // parts, which stand at the end.
+  // The words that tell an address from others: without the numbers of house and flat, directions and
+  // types of streets. Of "3-5" also the parts, which stand at the end.
   static StringArray SplitWords(std::u16string_view text, std::u16string_view separators);
 
  private:

@@ -1,5 +1,3 @@
-// The steps of every request, and those that ask participants one after the other. The tiers are in
-// parallel_tiers.cpp.
 #include "broker/templates/request_road.h"
 
 #include <algorithm>
@@ -8,36 +6,29 @@
 #include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
-#include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
 
-namespace {
-
-constexpr double kNoGuess = 80;  // the least score of a candidate that counts
-
-}  // namespace
-
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   return Guard([&] {
-    Answer(values, hand_settings);
+    const HRESULT hr = Answer(values, hand_settings);
     if (kind_.result == RequestKind::kMatch) Check(FinishMatch(&result_));
     if (kind_.result == RequestKind::kCandidates && !result_.candidates) {
       result_.candidates = NewArray();
     }
-    return last_status_;
+    return hr;
   });
 }
 
-void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
+HRESULT RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   String categories;
   Check(broker_.PrepareRequest(values, &request_));
   GetPropertyAsString(values, u"category", &categories);
   const bool has_category = !NormalizeCategoryList(categories).empty();
-  if (request_.text.empty() && !has_category) return;
+  if (request_.text.empty() && !has_category) return S_OK;
 
   Check(broker_.EnsureInitialized(hand_settings));
   request_.is_single_line = broker_.IsSingleLineRequest(values);
@@ -47,114 +38,80 @@ void RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   request_.hundred_meters = broker_.distance_reference_.hundred_meters;
   marks_.assign(broker_.Current().participants.size(), false);
 
-  if (MatchByMagicKey() == Step::kDone) return;
+  HRESULT hr = S_OK;
+  if (MatchByMagicKey(&hr) == Step::kDone) return hr;
   GetPropertyAsString(values, u"magicKey", &picked_key_);
   values->RemoveProperty(u"magicKey");
-  if (has_category) return MatchByCategory(categories);
-  if (MatchByHotFix() == Step::kDone) return;
-  if (MatchByCoordinates(/*with_grids=*/false) == Step::kDone) return;
-  if (broker_.UsesThreads()) return MatchInParallel();
-  MatchInTurn();
+  if (!has_category && MatchByHotFix() == Step::kDone) return S_OK;
+
+  step_ = {};
+  Check(broker_.ChooseForRequest(&request_, /*for_table=*/false));
+  if (TryBrokeringTest() == Step::kDone) return S_OK;
+  if (!request_.has_explicit_country) times_[2] = step_.Stop();
+  best_ = BestAnswer(request_.wants_address);
+  hr = AskChosen();
+  if (Succeeded(hr)) hr = FollowPickedKey();
+  Finish();
+  if (Succeeded(hr) && !has_category && !HasResult()) MatchByGeoNames();
+  return hr;
 }
 
-// ---- Participants and their answers ------------------------------------------------------------
+// Also candidates with a low score are a result, and a match that has a score but no place.
+bool RequestRoad::HasResult() const {
+  double score = 0;
+  if (result_.match) GetPropertyAsDouble(result_.match.Get(), u"Score", &score);
+  return best_.HasMatch() || score > 0 || CountOf(result_.candidates.Get()) > 0;
+}
 
 void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
   if (!broker_.WillLog(broker_.kLogTrace)) return;
   broker_.Tell((u"BrokerCompositeLocator::" + String(operation)).c_str(), text);
 }
 
-bool RequestRoad::Offers(const WL& participant) const {
-  ComPtr<IUnknown> face;
-  return Succeeded(
-      participant.locator->QueryInterface(kind_.interface, reinterpret_cast<void**>(face.Out())));
-}
+// ---- The participants and their answers --------------------------------------------------------
 
-ParticipantRequest RequestRoad::RequestFor() const {
-  return {request_.for_participants.Get(), request_.is_single_line, {}};
-}
-
-ParticipantAnswer RequestRoad::Ask(const WL& participant, const ParticipantRequest& request) const {
-  LocatorLog("$$ RequestRoad [%s]: sending\n", participant.name);
-  ParticipantAnswer answer = AskParticipant(kind_, participant, request);
-  LocatorLog("$$ RequestRoad [%s]: received with code %08x\n", participant.name,
-             static_cast<uint32_t>(answer.status));
-  return answer;
-}
-
-HRESULT RequestRoad::FailureOfRequest(const WL& participant, HRESULT status) const {
-  const bool has_answer = has_match_ && kind_.result == RequestKind::kMatch;
-  if (Succeeded(status) || IsPassedOver(status) || has_answer) return S_OK;
-  return ExplainFailure(status, ParticipantHasFailed(participant, status));
-}
-
-// An answer that does not count, such as a match without a place, never replaces one that does. A
-// missing answer replaces nothing. Gazetteers have the last word, whatever others have found.
-bool RequestRoad::Take(const WL& participant, const ParticipantAnswer& answer) {
-  bool counts = true;
-  if (kind_.result == RequestKind::kFlag) {
-    result_.flag = answer.flag;
-  } else if (kind_.result == RequestKind::kCandidates) {
-    int32_t count = 0;
-    Check(broker_.AddParticipantCandidates(participant, participant.*kind_.output,
-                                           answer.candidates.Get(), &result_.candidates, &count));
-    counts = count > 0;
-  } else {
-    ComPtr<IPropertySet> match;
-    AddTimeout(answer, &result_);
-    Check(broker_.ConvertMatch(participant, participant.*kind_.output, answer.match.Get(), &match,
-                               &counts));
-    const Kind giver = BrokerCompositeLocator::KindOf(participant);
-    const bool is_worse = has_match_ && (!counts || (giver == giver_ && !IsBetter(match.Get())));
-    if (match && !is_worse) {
-      result_.match = match;
-      giver_ = giver;
-    }
-  }
-  has_match_ |= counts;
-  return counts;
-}
-
-bool RequestRoad::IsBetter(IPropertySet* match) const {
-  const auto worth = [](IPropertySet* each) {
-    return std::pair(IsAddressLevelResult(each), ScoreOf(each));
+HRESULT RequestRoad::AskChosen() {
+  BrokerCompositeLocator::Choice choice = {request_.for_participants, request_.is_single_line,
+                                           request_.wants_address, request_.participants};
+  choice.at_once = std::max(broker_.settings_.ranked_limit, 1);
+  choice.prepare = [](const WL& participant, IPropertySet* copy) {
+    if (!participant.flags.use_directly) return S_OK;
+    const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));
+    return Failed(hr) ? hr : copy->SetProperty(u"useServiceDirectly", Variant(true));
   };
-  return worth(match) > worth(result_.match.Get());
+  step_ = {};
+  return broker_.AskParticipants(
+      kind_, choice, best_,
+      [&](const ChosenParticipant& from, const ParticipantAnswer& answer) { Take(from, answer); });
 }
 
-bool RequestRoad::HasMatch() const {
-  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kNoGuess, /*of_address=*/false);
-  return has_match_;
-}
-
-bool RequestRoad::HasAddress() const {
-  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kNoGuess, /*of_address=*/true);
-  return kind_.result != RequestKind::kMatch || IsAddressLevelResult(result_.match.Get());
-}
-
-bool RequestRoad::HasHighScoreAddress() const {
-  constexpr double kHigh = 95;
-  if (kind_.result == RequestKind::kCandidates) return HasCandidate(kHigh, /*of_address=*/true);
-  return HasAddress() &&
-         (kind_.result != RequestKind::kMatch || ScoreOf(result_.match.Get()) >= kHigh);
-}
-
-bool RequestRoad::HasCandidate(double least_score, bool of_address) const {
-  for (int32_t i = 0, count = CountOf(result_.candidates.Get()); i < count; ++i) {
+void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& answer) {
+  const bool is_first_tier = from.tier == request_.participants[0].tier;
+  times_[request_.has_explicit_country ? 1 : is_first_tier ? 3 : 4] += step_.Stop();
+  step_ = {};
+  marks_[from.participant->index] = true;
+  const int32_t known = CountOf(result_.candidates.Get());
+  broker_.MergeAnswer(kind_, from, answer, &best_, &result_);
+  // Locators also have candidates for what they do not know: those with a low score do not count.
+  constexpr double kNoGuess = 80;
+  for (int32_t i = known, count = CountOf(result_.candidates.Get()); i < count; ++i) {
     ComPtr<IUnknown> item;
     Check(result_.candidates->Element(i, item.Out()));
-    const auto candidate = item.As<IPropertySet>();
-    if (ScoreOf(candidate.Get(), /*absent=*/kNoGuess) >= least_score &&
-        (!of_address || IsAddressLevelResult(candidate.Get()))) {
-      return true;
-    }
+    const AnswerWorth worth = WorthOf(item.As<IPropertySet>().Get());
+    if (worth.score >= kNoGuess) best_.Take(worth, from.tier);
   }
-  return false;
 }
 
 void RequestRoad::Finish() {
-  if (kind_.result == RequestKind::kMatch) Check(CreateUnmatchedResultSet(&result_.match));
+  times_[0] = watch_.Stop();
+  if (kind_.result == RequestKind::kMatch && best_.HasMatch()) {
+    broker_.SetParticipantFlags(marks_, result_.match.Get());
+    broker_.WriteTimingFields(times_, result_.match.Get());
+  }
   if (kind_.result != RequestKind::kCandidates) return;
+  if (broker_.settings_.matcher_version >= 260 && !request_.wants_address) {
+    Check(broker_.EstimateArrayResultByCountry(request_, result_.candidates.Get()));
+  }
   const auto location = request_.location.As<IPoint>();
   int32_t reference = ISpatialReference::kGeographic;
   broker_.Current().reference->GetKind(&reference, nullptr);
@@ -164,22 +121,13 @@ void RequestRoad::Finish() {
                            .tolerance = request_.hundred_meters,
                            .is_geographic = reference == ISpatialReference::kGeographic},
                           &result_.candidates));
-}
-
-void RequestRoad::Report() {
-  if (!has_match_) return;
-  if (kind_.result == RequestKind::kMatch) {
-    broker_.SetParticipantFlags(marks_, result_.match.Get());
-    broker_.WriteTimingFields(times_, result_.match.Get());
-  } else if (kind_.result == RequestKind::kCandidates) {
-    broker_.SetParticipantFlagsInArray(marks_, result_.candidates.Get());
-    broker_.AddTimingInfo(times_, result_.candidates.Get());
-  }
+  broker_.SetParticipantFlagsInArray(marks_, result_.candidates.Get());
+  broker_.AddTimingInfo(times_, result_.candidates.Get());
 }
 
 // ---- A suggestion that was picked --------------------------------------------------------------
 
-RequestRoad::Step RequestRoad::MatchByMagicKey() {
+RequestRoad::Step RequestRoad::MatchByMagicKey(HRESULT* status) {
   String key;
   MagicKeyRecord record;
   if (Failed(GetPropertySingleText(request_.values.Get(), u"magicKey", &key, u'"'))) {
@@ -188,32 +136,25 @@ RequestRoad::Step RequestRoad::MatchByMagicKey() {
   MagicKey::Decode(key, &record);
   const int32_t at = FindLocatorIndexByName(broker_.Current().participants, record.source_name);
   if (record.source_name.empty() || at < 0) return Step::kGoOn;
-  const WL& participant = *broker_.Current().participants[at];
-  if (!Offers(participant)) return Step::kGoOn;
-
-  ParticipantRequest request = RequestFor();
   if (!record.category.empty()) {
-    request.prepare = [&](const WL&, IPropertySet* copy) {
-      return copy->SetProperty(u"category", Variant(record.category));
-    };
+    ComPtr<IPropertySet> copy;
+    Check(CopyPropertySet(request_.values.Get(), copy.Out()));
+    Check(copy->SetProperty(u"category", Variant(record.category)));
+    request_.for_participants = copy;
   }
-  const ParticipantAnswer answer = Ask(participant, request);
-  Check(FailureOfRequest(participant, answer.status));
-  if (Succeeded(answer.status)) marks_[at] = Take(participant, answer);
+  request_.participants = {{broker_.Current().participants[at].get()}};
+  *status = AskChosen();
   Finish();
-  Report();
   return Step::kDone;
 }
 
-void RequestRoad::FollowPickedKey() {
-  if (picked_key_.empty() || has_match_ || Failed(last_status_)) return;
-  const ComPtr<IPropertySet> without_key = request_.for_participants;
+HRESULT RequestRoad::FollowPickedKey() {
+  if (picked_key_.empty() || best_.HasMatch()) return S_OK;
   ComPtr<IPropertySet> with_key;
-  Check(CopyPropertySet(without_key.Get(), with_key.Out()));
+  Check(CopyPropertySet(request_.for_participants.Get(), with_key.Out()));
   Check(with_key->SetProperty(u"magicKey", Variant(picked_key_)));
   request_.for_participants = with_key;
-  Walk(request_.participants);
-  request_.for_participants = without_key;
+  return AskChosen();
 }
 
 // ---- Ready answers ----------------------------------------------------------------------------
@@ -238,83 +179,39 @@ RequestRoad::Step RequestRoad::MatchByHotFix() {
   } else {
     result_.match = found;
   }
-  has_match_ = true;
-  Report();
+  best_.Take(AnswerWorth::Best(), 0);
+  Finish();
   return Step::kDone;
 }
 
-// ---- Coordinates -------------------------------------------------------------------------------
+// ---- Requests that ask how the broker decides --------------------------------------------------
 
-RequestRoad::Step RequestRoad::MatchByCoordinates(bool with_grids) {
-  for (const auto& [each, tier] : broker_.ParticipantsOfKind(Kind::kGeoCoordinate, false)) {
-    const bool is_grid = CompareNoCase(each->locator_name, u"MGRS") == 0 ||
-                         CompareNoCase(each->locator_name, u"USNG") == 0;
-    if ((is_grid && !with_grids) || !Offers(*each)) continue;
-    const ParticipantAnswer answer = Ask(*each, RequestFor());
-    if (Failed(answer.status) || !Take(*each, answer)) continue;
-    marks_[each->index] = true;
-    Finish();
-    Report();
-    return Step::kDone;
-  }
-  result_ = {};
-  return Step::kGoOn;
-}
-
-// ---- One after the other -----------------------------------------------------------------------
-
-void RequestRoad::Walk(const ChosenParticipants& list) {
-  for (const auto& [each, tier] : list) {
-    const ParticipantAnswer answer = Ask(*each, RequestFor());
-    if (answer.status == kNotOffered && !Offers(*each)) continue;
-    marks_[each->index] = true;
-    last_status_ = FailureOfRequest(*each, answer.status);
-    if (Failed(last_status_)) return;
-    if (Succeeded(answer.status) && Take(*each, answer) && HasAddress()) return;
-  }
-}
-
-void RequestRoad::MatchInTurn() {
-  Check(broker_.ChooseForRequest(&request_));
-  Walk(request_.participants);
-  // The name of a town may be that of a street, too.
-  if (has_match_ && CountInputWords(request_.inputs, broker_.settings_.separators).IsShort()) {
-    Walk(broker_.ParticipantsOfKind(Kind::kGazetteer, /*for_batch=*/false));
-  }
-  FollowPickedKey();
-  Finish();
-  Report();
-}
-
-// ---- Categories --------------------------------------------------------------------------------
-
-void RequestRoad::MatchByCategory(const String& categories) {
-  if (broker_.settings_.categories.empty()) {
-    throw StatusError{
-        FailWith(E_FAIL, u"The request names a category, but the broker has no \"CategoryPath\".")};
-  }
-  std::vector<int32_t> classes;
-  if (!broker_.SelectLocatorsByCategory(&request_, categories, &classes) || classes.empty()) {
-    throw StatusError{broker_.RefuseCategory(kind_.interface)};
-  }
-  const auto asks_for = [&](int32_t category_class) {
-    return std::ranges::find(classes, category_class) != classes.end();
+RequestRoad::Step RequestRoad::TryBrokeringTest() {
+  const auto is_asked = [&](const char16_t* name) {
+    Variant value;
+    if (Failed(request_.values->GetProperty(name, value.Out()))) return false;
+    const uint16_t kind = value.Kind();
+    return (kind == VT_BOOL || kind == VT_I2 || kind == VT_I4) && value.Get().iVal == VARIANT_TRUE;
   };
-  for (const int32_t category_class : classes) {
-    if (category_class == kCoordinateSystems) {
-      if (MatchByCoordinates(/*with_grids=*/true) == Step::kDone) return;
-    } else if (broker_.UsesThreads()) {
-      MatchCategoryInParallel(category_class, asks_for(kPopulatedPlaces) || asks_for(kPostalAreas));
-      if (has_match_) return;
-    } else {
-      Check(broker_.ChooseForCategory(category_class, asks_for(kPointsOfInterest), &request_));
-      Walk(request_.participants);
-      FollowPickedKey();
-      if (has_match_) break;
+  if (!broker_.settings_.allows_tests) return Step::kGoOn;
+  const bool is_full = is_asked(u"FullBrokeringTest");
+  if (!is_full && !is_asked(u"ExpressBrokeringTest")) return Step::kGoOn;
+
+  // A test that fails leaves the request to be answered as usual.
+  ParticipantAnswer answer;
+  const HRESULT hr = Guard([&] {
+    if (kind_.result == RequestKind::kFlag) return S_OK;
+    if (kind_.result == RequestKind::kCandidates && is_full) {
+      return broker_.EvaluateAddressEstimate(request_, answer.candidates.Out());
     }
-  }
-  Finish();
-  Report();
+    Check(broker_.BuildResultSummary(request_, answer.match.Out()));
+    if (kind_.result == RequestKind::kMatch) return S_OK;
+    answer.candidates = NewArray();
+    return answer.candidates->Add(answer.match.Get());
+  });
+  if (Failed(hr)) return Step::kGoOn;
+  result_ = answer;
+  return Step::kDone;
 }
 
 // ---- Names of countries ------------------------------------------------------------------------
@@ -334,17 +231,12 @@ double RequestRoad::CountryOnlyScore() const {
 
 void RequestRoad::MatchByGeoNames() {
   Tell(u"_BrokerLocatorMatch", u"No result from Country Services. Trying CountryName locator");
-  result_.has_timed_out = std::exchange(result_, {}).has_timed_out;
-  has_match_ = false;
-  const double score = CountryOnlyScore();
-  for (const auto& [each, tier] : broker_.ParticipantsOfKind(Kind::kGeoName, false)) {
-    if (!Offers(*each)) continue;
-    const ParticipantAnswer answer = Ask(*each, RequestFor());
-    if (Failed(answer.status) || !Take(*each, answer)) continue;
-    marks_[each->index] = true;
-    if (score == 100) break;
+  request_.participants.clear();
+  for (const auto& participant : broker_.Current().participants) {
+    if (participant->flags.geo_name) request_.participants.push_back({participant.get()});
   }
-  if (has_match_) RescoreByCountry(score);
+  // A failure leaves the request unanswered, as if nobody knew the country.
+  if (Succeeded(AskChosen()) && HasResult()) RescoreByCountry(CountryOnlyScore());
 }
 
 void RequestRoad::RescoreByCountry(double score) {

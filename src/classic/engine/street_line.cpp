@@ -210,6 +210,13 @@ String StandardizeText(std::u16string_view text) {
   return standard;
 }
 
+CommonWord FindCommonWord(std::u16string_view word) {
+  const Word* const found = FindWord(StandardizeText(word));
+  return !found                 ? CommonWord::kNone
+         : found->kind == kUnit ? CommonWord::kOfUnit
+                                : CommonWord::kOfStreet;
+}
+
 String StandardizePart(size_t part, std::u16string_view text) {
   const String plain = StandardizeText(text);
   const bool is_type = part == kPreType || part == kStreetType;

@@ -60,6 +60,11 @@ struct LineEnd {
 };
 LineEnd ReadLineEnd(std::u16string_view line, bool has_house);
 
+// Words that stand in most addresses, and so tell none from another: a direction, a type of streets, or
+// what stands before the number of a flat.
+enum class CommonWord { kNone, kOfStreet, kOfUnit };
+CommonWord FindCommonWord(std::u16string_view word);
+
 // Whether the zone is a postal code and no town.
 bool IsPostalCode(std::u16string_view zone);
 // The form in which zones are compared. Postal codes lose their blanks and what stands behind a

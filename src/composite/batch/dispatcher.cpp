@@ -12,14 +12,11 @@ namespace Geocoding {
 
 // ---- Routing -----------------------------------------------------------------------------------
 
-HRESULT CBatchGeocodingDispatcherBase::Run(GeocodingBatch* batch) {
+HRESULT CBatchGeocodingDispatcher::Run(GeocodingBatch* batch) {
   batch_ = batch;
   HRESULT hr = Guard([&] {
     participants_.assign(batch->setup().participants.size(), {});
     OnEvent(kStarted);
-    for (size_t i = 0; i < participants_.size() && StartsAllAtOnce(); ++i) {
-      if (batch->TakesPart(i)) Start(i);
-    }
     Walk();
   });
   for (size_t i = 0; i < participants_.size(); ++i) {
@@ -32,7 +29,7 @@ HRESULT CBatchGeocodingDispatcherBase::Run(GeocodingBatch* batch) {
   return Failed(hr) ? hr : Guard([&] { OnEvent(kEnded); });
 }
 
-void CBatchGeocodingDispatcherBase::Walk() {
+void CBatchGeocodingDispatcher::Walk() {
   constexpr uint32_t kWaitMs = 50;
   constexpr int kPatience = 20;  // waits
   int idle_waits = 0;
@@ -83,27 +80,27 @@ void CBatchGeocodingDispatcherBase::Walk() {
   }
 }
 
-void CBatchGeocodingDispatcherBase::TakeNew(CMemRowInfo* row) {
+void CBatchGeocodingDispatcher::TakeNew(CMemRowInfo* row) {
   ++in_flight_;
-  for (const CMemRowInfo::Services& services : row->services) {
-    for (const size_t participant : services.participants) ++participants_[participant].open_rows;
+  for (const ChosenParticipant& each : row->participants) {
+    ++participants_[each.participant->index].open_rows;
   }
-  Route(row, batch_->unmatched());
+  row->answer = batch_->unmatched();
+  SendOn(row);
 }
 
-void CBatchGeocodingDispatcherBase::TakeAnswer(size_t run, uint64_t key, ResultRow answer) {
+void CBatchGeocodingDispatcher::TakeAnswer(size_t run, uint64_t key, ResultRow answer) {
   auto* const row = static_cast<CMemRowInfo*>(batch_->registry_.Find(key));
-  if (row) {
-    const auto holder = std::ranges::find(row->holders, run);
-    if (holder != row->holders.end()) {
-      row->holders.erase(holder);
-      return Route(row, std::move(answer));
-    }
+  if (!row || row->holder != run) {
+    ++dropped_;
+    return;
   }
-  ++dropped_;
+  row->holder.reset();
+  KeepBetter(row, std::move(answer));
+  SendOn(row);
 }
 
-void CBatchGeocodingDispatcherBase::TakeEndOf(size_t run) {
+void CBatchGeocodingDispatcher::TakeEndOf(size_t run) {
   Participant& it = participants_[batch_->ParticipantOf(run)];
   if (it.run == run) {
     it.run.reset();
@@ -111,12 +108,11 @@ void CBatchGeocodingDispatcherBase::TakeEndOf(size_t run) {
   }
   for (CMemoryRegistryItemI* item : batch_->registry_.Items()) {
     auto* const row = static_cast<CMemRowInfo*>(item);
-    const auto held = std::ranges::count(row->holders, run);
-    unanswered_.insert(unanswered_.end(), held, {run, row->key});
+    if (row->holder == run) unanswered_.emplace_back(run, row->key);
   }
 }
 
-void CBatchGeocodingDispatcherBase::Start(size_t participant) {
+void CBatchGeocodingDispatcher::Start(size_t participant) {
   Participant& it = participants_[participant];
   if (it.run) return;
   size_t run = 0;
@@ -124,7 +120,7 @@ void CBatchGeocodingDispatcherBase::Start(size_t participant) {
   it.run = run;
 }
 
-void CBatchGeocodingDispatcherBase::TellEnd(size_t participant) {
+void CBatchGeocodingDispatcher::TellEnd(size_t participant) {
   if (const auto run = std::exchange(participants_[participant].run, {})) {
     Check(batch_->SendEnd(*run));
   }
@@ -132,38 +128,40 @@ void CBatchGeocodingDispatcherBase::TellEnd(size_t participant) {
 
 // A participant may hold back answers until it has seen its last row, so it is told of the end as
 // soon as no open row can come to it any more.
-void CBatchGeocodingDispatcherBase::TellEndIfDone(size_t participant) {
+void CBatchGeocodingDispatcher::TellEndIfDone(size_t participant) {
   if (input_has_ended_ && participants_[participant].open_rows == 0) TellEnd(participant);
 }
 
-void CBatchGeocodingDispatcherBase::SendToNext(CMemRowInfo* row, CMemRowInfo::Tier tier) {
-  CMemRowInfo::Services& services = row->services[tier];
-  const size_t participant = services.participants.at(services.next++);
+void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
+  while (row->next < row->participants.size()) {
+    const ChosenParticipant& each = row->participants[row->next++];
+    const size_t participant = each.participant->index;
+    --participants_[participant].open_rows;
+    if (row->best.Wants(each)) {
+      OnSend(*row, *each.participant);
+      return SendTo(participant, row);
+    }
+    TellEndIfDone(participant);
+  }
+  const std::unique_ptr<CMemRowInfo> finished(row);
+  Check(batch_->writer_.Add(
+      {std::move(row->output), std::move(row->answer), row->best.wants_address()}));
+  --in_flight_;
+  batch_->brake_->OnItemConsumed();
+}
+
+void CBatchGeocodingDispatcher::SendTo(size_t participant, CMemRowInfo* row) {
   Participant& it = participants_[participant];
-  --it.open_rows;
   if (it.has_ended) {
     constexpr size_t kNoRun = SIZE_MAX;
-    row->holders.push_back(kNoRun);
+    row->holder = kNoRun;
     unanswered_.emplace_back(kNoRun, row->key);
     return;
   }
   Start(participant);
-  row->holders.push_back(*it.run);
+  row->holder = it.run;
   Check(batch_->SendRow(*it.run, row));
   TellEndIfDone(participant);
-}
-
-void CBatchGeocodingDispatcherBase::Finish(CMemRowInfo* row) {
-  const std::unique_ptr<CMemRowInfo> finished(row);
-  for (const CMemRowInfo::Services& services : row->services) {
-    for (size_t i = services.next; i < services.participants.size(); ++i) {
-      --participants_[services.participants[i]].open_rows;
-      TellEndIfDone(services.participants[i]);
-    }
-  }
-  Check(batch_->writer_.Add({std::move(row->output), std::move(row->best), row->address_expected}));
-  --in_flight_;
-  batch_->brake_->OnItemConsumed();
 }
 
 // ---- What an answer is worth -------------------------------------------------------------------
@@ -173,76 +171,39 @@ bool IsMatched(const ResultRow& answer, const BatchResultFields& fields) {
          !ViewOfText(answer[fields.status].Get().bstrVal).starts_with(u'U');
 }
 
-String CBatchGeocodingDispatcherBase::TextOf(const ResultRow& answer, int32_t field) const {
-  return field < 0 || answer.empty() ? String() : VariantToText(answer[field]);
+void CBatchGeocodingDispatcher::KeepBetter(CMemRowInfo* row, ResultRow answer) {
+  if (answer.empty()) return;
+  const BatchResultFields& fields = batch_->fields();
+  const auto value = [&](int32_t field) { return field < 0 ? Variant() : answer[field]; };
+  const bool is_accepted = IsAccepted(*row, &answer);
+  const int32_t tier = row->participants[row->next - 1].tier;
+  const bool is_better =
+      is_accepted ? row->best.Take(WorthOf(value(fields.type), value(fields.score)), tier)
+                  : !row->best.HasMatch();
+  if (!is_better) return;
+  row->answer = std::move(answer);
+  if (is_accepted) OnBetterAnswer(*row);
 }
 
-bool CBatchGeocodingDispatcherBase::IsAccepted(const CMemRowInfo& row, ResultRow* answer,
-                                               bool* is_country_only) {
-  if (is_country_only) *is_country_only = false;
-  if (answer->empty()) return false;
+bool CBatchGeocodingDispatcher::IsAccepted(const CMemRowInfo& row, ResultRow* answer) const {
   const BatchResultFields& fields = batch_->fields();
   const bool is_matched = IsMatched(*answer, fields);
-  const String type = TextOf(*answer, fields.type);
+  const bool has_type = fields.type >= 0 && (*answer)[fields.type].Kind() == VT_BSTR;
+  const String type = has_type ? VariantToText((*answer)[fields.type]) : String();
   if (type == u"Country") {
     if (!is_matched || !row.has_country_code || batch_->CountTexts(row.input.Get()) < 2) {
       return is_matched;
     }
-    if (is_country_only) *is_country_only = true;
-    constexpr double kFullScore = 100;
-    if (ScoreOf(*answer) >= kFullScore) (*answer)[fields.score] = 0.0;
+    if (fields.score >= 0) (*answer)[fields.score] = 0.0;
     (*answer)[fields.status] = u"U";
     return false;
   }
   const CAllowedAddressTypesCollection* allowed = batch_->setup().allowed_types;
-  const bool has_type = fields.type >= 0 && (*answer)[fields.type].Kind() == VT_BSTR;
   if (has_type && allowed && !allowed->IsAllowed(type)) {
     *answer = batch_->unmatched();
     return false;
   }
   return is_matched;
-}
-
-double CBatchGeocodingDispatcherBase::ScoreOf(const ResultRow& answer) const {
-  const int32_t score = batch_->fields().score;
-  return score < 0 || answer.empty() ? 0 : ToKind(answer[score], VT_R8).dblVal;
-}
-
-CBatchGeocodingDispatcherBase::Worth CBatchGeocodingDispatcherBase::WorthOf(const CMemRowInfo& row,
-                                                                            ResultRow* answer) {
-  if (!IsAccepted(row, answer)) return {};
-  const String type = TextOf(*answer, batch_->fields().type);
-  return {true, CompareNoCase(type, u"Country") != 0, IsAddressLevelAddrType(type),
-          ScoreOf(*answer)};
-}
-
-bool CBatchGeocodingDispatcherBase::IsAddressLevelResult(const CMemRowInfo& row,
-                                                         ResultRow* answer) {
-  return WorthOf(row, answer).is_address;
-}
-
-int CBatchGeocodingDispatcherBase::IsBetterResult(const CMemRowInfo& row, ResultRow* a,
-                                                  ResultRow* b) {
-  const Worth worth = WorthOf(row, a), other = WorthOf(row, b);
-  return (worth > other) - (worth < other);
-}
-
-bool IsAddressLevelAddrType(std::u16string_view type) {
-  constexpr std::u16string_view kTypes[] = {u"PointAddress", u"StreetAddress", u"AddrPoint",
-                                            u"StreetName",   u"StreetInt",     u"BuildingName",
-                                            u"RoadKM"};
-  return std::ranges::any_of(
-      kTypes, [&](std::u16string_view each) { return CompareNoCase(each, type) == 0; });
-}
-
-// ---- The composite's ---------------------------------------------------------------------------
-
-void CBatchGeocodingDispatcherComposite::Route(CMemRowInfo* row, ResultRow answer) {
-  if (!answer.empty()) row->best = std::move(answer);
-  // Also the last answer is judged: one of a type that is not allowed is none.
-  const bool is_accepted = IsAccepted(*row, &row->best);
-  if (is_accepted || row->services[CMemRowInfo::kCountry].AreAsked()) return Finish(row);
-  SendToNext(row, CMemRowInfo::kCountry);
 }
 
 }  // namespace Geocoding

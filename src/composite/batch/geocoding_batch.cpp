@@ -237,7 +237,7 @@ void GeocodingBatch::HearParticipants() {
   if (Succeeded(stop_->Continue(&go_on)) && !go_on && !IsStopped()) Stop();
 }
 
-HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
+HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
                             const std::function<HRESULT()>& feed) {
   constexpr uint32_t kFlushMs = 500;
   CRefHandle<CThread> dealing, feeding;
@@ -294,6 +294,8 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcherBase* dispatcher,
 }
 
 HRESULT GeocodingBatch::Add(std::unique_ptr<CMemRowInfo> row) {
+  std::erase_if(row->participants,
+                [&](const ChosenParticipant& each) { return !TakesPart(each.participant->index); });
   const HRESULT hr = registry_.Register(row.get(), &row->key);
   if (Failed(hr)) return hr;
   row->registry = &registry_;

@@ -7,7 +7,7 @@
 //       auto row = std::make_unique<CMemRowInfo>();
 //       HRESULT hr = setup.rows->NextInputRow(row->input.Out(), row->output.Out());
 //       if (hr != S_OK) return hr;
-//       row->services[CMemRowInfo::kCountry].participants = …;
+//       row->participants = …;
 //       if (hr = batch.Add(std::move(row)); hr != S_OK) return hr;
 //     }
 //   });
@@ -68,7 +68,7 @@ class GeocodingBatch {
   GeocodingBatch& operator=(const GeocodingBatch&) = delete;
 
   // Called once. `feed` adds all rows and ends with S_OK or S_FALSE. A host's cancel is a success.
-  HRESULT Run(CBatchGeocodingDispatcherBase* dispatcher, const std::function<HRESULT()>& feed);
+  HRESULT Run(CBatchGeocodingDispatcher* dispatcher, const std::function<HRESULT()>& feed);
 
   // For the feeding thread. Waits while too many rows are on their way. S_FALSE: no more rows, the
   // batch is stopped.
@@ -89,7 +89,7 @@ class GeocodingBatch {
   size_t CountTexts(IRowBuffer* row) const;                  // address columns with a text
 
  private:
-  friend class CBatchGeocodingDispatcherBase;
+  friend class CBatchGeocodingDispatcher;
   struct Job;
 
   // What the dispatcher takes.

@@ -2,7 +2,7 @@
 // that it will be written with.
 //
 //   auto row = std::make_unique<CMemRowInfo>();
-//   row->services[CMemRowInfo::kCountry].participants = {0, 2};
+//   row->participants = {{streets}, {codes}};
 //   if (HRESULT hr = batch.Add(std::move(row)); Failed(hr)) return hr;
 //
 // A record belongs to the thread that feeds the batch until it is added, and then to the
@@ -10,10 +10,11 @@
 #ifndef COMPOSITE_BATCH_ROW_INFO_H_
 #define COMPOSITE_BATCH_ROW_INFO_H_
 
+#include <optional>
 #include <vector>
 
 #include "composite/batch/memory_registry.h"
-#include "interfaces/locators/address_estimate_info.h"
+#include "composite/best_answer.h"
 #include "platform/core/values.h"
 #include "platform/data/rows.h"
 
@@ -26,14 +27,6 @@ namespace Geocoding {
 
 class CMemRowInfo final : public CMemoryRegistryItemI {
  public:
-  // A composite asks all its participants as kCountry, a broker one tier after the other.
-  enum Tier { kCountry, kGazetteer, kGeoCoordinate, kGeoName, kTierCount };
-  struct Services {
-    std::vector<size_t> participants;  // their indexes, in the order in which they are asked
-    size_t next = 0;                   // the next one to ask
-    bool AreAsked() const { return next == participants.size(); }
-  };
-
   CMemRowInfo() = default;
   ~CMemRowInfo() {
     if (registry) registry->Unregister(key);
@@ -45,19 +38,17 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
     delete this;
   }
 
-  Services services[kTierCount];
-  // Brokers only.
-  std::vector<int32_t> ratings;   // of the country services; one below 1 is not asked
-  bool explicit_country = false;  // the country code chose exactly one country service
-  bool has_country_code = false;  // the address has one
-  bool address_expected = false;  // the answer should be an address, not a place
-  String text;                    // the address, for log lines
-  ComPtr<IAddressEstimateInfo> estimate;
+  ChosenParticipants participants;  // in the order in which they are asked
+  size_t next = 0;                  // the next one of them
+  bool has_country_code = false;    // the address has one
+  String text;                      // the address, for log lines
 
-  ComPtr<IRow> input;           // what the participants get
-  ComPtr<IRowBuffer> output;    // with the fields to copy; gets the answer
-  ResultRow best;               // the answer so far
-  std::vector<size_t> holders;  // runs of participants that have the row and have not answered yet
+  ComPtr<IRow> input;         // what the participants get
+  ComPtr<IRowBuffer> output;  // with the fields to copy; gets the answer
+  ResultRow answer;           // the best one so far
+  BestAnswer best;            // what it is worth
+  std::optional<size_t>
+      holder;  // the run of a participant that has the row and has not answered yet
 
   CMemoryRegistry* registry = nullptr;  // the batch's, once the row is added
   uint64_t key = 0;

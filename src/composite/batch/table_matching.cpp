@@ -18,8 +18,7 @@ namespace Vrel {
 
 using Geocoding::BatchParticipant;
 using Geocoding::BatchSetup;
-using Geocoding::CBatchGeocodingDispatcherBase;
-using Geocoding::CBatchGeocodingDispatcherComposite;
+using Geocoding::CBatchGeocodingDispatcher;
 using Geocoding::CMemRowInfo;
 using Geocoding::GeocodingBatch;
 
@@ -158,9 +157,8 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
 
 // ---- On many threads ---------------------------------------------------------------------------
 
-HRESULT CompositeLocator::CreateBatchDispatcher(
-    std::unique_ptr<CBatchGeocodingDispatcherBase>* out) {
-  return Guard([&] { *out = std::make_unique<CBatchGeocodingDispatcherComposite>(); });
+std::unique_ptr<CBatchGeocodingDispatcher> CompositeLocator::MakeBatchDispatcher() {
+  return std::make_unique<CBatchGeocodingDispatcher>();
 }
 
 HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const String& columns,
@@ -239,8 +237,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     DescribeBatchParticipants(request.options, columns, &setup.participants);
 
     if (log) log->Log("Initializing dispatcher", Geocoding::kLogDump);
-    std::unique_ptr<CBatchGeocodingDispatcherBase> dispatcher;
-    Check(CreateBatchDispatcher(&dispatcher));
+    const std::unique_ptr<CBatchGeocodingDispatcher> dispatcher = MakeBatchDispatcher();
     const BatchRequestFields fields = MapRequestFields(columns, rows);
     GeocodingBatch batch(std::move(setup));
     return batch.Run(dispatcher.get(), [&] { return feed(&batch, fields); });
@@ -255,11 +252,8 @@ HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
     if (hr != S_OK) return hr;
     Choice choice;
     Check(ChooseParticipants(fields.MakeRequest(row->input.Get()).Get(), &choice));
-    for (const ChosenParticipant& each : choice.participants) {
-      const size_t index = each.participant->index;
-      if (!batch->TakesPart(index)) continue;
-      row->services[CMemRowInfo::kCountry].participants.push_back(index);
-    }
+    row->best = BestAnswer(choice.has_number);
+    row->participants = std::move(choice.participants);
     if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
   }
 }

@@ -29,7 +29,7 @@ class BrokerTableOnThreads : public CompositeTest {
         if (!TextOf(request, u"Street").starts_with(name)) return Answers();
         return Answers{NewSet({{u"Status", Variant(u"M")},
                                {u"Addr_type", Variant(u"StreetAddress")},
-                               {u"Score", Variant(90.0)},
+                               {u"Score", Variant(100.0)},
                                {u"Shape", Variant(NewPoint(10, 48))}})};
       };
     }
@@ -74,11 +74,11 @@ class BrokerTableOnThreads : public CompositeTest {
 
 TEST_F(BrokerTableOnThreads, EveryRowIsRankedByItsOwnText) {
   ASSERT_EQ(S_OK, Match({u"One St 1", u"Two St 2", u"Places", u"Nowhere"}));
-  EXPECT_THAT(found, ElementsAre("One|M|90|StreetAddress|10.000000 48.000000",
-                                 "Places|M|90|StreetAddress|10.000000 48.000000",
-                                 "Two|M|90|StreetAddress|10.000000 48.000000", "|U|0||"));
-  EXPECT_THAT(At(u"One").requests, SizeIs(4));
-  EXPECT_THAT(At(u"Two").requests, SizeIs(3));
+  EXPECT_THAT(found, ElementsAre("One|M|100|StreetAddress|10.000000 48.000000",
+                                 "Places|M|100|StreetAddress|10.000000 48.000000",
+                                 "Two|M|100|StreetAddress|10.000000 48.000000", "|U|0||"));
+  EXPECT_THAT(At(u"One").requests, SizeIs(3));
+  EXPECT_THAT(At(u"Two").requests, SizeIs(2));
   EXPECT_THAT(At(u"Places").requests, SizeIs(2));  // texts with a number are no places
   EXPECT_THAT(broker->matcher->asked,
               testing::UnorderedElementsAre("One St 1", "Two St 2", "Places", "Nowhere"));
@@ -98,7 +98,7 @@ TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
   for (const bool on_threads : {false, true}) {
     definition->SetProperty(u"UseMultithreading", Variant(on_threads));
     ASSERT_EQ(S_OK, Match({u"Places", u"One"}, NewSet({{u"category", Variant(u"Place")}}).Get()));
-    EXPECT_THAT(found, ElementsAre("Places|M|90|StreetAddress|10.000000 48.000000", "|U|0||"));
+    EXPECT_THAT(found, ElementsAre("Places|M|100|StreetAddress|10.000000 48.000000", "|U|0||"));
     EXPECT_THAT(At(u"One").requests, SizeIs(0));
     EXPECT_EQ(static_cast<HRESULT>(0x8004021B),
               Match({u"One"}, NewSet({{u"category", Variant(u"Castle")}}).Get()));
@@ -242,8 +242,8 @@ TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
                              "BrokerCompositeLocator::MatchTableProcMT  <<--"}));
   EXPECT_EQ("", MissingLine(LogLines(path),
                             {"Starting BatchSelectLocators thread", "BatchSelectLocators start",
-                             "LocatorsInfo.size = 3",
-                             "One St 1 @One estimate desc: ", "BatchSelectLocators end"}));
+                             "LocatorsInfo.size = 3", "Estimate info for 'One St 1 @One'. ",
+                             "BatchSelectLocators end"}));
 
   definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
   ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));

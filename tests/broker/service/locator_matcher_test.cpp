@@ -63,7 +63,7 @@ std::vector<StringArray> Records(const std::vector<std::pair<String, int>>& valu
   return records;
 }
 
-TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
+TEST_F(LocatorMatcher, RatesByTheWordsThatALocatorKnowsAndThenByTheirFrequency) {
   data_.AddLocator(u"a", Records({{u"Elm", 10}}));
   data_.AddLocator(u"C", Records({{u"Rue-Verte", 1}, {u"10115", 2}}));
   data_.AddLocator(u"B", Records({{u"Main", 5}, {u"Elm", 30}}));
@@ -74,7 +74,7 @@ TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
   const auto ratings = [](int b, int c, int a) {
     return ElementsAre(LocatorRating{u"B", b}, LocatorRating{u"C", c}, LocatorRating{u"a", a});
   };
-  EXPECT_THAT(Words(u"12 main elm, nowhere"), ratings(88, 0, 13));
+  EXPECT_THAT(Words(u"12 main elm, nowhere"), ratings(100, 0, 87));
   ASSERT_EQ(3u, details_.size());
   EXPECT_EQ(u"elm", details_[1].text);
   ASSERT_EQ(3u, details_[1].shares.size());
@@ -86,7 +86,7 @@ TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
 
   EXPECT_THAT(Words(u"10115"), ratings(0, 100, 0));
   EXPECT_THAT(Words(u"Nowhere"), ratings(0, 0, 0));
-  EXPECT_THAT(Words(u" , "), ratings(0, 0, 0));
+  EXPECT_THAT(Words(u"12 North St"), ratings(1, 1, 1)) << "anybody may have it";
 
   const auto names = CreateObject<IStringList>(kStringListClass);
   names->Add(u"old");
@@ -97,16 +97,17 @@ TEST_F(LocatorMatcher, SharesEachWordAmongTheLocatorsThatKnowIt) {
   EXPECT_EQ(u"B", first.Str());
 }
 
-// A town is one place, but stands in the address of each of its houses.
-TEST_F(LocatorMatcher, KeepsALocatorThatRarelyHasAWord) {
+// A town is one place, but stands in the address of each of its houses. And a house stands in one locator,
+// whose street others may have a hundred times.
+TEST_F(LocatorMatcher, ALocatorMayHaveAWordRarely) {
   data_.AddLocator(u"Houses", Records({{u"Ulm", 500}, {u"Elm", 300}}));
   data_.AddLocator(u"Places", Records({{u"Ulm", 1}}));
   ASSERT_EQ(S_OK, Create());
   const auto ratings = [](int houses, int places) {
     return ElementsAre(LocatorRating{u"Houses", houses}, LocatorRating{u"Places", places});
   };
-  EXPECT_THAT(Words(u"Ulm"), ratings(100, 1));
-  EXPECT_THAT(Words(u"Elm, Ulm"), ratings(100, 1));
+  EXPECT_THAT(Words(u"Ulm"), ratings(100, 96));
+  EXPECT_THAT(Words(u"Elm, Ulm"), ratings(100, 86));
   EXPECT_THAT(Words(u"Elm"), ratings(100, 0));
 }
 
@@ -128,12 +129,12 @@ TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
     const char16_t* text;
     StringArray words;
   } kCases[] = {
-      {u"12, Main, St", {u"Main", u"St"}},
-      {u"10115 Berlin", {u"10115", u"Berlin"}},
-      {u"12 Au", {u"12", u"Au"}},
+      {u"12, Main, St.", {u"Main"}},
+      {u"1085 N Route 144 Apt 5, Ulm 89073", {u"144", u"Ulm", u"89073"}},
+      {u"10115", {u"10115"}},
       {u"3-5 Rue", {u"3-5", u"Rue", u"3", u"5"}},
       {u"Aix-les-Bains 1-2-3 Saint-Lo", {u"Aix-les-Bains", u"1-2-3", u"Saint-Lo"}},
-      {u"12 7", {u"12", u"7"}},
+      {u"12 7", {u"7"}},
       {u"", {}},
   };
   for (const auto& test : kCases) {
@@ -206,7 +207,7 @@ TEST_F(LocatorMatcher, KnowsMoreWithMoreData) {
   data_.AddAddress(kGrammar, {u"Main St"}, {u"St"}, {u"02138"});
   ASSERT_EQ(S_OK, Create());
   EXPECT_EQ(CLocatorMatcher::kWords, level_);
-  EXPECT_THAT(Words(u"main ulm"), ElementsAre(LocatorRating{u"A", 25}, LocatorRating{u"B", 75}));
+  EXPECT_THAT(Words(u"main ulm"), ElementsAre(LocatorRating{u"A", 87}, LocatorRating{u"B", 99}));
   data_.AddGlobal();
   ASSERT_TRUE(MoveFile(JoinPath(data_.folder, u"Address"), data_.folder + u".a", false));
   ASSERT_EQ(S_OK, Create());

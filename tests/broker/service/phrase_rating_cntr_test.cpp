@@ -71,10 +71,10 @@ TEST_F(PhraseRating, RatesSingleWordsWhenNoGroupDecides) {
   Add({{u"Elm", u"Bern"}});
   Add(Records({{{u"Elm", u"Ulm"}, 3}}));
   Open();
-  EXPECT_THAT(Rate(u"elm"), ElementsAre(25, 75));
+  EXPECT_THAT(Rate(u"elm"), ElementsAre(97, 99));
   EXPECT_EQ(0u, CountGroups());
-  EXPECT_THAT(Rate(u"bern ulm"), ElementsAre(50, 50));  // they stand in no record together
-  EXPECT_THAT(Rate(u""), ElementsAre(0, 0));
+  EXPECT_THAT(Rate(u"bern ulm"), ElementsAre(88, 88));  // they stand in no record together
+  EXPECT_THAT(Rate(u""), ElementsAre(1, 1));
 }
 
 TEST_F(PhraseRating, BreaksTiesByTheFrequenciesOfWords) {
