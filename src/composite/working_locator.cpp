@@ -23,7 +23,7 @@ std::optional<String> FindSingleLineName(ILocator* locator) {
     ComPtr<IFields> fields;
     int32_t count = 0;
     if (Failed(inputs->GetAddressFields(fields.Out())) || !fields) return std::nullopt;
-    if (Failed(fields->GetCount(&count)) || count != 1) return std::nullopt;
+    if (Failed(fields->GetCount(&count)) || count == 0) return std::nullopt;
     fields->GetField(0, field.Out());
   }
   BString name;

@@ -52,7 +52,8 @@ struct WL {
 
   ComPtr<ILocator> locator;
   ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any
-  // The field that takes a whole address: its own one, or its only address field.
+  // The field that takes a whole address: its own one, or its first address field. There classic
+  // locators read the town behind the street, too.
   std::optional<String> single_line_name;
   bool has_single_line_field = false;  // one beside its address fields
   bool is_composite = false;  // finds the source of a suggestion among its own participants

@@ -41,7 +41,7 @@ TEST_F(CompositeTest, EachParticipantGetsTheColumnsOfItsOwnFields) {
       {u"addr,,st,zip", "addr,,st,zip", "zip"},
       {u"addr,town,,", "addr,town,,", ""},
       {u"addr,town", "addr,town,,", ""},
-      {u"addr", "addr,,,", ""},  // Streets takes no single line
+      {u"addr", "addr", "addr"},  // a whole address
       {u"Street,City,State,ZIP", "Street,City,State,ZIP", "ZIP"},
   };
   for (const auto& each : of_fields) {

@@ -313,15 +313,15 @@ TEST_F(Participants, DecideWhichInterfacesTheCompositeHas) {
   };
   At(u"Points").lacks = At(u"Streets").lacks = optional;
   Define({u"Points", u"Streets"});
-  EXPECT_THAT(has(), ElementsAre(false, false, false, false, false));
+  EXPECT_THAT(has(), ElementsAre(false, false, false, false, true));
   EXPECT_TRUE(composite.As<IAddressCandidates2>());
   EXPECT_FALSE(composite.As<IRulLocator>());
 
   At(u"Streets").lacks = {ICompleter::kIid};
-  At(u"Streets").single_line = u"SingleLine";
+  At(u"Streets").fields = {};
   Define({u"Points", u"Streets"});
-  EXPECT_THAT(has(), ElementsAre(true, true, true, false, false)) << "Points takes no single line";
-  At(u"Points").fields = {u"Street"};
+  EXPECT_THAT(has(), ElementsAre(true, true, true, false, false)) << "Streets takes no text";
+  At(u"Streets").fields = {u"Street"};
   Define({u"Points", u"Streets"});
   EXPECT_THAT(has(), ElementsAre(true, true, true, false, true));
 
