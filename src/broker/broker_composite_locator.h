@@ -291,6 +291,7 @@ class BrokerCompositeLocator
   HRESULT ParticipantsOfCategory(const BrokerRequest& request, const String& categories,
                                  ChosenParticipants* out) const;
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
+  HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers
   bool SelectByName(BrokerRequest* request) const;
   const WL* FindExpertOfCountry(const BrokerRequest& request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;

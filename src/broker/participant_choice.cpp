@@ -19,8 +19,7 @@ namespace {
 
 constexpr char16_t kRanking[] = u"BrokerCompositeLocator::_RankLocators";
 
-// Ranks become tiers: 3072 and 2049 are 3, and 0 stays.
-int32_t TierOf(int32_t rank) { return (rank + 1023) / 1024; }
+constexpr int32_t kRanksOfTier = 1024;  // 3072 and 2049 are in the third one
 
 // True as a flag; an array is none.
 bool IsSet(IPropertySet* values, const char16_t* name) {
@@ -43,7 +42,8 @@ StringArray BrokerCompositeLocator::ReadInputs(IPropertySet* values, bool with_c
     if (GetPropertyAsString(values, input.name.c_str(), &text) != S_OK) {
       GetPropertyAsString(values, input.alias.c_str(), &text);
     }
-    if (!text.empty()) texts.push_back(PlainText(text));
+    if (text.empty()) continue;
+    FoldLetters(&texts.emplace_back(PlainText(text)));  // as the participants do
   }
   return texts;
 }
@@ -166,56 +166,55 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
     Check(Recognize(request));
     if (SelectByName(request)) return S_OK;
 
-    IPropertySet* const values = request->values.Get();
     String categories;
-    GetPropertyAsString(values, u"category", &categories);
-    const bool has_category = !NormalizeCategoryList(categories).empty();
-    const WL* const expert = has_category ? nullptr : FindExpertOfCountry(*request);
-    request->has_explicit_country = expert;
+    GetPropertyAsString(request->values.Get(), u"category", &categories);
     ChosenParticipants chosen;
-    if (has_category) {
+    if (!NormalizeCategoryList(categories).empty()) {
       Check(ParticipantsOfCategory(*request, categories, &chosen));
     } else {
-      for (const auto& participant : Current().participants) {
-        const bool is_other = expert && KindOf(*participant) == kOrdinary;
-        if (participant.get() == expert ||
-            (!is_other && IsUsual(*participant, *request, for_table))) {
-          chosen.push_back({participant.get()});
-        }
+      const WL* const expert = FindExpertOfCountry(*request);
+      request->has_explicit_country = expert;
+      for (const auto& each : Current().participants) {
+        const bool is_other = expert && expert != each.get() && KindOf(*each) == kOrdinary;
+        if (!is_other && IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});
       }
     }
     std::erase_if(chosen, [&](const ChosenParticipant& each) {
-      return !ParseMagicKeyForLocator(*each.participant, values);
+      return !ParseMagicKeyForLocator(*each.participant, request->values.Get());
     });
-
-    std::vector<int32_t> ranks(Current().participants.size(), 1);
-    const auto ordinary = std::ranges::count_if(chosen, [](const ChosenParticipant& each) {
-      return KindOf(*each.participant) == kOrdinary;
-    });
-    if (ordinary > 1) Check(RankLocators(request, &ranks));
-    const int32_t highest = std::max(std::ranges::max(ranks), 1);
-    // Whose words are not ranked, or who has only places, comes first when no address is wanted: a town
-    // has few records, but each of them is what a lone name means.
-    const auto is_first = [&](const ChosenParticipant& each) {
-      return !request->wants_address &&
-             (each.participant->flags.gazetteer || !each.participant->knows_addresses);
-    };
-    const auto rank = [&](const ChosenParticipant& each) {
-      return std::pair(is_first(each) ? highest : ranks[each.participant->index], is_first(each));
-    };
-    std::erase_if(chosen, [&](const ChosenParticipant& each) {
-      return KindOf(*each.participant) == kOrdinary && rank(each).first == 0;
-    });
-    for (ChosenParticipant& each : chosen) {
-      const ParticipantFlags& flags = each.participant->flags;
-      each.tier = flags.geo_coordinate ? ChosenParticipant::kDecides
-                  : flags.geo_name     ? ChosenParticipant::kLast
-                                       : TierOf(rank(each).first);
-    }
-    std::ranges::stable_sort(chosen, [&](const ChosenParticipant& a, const ChosenParticipant& b) {
-      return a.tier != b.tier ? a.tier > b.tier : rank(a) > rank(b);
-    });
+    Check(Arrange(request, &chosen));
     request->participants = std::move(chosen);
+    return S_OK;
+  });
+}
+
+HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipants* chosen) {
+  return Guard([&] {
+    const auto is_ranked = [](const ChosenParticipant& each) {
+      return KindOf(*each.participant) == kOrdinary;
+    };
+    std::vector<int32_t> ranks(Current().participants.size(), 1);
+    if (std::ranges::count_if(*chosen, is_ranked) > 1) Check(RankLocators(request, &ranks));
+    std::erase_if(*chosen, [&](const ChosenParticipant& each) {
+      return is_ranked(each) && ranks[each.participant->index] == 0;
+    });
+    const int32_t highest = std::max(std::ranges::max(ranks), 1);
+    for (ChosenParticipant& each : *chosen) {
+      const WL& participant = *each.participant;
+      const ParticipantFlags& flags = participant.flags;
+      // A town has few records, but each of them is what a lone name means.
+      const bool comes_first =
+          !request->wants_address && (flags.gazetteer || !participant.knows_addresses);
+      const int32_t rank = flags.geo_coordinate ? ChosenParticipant::kDecides * kRanksOfTier
+                           : flags.geo_name     ? 0
+                           : comes_first        ? highest
+                                                : ranks[participant.index];
+      each.tier = 2 * rank + comes_first;
+    }
+    std::ranges::stable_sort(*chosen, std::greater(), &ChosenParticipant::tier);
+    for (ChosenParticipant& each : *chosen) {
+      each.tier = (each.tier / 2 + kRanksOfTier - 1) / kRanksOfTier;
+    }
     return S_OK;
   });
 }

@@ -124,10 +124,10 @@ bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request);
 // higher tier; the participants of a composite are all in one.
 struct ChosenParticipant {
   static constexpr int32_t kDecides = 5;  // nobody else is asked when it has a match
-  static constexpr int32_t kLast = -1;    // asked only when nobody has a match
+  static constexpr int32_t kLast = 0;     // asked only when nobody has a match
 
   WL* participant;  // owned by the composite
-  int32_t tier = 0;
+  int32_t tier = 1;
 };
 using ChosenParticipants = std::vector<ChosenParticipant>;
 

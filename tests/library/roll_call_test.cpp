@@ -263,8 +263,8 @@ void WorkingLibrary::Work() {
   for (const auto& [name, field, answer] :
        {std::tuple(u"Streets", u"Address", "150 N MAIN St, Springfield, MA 01101"),
         {u"Composite", u"Address", "150 N MAIN St, Springfield, MA 01101"},
-        {u"Broker", u"Line", nullptr},
-        {u"Sharing broker", u"Line", nullptr},
+        {u"Broker", u"Line", "150 N MAIN St, Springfield, MA 01101"},
+        {u"Sharing broker", u"Line", "150 MAIN ST"},
         {u"Classic", u"Street", "150 MAIN ST"},
         {u"Service", u"Single Line Input", "150 N MAIN ST"}}) {
     SCOPED_TRACE(ToUtf8(name));
@@ -275,12 +275,9 @@ void WorkingLibrary::Work() {
     address->SetProperty(field, Variant(u"150 N Main St"));
     ASSERT_EQ(S_OK, town->GetLocator(name, locator.Out()));
     ASSERT_EQ(S_OK, locator.As<IAddressCandidates>()->FindCandidates(address.Get(), found.Out()));
-    // Brokers choose by the words of their participants, which are not known here.
-    EXPECT_EQ(answer != nullptr, CountOf(found.Get()) > 0);
-    if (found->Element(0, first.Out()) == S_OK) {
-      EXPECT_EQ(answer, TextOf(first.As<IPropertySet>().Get(), u"Match_addr"));
-    }
-    if (const auto completer = locator.As<ICompleter>(); completer && answer) {
+    ASSERT_EQ(S_OK, found->Element(0, first.Out()));
+    EXPECT_EQ(answer, TextOf(first.As<IPropertySet>().Get(), u"Match_addr"));
+    if (const auto completer = locator.As<ICompleter>()) {
       const auto typed = NewPropertySet();
       typed->SetProperty(u"text", Variant(u"150 n m"));
       EXPECT_EQ(S_OK, completer->Suggest(typed.Get(), found.Out()));

@@ -6,6 +6,7 @@
 #include "build/search_text.h"
 #include "classic/engine/street_line.h"
 #include "module/values/texts.h"
+#include "platform/core/plain_text.h"
 
 namespace Vrel {
 
@@ -36,7 +37,8 @@ StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
   CommonWord before = CommonWord::kNone;
   for (std::u16string_view word : tokens) {
     const CommonWord common = FindCommonWord(word);
-    const bool is_house = tokens.size() > 1 && word.data() == tokens[0].data();
+    // A longer number in front may be a postal code.
+    const bool is_house = tokens.size() > 1 && word.data() == tokens[0].data() && word.size() < 5;
     const bool is_unit = std::exchange(before, common) == CommonWord::kOfUnit;
     if (common != CommonWord::kNone || ((is_house || is_unit) && IsAllDigits(word))) continue;
     words.emplace_back(word);
@@ -96,8 +98,11 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateLetters(std::u16string_view tex
   for (const String& word : SplitWords(text, separators)) {
     if (IsAllDigits(word)) continue;
     for (char16_t letter : word) {
+      // "Québec" concerns no other locators than "Quebec".
+      const char16_t plain = WithoutAccent(letter);
       for (size_t i = 0; i < locators_.size(); ++i) {
-        has_letter[i] = locators_[i].GetLetterFrequency(letter) > 0;
+        has_letter[i] = locators_[i].GetLetterFrequency(plain) > 0 ||
+                        locators_[i].GetLetterFrequency(letter) > 0;
       }
       const auto count = std::ranges::count(has_letter, true);
       if (count == 0) continue;

@@ -2,6 +2,7 @@
 
 #include <libxml/HTMLparser.h>
 #include <unicode/uchar.h>
+#include <unicode/unorm2.h>
 #include <unicode/utf16.h>
 
 #include <algorithm>
@@ -104,6 +105,15 @@ char16_t FoldLetter(char16_t unit) {
 void FoldLetters(String* text) {
   std::erase_if(*text, IsUnseenLetter);
   std::ranges::transform(*text, text->begin(), FoldLetter);
+}
+
+char16_t WithoutAccent(char16_t letter) {
+  if (letter < 0x80) return letter;
+  UErrorCode error = U_ZERO_ERROR;
+  char16_t parts[4];  // of one letter; longer ones are no accents
+  const int32_t count = unorm2_getDecomposition(unorm2_getNFDInstance(&error), letter, parts,
+                                                std::size(parts), &error);
+  return U_SUCCESS(error) && count > 0 ? parts[0] : letter;
 }
 
 String PlainText(std::u16string_view text) {

@@ -21,6 +21,7 @@ namespace Vrel {
 
 String PlainText(std::u16string_view text);
 void FoldLetters(String* text);
+char16_t WithoutAccent(char16_t letter);  // "é" -> "e"
 
 }  // namespace Vrel
 

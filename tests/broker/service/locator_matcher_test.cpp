@@ -111,6 +111,18 @@ TEST_F(LocatorMatcher, ALocatorMayHaveAWordRarely) {
   EXPECT_THAT(Words(u"Elm"), ratings(100, 0));
 }
 
+TEST_F(LocatorMatcher, AccentsMakeNoOtherChoice) {
+  data_.AddLocator(u"A", Records({{u"Québec", 3}, {u"Düsseldorf", 1}}));
+  data_.AddLocator(u"B", Records({{u"Bequia", 9}, {u"Malmo", 1}}));
+  ASSERT_EQ(S_OK, Create());
+  for (const auto& [plain, accented] :
+       {std::pair(u"Quebec", u"Québec"), std::pair(u"Dusseldorf", u"Düsseldorf"),
+        std::pair(u"Malmo", u"Malmö")}) {
+    EXPECT_EQ(Words(plain), Words(accented)) << ToUtf8(plain);
+    EXPECT_EQ(Letters(plain), Letters(accented)) << ToUtf8(plain);
+  }
+}
+
 TEST_F(LocatorMatcher, TellsAlphabetsApart) {
   data_.AddLocator(u"A", Records({{u"Ёж", 3}, {u"Ab", 1}}));
   data_.AddLocator(u"B", Records({{u"Ax", 9}}));
@@ -131,7 +143,8 @@ TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
   } kCases[] = {
       {u"12, Main, St.", {u"Main"}},
       {u"1085 N Route 144 Apt 5, Ulm 89073", {u"144", u"Ulm", u"89073"}},
-      {u"10115", {u"10115"}},
+      {u"10115 Berlin", {u"10115", u"Berlin"}},
+      {u"12", {u"12"}},
       {u"3-5 Rue", {u"3-5", u"Rue", u"3", u"5"}},
       {u"Aix-les-Bains 1-2-3 Saint-Lo", {u"Aix-les-Bains", u"1-2-3", u"Saint-Lo"}},
       {u"12 7", {u"7"}},
