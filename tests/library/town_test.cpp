@@ -739,6 +739,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Elm and 1st Sts., Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            // Without a town, the house is where both streets meet.
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St & 1st St, ME", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"150 Maple Ave near 2nd St", "M StreetAddress 150 Maple Ave, Larkhaven, ME 04998"},
            {"120 Elm St & Maple Ave", "U"},
            {"150 Main St N & 2nd St, Larkhaven",
