@@ -243,7 +243,13 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
-  if (!std::filesystem::exists(path_.file)) return;
+  if (!std::filesystem::exists(path_.file)) {
+    // Nor does a command that is printed write where a link of somebody else leads.
+    if (!CanWriteWholeFile(ToWide(path_.file))) {
+      Must(HResultFromSystemError(LastError()), "The file " + path_.file + " cannot be made");
+    }
+    return;
+  }
   const WaitNotice notice(path_.file);
   ComPtr<ITable> old;
   const HRESULT hr =
