@@ -288,7 +288,7 @@ void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
   const auto part = std::ranges::find(parts_, candidates[0].kinds[0], &Part::kind);
   const String field = part == parts_.end() ? kStreet : part->field;
   throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
-                    " may be the field " + ToUtf8(field) + ": choose one",
+                    " may be the field " + Excerpt(ToUtf8(field)) + ": choose one",
                 command_ + " --column " + ForShell(ToUtf8(field + u'=' + columns[0])));
 }
 
@@ -402,8 +402,8 @@ std::vector<std::string> AddressColumns::Sentences() const {
   for (const String& field : inputs_) {
     const StringArray columns = fields_.Columns(field);
     if (!columns.empty()) {
-      sentence +=
-          (sentence.empty() ? "" : ", ") + ToUtf8(field) + " from " + Joined(columns, " and ");
+      sentence += (sentence.empty() ? "" : ", ") + Excerpt(ToUtf8(field)) + " from " +
+                  Joined(columns, " and ");
     } else if (!is_line_ && field != whole_) {
       missing.push_back(field);
     }

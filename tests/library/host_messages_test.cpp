@@ -160,6 +160,14 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
                 AllOf(HasSubstr("rm x"), Not(HasSubstr("  rm x"))));
     std::remove((folder_.Native() + "/c.gpkg").c_str());
   }
+  // Nor does a locator by the names of its fields.
+  Run("combine All Town");
+  const std::string sent = folder_.Native() + "/All.loc";
+  ASSERT_EQ(
+      0,
+      std::system(("sed -i '/^FieldNames/! s/\\bStreet\\b/&" + blanks + "rm x/' " + sent).c_str()));
+  EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column street").text,
+              HasSubstr("Street rm x from "));
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
