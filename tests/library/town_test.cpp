@@ -474,6 +474,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
       {"610-12 Mill Rd", {"", "", "", ""}},  // 610 and 612
       {"West Salem, MA", {"", "", "", ""}},  // a town
+      {"PO Box 12, West Salem, MA", {"", "", "", ""}},
       {"12 W St", {"P 12 West St", "P 12 West St", "P 12 West St", ""}},
       {"12 Mass Ave",
        {"P 12 Massachusetts Ave", "P 12 Massachusetts Ave", "P 12 Massachusetts Ave", ""}},
@@ -802,6 +803,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"NS Harbor Rd, 04998", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Rear of Harbor Rd, Gull Village, ME 04998",
             "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Off Highway 9, Larkhaven, ME 04998",
+            "T StreetName State Route 9, Larkhaven, ME 04998"},
            {"Just west of Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Harbor Rd (off), Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Harbor Rd, vacant land, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
