@@ -72,7 +72,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     if (is_street && sample_.HoldsMostly({column.column}, IsOtherAddress)) column.kinds.clear();
   }
   FindAddresses();
-  Choose(chosen);
+  Choose(columns, chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
     if (street && !street->is_chosen) FindNumbers();
@@ -137,32 +137,39 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
 // An address is one by whatever name, unless another column has the same. The street of one is none.
 void AddressColumns::FindAddresses() {
   const auto is_street = [](const Column& column) { return column.kinds == StringArray{kStreet}; };
-  const auto is_told = [&](const Column& column) {
-    return std::ranges::any_of(columns_, [&](const Column& other) {
-      constexpr double kNearlyAll = 0.95;  // many owners live in their houses
-      return &other != &column && is_street(other) && HasHouses(other) &&
-             sample_.HoldsMostly({column.column, other.column}, IsSameAddress, kNearlyAll);
-    });
-  };
   const bool has_named = std::ranges::any_of(columns_, is_street);
+  // Then numbers beside another one are not those of its houses.
+  const bool has_whole = std::ranges::any_of(columns_, [&](const Column& column) {
+    return is_street(column) && sample_.HoldsNumbersAndStreets(column.column);
+  });
   const auto is_address = [&](const Column& column) {
-    return sample_.HoldsNumbersAndStreets(column.column) &&
-           (!has_named ||
-            (HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType)));
+    const bool has_numbers = sample_.HoldsNumbersAndStreets(column.column);
+    if (!has_named) return has_numbers;
+    return HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType) &&
+           (has_numbers || (has_whole && NumbersBeside(column)));
   };
   for (Column& column : columns_) {
-    if (!column.kinds.empty() || !is_address(column) || is_told(column)) continue;
+    if (!column.kinds.empty() || !is_address(column) || IsTold(column)) continue;
     column.kinds = {kStreet};
     column.front = column.name;  // whose it is nobody knows
   }
   for (Column& column : columns_) {
-    if (is_street(column) && !HasHouses(column) && is_told(column)) column.kinds.clear();
+    if (is_street(column) && !HasHouses(column) && IsTold(column)) column.kinds.clear();
   }
   if (std::ranges::any_of(columns_, is_street)) return;
   for (Column& column : columns_) {
     const bool is_line = !column.kinds.empty() && IsOneOf(column.kinds[0], kLines);
     if (is_line && is_address(column)) column.kinds = {kStreet};
   }
+}
+
+bool AddressColumns::IsTold(const Column& column) const {
+  return std::ranges::any_of(columns_, [&](const Column& other) {
+    constexpr double kNearlyAll = 0.95;  // many owners live in their houses
+    return other.column != column.column && other.kinds == StringArray{kStreet} &&
+           HasHouses(other) &&
+           sample_.HoldsMostly({column.column, other.column}, IsSameAddress, kNearlyAll);
+  });
 }
 
 bool AddressColumns::HasHouses(const Column& street) const {
@@ -175,27 +182,35 @@ bool AddressColumns::HasHouses(const Column& street) const {
 }
 
 // Whole numbers beside a street without any are those of its houses.
+AddressColumns::Column* AddressColumns::NumbersBeside(const Column& street) {
+  const size_t at = &street - columns_.data();
+  Column* numbers = nullptr;
+  for (const size_t beside : {at - 1, at + 1}) {
+    Column* const column = beside < columns_.size() ? &columns_[beside] : nullptr;
+    if (!column || !column->kinds.empty()) continue;
+    if (!sample_.HoldsMostly({column->column}, IsWholeNumber)) continue;
+    if (numbers) return nullptr;  // which of both, nobody knows
+    numbers = column;
+  }
+  return numbers;
+}
+
 void AddressColumns::FindNumbers() {
   if (!NumbersOf(kCounter).empty()) return;
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    if (columns_[i].kinds != StringArray{kStreet} || HasHouses(columns_[i])) continue;
-    std::vector<Column*> numbers;
-    for (const size_t beside : {i - 1, i + 1}) {
-      Column* const column = beside < columns_.size() ? &columns_[beside] : nullptr;
-      if (column && column->kinds.empty() && sample_.HoldsMostly({column->column}, IsWholeNumber)) {
-        numbers.push_back(column);
-      }
-    }
-    if (numbers.size() != 1) continue;
-    numbers[0]->kinds = {kNumber};
-    numbers[0]->front = columns_[i].front;
-    numbers_beside_.push_back(numbers[0]->column);
+  for (const Column& street : columns_) {
+    if (street.kinds != StringArray{kStreet} || HasHouses(street)) continue;
+    Column* const numbers = NumbersBeside(street);
+    if (!numbers) continue;
+    numbers->kinds = {kNumber};
+    numbers->front = street.front;
+    numbers_beside_.push_back(numbers->column);
   }
 }
 
 // ---- Which ones to take ------------------------------------------------------------------------
 
-void AddressColumns::Choose(const std::vector<std::string>& chosen) {
+void AddressColumns::Choose(const std::vector<InputColumn>& columns,
+                            const std::vector<std::string>& chosen) {
   bool has_bare = false;
   for (const std::string& text : chosen) {
     const size_t sign = text.find('=');
@@ -223,7 +238,8 @@ void AddressColumns::Choose(const std::vector<std::string>& chosen) {
       throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
                     ListColumns(table_.Get()));
     }
-    part->pieces.push_back({ToWide(column)});
+    const auto own = std::ranges::find(columns, ToWide(column), &InputColumn::name);
+    part->pieces.push_back({own == columns.end() ? ToWide(column) : own->column});
     for (Part& each : parts_) each.is_chosen |= each.field == part->field;
   }
 }
@@ -241,10 +257,12 @@ void AddressColumns::FindFront() {
       const bool is_new = std::ranges::count(found, column.front, &Column::front) == 0;
       if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
     }
-    if (std::ranges::count(found, String(), &Column::front) > 0) {
-      std::erase_if(
-          found, [](const Column& column) { return !column.front.empty() && !column.IsUnnamed(); });
-    }
+    // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
+    const auto is_lesser = [this](const Column& column) {
+      return !column.front.empty() && !column.IsUnnamed() &&
+             (!sample_.HoldsNumbersAndStreets(column.column) || IsTold(column));
+    };
+    if (std::ranges::count(found, String(), &Column::front) > 0) std::erase_if(found, is_lesser);
     if (found.size() > 1) RefuseBoth(found);
     if (!found.empty()) front_ = found[0].name;
   }
@@ -287,9 +305,18 @@ void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
   for (const Column& column : candidates) columns.push_back(column.column);
   const auto part = std::ranges::find(parts_, candidates[0].kinds[0], &Part::kind);
   const String field = part == parts_.end() ? kStreet : part->field;
+  std::string choice;
+  const auto choose = [&](const String& column) {
+    choice += " --column " + ForShell(ToUtf8(field + u'=' + column));
+  };
+  for (const Column& column : columns_) {
+    const bool is_beside = IsOneOf(column.column, numbers_beside_);
+    if (is_beside && column.front == candidates[0].front) choose(column.column);
+  }
+  choose(columns[0]);
   throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
                     " may be the field " + Excerpt(ToUtf8(field)) + ": choose one",
-                command_ + " --column " + ForShell(ToUtf8(field + u'=' + columns[0])));
+                command_ + choice);
 }
 
 void AddressColumns::RefuseAll() const {

@@ -58,7 +58,7 @@ class AddressColumns {
 
   void ReadFields(ILocator* locator, KnownNames* names);
   void FindAddresses();
-  void Choose(const std::vector<std::string>& chosen);
+  void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
   void FindNumbers();
   void FindFront();
   void FindNeighbours(const KnownNames& known);
@@ -72,7 +72,9 @@ class AddressColumns {
   String NumbersOf(const String& kind) const;  // the same if it has any
   [[noreturn]] void RefuseBoth(const std::vector<Column>& candidates) const;  // of one kind
   [[noreturn]] void RefuseAll() const;
-  bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
+  bool IsTold(const Column& column) const;      // whether another one has the same addresses
+  bool HasHouses(const Column& street) const;   // by itself or with a column of numbers
+  Column* NumbersBeside(const Column& street);  // null without any
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }

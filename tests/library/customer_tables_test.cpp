@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <sqlite3.h>
 
+#include <array>
 #include <filesystem>
 
 #include "library.h"
@@ -122,12 +123,26 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
 
 // Of whom or what a second one is, only the user knows.
 TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
-  for (const std::string owner : {"Owner Address", "Address"}) {
-    const std::string csv =
-        "Location,Town," + owner + ",Owner City\n12 Elm St,Dover,7 Fir Rd,Salem\n";
-    EXPECT_THAT(Match(csv), HasSubstr("both Location and " + owner + " may be the field Street"));
-    EXPECT_THAT(Match(csv, "--column Location"),
-                HasSubstr("Street from Location, City from Town\n"));
+  const std::string whole = "12 Elm St,Dover,7 Fir Rd,Salem",
+                    apart = "12,Elm St,Dover,7 Fir Rd,Salem";
+  for (const auto& [columns, row, both, choice, town] :
+       std::initializer_list<std::array<std::string, 5>>{
+           {"Location,Town,Owner Address,Owner City", whole, "Location and Owner Address",
+            "Street=Location", "Town"},
+           {"Location,Town,Address,Owner City", whole, "Location and Address", "Street=Location",
+            "Town"},
+           {"Address 1,City,Site Address,Site City", whole, "Address 1 and Site Address",
+            "'Street=Address 1'", "City"},
+           {"Nr,Street,City,Owner Address,Owner City", apart, "Street and Owner Address",
+            "Street=Nr --column Street=Street", "City"},
+           {"LocNo,Location of Property,Town,OwnAddr1,OwnCity", apart,
+            "Location of Property and OwnAddr1",
+            "Street=LocNo --column 'Street=Location of Property'", "Town"}}) {
+    const std::string csv = columns + '\n' + row + '\n';
+    EXPECT_THAT(Match(csv), AllOf(HasSubstr("both " + both + " may be the field Street"),
+                                  HasSubstr(" --column " + choice + '\n')));
+    EXPECT_THAT(Match(csv, "--column " + choice),
+                AllOf(HasSubstr("City from " + town + '\n'), HasSubstr("  found: 1 house\n")));
   }
   // The town of the same address, wherever its name says whose it is.
   const std::string owners =
@@ -150,7 +165,10 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            {"Incident Zip,Incident Address,Street Name,Cross Street 1,City\n"
             "04997,12 Elm St,Elm St,Oak St,Dover\n",
             "Street from Incident Address, City from City, Zip from Incident Zip\n"},
-           {"Nr,Street,City,Owner Address\n12,Elm St,Dover,7 Fir Rd\n",
+           {"Address,City,Full Property Address\n12 Elm St,Dover,\"12 Elm St, Dover\"\n",
+            "Street from Address,"},
+           {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n", "Street from No and Street,"},
+           {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
             "Street from Nr and Street,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
   }
@@ -320,6 +338,9 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
               AllOf(HasSubstr("does not know towns"), HasSubstr("0 matched, 0 tied, 1 unmatched")));
   // The command that lists them writes through no link.
+  // What was chosen for the first match is what it was.
+  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/e --column City=City").text,
+              HasSubstr("Street from Address, City from in_City\n"));
   std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/unmatched.csv");
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
