@@ -12,6 +12,7 @@
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "progress.h"
+#include "styles.h"
 
 namespace Host {
 
@@ -69,10 +70,10 @@ int32_t CountRows(ITable* table, const String& condition) {
 }
 
 // Prints what was found, and why other rows were not. The columns are those of the output that have the address;
-// among them the places tell its town. `again` is the command for a further table.
+// among them the places tell its town. The ways lead on where none does, and where only towns can be found.
 void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
                  const StringArray& places, const String& town, const ProgressState& state,
-                 const std::string& again) {
+                 const std::vector<Remark>& without_town, const Remark& for_towns) {
   static constexpr struct {
     const char16_t* types;
     const char *one, *several;
@@ -98,9 +99,7 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
   add(&kinds, left, "other", "others");
   if (!kinds.empty()) Print("  found: " + kinds);
   if (FindField(output, u"City") >= 0) {
-    const String table = ToWide(QuoteName(path.table));
-    String is_open =
-        u"Status <> 'U' AND City <> '' AND (SELECT count(DISTINCT City) FROM " + table + u") > 1";
+    String is_open = u"Status <> 'U' AND City <> ''";
     for (const String& column : places) is_open += u" AND ifnull(" + quoted(column) + u", '') = ''";
     for (const String& column : columns) {
       is_open += u" AND instr(upper(ifnull(" + quoted(column) + u", '')), upper(City)) = 0";
@@ -109,9 +108,10 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
     // Some write their post office's town into the address.
     if (open > (places.empty() ? (state.matched + state.tied) / 2 : 0)) {
       Print("  " + Counted(open, "of them has", "of them have") +
-                " no town, and may lie in another one than was found" +
-                (places.empty() ? ". If a column has the towns, name it" : ""),
-            places.empty() ? again + " --column City=NAME" : "");
+            " no town, and may lie in another one than was found");
+      for (const Remark& way : without_town) {
+        if (places.empty()) Print("  " + way.sentence, way.command);
+      }
     }
   }
   if (state.unmatched == 0) return;
@@ -119,15 +119,19 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
   String is_empty = u"Status = 'U'";
   for (const String& column : columns) is_empty += u" AND ifnull(" + quoted(column) + u", '') = ''";
   add(&reasons, CountRows(output, is_empty), "without an address", "without an address");
+  int32_t far = 0;
   if (!town.empty()) {
     const String name = quoted(town), table = quoted(ToWide(path.table));
-    add(&reasons,
-        CountRows(output, u"Status = 'U' AND " + name + u" <> '' AND " + name +
-                              u" NOT IN (SELECT " + name + u" FROM " + table +
-                              u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
-        "in a town where nothing was found", "in towns where nothing was found");
+    far = add(&reasons,
+              CountRows(output, u"Status = 'U' AND " + name + u" <> '' AND " + name +
+                                    u" NOT IN (SELECT " + name + u" FROM " + table +
+                                    u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
+              "in a town where nothing was found", "in towns where nothing was found");
   }
   if (!reasons.empty()) Print("  not found: " + reasons);
+  if (far > 0 && !for_towns.sentence.empty()) {
+    Print("  " + for_towns.sentence, for_towns.command);
+  }
   Print("  GDAL lists the unmatched", "ogr2ogr " + FreePath("unmatched.csv") + " " +
                                           ForShell(path.file) + " " + ForShell(path.table) +
                                           " -where " + ForShell("Status = 'U'"));
@@ -180,12 +184,13 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     answer += (answer.empty() ? u"" : u",") + ListedName(name);
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
-  const auto command = [&](const std::string& to) {
-    std::vector<std::string> words = {"table", path, input_path, to};
+  const auto command = [&](const std::string& with, const std::string& to) {
+    std::vector<std::string> words = {"table", with, input_path, to};
     for (const std::string& column : chosen) words.insert(words.end(), {"--column", column});
     return CommandLine(words);
   };
-  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen, command(output_path));
+  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
+                           command(path, output_path));
   // An old answer stays where the user takes it for the address.
   for (const String& column : addresses.Columns()) {
     if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
@@ -211,17 +216,16 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   if (const Remark advice = addresses.Advice(); !advice.sentence.empty()) {
     Print(advice.sentence, advice.command);
   }
-  bool cancelled = false;
   {
-    Work work;
+    const Work work;
     const HRESULT hr = geocoding->MatchTable(table, addresses.List().c_str(), nullptr, output.Get(),
                                              answer.c_str(), copies.Get(), work.Tracker());
-    cancelled = work.IsCancelled();
-    if (!cancelled) Must(hr, "The addresses of " + input_path + " cannot be matched");
+    if (work.IsCancelled()) throw Trouble("Cancelled: no table was made");
+    Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
   EmptyUnmatched(output.Get());
   output.Keep();
-  ProgressState state;  // without the rows that a cancel has taken out again
+  ProgressState state;
   state.matched = CountRows(output.Get(), u"Status = 'M'");
   state.tied = CountRows(output.Get(), u"Status = 'T'");
   state.unmatched = CountRows(output.Get(), u"Status = 'U'");
@@ -231,9 +235,18 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     for (String& column : names) column = copy_of[column];
     return names;
   };
+  const std::vector<Remark> without_town = {
+      {"If a column has the towns, name it",
+       command(path, output_path + "_2") + " --column City=NAME"},
+      WayToTown(input_path)};
+  Remark for_towns;
+  if (KnowsStreets(locator)) {
+    for_towns = {"A locator of places finds the towns themselves",
+                 command(LocatorPath(path).folder + "/PLACES", output_path + "_towns")};
+  }
   TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
               in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state,
-              command(output_path + "_2"));
+              without_town, for_towns);
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
     Print("  " + spoilt);
   }
@@ -242,8 +255,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
         "None was found: look whether the right column was taken, and try one address with "
         "\"find\", with and without its town");
   }
-  if (!cancelled) return kFound;
-  throw Trouble("Cancelled: " + output_path + " has only the first rows");
+  return kFound;
 }
 
 }  // namespace Host

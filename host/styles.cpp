@@ -394,10 +394,8 @@ int64_t PrintColumns(IReferenceDataTable* table, ITable* data, const std::string
   if (!roles.towns.empty() || town.empty()) return rows;
   Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
         (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
-  Print("  If the table has one, name it, as in " + town +
-            "=COLUMN. If all of it lies in one town, GDAL makes a table " + path +
-            "_town that says so, with the name of yours",
-        CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #"));
+  const Remark way = WayToTown(path);
+  Print("  If the table has one, name it, as in " + town + "=COLUMN. " + way.sentence, way.command);
   return rows;
 }
 
@@ -505,6 +503,12 @@ std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
 }
 
 }  // namespace
+
+Remark WayToTown(const std::string& path) {
+  return {"If all of it lies in one town, GDAL makes a table " + path +
+              "_town that says so, with the name of yours",
+          CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #")};
+}
 
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
   Choices chosen = ReadChoices(arguments);

@@ -15,6 +15,9 @@ namespace Host {
 // not tell. Prints what it took, and returns how many rows the tables have.
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments);
 
+// The way out for a table that does not name its town.
+Remark WayToTown(const std::string& path);
+
 }  // namespace Host
 
 #endif  // HOST_STYLES_H_

@@ -209,15 +209,18 @@ TEST_F(CustomerTables, NeedNoStylesButWholeOnes) {
   EXPECT_THAT(Match(csv), HasSubstr("shared/tables.xml cannot be read"));
 }
 
-// Whenever the host is killed, the next one makes the table anew, also with other columns.
+// Whenever the host is killed or cancelled, the next one makes the table anew, also with other columns.
 TEST_F(CustomerTables, AreMatchedAsAWholeOrNotAtAll) {
   constexpr int kRows = 500;
   std::string csv = "Address\n";
   for (int i = 0; i < kRows; ++i) csv += std::to_string(i) + " Elm St Salem\n";
   Write("many.csv", csv);
   ASSERT_EQ(Run("load many.csv in.gpkg/many").status, 0);
+  bool is_cancelled = false;
   const auto is_killed = [&](double seconds) {
-    return RunCommand("cd " + folder_.Native() + " && timeout -s KILL " + std::to_string(seconds) +
+    is_cancelled = !is_cancelled;
+    return RunCommand("cd " + folder_.Native() + " && timeout -s " +
+                      (is_cancelled ? "INT " : "KILL ") + std::to_string(seconds) +
                       " " VREL_HOST " table houses in.gpkg/many out.gpkg/many")
                .status != 0;
   };
@@ -276,9 +279,13 @@ TEST_F(CustomerTables, AreMatchedInAnyTownOnlyIfThatIsTold) {
   EXPECT_THAT(
       Match(
           "Address,Branch\n7 Fir Rd,Dover\n12 Oak St,Dover\n12 N Oak St,Dover\n12 Elm St,Dover\n"),
-      AllOf(
-          HasSubstr("Address from Address\n3 matched, 1 tied, 0 unmatched\n"),
-          HasSubstr("\n  4 of them have no town, and may lie in another one than was found. If")));
+      AllOf(HasSubstr("Address from Address\n3 matched, 1 tied, 0 unmatched\n"),
+            HasSubstr(
+                "\n  4 of them have no town, and may lie in another one than was found\n  If")));
+  EXPECT_THAT(Match("Address\n7 Fir Rd\n"),  // also where only one town was found
+              AllOf(HasSubstr("\n  1 of them has no town"),
+                    HasSubstr("makes a table in.gpkg/2_town that says so"),
+                    HasSubstr(" AS city FROM \\\"2\\\"\"\n")));
   // Joined cells of a spreadsheet.
   EXPECT_THAT(Match("Town,Address\nSalem,7 Fir Rd\n,12 Elm St\n,\"12 Oak St, Dover\"\n"),
               HasSubstr("  1 of them has no town, and may lie in another one than was found\n"));
@@ -331,6 +338,9 @@ TEST_F(CustomerTables, MayHaveAnswersAlready) {
   }
   EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/d --column Match_addr").text,
               HasSubstr("Street from Match_addr, City from in_City\n"));
+  // What was chosen for the first match is what it was.
+  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/e --column City=City").text,
+              HasSubstr("Street from Address, City from in_City\n"));
 }
 
 TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
@@ -338,9 +348,6 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
               AllOf(HasSubstr("does not know towns"), HasSubstr("0 matched, 0 tied, 1 unmatched")));
   // The command that lists them writes through no link.
-  // What was chosen for the first match is what it was.
-  EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/e --column City=City").text,
-              HasSubstr("Street from Address, City from in_City\n"));
   std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/unmatched.csv");
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
@@ -348,7 +355,9 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
       AllOf(HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
                       "House No"),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
-            HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"),
+            HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
+                      "  A locator of places finds the towns themselves:\n  " VREL_HOST
+                      " table ./PLACES in.gpkg/2 out.gpkg/2_towns\n"),
             HasSubstr("\n  ogr2ogr unmatched-2.csv out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
