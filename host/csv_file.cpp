@@ -48,6 +48,12 @@ char FindLineEnd(std::istream& file) {
   return end;  // a mark in the names is a letter
 }
 
+// As in "'02139".
+bool IsMarkedNumber(const std::string& text) {
+  return text.size() > 1 && text[0] == '\'' &&
+         text.find_first_not_of("0123456789-", 1) == text.npos;
+}
+
 // The encoding of a file that is not UTF-8, as its first line shows it. Without a mark, UTF-16 has
 // zeros between the letters of the first name.
 std::string EncodingOf(std::string_view first_line) {
@@ -58,11 +64,16 @@ std::string EncodingOf(std::string_view first_line) {
 
 }  // namespace
 
+std::string CommandToRewrite(const std::string& command, const std::string& path,
+                             const std::string& ending) {
+  const std::filesystem::path file(path);
+  const std::string made = file.parent_path() / (file.stem().string() + ending);
+  return command + ' ' + ForShell(path) + " >" + ForShell(FreePath(made));
+}
+
 std::string CommandToRecode(const std::string& path, const std::string& from,
                             const std::string& to) {
-  const std::filesystem::path file(path);
-  const std::string made = file.parent_path() / (file.stem().string() + "-utf8.csv");
-  return "iconv -f " + from + " -t " + to + " " + ForShell(path) + " >" + ForShell(FreePath(made));
+  return CommandToRewrite("iconv -f " + from + " -t " + to, path, "-utf8.csv");
 }
 
 void CheckIsFile(const std::string& path) {
@@ -107,6 +118,7 @@ bool CsvFile::Read() {
   if (!separator_) FindSeparator();
   for (size_t at = 0; at <= text_.size(); ++at) {
     std::string value = ReadValue(&at);
+    if (IsMarkedNumber(value)) value.erase(0, 1);
     if (row_.size() == kMostColumns) Fail("there are more than 2000 columns");
     if (columns_.empty() || row_.size() < columns_.size()) {
       row_.push_back(std::move(value));

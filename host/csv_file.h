@@ -7,7 +7,7 @@
 // A value in quotation marks may hold separators, line breaks and, doubled, marks: its last mark stands
 // before a separator or at the end of a line. Where that is not so, the marks are letters like others, as
 // in 12" Pizza and "Bud" Smith. A first mark that has lost its last one thus costs no row, unless a value
-// below ends with a mark.
+// below ends with a mark. The apostrophe that spreadsheets set in front of numbers, as in '02139, is left out.
 #ifndef HOST_CSV_FILE_H_
 #define HOST_CSV_FILE_H_
 
@@ -23,7 +23,10 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
-// The command that writes a file anew, beside it, in another encoding.
+// The command that writes a file anew, beside it, with what another command makes of it.
+std::string CommandToRewrite(const std::string& command, const std::string& path,
+                             const std::string& ending);
+// The same in another encoding.
 std::string CommandToRecode(const std::string& path, const std::string& from,
                             const std::string& to);
 

@@ -179,9 +179,12 @@ void CsvTable::Survey() {
   with_odd_marks_ = file_->WithOddMarks();
   with_rows_inside_ = file_->WithRowsInside();
   if (shifted_.count * 2 > row_count_) {
-    throw Trouble(path_ + ", line " + std::to_string(shifted_.first_line) +
-                  ": most rows have more values than there are names. Look whether the "
-                  "names stand in a line below, or values hold separators that are not in quotes");
+    const std::string line = std::to_string(shifted_.first_line);
+    throw Trouble(path_ + ", line " + line +
+                      ": most rows have more values than there are names. A value that holds a "
+                      "separator belongs in quotes. If the names stand in this line, this makes a "
+                      "file that begins there",
+                  CommandToRewrite("tail -n +" + line, path_, "-table.csv"));
   }
 }
 

@@ -21,6 +21,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
+#include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
 
@@ -256,7 +257,9 @@ NewTable::NewTable(const std::string& path) : path_(path) {
       OpenFile(path_.file).As<ITableStore>()->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
     throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
-                  "\": choose another name");
+                      "\": choose another name. If nobody needs that table, this deletes it",
+                  "ogrinfo " + ForShell(path_.file) + " -sql " +
+                      ForShell("DROP TABLE " + QuoteName(path_.table)));
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
   SetErrorInfo(nullptr);
@@ -293,6 +296,7 @@ NewTable::~NewTable() {
 LocatorPath::LocatorPath(const std::string& path) {
   Split(path, &folder, &name);
   if (folder.empty()) folder = ".";
+  if (name.ends_with(".loc")) name.resize(name.size() - 4);  // as a shell completes it
   if (name.empty()) {
     throw Trouble("\"" + path + "\" names no locator: write its folder and its name, as in " +
                   "loc/Town");
@@ -310,6 +314,10 @@ ComPtr<ILocatorManager> Manager() {
 }  // namespace
 
 ComPtr<ILocatorWorkspace> OpenLocatorFolder(const std::string& folder) {
+  if (std::filesystem::is_regular_file(folder)) {
+    throw Trouble(folder + " is a file, and locators lie in folders: the locator, such as " +
+                  "loc/Town, stands in front of the tables");
+  }
   if (!std::filesystem::is_directory(folder)) throw Trouble("There is no folder " + folder);
   ComPtr<ILocatorWorkspace> workspace;
   const std::string path = std::filesystem::absolute(folder).lexically_normal();

@@ -274,6 +274,7 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
       // Columns without names of their own.
       {"City,x,City,city_2,\nA,b,C,d,e\n", "City|x|City_2|city_2_2|column_5\nA|b|C|d|e\n",
        "Column 3 is now City_2: it has no name of its own\n"},
+      {"code,note\n'02139,'90s\n", "code|note\n02139|'90s\n", ""},
       {"a,b\n1,2,\n3,4,5,6\n7\n", "a|b|column_3\n1|2|\n3|4|5,6\n7||\n",
        "1 row has more values than there are names, the first one in line 3: the rest is in "
        "column_3"}};
@@ -297,7 +298,8 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   for (const std::string title : {"Customers", "Customers,,"}) {
     Write("a.csv", title + "\nname,town,zip\nElm,Salem,04998\n");
     EXPECT_THAT(Run("load a.csv a.gpkg/b").text,
-                HasSubstr("a.csv, line 2: most rows have more values than there are names"));
+                AllOf(HasSubstr("a.csv, line 2: most rows have more values than there are names"),
+                      HasSubstr(":\n  tail -n +2 a.csv >a-table.csv\n")));
   }
 }
 

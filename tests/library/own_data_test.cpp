@@ -127,10 +127,13 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
   Run("load kept.csv town.gpkg/kept");
   if (HasGdal()) {
     RunShell(advice.substr(advice.find('\n') + 1));
-    for (const char* table : {"kept", "houses"}) {
-      EXPECT_THAT(Run(std::string("load houses.geojson town.gpkg/") + table, 2),
-                  HasSubstr("already has a table"));
+    for (const std::string table : {"kept", "houses"}) {
+      EXPECT_THAT(Run("load houses.geojson town.gpkg/" + table, 2),
+                  HasSubstr("already has a table \"" + table + '"'));
     }
+    const std::string way = Run("load kept.csv town.gpkg/kept", 2);
+    RunShell(way.substr(way.find('\n') + 1));
+    Run("load kept.csv town.gpkg/kept");
   } else {
     Write(
         "same.csv",
@@ -272,7 +275,7 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   Run("load a.csv t.gpkg/a");
   Run("load b.csv t.gpkg/b");
   const std::string numbers =
-                        "  In 8 rows the house number cannot be used, such as \"2-Dec\" in the "
+                        "  In 7 rows the house number cannot be used, such as \"2-Dec\" in the "
                         "column number: no such row",
                     towns = "  9 of 17 rows have no town, and will not be found with";
   EXPECT_THAT(Run("create A" + std::string(kStyle) + "t.gpkg/a"),
