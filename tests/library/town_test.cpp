@@ -233,6 +233,7 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"65466 Otterton, MO", "Otterton, Missouri, US"},
            {"Otterton (Texas County), USA", "Otterton, Missouri, US"},
            {"Otterton, Misouri, USA", "Otterton, Missouri, US"},
+           {"Otterton Misouri", "Otterton, Missouri, US"},
            {"Otterton, Iowa 52001, USA", "No match"},
            {"Oterton TX", "Otterton, Texas, US"},
            {"Ottertno TX", "Otterton, Texas, US"}}) {
