@@ -69,10 +69,7 @@ struct Addresses {
     Build();
     for (uint32_t i = 0; i < 3; ++i) {
       indexes[i] = Geocoding::MakeCounted<SpatIndex>();
-      const SCoordref* coordref;
-      if (!shapes->GetCoordref(&coordref) || Failed(indexes[i]->Open(files, i, *coordref))) {
-        std::abort();
-      }
+      if (Failed(indexes[i]->Open(files, i, shapes->GetCoordref()))) std::abort();
     }
     MakeTrees();
   }
