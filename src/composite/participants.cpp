@@ -490,7 +490,7 @@ String CompositeLocator::MapParticipantInputFields(const WL& participant,
   }
   if (participant.has_single_line_field) {
     if (!columns.of_line.empty()) items.push_back(columns.of_line);
-  } else if (items.size() == 1 && items[0].empty()) {
+  } else if (!items.empty() && items[0].empty()) {  // the field that takes a whole address
     items[0] = columns.of_line;
   }
   String joined;

@@ -65,6 +65,11 @@ TEST_F(CompositeTest, EachParticipantGetsTheColumnsOfItsOwnFields) {
   EXPECT_EQ(locator->For(u"Streets", u",,,,any name"), ",,,,any name");
   EXPECT_EQ(locator->For(u"Codes", u",,,,any name"), "any name");
   EXPECT_EQ(locator->For(u"Codes", u",,,zip,any name"), "zip");
+  // A classic locator has no field of its own for it.
+  At(u"Streets").single_line = nullptr;
+  locator = MakeObject<Derived>();
+  ASSERT_EQ(locator->SetProperties(definition.Get()), S_OK);
+  EXPECT_EQ(locator->For(u"Streets", u",,,,any name"), "any name,,,");
 }
 
 TEST_F(CompositeTest, TimesAndDistancesAreWrittenForDerivedLocators) {
