@@ -195,9 +195,6 @@ HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipan
     };
     std::vector<int32_t> ranks(Current().participants.size(), 1);
     if (std::ranges::count_if(*chosen, is_ranked) > 1) Check(RankLocators(request, &ranks));
-    std::erase_if(*chosen, [&](const ChosenParticipant& each) {
-      return is_ranked(each) && ranks[each.participant->index] == 0;
-    });
     const int32_t highest = std::max(std::ranges::max(ranks), 1);
     for (ChosenParticipant& each : *chosen) {
       const WL& participant = *each.participant;
@@ -211,6 +208,9 @@ HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipan
                                                 : ranks[participant.index];
       each.tier = 2 * rank + comes_first;
     }
+    std::erase_if(*chosen, [&](const ChosenParticipant& each) {
+      return is_ranked(each) && each.tier == 0;  // it knows none of the words
+    });
     std::ranges::stable_sort(*chosen, std::greater(), &ChosenParticipant::tier);
     for (ChosenParticipant& each : *chosen) {
       each.tier = (each.tier / 2 + kRanksOfTier - 1) / kRanksOfTier;

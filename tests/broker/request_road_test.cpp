@@ -328,6 +328,18 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_THAT(ErrorText(), HasSubstr("Categories.xml"));
 }
 
+// Nobody has to flag it: the category in its style tells that it has only places.
+TEST_P(RequestRoadTest, ALoneNameGoesFirstToWhoHasOnlyPlaces) {
+  Set(u"CL.Places.Gazetteer", u"False");
+  At(u"Places").categories = {u"Populated Place"};
+  broker->matcher->phrases.push_back({u"Places", 0});
+  broker->matcher->words.push_back({u"Places", 2});
+  Open();
+  answers = {{u"One", {Found(u"StreetName", 95)}}, {u"Places", {Found(u"Locality")}}};
+  EXPECT_EQ(Ask({{u"City", Variant(u"Winston-Salem")}}), "Places: Locality (Grid Places )");
+  EXPECT_EQ(Ask({{u"City", Variant(u"12 Elm St")}}), "One: StreetName (Grid One )");
+}
+
 // As those of every composite, when the broker has no document with categories.
 TEST_P(RequestRoadTest, ParticipantsHaveCategoriesOfTheirOwn) {
   At(u"One").categories = {u"Address"};
