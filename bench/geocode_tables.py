@@ -1,8 +1,9 @@
 """The reference data as tables for the locators of bench/geocode. Alternate names of streets become rows."""
-import csv, itertools, lzma, random
+import collections, csv, itertools, lzma, random
 
 NAME = ["prefix_dir", "prefix_type", "name", "suffix_type", "suffix_dir"]
 HOUSE = ["number", "number_suffix", *NAME, "city", "state", "zip", "lon", "lat"]
+LINE = ["left_from", "left_to", "right_from", "right_to", *NAME, "city", "state", "zip", "wkt"]
 
 
 def read(path):
@@ -35,9 +36,10 @@ def write_tables(data, folder, more_streets):
           ["name", "admin1_code", "admin1_name", "admin2_name", "country", "population", "lon", "lat"])
 
 
-def country_houses(data, count):
-    """So many houses in the towns of all states, as lists of what HOUSE names. Each town of the address points stands
-    there again and again, every time under the name, state and postal code of another place, and where that one lies.
+def country_towns(data, count):
+    """So many houses in the towns of all states, town by town, as lists of what HOUSE names. Each town of the address
+    points stands there again and again, every time under the name, state and postal code of another place, and where that
+    one lies.
     """
     towns = {}
     for row in read(data / "address_points.csv.xz"):
@@ -51,9 +53,21 @@ def country_houses(data, count):
     for place, rows in zip(places, towns):
         where = [place["place_name"], place["admin1_code"], place["postal_code"]]
         lon, lat = float(place["lon"]), float(place["lat"])
-        for *house, x, y in rows[:count]:
-            yield [*house, *where, f"{lon + x:.6f}", f"{lat + y:.6f}"]
+        yield [[*house, *where, f"{lon + x:.6f}", f"{lat + y:.6f}"] for *house, x, y in rows[:count]]
         count -= len(rows)
         if count <= 0:
             return
     raise ValueError("there are not that many places")
+
+
+def lines(houses):
+    """The streets of a town's houses, as lists of what LINE names. Each leads from its first house over its last one to the
+    next street, which it meets there."""
+    streets = collections.defaultdict(list)
+    for house in houses:
+        streets[tuple(house[2:7])].append(house)
+    for (name, own), (_, others) in itertools.pairwise(streets.items()):
+        numbers = [int(house[0]) for house in own]
+        low, high = min(numbers), max(numbers)
+        points = ", ".join(" ".join(house[-2:]) for house in (own[0], own[-1], others[0]))
+        yield [low | 1, high | 1, low + low % 2, high + high % 2, *name, *own[0][7:10], f"LINESTRING ({points})"]
