@@ -142,8 +142,9 @@ class TimedResult final : public ComObject<ISearchResult, IRecordBatch> {
     const HRESULT hr = Timed([&] { return batch_->GetRecord(id, record.Out()); });
     return hr == S_OK ? MakeObject<TimedRecord>(std::move(record)).CopyTo(out) : hr;
   }
-  HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) override {
-    return Timed([&] { return batch_->SummarizeShapes(ids, out); });
+  HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
+                          const BoxFilter& wants) override {
+    return Timed([&] { return batch_->SummarizeShapes(ids, out, wants); });
   }
   HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
     return Timed([&] { return batch_->GetNumbers(ids, field, out); });

@@ -32,8 +32,9 @@ HRESULT RecordList::Element(int32_t index, IUnknown** out) {
   });
 }
 
-HRESULT RecordList::SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) {
-  return records_->SummarizeShapes(std::span(ids_).subspan(begin, end - begin), out);
+HRESULT RecordList::SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
+                                    const BoxFilter& wants) {
+  return records_->SummarizeShapes(std::span(ids_).subspan(begin, end - begin), out, wants);
 }
 
 HRESULT RecordList::GetNames(int32_t index, std::vector<uint32_t>* out) {

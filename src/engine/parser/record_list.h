@@ -37,7 +37,8 @@ class RecordList final : public ComObject<IArray, IArrayReplace, IShapeList> {
 
   HRESULT Count(int32_t* out) override;
   HRESULT Element(int32_t index, IUnknown** out) override;
-  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) override;
+  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
+                          const BoxFilter& wants) override;
   bool IsBelow(double score, int32_t index) override {
     return make_ && is_below_(score, records_.Get(), index);
   }

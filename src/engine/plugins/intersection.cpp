@@ -63,7 +63,7 @@ Intersection::Streets Intersection::ReadStreets(const PluginArguments& arguments
 }
 
 template <class Take>
-void Intersection::ForEachEnd(const Streets& streets, Take&& take) {
+void Intersection::ForEachEnd(const Streets& streets, const BoxFilter& wants, Take&& take) {
   constexpr int32_t kAtOnce = 1024;
   const auto is_finite = [](const ShapeSummary::End& end) {
     return std::isfinite(end.x) && std::isfinite(end.y) && std::isfinite(end.z);
@@ -72,7 +72,7 @@ void Intersection::ForEachEnd(const Streets& streets, Take&& take) {
   for (int32_t begin = 0; begin < streets.count; begin += kAtOnce) {
     const int32_t end = std::min(begin + kAtOnce, streets.count);
     if (streets.list) {
-      Check(streets.list->SummarizeShapes(begin, end, &shapes));
+      Check(streets.list->SummarizeShapes(begin, end, &shapes, wants));
     } else {
       shapes.clear();
       for (int32_t i = begin; i < end; ++i) {
@@ -200,13 +200,20 @@ constexpr auto kByPlace = [](const auto& a, const auto& b) { return PlaceOf(a) <
 
 bool Intersection::ReadEnds(Streets* shorter, Streets* longer) const {
   std::vector<StreetEnd>& ends = shorter->ends;
-  ForEachEnd(*shorter, [&](const StreetEnd& end) { ends.push_back(end); });
+  ForEachEnd(*shorter, {}, [&](const StreetEnd& end) { ends.push_back(end); });
   if (ends.empty()) return false;
   std::ranges::stable_sort(ends, kByPlace);
+  const auto has_end_in = [&](const XYExtent& box) {
+    auto end = std::ranges::lower_bound(ends, box.x_min - near_, {}, &StreetEnd::x);
+    for (; end != ends.end() && end->x <= box.x_max + near_; ++end) {
+      if (end->y >= box.y_min - near_ && end->y <= box.y_max + near_) return true;
+    }
+    return false;
+  };
   bool has_lines = false;
   double least = near_;
   std::optional<StreetEnd> nearest;
-  ForEachEnd(*longer, [&](const StreetEnd& end) {
+  ForEachEnd(*longer, has_end_in, [&](const StreetEnd& end) {
     has_lines = true;
     if (std::ranges::binary_search(ends, end, kByPlace)) longer->ends.push_back(end);
     if (!longer->ends.empty()) return;

@@ -27,8 +27,8 @@
 // ends count that are less than "NearEndsMeters" (0) apart.
 //
 // Crossings come in the order of x, y and z, or the nearest first for the best answer near a location; at
-// each of them streets in the order of their addresses. When one of the two arrays has no line, the result
-// is a null object.
+// each of them streets in the order of their addresses. When one of the two arrays has no line, or none
+// near those of the other one, the result may be a null object.
 //
 //   1. List the ends of the shorter array, and of the longer one those that meet them, sorted by place. An
 //      array that knows their shapes makes no street for it: few have an end in common.
@@ -96,8 +96,9 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
   };
 
   static Streets ReadStreets(const PluginArguments& arguments, int32_t index);
+  // Those in boxes that the filter does not want may be left out.
   template <class Take>
-  static void ForEachEnd(const Streets& streets, Take&& take);
+  static void ForEachEnd(const Streets& streets, const BoxFilter& wants, Take&& take);
   // All of one, and of the other one those that meet them; else its end that is nearest to any, moved there. Both
   // sorted. False when one has no lines.
   bool ReadEnds(Streets* shorter, Streets* longer) const;

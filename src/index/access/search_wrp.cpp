@@ -58,9 +58,10 @@ class SearchResultWrp final
     return ReadIndex(out,
                      [&] { return HandOutNew<DatabaseRecordWrp>(out, object_->GetRecord(id)); });
   }
-  HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) override {
+  HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
+                          const BoxFilter& wants) override {
     if (!out) return E_POINTER;
-    return ReadIndex([&] { return Answer(object_->SummarizeShapes(ids, out)); });
+    return ReadIndex([&] { return Answer(object_->SummarizeShapes(ids, out, wants)); });
   }
   HRESULT GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out) override {
     if (!out) return E_POINTER;

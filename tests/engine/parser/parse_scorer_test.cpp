@@ -66,7 +66,8 @@ class Houses final : public ComObject<IRecordBatch, INumberScoring> {
  public:
   HRESULT NextIds(uint32_t, std::vector<uint32_t>*) override { return E_NOTIMPL; }
   HRESULT GetRecord(uint32_t, IDatabaseRecord**) override { return E_NOTIMPL; }
-  HRESULT SummarizeShapes(std::span<const uint32_t>, std::vector<ShapeSummary>*) override {
+  HRESULT SummarizeShapes(std::span<const uint32_t>, std::vector<ShapeSummary>*,
+                          const BoxFilter&) override {
     return E_NOTIMPL;
   }
   HRESULT GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out) override {

@@ -104,7 +104,8 @@ class BestOnlyList final : public ComObject<IArray, IShapeList> {
   BestOnlyList(ComPtr<IArray> streets, std::vector<ShapeSummary> shapes,
                std::vector<uint32_t> names)
       : streets_(std::move(streets)), shapes_(std::move(shapes)), names_(std::move(names)) {}
-  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) override {
+  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
+                          const BoxFilter&) override {
     out->assign(shapes_.begin() + begin, shapes_.begin() + end);
     return S_OK;
   }

@@ -28,7 +28,8 @@ class CGGShapeStorage final : public Component<CGGShapeStorageI> {
   uint32_t GetBlockShapeCount(uint32_t block) override;
   bool GetShapeData(uint32_t id, SShapeData* out) override;
   bool GetShape(uint32_t id, IPrimitiveShape** out) override;
-  bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) override;
+  bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
+                       const BoxFilter& wants) override;
   bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
 
   // Shapes whose boxes meet the square with this half-side (for degrees, a square on the ground).

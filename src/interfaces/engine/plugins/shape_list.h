@@ -10,6 +10,7 @@
 
 #include <vector>
 
+#include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -19,7 +20,9 @@ struct ShapeSummary;
 struct IShapeList : IUnknown {
   static constexpr GUID kIid = Uuid("1A7E0BD1-A301-408B-8E57-D349DFAAC5B0");
   // One for each candidate from `begin` to `end`, which is behind the last one.
-  virtual HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out) = 0;
+  // With a filter those in other places may have no points.
+  virtual HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
+                                  const BoxFilter& wants = {}) = 0;
   // Whether the candidate scores less than this, as far as it shows before it is made.
   virtual bool IsBelow(double score, int32_t index) = 0;
   // Its names as numbers, which other lists of the request have for the same names, too. Empty when

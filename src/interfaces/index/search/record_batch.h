@@ -16,6 +16,7 @@
 #include <span>
 #include <vector>
 
+#include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -32,8 +33,9 @@ struct IRecordBatch : IUnknown {
   // The calls below take any record of the index, not only those of the result.
 
   virtual HRESULT GetRecord(uint32_t id, IDatabaseRecord** out) = 0;
-  virtual HRESULT SummarizeShapes(std::span<const uint32_t> ids,
-                                  std::vector<ShapeSummary>* out) = 0;
+  // As CGGShapeStorageI has them.
+  virtual HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
+                                  const BoxFilter& wants = {}) = 0;
   // A field of each record as a number from 0 to 999,999,999. S_FALSE, and nothing, for a field
   // whose values cannot be read so at once.
   static constexpr int32_t kNoNumber = -1;  // a text that is more than the digits of a number

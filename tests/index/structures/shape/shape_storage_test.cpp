@@ -143,13 +143,27 @@ TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
       // Not all of one block, and none in order.
       std::vector<uint32_t> ids = {49, 3, 8, 3, 0, 21};
       std::vector<ShapeSummary> summaries(99);
-      ASSERT_TRUE(shapes->SummarizeShapes(ids, &summaries));
+      ASSERT_TRUE(shapes->SummarizeShapes(ids, &summaries, {}));
       ASSERT_EQ(summaries.size(), ids.size());
       for (size_t i = 0; i < ids.size(); ++i) {
         ExpectSummary(summaries[i], Stored(fixture, ids[i], shapes->GetAxes(), mapped));
       }
+      // A filter is asked with a box in which the whole shape lies.
+      for (const uint32_t id : ids) {
+        const SShapeData stored = Stored(fixture, id, shapes->GetAxes(), mapped);
+        const auto has_all = [&](const XYExtent& box) {
+          return std::ranges::all_of(stored.points, [&](const SShapePoint& point) {
+            return point.x >= box.x_min && point.x <= box.x_max && point.y >= box.y_min &&
+                   point.y <= box.y_max;
+          });
+        };
+        ASSERT_TRUE(shapes->SummarizeShapes({&id, 1}, &summaries, has_all));
+        ExpectSummary(summaries[0], stored);
+      }
+      ASSERT_TRUE(shapes->SummarizeShapes(ids, &summaries, [](const XYExtent&) { return false; }));
+      for (const ShapeSummary& summary : summaries) EXPECT_EQ(summary.point_count, 0);
       ids.push_back(50);
-      EXPECT_FALSE(shapes->SummarizeShapes(ids, &summaries));
+      EXPECT_FALSE(shapes->SummarizeShapes(ids, &summaries, {}));
       EXPECT_FALSE(shapes->GetShapeData(50, &shape));
       EXPECT_FALSE(shapes->GetShapeDataInBlock(7, 1, &shape));
       EXPECT_FALSE(shapes->GetShapeDataInBlock(8, 0, &shape));

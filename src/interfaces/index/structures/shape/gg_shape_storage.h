@@ -12,6 +12,7 @@
 #define INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -79,13 +80,18 @@ struct ShapeAxes {
   ShapeAxis x, y, z, m;
 };
 
+// Whether shapes in this box are wanted.
+using BoxFilter = std::function<bool(const XYExtent&)>;
+
 // Shapes lie in blocks of neighbours, by which the spatial members look them up. Members throw what
 // they cannot read; false means that there is no such shape.
 struct CGGShapeStorageI : CGGMemoryConsumerI {
   virtual uint32_t GetBlockShapeCount(uint32_t block) = 0;
   virtual bool GetShapeData(uint32_t id, SShapeData* out) = 0;
   virtual bool GetShape(uint32_t id, IPrimitiveShape** out) = 0;
-  virtual bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out) = 0;
+  // With a filter, blocks that it does not want are not read, and their shapes have no points.
+  virtual bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
+                               const BoxFilter& wants = {}) = 0;
   virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
   // Throws StatusError without a place or distance.
   virtual std::vector<uint32_t> FindShapesNear(double x, double y, double distance) = 0;
