@@ -246,8 +246,8 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   }
   if (!std::filesystem::exists(path_.file)) {
     // Nor does a command that is printed write where a link of somebody else leads.
-    if (!CanWriteWholeFile(ToWide(path_.file))) {
-      Must(HResultFromSystemError(LastError()), "The file " + path_.file + " cannot be made");
+    if (std::filesystem::is_symlink(path_.file)) {
+      throw Trouble("The file " + path_.file + " is a link that leads nowhere: delete it");
     }
     return;
   }

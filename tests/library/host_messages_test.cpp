@@ -325,7 +325,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   ASSERT_EQ(0, mkfifo((folder_.Native() + "/piped.shp").c_str(), 0600));
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
   Write("lines.geojson", "{\"type\":\"Feature\",\"properties\":{}}\n{\"type\":\"Feature\"}\n");
-  std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/linked.gpkg");
+  std::filesystem::create_symlink("elsewhere.gpkg", folder_.Native() + "/linked.gpkg");
   // Whatever it is called, GDAL would read other files for it.
   Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
@@ -341,7 +341,8 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"'my houses.geojson' b.gpkg/new",
             "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
            {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
-           {"lines.geojson linked.gpkg/a", "linked.gpkg is a link to a file of another kind.).\n"},
+           {"lines.geojson linked.gpkg/a",
+            "linked.gpkg is a link that leads nowhere: delete it.\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},
            {"piped.dbf a.gpkg/a", "piped.shp is no file.\n"},
            {"lone.dbf a.gpkg/a", "part of a Shapefile that has no lone.shp.\n"},

@@ -472,20 +472,19 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
   return Guard([&] {
     const String target(ViewOf(path));
     if (NativePath(target).empty()) return E_INVALIDARG;
-    const auto exists = [&] { return FailWith(E_FAIL, target + u" exists already."); };
+    // A link out of an archive would put what is private where others read it.
+    const auto exists = [&] {
+      std::error_code error;
+      const bool is_there = std::filesystem::exists(NativePath(target), error);
+      return FailWith(E_FAIL, target + (is_there ? u" exists already."
+                                                 : u" is a link that leads nowhere. Delete it."));
+    };
     const auto fail = [&] {
       const uint32_t error = LastError();
       return FailWith(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
                       CFileException::FromSystemError(error, target).Message());
     };
     if (FileExists(target)) return exists();
-    const std::filesystem::path link = NativePath(target);
-    std::error_code error;
-    if (const auto place = std::filesystem::read_symlink(link, error); !error) {
-      // The file is to be where the link leads, and so are its journals.
-      if (!CanWriteWholeFile(target)) return fail();
-      return CreateWorkspaceFile(ToWide((link.parent_path() / place).native()).c_str());
-    }
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));
     if (!folder.Create()) return fail();
     const String made = JoinPath(folder.Text(), u"made.gpkg");

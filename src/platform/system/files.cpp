@@ -60,7 +60,8 @@ bool Status(std::u16string_view path, struct stat* out) {
 }
 
 // A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
-// would wait for a pipe's writer, and /dev/zero has no end.
+// would wait for a pipe's writer, and /dev/zero has no end. What may be made here has this name
+// alone: archives can give their names to files of the user.
 int OpenNative(const std::string& path, int flags, mode_t rights) {
   if (path.empty()) return -1;
   const bool reads = (flags & (O_ACCMODE | O_CREAT)) == O_RDONLY;
@@ -73,6 +74,12 @@ int OpenNative(const std::string& path, int flags, mode_t rights) {
   struct stat status;
   if (fstat(file, &status) != 0 || (reads ? !S_ISREG(status.st_mode) : S_ISDIR(status.st_mode))) {
     close(file);
+    Fail(kErrorAccessDenied);
+    return -1;
+  }
+  if (flags & O_CREAT && status.st_nlink > 1) {
+    close(file);
+    FailWith(E_ACCESSDENIED, ToWide(path) + u" has another name, too. Put a copy in its place.");
     Fail(kErrorAccessDenied);
     return -1;
   }

@@ -14,6 +14,7 @@
 #include "in_child.h"
 #include "platform/com/com_object.h"
 #include "platform/data/reading_limit.h"
+#include "platform/system/files.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -223,6 +224,27 @@ TEST_F(ForeignFilesTest, WriteNothingIntoAnotherFile) {
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-wal"));
   std::filesystem::remove(file + "-wal");
   EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
+}
+
+// Archives can give one more name to any file of the user, and SQLite would write into it.
+TEST_F(ForeignFilesTest, WriteIntoNothingThatHasAnotherName) {
+  const std::string file = ToUtf8(folder_ / kFile), shapes = folder_.Native() + "/streets.shp";
+  const std::string bytes("\0\0\x27\x0A", 4);
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  std::ofstream(shapes, std::ios::binary) << bytes;
+  for (const char* kind : {"-journal", "-wal", "-shm"}) {
+    const bool has_log = kind != std::string_view("-journal");
+    Sql(has_log ? "PRAGMA journal_mode = WAL" : "PRAGMA journal_mode = DELETE");
+    std::filesystem::create_hard_link(shapes, file + kind);
+    const ComPtr<IWorkspace> workspace = Open();
+    const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
+    EXPECT_FALSE(table && Succeeded(InsertNames(table.Get(), {u"Oak"})));
+    EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg"));
+    std::string after;
+    EXPECT_TRUE(ReadWholeFile(ToWide(shapes), &after));
+    EXPECT_EQ(bytes, after) << kind;
+    std::filesystem::remove(file + kind);
+  }
 }
 
 // In a folder such as /tmp anybody can put a log or journal beside a file that he may not write. What a killed

@@ -49,26 +49,16 @@ TEST_F(WorkspaceTest, OpensOnlyWhatIsThere) {
   EXPECT_THAT(ReasonOfFailure(), testing::EndsWith("/town.gpkg exists already."));
 }
 
-TEST_F(WorkspaceTest, ANewFileIsMadeWhereALinkLeads) {
-  constexpr struct {
-    const char *link, *place;
-    bool is_made;
-  } kCases[] = {
-      {"new.gpkg", "disk/new.gpkg", true},
-      {"again.gpkg", "new.gpkg", false},  // which is there by now
-      {"other.gpkg", "disk/letter.txt", false},
-      {"round.gpkg", "round.gpkg", false},
-  };
+TEST_F(WorkspaceTest, ANewFileIsMadeThroughNoLink) {
   const std::filesystem::path folder = folder_.Native();
-  std::filesystem::create_directory(folder / "disk");
-  for (const auto& each : kCases) {
-    std::filesystem::create_symlink(each.place, folder / each.link);
-    const String link = folder_ / ToWide(each.link);
-    EXPECT_EQ(each.is_made, Succeeded(CreateWorkspaceFile(link.c_str()))) << each.link;
-    EXPECT_TRUE(std::filesystem::is_symlink(folder / each.link));
+  for (const char* place : {"elsewhere.gpkg", "new.gpkg"}) {
+    std::filesystem::create_symlink(place, folder / "new.gpkg");
+    EXPECT_TRUE(Failed(CreateWorkspaceFile((folder_ / u"new.gpkg").c_str())));
+    EXPECT_THAT(ReasonOfFailure(),
+                testing::EndsWith("/new.gpkg is a link that leads nowhere. Delete it."));
+    EXPECT_FALSE(std::filesystem::exists(folder / "elsewhere.gpkg"));
+    std::filesystem::remove(folder / "new.gpkg");
   }
-  EXPECT_TRUE(Open(folder_ / u"disk/new.gpkg"));
-  EXPECT_FALSE(std::filesystem::exists(folder / "disk/letter.txt"));
 }
 
 // Others may look for it at any time.

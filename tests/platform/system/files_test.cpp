@@ -640,6 +640,20 @@ TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
   EXPECT_TRUE(CFile().Open(folder / u"link", FileMode::kRead));
 }
 
+// Archives can give one more name to any file of the user.
+TEST(CFile, WhatIsWrittenInPlaceHasOneName) {
+  TempFolder folder;
+  WriteText(folder / u"letter.txt", "Dear Anna,");
+  std::filesystem::create_hard_link(folder.Native() + "/letter.txt", folder.Native() + "/log");
+  for (const FileMode mode : {FileMode::kCreate, FileMode::kKeep}) {
+    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return CFile().Open(folder / u"log", mode); }));
+  }
+  EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", "a"));
+  EXPECT_EQ("Dear Anna,", ReadText(folder / u"letter.txt"));
+  ASSERT_TRUE(DeleteFile(folder / u"letter.txt"));
+  EXPECT_TRUE(CFile().Open(folder / u"log", FileMode::kCreate));
+}
+
 TEST(CFile, ScratchFilesHaveNoNameAndNoPast) {
   TempFolder folder;
   WriteText(folder / u"kept", "kept");
