@@ -240,6 +240,11 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     }
     const auto own = std::ranges::find(columns, ToWide(column), &InputColumn::name);
     part->pieces.push_back({own == columns.end() ? ToWide(column) : own->column});
+    // Then it is nothing else: "X-St" may be a street, and no state.
+    for (Column& each : columns_) {
+      const bool is_it = each.column == part->pieces.back().column;
+      if (is_it && !IsOneOf(part->kind, each.kinds)) each.kinds.clear();
+    }
     for (Part& each : parts_) each.is_chosen |= each.field == part->field;
   }
 }

@@ -308,6 +308,11 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
   EXPECT_THAT(
       Match("A,B,City\nPO Box 462,12 Elm St,Dover\n", "--column Street=A --column Street=B"),
       HasSubstr(one));
+  // A street, and no state.
+  EXPECT_THAT(
+      Match("Where,X-St,City\n12 Elm St,Fir Rd,Dover\n", "Street=Where Street=X-St"),
+      AllOf(HasSubstr("Street from Where and X-St, City from City\n  without a column: State"),
+            HasSubstr(one)));
   const std::string both =
       "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
       "7 Fir Rd,Salem,12,Elm St,Dover\n";
