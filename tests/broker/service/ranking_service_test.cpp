@@ -383,17 +383,23 @@ TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
     }
     return outcome;
   };
+  // Once it has put all away that it needed for its last answer: the system's lock on the names of
+  // events would be frozen, too.
+  const auto freeze = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    server->Signal(SIGSTOP);
+  };
   EXPECT_EQ(RankingClient::kAnswered, ask_until_answered(u"Elm"));
 
   // A frozen one: the late answer to the old text is not taken for that to the next one.
-  server->Signal(SIGSTOP);
+  freeze();
   EXPECT_EQ(RankingClient::kNoAnswerInTime, Ask(&client, u"old"));
   server->Signal(SIGCONT);
   EXPECT_EQ(RankingClient::kAnswered, ask_until_answered(u"new"));
   EXPECT_EQ(u"new", ratings[0].name);
 
   // One that is killed before it has read the request.
-  server->Signal(SIGSTOP);
+  freeze();
   std::future<std::string> answer = std::async(std::launch::async, [&] {
     LocatorRatingList list;
     return patient.Ask(Request(u"later"), &list) == RankingClient::kAnswered ? ToUtf8(list[0].name)
