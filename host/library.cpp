@@ -129,6 +129,10 @@ std::string FreePath(const std::string& path) {
     free.replace_filename(wanted.stem().string() + '-' + std::to_string(i) +
                           wanted.extension().string());
   }
+std::string ForGdal(const std::string& file) {
+  return ForShell(std::filesystem::exists(file) ? "GPKG:" + file : file);
+}
+
   return free;
 }
 
@@ -258,7 +262,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (Succeeded(hr)) {
     throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
                       "\": choose another name. If nobody needs that table, this deletes it",
-                  "ogrinfo " + ForShell(path_.file) + " -sql " +
+                  "ogrinfo " + ForGdal(path_.file) + " -sql " +
                       ForShell("DROP TABLE " + QuoteName(path_.table)));
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");

@@ -65,6 +65,9 @@ void* LoadLibrary(const std::string& path);
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);
 // Where a command may write a new file: at this path, or with a number where something is there, be it a
+// A GeoPackage as GDAL's commands name it. Where GDAL guesses the kind of a file, some make it read others and ask
+// servers. One that is yet to be made has its path alone.
+std::string ForGdal(const std::string& file);
 // link that leads nowhere yet.
 std::string FreePath(const std::string& path);
 // A command of this program as the user has to write it.

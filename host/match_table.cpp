@@ -133,7 +133,7 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
     Print("  " + for_towns.sentence, for_towns.command);
   }
   Print("  GDAL lists the unmatched", "ogr2ogr " + FreePath("unmatched.csv") + " " +
-                                          ForShell(path.file) + " " + ForShell(path.table) +
+                                          ForGdal(path.file) + " " + ForShell(path.table) +
                                           " -where " + ForShell("Status = 'U'"));
 }
 

@@ -196,7 +196,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "\\N is taken as an empty cell, 1 time in name\n"
        "nan is taken as an empty cell, 1 time in lon\n"
        "GDAL makes a table with the words as they stand:\n"
-       "  ogr2ogr -f GPKG -overwrite a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
+       "  ogr2ogr -f GPKG -overwrite GPKG:a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
        "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
       // Among numbers, or alone, it is no name.
       {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n",
