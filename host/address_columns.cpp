@@ -320,7 +320,7 @@ void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
   }
   choose(columns[0]);
   throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
-                    " may be the field " + Excerpt(ToUtf8(field)) + ": choose one",
+                    " may be the field " + ToUtf8(field) + ": choose one",
                 command_ + choice);
 }
 
@@ -434,8 +434,8 @@ std::vector<std::string> AddressColumns::Sentences() const {
   for (const String& field : inputs_) {
     const StringArray columns = fields_.Columns(field);
     if (!columns.empty()) {
-      sentence += (sentence.empty() ? "" : ", ") + Excerpt(ToUtf8(field)) + " from " +
-                  Joined(columns, " and ");
+      sentence +=
+          (sentence.empty() ? "" : ", ") + ToUtf8(field) + " from " + Joined(columns, " and ");
     } else if (!is_line_ && field != whole_) {
       missing.push_back(field);
     }

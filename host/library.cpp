@@ -36,8 +36,17 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
 }
 
+// After the first letter no two blanks follow each other.
+std::string WithSingleBlanks(const std::string& sentence) {
+  String text = ToWide(sentence);
+  const auto first = std::ranges::find_if_not(text, [](char16_t unit) { return IsSpace(unit); });
+  const auto are_spaces = [](char16_t one, char16_t next) { return IsSpace(one) && IsSpace(next); };
+  text.erase(std::unique(first, text.end(), are_spaces), text.end());
+  return ToUtf8(text);
+}
+
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
-  std::string text = Plain(sentence);
+  std::string text = Plain(WithSingleBlanks(sentence));
   if (!command.empty()) text += ":\n  " + Plain(command);
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
@@ -61,9 +70,7 @@ std::string Plain(std::string text) {
 
 std::string Excerpt(const std::string& text) {
   constexpr size_t kMost = 40;
-  String whole = ToWide(text);
-  const auto are_spaces = [](char16_t one, char16_t next) { return IsSpace(one) && IsSpace(next); };
-  whole.erase(std::unique(whole.begin(), whole.end(), are_spaces), whole.end());
+  const String whole = ToWide(text);
   return whole.size() <= kMost ? ToUtf8(whole) : ToUtf8(whole.substr(0, kMost)) + "…";
 }
 
@@ -122,6 +129,10 @@ std::string ForShell(const std::string& argument) {
   return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
 }
 
+std::string ForGdal(const std::string& file) {
+  return ForShell(std::filesystem::exists(file) ? "GPKG:" + file : file);
+}
+
 std::string FreePath(const std::string& path) {
   const std::filesystem::path wanted(path);
   std::filesystem::path free = wanted;
@@ -129,10 +140,6 @@ std::string FreePath(const std::string& path) {
     free.replace_filename(wanted.stem().string() + '-' + std::to_string(i) +
                           wanted.extension().string());
   }
-std::string ForGdal(const std::string& file) {
-  return ForShell(std::filesystem::exists(file) ? "GPKG:" + file : file);
-}
-
   return free;
 }
 

@@ -27,12 +27,13 @@ using namespace Vrel;
 // ---- What the user reads -----------------------------------------------------------------------
 //
 // All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
-// neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys.
+// neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys. Nor do they
+// fill the rest of a terminal's line with blanks, so that the next one begins like our commands: printed sentences
+// have single blanks.
 
 // Without line ends and other control characters, and without the marks that change the direction of a line.
 std::string Plain(std::string text);
-// A name or value from a file as it stands in a sentence: its first 40 letters, with single blanks. Else it could
-// fill the line of a terminal, and go on in the next one as if that were a sentence or command of ours.
+// A name or value from a file as it stands in a sentence: its first 40 letters.
 std::string Excerpt(const std::string& text);
 // A command to copy stands below its sentence, which has no end then.
 void Print(const std::string& sentence, const std::string& command = {});
@@ -64,10 +65,10 @@ void* LoadLibrary(const std::string& path);
 
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);
-// Where a command may write a new file: at this path, or with a number where something is there, be it a
 // A GeoPackage as GDAL's commands name it. Where GDAL guesses the kind of a file, some make it read others and ask
 // servers. One that is yet to be made has its path alone.
 std::string ForGdal(const std::string& file);
+// Where a command may write a new file: at this path, or with a number where something is there, be it a
 // link that leads nowhere yet.
 std::string FreePath(const std::string& path);
 // A command of this program as the user has to write it.

@@ -560,7 +560,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
 }
 
 void ListStyles() {
-  constexpr size_t kShownNames = 5, kNameWidth = 16;
+  constexpr size_t kShownNames = 5;
   const auto mark = [](bool is_required) -> std::string {
     return is_required ? "    * " : "      ";
   };
@@ -588,14 +588,11 @@ void ListStyles() {
           names.resize(kShownNames);
           names.push_back(u"...");
         }
-        std::string name = RoleName(role.Get());
-        name.resize(std::max(name.size(), kNameWidth), ' ');
-        Print(mark(IsRequired(role.Get())) + name + ' ' + Joined(names));
+        Print(mark(IsRequired(role.Get())) + RoleName(role.Get()) + ": " + Joined(names));
       }
     }
   }
-  Print(
-      "* must have a column. On the right: columns that are found without help, and others alike.");
+  Print("* must have a column. Behind it: columns that are found without help, and others alike.");
   Print(std::string("A style of yours that is missing here cannot be read: \"") +
         program_invocation_name + " create\" with its name says why.");
 }

@@ -1,5 +1,6 @@
 // What the console host says to somebody with data of their own, and what to do next.
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <sys/stat.h>
 
 #include <array>
@@ -141,7 +142,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no rm x\n"},
-           {"reverse a b* 1", "lon: Value b   rm x.csv not in range"},
+           {"reverse a b* 1", "lon: Value b rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
            {create + " number=none", "it has number, no rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no rm x, name=street"},
@@ -160,6 +161,16 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
                 AllOf(HasSubstr("rm x"), Not(HasSubstr("  rm x"))));
     std::remove((folder_.Native() + "/c.gpkg").c_str());
   }
+  // Nor does a GeoPackage by what it says of a change that it refuses.
+  sqlite3* file = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open((folder_.Native() + "/a.gpkg").c_str(), &file));
+  const std::string trigger =
+      "CREATE TRIGGER t BEFORE INSERT ON gpkg_contents BEGIN SELECT RAISE(ABORT, 'No" + blanks +
+      "rm x'); END";
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, trigger.c_str(), nullptr, nullptr, nullptr));
+  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(No rm x.)"));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
+  sqlite3_close(file);
   // Nor does a locator by the names of its fields.
   Run("combine All Town");
   const std::string sent = folder_.Native() + "/All.loc";

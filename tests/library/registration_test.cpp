@@ -137,9 +137,9 @@ HostOutput RunHost(const std::string& arguments) { return RunHostIn(".", "classe
 TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
   const std::string load = "--library " VREL_TEST_CLASSES " ";
   const std::string plain =
-      "vrelLocation.Plain\n  class       " + ToUtf8(GuidToText(kPlainClass)) + "\n";
+      "vrelLocation.Plain\n  class: " + ToUtf8(GuidToText(kPlainClass)) + "\n";
   HostOutput made = RunHost(load + "vrelLocation.Plain");
-  EXPECT_EQ(made.text, plain + "  registered  no\n  errors      explained\n");
+  EXPECT_EQ(made.text, plain + "  registered: no\n  errors: explained\n");
   EXPECT_EQ(made.status, 0);
 
   HostOutput unknown = RunHost("vrelLocation.Plain");
@@ -148,7 +148,7 @@ TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
   EXPECT_EQ(RunHost(load + "--register").status, 0);
   made = RunHost("vrelLocation.Plain vrelLocation.Broken");
   EXPECT_EQ(made.text, plain +
-                           "  registered  vrelLocation.Plain.1\n  errors      explained\n"
+                           "  registered: vrelLocation.Plain.1\n  errors: explained\n"
                            "No object of the class vrelLocation.Broken can be made "
                            "(no reason).\n");
   EXPECT_NE(made.status, 0);
