@@ -36,11 +36,6 @@ void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint
   }
 }
 
-// A name lies in the folder; a path stays as it is.
-String ResolveFilePath(const String& folder, const String& name) {
-  return name.find_first_of(u"/\\") == String::npos ? JoinPath(folder, name) : name;
-}
-
 }  // namespace
 
 CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator) {
@@ -101,7 +96,12 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);
   ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
   if (FindOption(options, u"LabelAddressesFile", &value)) {
-    locator->label_address_file = ResolveFilePath(folder, value);
+    if (!FileSystemPath::IsPlainName(value)) {
+      throw StatusError{FailWith(E_FAIL, u"The LabelAddressesFile " + value +
+                                             u" is no plain name: it lies in the "
+                                             u"IntermediateFilesFolder.")};
+    }
+    locator->label_address_file = JoinPath(folder, value);
     locator->types_file = locator->label_address_file + u"_types";
   }
   if (FindOption(options, u"RankFieldName", &value)) {
