@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 
 #include "classic/engine/address_matcher.h"
 #include "classic/engine/engine_guard.h"
@@ -275,6 +276,14 @@ void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
   ++refreshes;
   if (place.path.empty()) return;
   CheckIndexPlace(place);
+  // A new one lies with its locator: elsewhere others might read what is private.
+  const String folder = EngineProperties(properties).Text("DefaultPath");
+  if (!FileExists(place.path) &&
+      std::filesystem::relative(NativePath(place.path), NativePath(folder))
+          .native()
+          .starts_with("..")) {
+    throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
+  }
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),
                      QueryFor<ITrackCancel>(cancel).Get());
 }

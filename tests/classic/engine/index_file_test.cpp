@@ -241,6 +241,11 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   engine.Set("RD.IndexFileName", ".profile");
   EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
   EXPECT_FALSE(FileExists(engine.folder / u".profile"));
+  // Nor where others may read what is private.
+  const TempFolder shared;
+  engine.Set("RD.IndexFileName", (shared.Native() + "/Streets.aig").c_str());
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_FALSE(FileExists(shared / u"Streets.aig"));
   engine.Set("RD.IndexFileName", "Streets.aig");
 
   // A main index belongs to the data: it stays when the locator goes.
