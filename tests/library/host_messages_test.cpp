@@ -177,7 +177,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   ASSERT_EQ(
       0,
       std::system(("sed -i '/^FieldNames/! s/\\bStreet\\b/&" + blanks + "rm x/' " + sent).c_str()));
-  EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column street").text,
+  EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column 'Street" + blanks + "rm x=street'").text,
               HasSubstr("Street rm x from "));
 }
 
