@@ -1678,7 +1678,10 @@ CL.Itself.Input = Address
             "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
-            "already has a table \"streets\""},
+            "both left_city and right_city may be the field City"},
+           {"table " + Path("loc/Town") + " " + streets + " " + streets +
+                " --column name --column City=left_city",
+            2, "already has a table \"streets\""},
            {"table " + Path("loc/Town") + " " + streets + " " + Path("new.gpkg/t") + " --column x",
             2, "no column \"x\""},
            {"finds " + Path("loc/Town") + " 'Elm St'", 2, "no command \"finds\""},
