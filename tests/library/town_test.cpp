@@ -814,6 +814,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // not in place of another house.
            {"Off Harbor Rd, Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"NS Harbor Rd, 04998", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"On Harbor Rd, Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Vacant land Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Rear of Harbor Rd, Gull Village, ME 04998",
             "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Off Highway 9, Larkhaven, ME 04998",
