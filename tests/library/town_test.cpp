@@ -334,6 +334,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Centre Ave,Salem,1970,4.9,5\n"
                                              "81,,Fig St,Salem,1970,4.92,5\n"
                                              "53,,E Fig St,Salem,1970,4.95,5\n"
+                                             "14,,Gum Rd Upper,Salem,1970,4.96,5\n"
+                                             "2,,Gum Rd,Salem,1970,4.97,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
@@ -480,6 +482,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // No letter of the house, where a blank stands between.
       {"0081 E Fig St", {"N 53 E Fig St", "N 53 E Fig St", "", ""}},
       {"E Fig St 81", {"N 53 E Fig St", "N 53 E Fig St", "", ""}},
+      // A name with a type inside.
+      {"Gum Rd Upper 14", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
@@ -488,6 +492,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"610-12 Mill Rd", {"", "", "", ""}},  // 610 and 612
       {"West Salem, MA", {"", "", "", ""}},  // a town
       {"PO Box 12, West Salem, MA", {"", "", "", ""}},
+      {"West, Salem, MA", {"S West St", "S West St", "", ""}},
       {"12 W St", {"P 12 West St", "P 12 West St", "P 12 West St", ""}},
       {"12 Mass Ave",
        {"P 12 Massachusetts Ave", "P 12 Massachusetts Ave", "P 12 Massachusetts Ave", ""}},
