@@ -204,7 +204,7 @@ class BrokerCompositeLocator
   // The classes of a comma list of categories. False for a name that the settings lack.
   bool ReadCategoryClasses(std::u16string_view categories, std::set<int32_t>* classes) const;
   static bool Serves(const WL& participant, const std::set<int32_t>& classes);
-  // The rank of each participant, by its index; 0 for one that does not fit the request.
+  // The rank of each participant, by its index; below 0 for one that is not to be asked.
   HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
 
   // Removes districts and whole countries whose names do not fit the text of the request, neither

@@ -101,8 +101,12 @@ HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
     }
     if (is_certain) records[word_leader].score = kCertain;
     for (size_t i = 0; i < count; ++i) {
-      if (records[i].score > 0) ranks->push_back({phrases[i].name, records[i].score});
+      const bool is_elsewhere = has_extent && !in_extent[i];
+      if (!is_elsewhere) ranks->push_back({phrases[i].name, records[i].score});
     }
+    // Shared memory has room for the first few hundred.
+    std::ranges::stable_partition(*ranks,
+                                  [](const LocatorRating& each) { return each.rating > 0; });
     return S_OK;
   });
 }

@@ -3,9 +3,10 @@
 //   4096         leads in words by 6 or more
 //   2049 – 3072  strong: its phrases are almost as good as the best
 //   2048         lies in the extent that the request searches
-//      1 – 1024  weak
+//      1 – 1024  weak: at most `limit` of them
+//             0  all others, for when nobody has a match: a word may be misspelt
 //
-// At most `limit` locators are weak. The broker and its separate process both rank with it, so that they agree.
+// The broker and its separate process both rank with it, so that they agree.
 #ifndef BROKER_LOCATOR_RANKING_H_
 #define BROKER_LOCATOR_RANKING_H_
 
@@ -14,7 +15,7 @@
 namespace Vrel {
 
 // The lists are those of one matcher and go by its order. A list of places is empty, or shorter,
-// when the request names none. `ranks` gets the locators with a rank above 0.
+// when the request names none. `ranks` lacks the locators that lie outside the request's extent.
 HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
                               const LocatorRatingList& phrases,
                               const std::vector<uint32_t>& in_extent,

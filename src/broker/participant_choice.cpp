@@ -20,6 +20,7 @@ namespace {
 constexpr char16_t kRanking[] = u"BrokerCompositeLocator::_RankLocators";
 
 constexpr int32_t kRanksOfTier = 1024;  // 3072 and 2049 are in the third one
+constexpr int32_t kNoRank = -1;
 
 // True as a flag; an array is none.
 bool IsSet(IPropertySet* values, const char16_t* name) {
@@ -203,13 +204,13 @@ HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipan
       const bool comes_first =
           !request->wants_address && (flags.gazetteer || !participant.knows_addresses);
       const int32_t rank = flags.geo_coordinate ? ChosenParticipant::kDecides * kRanksOfTier
-                           : flags.geo_name     ? 0
+                           : flags.geo_name     ? kNoRank
                            : comes_first        ? highest
                                                 : ranks[participant.index];
       each.tier = 2 * rank + comes_first;
     }
     std::erase_if(*chosen, [&](const ChosenParticipant& each) {
-      return is_ranked(each) && each.tier == 0;  // it knows none of the words
+      return is_ranked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
     });
     std::ranges::stable_sort(*chosen, std::greater(), &ChosenParticipant::tier);
     for (ChosenParticipant& each : *chosen) {
@@ -295,7 +296,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
 HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector<int32_t>* out) {
   if (!request || !out) return E_POINTER;
   return Guard([&] {
-    out->assign(Current().participants.size(), 0);
+    out->assign(Current().participants.size(), kNoRank);
     LocatorRatingList ranks;
     Check(ranks_elsewhere_ ? AskRankingService(SharedRequestRow::kRank, *request, &ranks)
                            : RankByOwnData(request, &ranks));

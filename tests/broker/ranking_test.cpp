@@ -39,13 +39,13 @@ TEST(LocatorRanking, WordsPhrasesAndPlacesMakeOneRank) {
       {5, {3, 4, 2}, {30, 10, 9}, {}, {0, 1, 1}, {3071, 3071, 3071}},
       {5, {3, 4, 2}, {30, 11, 9}, {}, {0, 1, 1}, {1022, 3071, 3071}},
       {5, {0, 0, 0}, {0, 0, 0}, {}, {0, 1, 0}, {0, 1024, 0}},
-      {5, {9, 4, 2}, {60, 38, 5}, {0, 1, 1}, {}, {0, 3072, 2048}},
+      {5, {9, 4, 2}, {60, 38, 5}, {0, 1, 1}, {}, {-1, 3072, 2048}},
   };
   for (const auto& each : cases) {
     LocatorRatingList ranks;
     ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.words), Name(each.phrases),
                                           each.in_extent, each.near_location, &ranks));
-    Ratings found(each.words.size());
+    Ratings found(each.words.size(), -1);  // not to be asked
     for (const auto& rank : ranks)
       found[ToNumber<int32_t>(std::u16string_view(rank.name))] = rank.rating;
     EXPECT_EQ(found, each.ranks) << testing::PrintToString(each.phrases);

@@ -109,6 +109,19 @@ TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
   }
 }
 
+// "12 Jons St" may be a misspelt street of one that does not know "Jons", whoever has the word.
+TEST_P(RequestRoadTest, WhoKnowsNoneOfTheWordsIsAskedWhenNobodyHasAMatch) {
+  broker->matcher->words = {{u"One", 3}, {u"Two", 0}};
+  broker->matcher->phrases = {{u"One", 40}, {u"Two", 0}};
+  Open();
+  const std::vector<std::pair<const char16_t*, Variant>> house = {
+      {u"Street", Variant(u"12 Jons St")}};
+  answers = {{u"Two", {Found(u"PointAddress", 94)}}};
+  EXPECT_EQ(Ask(house), "Two: PointAddress (Grid One Two )");
+  answers[u"One"] = {Found(u"Postal", 82)};
+  EXPECT_EQ(Ask(house), "One: Postal (Grid One )");
+}
+
 // A failure counts until somebody has found a match. Lists lack what others would have added to them.
 TEST_P(RequestRoadTest, AMatchStaysWhoeverFailsAfterIt) {
   Open();

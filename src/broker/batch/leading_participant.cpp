@@ -83,7 +83,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
     while (IsThere(ChooseForNextRow(batch, fields, &row))) {
       size_t ordinary = 0;
       for (const auto& [participant, tier] : row->participants) {
-        if (KindOf(*participant) != kOrdinary) continue;
+        if (KindOf(*participant) != kOrdinary || tier == ChosenParticipant::kLast) continue;
         if (++ordinary == 1) ++out->first_places[participant->index];
       }
       out->is_of_named_countries &= row->has_country_code && ordinary == 1;
