@@ -736,6 +736,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // Postal codes: longer ones, wrong ones, alone, Canadian ones.
            {"120 Elm St, Larkhaven ME 04998-1234",
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
+           {"City Library, 120 Elm St, Larkhaven 04998-1234",
+            "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 Elm St, Larkhaven, ME 04111", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 Elm St, 04998", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"21 St James St, 04997", "M Postal 04997, Otter Cove, ME"},
