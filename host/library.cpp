@@ -36,17 +36,21 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// After the first letter no two blanks follow each other.
-std::string WithSingleBlanks(const std::string& sentence) {
-  String text = ToWide(sentence);
-  const auto first = std::ranges::find_if_not(text, [](char16_t unit) { return IsSpace(unit); });
-  const auto are_spaces = [](char16_t one, char16_t next) { return IsSpace(one) && IsSpace(next); };
-  text.erase(std::unique(first, text.end(), are_spaces), text.end());
+// After the first letter no three blanks follow each other: two stand between the values of an answer.
+std::string WithFewBlanks(const std::string& sentence) {
+  const String whole = ToWide(sentence);
+  size_t at = 0, blanks = 0;
+  while (at < whole.size() && IsSpace(whole[at])) ++at;
+  String text = whole.substr(0, at);
+  for (; at < whole.size(); ++at) {
+    blanks = IsSpace(whole[at]) ? blanks + 1 : 0;
+    if (blanks <= 2) text += whole[at];
+  }
   return ToUtf8(text);
 }
 
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
-  std::string text = Plain(WithSingleBlanks(sentence));
+  std::string text = Plain(WithFewBlanks(sentence));
   if (!command.empty()) text += ":\n  " + Plain(command);
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);

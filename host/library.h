@@ -29,7 +29,7 @@ using namespace Vrel;
 // All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
 // neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys. Nor do they
 // fill the rest of a terminal's line with blanks, so that the next one begins like our commands: printed sentences
-// have single blanks.
+// have at most two.
 
 // Without line ends and other control characters, and without the marks that change the direction of a line.
 std::string Plain(std::string text);

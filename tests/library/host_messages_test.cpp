@@ -141,13 +141,13 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   Write("b" + line + ".csv", "name\nM\xFChle\n");
   const std::string create = "create Town 'United States and Canada - Houses and Streets' a.gpkg/a";
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
-           {"load a.csv a.gpkg/a", "are now 12 in no rm x\n"},
-           {"reverse a b* 1", "lon: Value b rm x.csv not in range"},
+           {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
+           {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
            {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
-           {create + " number=none", "it has number, no rm x, street"},
-           {create + " 'number_suffix=no" + line + "'", "number_suffix=no rm x, name=street"},
+           {create + " number=none", "it has number, no  rm x, street"},
+           {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
-            "Address from number and no rm x\n"}}) {
+            "Address from number and no  rm x\n"}}) {
     EXPECT_THAT(Run(arguments).text, AllOf(HasSubstr(said), Not(HasSubstr(line)))) << arguments;
   }
   // Nor does it fill the line of a terminal, so that the next one begins like our commands.
@@ -158,7 +158,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
                                  "a,b" + blanks + "rm x\nElm,NA\nOak,1\n"}) {
     Write("a.csv", csv);
     EXPECT_THAT(Run("load a.csv c.gpkg/a").text,
-                AllOf(HasSubstr("rm x"), Not(HasSubstr("  rm x"))));
+                AllOf(HasSubstr("rm x"), Not(HasSubstr("   rm x"))));
     std::remove((folder_.Native() + "/c.gpkg").c_str());
   }
   // Nor does a GeoPackage by what it says of a change that it refuses.
@@ -168,7 +168,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
       "CREATE TRIGGER t BEFORE INSERT ON gpkg_contents BEGIN SELECT RAISE(ABORT, 'No" + blanks +
       "rm x'); END";
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, trigger.c_str(), nullptr, nullptr, nullptr));
-  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(No rm x.)"));
+  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(No  rm x.)"));
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
   sqlite3_close(file);
   // Nor does a locator by the names of its fields.
@@ -178,7 +178,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
       0,
       std::system(("sed -i '/^FieldNames/! s/\\bStreet\\b/&" + blanks + "rm x/' " + sent).c_str()));
   EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column 'Street" + blanks + "rm x=street'").text,
-              HasSubstr("Street rm x from "));
+              HasSubstr("Street  rm x from "));
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {
