@@ -167,6 +167,7 @@ struct Town {
       locators.push_back(MakeObject<Participant>(i, microseconds));
       participants.push_back(std::make_unique<WL>(Format(u"P%d", i), u"", u"",
                                                   static_cast<ILocator*>(locators[i].Get())));
+      participants.back()->index = static_cast<size_t>(i);
       participants.back()->worker.Make();
     }
   }
@@ -182,13 +183,13 @@ struct Town {
     for (const auto& each : participants)
       setup.participants.push_back({each.get(), u"Road", {}, {}});
     GeocodingBatch batch(std::move(setup));
-    Geocoding::CBatchGeocodingDispatcherComposite dispatcher;
+    Geocoding::CBatchGeocodingDispatcher dispatcher;
     return batch.Run(&dispatcher, [&] {
       for (;;) {
         auto row = std::make_unique<CMemRowInfo>();
         HRESULT hr = rows.NextInputRow(row->input.Out(), row->output.Out());
         if (hr != S_OK) return hr;
-        row->services[CMemRowInfo::kCountry].participants = {0, 1, 2};
+        for (const auto& each : participants) row->participants.push_back({each.get()});
         if (hr = batch.Add(std::move(row)); hr != S_OK) return hr;
       }
     });
