@@ -217,8 +217,7 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
                                    ParticipantAnswer* result) {
   const WL& participant = *from.participant;
   if (kind.result == RequestKind::kFlag) {  // the first participant that answers decides
-    result->flag = answer.flag;
-    best->Take(AnswerWorth::Best(), from.tier);
+    if (best->Take(AnswerWorth::Best(), from.tier)) result->flag = answer.flag;
     return;
   }
   const Mappings& names = participant.*kind.output;
@@ -315,8 +314,7 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Choice choice;
   *is_answered = false;
   Check(ChooseParticipants(request, &choice));
-  // Candidates need everybody's answer. A match mostly comes from the first participant: then
-  // threads for the others cost more than they gain.
+  // Candidates need everybody's answer.
   if (kind.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
   BestAnswer best(choice.has_number);
   const HRESULT hr = AskParticipants(

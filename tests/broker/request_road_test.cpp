@@ -285,6 +285,18 @@ TEST_P(RequestRoadTest, EveryKindOfRequestGoesTheSameWay) {
   }
 }
 
+// Also when several are asked at once.
+TEST_P(RequestRoadTest, TheFirstWhoAnswersKnowsWhetherItIsACrossing) {
+  broker->matcher->phrases = {{u"One", 40}, {u"Two", 38}};
+  At(u"Grid").status = At(u"Places").status = kFieldMissing;
+  Open();
+  answers = {{u"One", {Found(u"StreetInt")}}};
+  VARIANT_BOOL flag = VARIANT_FALSE;
+  EXPECT_EQ(S_OK, broker->DetectIntersection(
+                      NewSet({{u"Street", Variant(u"Elm St & Main St")}}).Get(), &flag));
+  EXPECT_EQ(flag, VARIANT_TRUE);
+}
+
 TEST_P(RequestRoadTest, ParticipantsMakeNoSuggestions) {
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
