@@ -291,9 +291,9 @@ class BrokerCompositeLocator
   HRESULT ParticipantsOfCategory(const BrokerRequest& request, const String& categories,
                                  ChosenParticipants* out) const;
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
+  static bool IsRanked(const ChosenParticipant& each);
   HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers
   bool SelectByName(BrokerRequest* request) const;
-  const WL* FindExpertOfCountry(const BrokerRequest& request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;
   bool NamesCountry(const WL& participant, const String& text) const;
   String WithoutCountry(const BrokerRequest& request, const String& country,

@@ -72,25 +72,6 @@ bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
   return true;
 }
 
-// The only ordinary participant that accepts the request's country; null for none and for several.
-const WL* BrokerCompositeLocator::FindExpertOfCountry(const BrokerRequest& request) const {
-  String country;
-  if (Failed(GetPropertySingleText(request.values.Get(), u"CountryCode", &country, u'"')) ||
-      country.empty()) {
-    return nullptr;
-  }
-  const WL* expert = nullptr;
-  for (const auto& participant : Current().participants) {
-    if (KindOf(*participant) != kOrdinary ||
-        !ParseMagicKeyForLocator(*participant, request.values.Get())) {
-      continue;
-    }
-    if (expert) return nullptr;
-    expert = participant.get();
-  }
-  return expert;
-}
-
 // ---- By category -------------------------------------------------------------------------------
 
 bool BrokerCompositeLocator::ReadCategoryClasses(std::u16string_view categories,
@@ -159,30 +140,35 @@ HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
   });
 }
 
+bool BrokerCompositeLocator::IsRanked(const ChosenParticipant& each) {
+  return KindOf(*each.participant) == kOrdinary;
+}
+
 HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_table) {
   return Guard([&] {
     request->participants.clear();
     request->for_participants = request->values;
-    request->has_explicit_country = false;
     Check(Recognize(request));
     if (SelectByName(request)) return S_OK;
 
-    String categories;
+    String categories, country;
     GetPropertyAsString(request->values.Get(), u"category", &categories);
+    const bool has_category = !NormalizeCategoryList(categories).empty();
     ChosenParticipants chosen;
-    if (!NormalizeCategoryList(categories).empty()) {
+    if (has_category) {
       Check(ParticipantsOfCategory(*request, categories, &chosen));
     } else {
-      const WL* const expert = FindExpertOfCountry(*request);
-      request->has_explicit_country = expert;
       for (const auto& each : Current().participants) {
-        const bool is_other = expert && expert != each.get() && KindOf(*each) == kOrdinary;
-        if (!is_other && IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});
+        if (IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});
       }
     }
     std::erase_if(chosen, [&](const ChosenParticipant& each) {
       return !ParseMagicKeyForLocator(*each.participant, request->values.Get());
     });
+    request->has_explicit_country =
+        !has_category && std::ranges::count_if(chosen, IsRanked) == 1 &&
+        Succeeded(GetPropertySingleText(request->values.Get(), u"CountryCode", &country, u'"')) &&
+        !country.empty();
     Check(Arrange(request, &chosen));
     request->participants = std::move(chosen);
     return S_OK;
@@ -190,12 +176,10 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
 }
 
 HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipants* chosen) {
+  if (chosen->empty()) return S_OK;
   return Guard([&] {
-    const auto is_ranked = [](const ChosenParticipant& each) {
-      return KindOf(*each.participant) == kOrdinary;
-    };
     std::vector<int32_t> ranks(Current().participants.size(), 1);
-    if (std::ranges::count_if(*chosen, is_ranked) > 1) Check(RankLocators(request, &ranks));
+    if (std::ranges::count_if(*chosen, IsRanked) > 1) Check(RankLocators(request, &ranks));
     const int32_t highest = std::max(std::ranges::max(ranks), 1);
     for (ChosenParticipant& each : *chosen) {
       const WL& participant = *each.participant;
@@ -210,7 +194,7 @@ HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipan
       each.tier = 2 * rank + comes_first;
     }
     std::erase_if(*chosen, [&](const ChosenParticipant& each) {
-      return is_ranked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
+      return IsRanked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
     });
     std::ranges::stable_sort(*chosen, std::greater(), &ChosenParticipant::tier);
     for (ChosenParticipant& each : *chosen) {

@@ -297,6 +297,12 @@ TEST_P(RequestRoadTest, TheFirstWhoAnswersKnowsWhetherItIsACrossing) {
   EXPECT_EQ(flag, VARIANT_TRUE);
 }
 
+TEST_P(RequestRoadTest, ABrokerMayHaveNoParticipants) {
+  definition->SetProperty(u"CL.Locator", StringArrayToSafeArray({}));
+  Open();
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "U ()");
+}
+
 TEST_P(RequestRoadTest, ParticipantsMakeNoSuggestions) {
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
