@@ -7,8 +7,7 @@
 //     … answers[i].candidates …
 //   }
 //
-// This file does not judge the answers: the composite takes the first match or all candidates, a
-// broker goes on by its own rules.
+// This file does not judge the answers: that is for best_answer.h.
 #ifndef COMPOSITE_REQUEST_KINDS_H_
 #define COMPOSITE_REQUEST_KINDS_H_
 

@@ -40,7 +40,7 @@ class BatchResultWriter {
   struct Row {
     ComPtr<IRowBuffer> output;
     ResultRow answer;
-    bool address_expected = false;  // see CMemRowInfo
+    bool address_expected = false;  // a town is no full answer
   };
   // From one thread at a time, which first waits for room. False when `stop` came first.
   bool WaitForRoom(ITrackCancel* stop);

@@ -43,12 +43,11 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
   bool has_country_code = false;    // the address has one
   String text;                      // the address, for log lines
 
-  ComPtr<IRow> input;         // what the participants get
-  ComPtr<IRowBuffer> output;  // with the fields to copy; gets the answer
-  ResultRow answer;           // the best one so far
-  BestAnswer best;            // what it is worth
-  std::optional<size_t>
-      holder;  // the run of a participant that has the row and has not answered yet
+  ComPtr<IRow> input;            // what the participants get
+  ComPtr<IRowBuffer> output;     // with the fields to copy; gets the answer
+  ResultRow answer;              // the best one so far
+  BestAnswer best;               // what it is worth
+  std::optional<size_t> holder;  // the run that has the row and has not answered yet
 
   CMemoryRegistry* registry = nullptr;  // the batch's, once the row is added
   uint64_t key = 0;
