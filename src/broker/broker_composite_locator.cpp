@@ -1,10 +1,10 @@
 // The broker's settings, its participants and what it shows its hosts. How it chooses participants
-// stands in participant_choice.cpp, how it answers in templates/.
+// stands in participant_choice.cpp, how it answers in request_road.h.
 #include "broker/broker_composite_locator.h"
 
 #include <algorithm>
 
-#include "broker/batch/address_estimate.h"
+#include "broker/address_estimate.h"
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
 #include "broker/participant_opening.h"

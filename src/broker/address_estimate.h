@@ -1,8 +1,8 @@
 // What the recognizer takes the text of a request for.
 //
 //   const auto estimate = MakeObject<CAddressEstimate>(AddressEstimateRecord{kind, text, request});
-#ifndef BROKER_BATCH_ADDRESS_ESTIMATE_H_
-#define BROKER_BATCH_ADDRESS_ESTIMATE_H_
+#ifndef BROKER_ADDRESS_ESTIMATE_H_
+#define BROKER_ADDRESS_ESTIMATE_H_
 
 #include "interfaces/locators/address_estimate_info.h"
 #include "platform/com/com_object.h"
@@ -27,4 +27,4 @@ class CAddressEstimate final : public ComObject<IAddressEstimateInfo> {
 
 }  // namespace Vrel
 
-#endif  // BROKER_BATCH_ADDRESS_ESTIMATE_H_
+#endif  // BROKER_ADDRESS_ESTIMATE_H_

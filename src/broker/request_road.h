@@ -12,8 +12,8 @@
 //
 // The same steps serve all kinds of requests. When an answer is good enough to ask nobody else is
 // decided as for every composite, in best_answer.h.
-#ifndef BROKER_TEMPLATES_REQUEST_ROAD_H_
-#define BROKER_TEMPLATES_REQUEST_ROAD_H_
+#ifndef BROKER_REQUEST_ROAD_H_
+#define BROKER_REQUEST_ROAD_H_
 
 #include <array>
 
@@ -69,4 +69,4 @@ class RequestRoad {
 
 }  // namespace Vrel
 
-#endif  // BROKER_TEMPLATES_REQUEST_ROAD_H_
+#endif  // BROKER_REQUEST_ROAD_H_

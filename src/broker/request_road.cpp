@@ -1,4 +1,4 @@
-#include "broker/templates/request_road.h"
+#include "broker/request_road.h"
 
 #include <algorithm>
 #include <utility>

@@ -1,6 +1,6 @@
 // The requests that hosts send. Two names that some hosts give to towns and regions become the
 // broker's own ones, and answers then carry them, too.
-#include "broker/templates/request_road.h"
+#include "broker/request_road.h"
 
 namespace Vrel {
 
