@@ -20,27 +20,17 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
     if (has_category && settings_.categories.empty()) return ParticipantsForRequest(options, out);
     std::set<int32_t> classes;
     if (has_category && !ReadCategoryClasses(categories[0], &classes)) return S_OK;
-    const auto serves = [](const WL& participant, int32_t category_class) {
-      const ParticipantFlags& flags = participant.flags;
-      const bool is_ordinary = KindOf(participant) == kOrdinary;
-      switch (category_class) {
-        case kPopulatedPlaces:
-          return is_ordinary || (flags.gazetteer && flags.use_in_batch);
-        case kPostalAreas:
-        case kAddresses:
-          return is_ordinary;
-        case kPointsOfInterest:
-          return flags.gazetteer && !flags.use_in_batch;
-        default:
-          return category_class == kCoordinateSystems && flags.geo_coordinate;
-      }
+    // Also the address of a house names its town.
+    const bool wants_town = classes.contains(kPopulatedPlaces);
+    const auto knows_towns = [](const WL& participant) {
+      return KindOf(participant) == kOrdinary ||
+             (participant.flags.gazetteer && participant.flags.use_in_batch);
     };
     // Coordinates are known everywhere.
     *skip_location_test = classes.contains(kCoordinateSystems);
     for (const auto& participant : Current().participants) {
-      if (!has_category || std::ranges::any_of(classes, [&](int32_t category_class) {
-            return serves(*participant, category_class);
-          })) {
+      if (!has_category || Serves(*participant, classes) ||
+          (wants_town && knows_towns(*participant))) {
         out->push_back({participant.get(), 0});
       }
     }
