@@ -130,7 +130,7 @@ HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
     if (settings_.matcher_version < 260) return S_OK;
     uint32_t flags = 0;
     String description;
-    Check(GetMatcher(&matcher));
+    if (!matcher) Check(GetMatcher(&matcher));
     Check(matcher->Recognize(request->text.c_str(), &flags, &description));
     request->wants_address = is_direct || (flags & (kDigitAndWords | kPostcode)) ||
                              (flags & (kStreet | kDigit)) == (kStreet | kDigit);
