@@ -138,16 +138,15 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
 }
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as "nan", and with
-// some locators 0 points. Here they have neither a shape nor a score.
-void EmptyUnmatched(ITable* table) {
+// some locators 0 points. Here they have neither a shape nor a score. `answers` are the fields that the locator fills:
+// a column of the input may have the name of one that it lacks.
+void EmptyUnmatched(ITable* table, IFields* answers) {
   const std::string sentence = "The rows without an answer cannot be written";
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   std::vector<int32_t> places;
-  ComPtr<IFields> fields;
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
-  Must(table->get_Fields(fields.Out()), sentence);
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+  ForEachField(answers, [&](IField*, const String& name, int32_t type) {
     if (type != kFieldGeometry && name != u"Score") return;
     places.push_back(FindField(table, name.c_str()));
     filter->AddSubField(name.c_str());
@@ -223,7 +222,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     if (work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     Must(hr, "The addresses of " + input_path + " cannot be matched");
   }
-  EmptyUnmatched(output.Get());
+  EmptyUnmatched(output.Get(), match.Get());
   output.Keep();
   ProgressState state;
   state.matched = CountRows(output.Get(), u"Status = 'M'");

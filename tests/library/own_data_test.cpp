@@ -539,6 +539,18 @@ TEST_F(OwnData, RowsWithoutAnAnswerHaveNeitherPlaceNorScore) {
     RunShell("ogr2ogr other.gpkg out.gpkg Town -t_srs EPSG:3857");
     RunShell("ogr2ogr located.csv out.gpkg Town -lco GEOMETRY=AS_XY -t_srs EPSG:4326");
   }
+  // Where a locator gives no scores, those of the input stay.
+  RunShell("sed -i 's/<output component=\"Score\"[^>]*>//' loc/Town.loc.xml");
+  Write("b.csv", "Address,Score\n\"12 Elm St, Salem\",7\n\"1 Nowhere Rd, Salem\",8\n");
+  Run("load b.csv in.gpkg/b");
+  Run("table loc/Town in.gpkg/b out.gpkg/b");
+  String scores;
+  Host::ForEachRow(Host::OpenTable(folder_.Native() + "/out.gpkg/b").Get(), {u"Score"},
+                   [&](const StringArray& row) {
+                     scores += row[0] + u' ';
+                     return true;
+                   });
+  EXPECT_EQ(scores, u"7 8 ");
 }
 
 // Names of more than ten letters are cut there.
