@@ -43,7 +43,10 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
     refuse("a workbook: save its sheet as \"CSV UTF-8\", and load that file");
   }
-  if (ending == ".shx" || ending == ".dbf") shapes.replace_extension(".shp");
+  if (ending == ".shx" || ending == ".dbf") {
+    shapes.replace_extension(".SHP");  // as old programs write all three names
+    if (!std::filesystem::exists(shapes)) shapes.replace_extension(".shp");
+  }
   const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
   const char letter = first == bytes.npos ? ' ' : bytes[first];
   std::string source;

@@ -331,6 +331,8 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
   Write("houses.DBF", "\3\0\n\0\0"s);
   Write("houses.shp", "\0\0\x27\x0A"s);
+  Write("OLD.DBF", "\3\0\n\0\0"s);
+  Write("OLD.SHP", "\0\0\x27\x0A"s);
   Write("lone.dbf", "\3\0\n\0\0"s);
   Write("piped.dbf", "\3\0\n\0\0"s);
   ASSERT_EQ(0, mkfifo((folder_.Native() + "/piped.shp").c_str(), 0600));
@@ -349,6 +351,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
            {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
+           {"OLD.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
             "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
            {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
