@@ -355,19 +355,18 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
   Must(composite.As<ILocatorImpl>()->SetCategory(u"Address"), sentence);
 
   NewLocatorFolder folder(at);
-  const std::string words = at.name + " words";  // beside the broker
+  const std::string words = at.name + " words",
+                    data = at.folder + '/' + words;  // beside the broker
   PathClaim claim;  // another host would take away the words when it finds that the name is taken
-  if (as_broker && !claim.Take(ToWide(at.folder + '/' + words + ".writing")) &&
-      LastError() == kErrorSharing) {
+  if (as_broker && !claim.Take(ToWide(data + ".writing")) && LastError() == kErrorSharing) {
     throw Trouble(sentence + ": another program is making it");
   }
-  const String data = ToWide(at.folder + '/' + words);
   ScratchHold made;  // the folder of the words, unless it was there
-  if (as_broker && CreateFolder(data)) made.Take(data);
+  if (as_broker && CreateFolder(ToWide(data))) made.Take(ToWide(data));
   try {
     const CompositeDefinition definition(at.folder, participants);
     for (const auto& each : definition.Participants()) {
-      if (as_broker) StoreWords(at.folder + '/' + words, each.path, ToUtf8(each.name), {});
+      if (as_broker) StoreWords(data, each.path, ToUtf8(each.name), {});
     }
     const ComPtr<IPropertySet> properties = definition.Finish();
     properties->SetProperty(u"CLSID", Variant(GuidToText(clsid)));

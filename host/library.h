@@ -134,7 +134,7 @@ String TextIn(const Variant& value);
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
-// The same of several.
+// Several texts for a sentence, each as an Excerpt: not for conditions or commands.
 std::string Joined(const StringArray& texts, const char* between = ", ");
 
 // Visits each column: visit(IField*, name, type).

@@ -23,7 +23,6 @@ class Work {
   ~Work();  // takes the bar off the screen
   Vrel::ITrackCancel* Tracker() const { return tracker_.Get(); }
   bool IsCancelled() const;
-  Vrel::ProgressState State() const { return progress_->State(); }
 
  private:
   explicit Work(std::function<double(const Vrel::ProgressState&)> share);
