@@ -15,6 +15,7 @@
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "new_process.h"
 #include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -50,8 +51,7 @@ class Log final : public ComObject<ILocatorLogger> {
   std::string text_;
 };
 
-TEST(Mistakes, AreToldByTheirOwnReasons) {
-  const SharedFolder folder;
+void MakeMistakes(const SharedFolder& folder) {
   PrepareTown(folder);
   const LoadedLibrary library(VREL_LIBRARY);
   ComPtr<ILocatorManager> manager;
@@ -234,6 +234,11 @@ TEST(Mistakes, AreToldByTheirOwnReasons) {
     EXPECT_THAT(told, testing::HasSubstr(each.sentence)) << each.what;
   }
   logging->DetachLocatorLogger();
+}
+
+TEST(Mistakes, AreToldByTheirOwnReasons) {
+  const SharedFolder folder;
+  InNewProcess([&] { MakeMistakes(folder); });
 }
 
 }  // namespace
