@@ -1,4 +1,6 @@
 // Filters, descriptions of indexes, queries over several tables.
+#include <algorithm>
+
 #include "platform/core/values.h"
 #include "platform/data/creators.h"
 #include "platform/data/cursors.h"
@@ -84,7 +86,10 @@ HRESULT CQueryDefinition::Evaluate(ICursor** out) {
     std::vector<ComPtr<CTable>> opened;
     bool in_one_file = true;
     for (const String& name : DelimitedList(tables_, u",", true, true)) {
-      opened.push_back(workspace_->FindTable(name));
+      ComPtr<CTable> table = workspace_->FindTable(name);
+      // One that is named twice is read once: no condition could tell its rows apart.
+      if (std::find(opened.begin(), opened.end(), table) != opened.end()) continue;
+      opened.push_back(std::move(table));
       in_one_file = in_one_file && &opened.back()->store() == &opened.front()->store();
     }
     if (opened.empty()) return E_INVALIDARG;

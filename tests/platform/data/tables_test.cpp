@@ -912,7 +912,18 @@ TEST_F(TablesTest, JoinsTables) {
   EXPECT_TRUE(value == Variant(int16_t{7}));
   EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
 
+  // A table joined to itself is read once.
+  query->PutTables(u"A, A");
+  query->PutFields(u"A.ID");
+  query->PutWhere(u"A.ID = A.ID");
+  ASSERT_EQ(S_OK, query->Evaluate(cursor.Out()));
+  int rows = 0;
+  while (cursor->NextRow(row.Out()) == S_OK) ++rows;
+  EXPECT_EQ(2, rows);
+
+  query->PutTables(u"A, B");
   query->PutFields(u"*");
+  query->PutWhere(u"A.Name = B.LocName");
   ASSERT_EQ(S_OK, query->Evaluate(cursor.Out()));
   EXPECT_EQ(2, FindField(cursor.Get(), u"A.Shape"));
   query->PutFields(u"A.Missing");
