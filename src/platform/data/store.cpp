@@ -11,6 +11,7 @@
 #include "platform/data/reading_limit.h"
 #include "platform/data/stored_shape.h"
 #include "platform/progress/cancel_scope.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -113,6 +114,7 @@ Store::Store(sqlite3* db) : db_(db) {
 Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
+  if (!path.empty() && FollowLink(path).empty()) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");

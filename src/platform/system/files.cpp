@@ -265,10 +265,6 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
   }
 }
 
-namespace {
-
-// Where the link leads, also when there is nothing yet; what is no link stays. Empty for a link that
-// the user cannot rely on, or that leads nowhere.
 std::string FollowLink(std::string path) {
   constexpr int kMostLinks = 40;  // as the system
   char target[PATH_MAX];
@@ -293,6 +289,8 @@ std::string FollowLink(std::string path) {
   Fail(kErrorAccessDenied);
   return {};
 }
+
+namespace {
 
 // What its name says; of XML files two extensions, as in ".loc.xml".
 String KindOf(std::u16string_view path) {

@@ -42,6 +42,9 @@ constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and li
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
 // and group; refuses one that is read-only, and strangers' links (architecture.md).
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
+// Where a link leads, also when there is nothing yet; what is no link stays. Empty for another user's
+// link in a folder of everybody, and for one that leads to itself.
+std::string FollowLink(std::string native_path);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 // The gate for files whose paths come from settings: those may be a stranger's, and so may the texts

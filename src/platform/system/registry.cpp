@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -228,10 +229,17 @@ std::string RegistryPath() {
                                                     free);
   if (!real) throw Failure{SystemErrorFromErrno(errno, SystemCall::kOpen)};
   const std::string path = std::string(real.get()) + "/registry.sqlite";
+  // It names libraries to load, and a program may run as another user than the one whose home it has.
+  const auto check_owner = [](const char* place) {
+    struct stat status;
+    if (stat(place, &status) != 0 || status.st_uid != geteuid()) throw Failure{kErrorAccessDenied};
+  };
+  check_owner(real.get());
   // SQLite would make it readable for others. Only a new file is opened here: closing one that
   // SQLite has open in this process would free its locks.
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file >= 0) close(file);
+  check_owner(path.c_str());
   return path;
 }
 

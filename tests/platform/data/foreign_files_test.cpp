@@ -305,6 +305,18 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
   }
 }
 
+// In such a folder anybody can make a link to what only the user may write.
+TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
+  const String link = folder_ / u"link.gpkg";
+  std::filesystem::create_symlink(kFile, NativePath(link));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
+  EXPECT_TRUE(Open(link));
+  ASSERT_EQ(0, lchown(NativePath(link).c_str(), 65534, 65534));
+  EXPECT_FALSE(Open(link));
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("link.gpkg is another user's link"));
+}
+
 // ---- Spatial references ------------------------------------------------------------------------
 
 class ForeignReferencesTest : public StoreTest {

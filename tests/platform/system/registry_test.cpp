@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "in_child.h"
 #include "platform/com/class_table.h"
 #include "platform/core/text.h"
 #include "platform/core/values.h"
@@ -131,6 +132,23 @@ TEST(Registry, TwoProcessesWriteAtOnce) {
   for (const char* name : {"/Vrel/registry.sqlite", "/Vrel/registry.sqlite-wal"}) {
     ASSERT_EQ(0, stat((DataFolder() + name).c_str(), &status));
     EXPECT_EQ(0600u, status.st_mode & 0777);
+  }
+}
+
+// It names libraries to load: with the home of another user, root would run what that one has chosen.
+TEST(Registry, OfAnotherUserIsNotRead) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  HKEY key;
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Theirs", &key, nullptr));
+  const std::string folder = DataFolder() + "/Vrel";
+  for (const std::string& theirs : {folder, folder + "/registry.sqlite"}) {
+    ASSERT_EQ(0, chown(theirs.c_str(), 65534, 65534));
+    EXPECT_EQ(
+        int{kErrorAccessDenied},
+        InChild(false,
+                [&] { return static_cast<int>(RegOpenKeyEx(HKEY_CURRENT_USER, u"Theirs", &key)); }))
+        << theirs;
+    ASSERT_EQ(0, chown(theirs.c_str(), 0, 0));
   }
 }
 
