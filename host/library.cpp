@@ -173,6 +173,9 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
+  if (std::filesystem::is_symlink(file) && std::filesystem::exists(file)) {
+    file = std::filesystem::canonical(file);
+  }
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
@@ -273,7 +276,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (Succeeded(hr)) {
     throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
                       "\": choose another name. If nobody needs that table, this deletes it",
-                  "ogrinfo " + ForGdal(path_.file) + " -sql " +
+                  kOgrinfo + ForGdal(path_.file) + " -sql " +
                       ForShell("DROP TABLE " + QuoteName(path_.table)));
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");

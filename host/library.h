@@ -65,6 +65,9 @@ void* LoadLibrary(const std::string& path);
 
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);
+// As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
+inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
+inline const std::string kOgrinfo = "ogrinfo --config SPATIALITE_LOAD NO ";
 // A GeoPackage as GDAL's commands name it. Where GDAL guesses the kind of a file, some make it read others and ask
 // servers. One that is yet to be made has its path alone.
 std::string ForGdal(const std::string& file);
@@ -74,7 +77,8 @@ std::string FreePath(const std::string& path);
 // A command of this program as the user has to write it.
 std::string CommandLine(const std::vector<std::string>& arguments);
 
-// "town.gpkg/streets": the table "streets" of the file "town.gpkg".
+// "town.gpkg/streets": the table "streets" of the file "town.gpkg". Where that is a link, `file` is what it leads to:
+// out of an archive it may lead to any GeoPackage of the user, who has to see whose table is made or deleted.
 struct TablePath {
   explicit TablePath(const std::string& path);
   std::string file, table;

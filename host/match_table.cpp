@@ -132,7 +132,7 @@ void TellAnswers(ITable* output, const TablePath& path, const StringArray& colum
   if (far > 0 && !for_towns.sentence.empty()) {
     Print("  " + for_towns.sentence, for_towns.command);
   }
-  Print("  GDAL lists the unmatched", "ogr2ogr " + FreePath("unmatched.csv") + " " +
+  Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
                                           ForGdal(path.file) + " " + ForShell(path.table) +
                                           " -where " + ForShell("Status = 'U'"));
 }

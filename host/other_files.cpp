@@ -23,7 +23,7 @@ std::string StartOf(const std::string& file) {
 
 std::string GdalCommand(const std::string& source, const TablePath& to,
                         const std::string& options) {
-  return "ogr2ogr -f GPKG -overwrite " + ForGdal(to.file) + " " + ForShell(source) + " -nln " +
+  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file) + " " + ForShell(source) + " -nln " +
          ForShell(to.table) + (options.empty() ? "" : " " + options);
 }
 

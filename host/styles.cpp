@@ -195,7 +195,7 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
             : unit == '@' ? QuoteName(column)
                           : std::string(1, unit);
   }
-  return "ogr2ogr -f GPKG -update " + ForGdal(from.file) + " " + ForGdal(from.file) + " -nln " +
+  return kOgr2ogr + "-f GPKG -update " + ForGdal(from.file) + " " + ForGdal(from.file) + " -nln " +
          ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + ForShell(text);
 }
 
@@ -544,7 +544,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
       const TablePath from(path);
       throw Trouble("The tables " + first + " and " + path +
                         " have to lie in one GeoPackage; GDAL copies one to the other",
-                    "ogr2ogr -f GPKG -update " + ForGdal(TablePath(first).file) + " " +
+                    kOgr2ogr + "-f GPKG -update " + ForGdal(TablePath(first).file) + " " +
                         ForGdal(from.file) + " " + ForShell(from.table));
     }
     Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),

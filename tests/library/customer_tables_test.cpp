@@ -363,7 +363,8 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
                       "  A locator of places finds the towns themselves:\n  " VREL_HOST
                       " table ./PLACES in.gpkg/2 out.gpkg/2_towns\n"),
-            HasSubstr("\n  ogr2ogr unmatched-2.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
+            HasSubstr("\n  ogr2ogr --config SPATIALITE_LOAD NO unmatched-2.csv GPKG:out.gpkg 2 "
+                      "-where \"Status = 'U'\"\n")));
 }
 
 }  // namespace

@@ -207,7 +207,8 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "\\N is taken as an empty cell, 1 time in name\n"
        "nan is taken as an empty cell, 1 time in lon\n"
        "GDAL makes a table with the words as they stand:\n"
-       "  ogr2ogr -f GPKG -overwrite GPKG:a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
+       "  ogr2ogr --config SPATIALITE_LOAD NO "
+       "-f GPKG -overwrite GPKG:a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
        "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
       // Among numbers, or alone, it is no name.
       {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n",
@@ -350,10 +351,10 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("big.csv", "\0n\0a\0\n"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
-           {"houses.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
-           {"OLD.DBF a.gpkg/a", "\n  ogr2ogr -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
+           {"houses.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
+           {"OLD.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
-            "\n  ogr2ogr -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
+            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
            {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
            {"lines.geojson linked.gpkg/a",
             "linked.gpkg is a link that leads nowhere: delete it.\n"},

@@ -78,7 +78,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   The places lie at 69.205° W and at 43.205° N
   No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
   If the table has one, name it, as in left_city=COLUMN. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
-  ogr2ogr -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
+  ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
             "Address from Full Address\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n");
@@ -86,6 +86,30 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
   EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
+}
+
+// As when they were sent. GDAL knows tables that are other files, and a trigger is enough to read them.
+TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
+  Write("pins.csv", "name,pin\nAda,1234\n");
+  Write("houses.csv", "number,name,city,lon,lat\n2-6,Elm St,Salem,-69.2,43.2\n");
+  Run("load houses.csv own.gpkg/houses");
+  std::filesystem::create_symlink("own.gpkg", folder_.Native() + "/sent.gpkg");
+  EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
+  EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2),
+              AllOf(HasSubstr("/own.gpkg already has"), HasSubstr("/own.gpkg -sql 'DROP TABLE")));
+
+  if (!HasGdal()) return;
+  const std::string advice = Run("create loc/Town" + std::string(kStyle) + "own.gpkg/houses");
+  for (const std::string statement :
+       {"CREATE VIRTUAL TABLE pins USING VirtualText('pins.csv', 'UTF-8', 0)",
+        "CREATE TABLE notes (pin)",
+        "CREATE TRIGGER look AFTER INSERT ON gpkg_contents BEGIN"
+        " INSERT INTO notes SELECT COL001 FROM pins; END"}) {
+    RunShell("ogrinfo own.gpkg -sql \"" + statement + '"');
+  }
+  const std::string way = advice.substr(advice.find("\n  ogr2ogr ") + 1);
+  EXPECT_THAT(RunCommand("cd " + folder_.Native() + " && " + way.substr(0, way.find('\n'))).text,
+              HasSubstr("no such module: VirtualText"));
 }
 
 // The names are those of the street standard of the United States.
