@@ -617,7 +617,7 @@ TEST_F(Town, ThePlainCallMakesOnlyWhatIsMissing) {
   std::filesystem::copy(Path("loc"), town + "/loc", kWithFolders);
   std::filesystem::copy(Path("town.gpkg"), town);
   std::ofstream(town + "/mine") << "mine";
-  for (const char* gone : {"Town.loc", "Places.loc", "Places.lox"}) {
+  for (const char* gone : {"../town.gpkg", "Town.loc", "Places.loc", "Places.lox"}) {
     std::filesystem::remove(town + "/loc/" + gone);
   }
   for (const char* made : {"Making the locators of the sample town.\n", ""}) {
