@@ -33,7 +33,8 @@ bool HasStreetType(const StringArray& texts) {
   std::u16string_view rest = texts[0];
   while (!rest.empty()) {
     const size_t end = std::min(rest.find_first_of(u" ,."), rest.size());
-    if (end > 0 && StreetTypes().Knows(String(rest.substr(0, end)))) return true;
+    const bool is_all = end == texts[0].size();  // "St" is no street
+    if (end > 0 && !is_all && StreetTypes().Knows(String(rest.substr(0, end)))) return true;
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
   return false;
@@ -46,7 +47,15 @@ bool IsSameAddress(const StringArray& texts) {
   };
   return number(texts[0]) == number(texts[1]) || contains(0, 1) || contains(1, 0);
 }
+// Not in the countries whose addresses the shipped styles know.
+bool IsAbroad(const StringArray& texts) {
+  if (!HasSharedLists()) return false;
+  const StringArray names = CountryNames().WaysToWrite(texts[0]);
+  return names.size() > 1 && !IsOneOf(u"US", names) && !IsOneOf(u"CA", names);
+}
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
+
+bool IsStreet(const NameReading& column) { return column.kinds == StringArray{kStreet}; }
 
 }  // namespace
 
@@ -59,25 +68,22 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   AddSharedNames(&known);
   StringArray named;
   for (const InputColumn& column : columns) {
-    const String name = WithGroupInFront(column.name);
-    NameReading reading = ReadName(known, name);
+    NameReading reading = ReadName(known, column.name);
     if (!reading.kinds.empty()) named.push_back(column.column);
-    columns_.push_back({std::move(reading), column.column, Folded(name)});
+    columns_.push_back({std::move(reading), column.column, Folded(column.name)});
   }
   // Another column may have what the name of an empty one says.
   const StringArray empty = sample_.Empty(named);
   std::erase_if(columns_, [&](const Column& column) { return IsOneOf(column.column, empty); });
   for (Column& column : columns_) {
-    const bool is_street = IsOneOf(kStreet, column.kinds);
-    if (is_street && sample_.HoldsMostly({column.column}, IsOtherAddress)) column.kinds.clear();
+    if (IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress))
+      column.kinds.clear();
   }
-  FindAddresses();
+  FindStreets();
   Choose(columns, chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
-    if (street && !street->is_chosen) FindNumbers();
-    FindFront();
-    FindNeighbours(known);
+    FindAddress();
     if (street) FindStreet(street);
     FindPlaces();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
@@ -134,80 +140,100 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
 
 // ---- What columns hold -------------------------------------------------------------------------
 
-// An address is one by whatever name, unless another column has the same. The street of one is none.
-void AddressColumns::FindAddresses() {
-  const auto is_street = [](const Column& column) { return column.kinds == StringArray{kStreet}; };
-  const bool has_named = std::ranges::any_of(columns_, is_street);
-  // Then numbers beside another one are not those of its houses.
-  const bool has_whole = std::ranges::any_of(columns_, [&](const Column& column) {
-    return is_street(column) && sample_.HoldsNumbersAndStreets(column.column);
-  });
-  const auto is_address = [&](const Column& column) {
-    const bool has_numbers = sample_.HoldsNumbersAndStreets(column.column);
-    if (!has_named) return has_numbers;
-    return HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType) &&
-           (has_numbers || (has_whole && NumbersBeside(column)));
+// An address is one by whatever name. Of several columns with the same one the best stays.
+void AddressColumns::FindStreets() {
+  const bool has_named = std::ranges::any_of(columns_, IsStreet);
+  const auto is_street = [&](const Column& column) {
+    return has_named ? HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType) &&
+                           HasHouses(column)
+                     : sample_.HoldsNumbersAndStreets(column.column);
   };
-  for (Column& column : columns_) {
-    if (!column.kinds.empty() || !is_address(column) || IsTold(column)) continue;
-    column.kinds = {kStreet};
-    column.front = column.name;  // whose it is nobody knows
+  for (const bool are_lines : {false, true}) {  // "Address 2" may be the only one
+    for (Column& column : columns_) {
+      const bool may_be = are_lines ? !column.kinds.empty() && IsOneOf(column.kinds[0], kLines)
+                                    : column.kinds.empty();
+      if (!may_be || !is_street(column)) continue;
+      column.kinds = {kStreet};
+      column.rank = String::npos;
+    }
+    if (std::ranges::any_of(columns_, IsStreet)) break;
   }
+  std::vector<Column*> streets;
   for (Column& column : columns_) {
-    if (is_street(column) && !HasHouses(column) && IsTold(column)) column.kinds.clear();
+    if (IsStreet(column)) streets.push_back(&column);
   }
-  if (std::ranges::any_of(columns_, is_street)) return;
-  for (Column& column : columns_) {
-    const bool is_line = !column.kinds.empty() && IsOneOf(column.kinds[0], kLines);
-    if (is_line && is_address(column)) column.kinds = {kStreet};
+  const auto order = [this](const Column* street) {
+    return std::tuple(!HasHouses(*street), !street->owner.empty(), street->rank);
+  };
+  std::ranges::stable_sort(streets, {}, order);
+  for (size_t i = 1; i < streets.size(); ++i) {
+    const auto has_the_same = [&](const Column* better) {
+      constexpr double kNearlyAll = 0.95;  // many owners live in their houses
+      return IsStreet(*better) &&
+             sample_.HoldsMostly({streets[i]->column, better->column}, IsSameAddress, kNearlyAll);
+    };
+    // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
+    const bool is_lesser =
+        HasHouses(*streets[0]) ? !HasHouses(*streets[i]) : streets[0]->owner.empty();
+    if (is_lesser || std::any_of(streets.begin(), streets.begin() + i, has_the_same)) {
+      streets[i]->kinds.clear();
+    }
   }
-}
-
-bool AddressColumns::IsTold(const Column& column) const {
-  return std::ranges::any_of(columns_, [&](const Column& other) {
-    constexpr double kNearlyAll = 0.95;  // many owners live in their houses
-    return other.column != column.column && other.kinds == StringArray{kStreet} &&
-           HasHouses(other) &&
-           sample_.HoldsMostly({column.column, other.column}, IsSameAddress, kNearlyAll);
-  });
 }
 
 bool AddressColumns::HasHouses(const Column& street) const {
-  const auto has_its_numbers = [&](const Column& column) {
-    return column.kinds == StringArray{kNumber} && street.name.starts_with(column.front) &&
-           sample_.HoldsMostly({column.column}, HasDigit);
+  return sample_.HoldsNumbersAndStreets(street.column) || !NumbersOf(street).empty();
+}
+
+// The column of house numbers that belongs to a street, by its name or, unless that alone shall count, as the only
+// one beside it with whole numbers.
+String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
+  const auto numbers = [&](const String& kind) {
+    const String column = ColumnOf(kind, street);
+    return !column.empty() && sample_.HoldsMostly({column}, HasDigit) ? column : String();
   };
-  return sample_.HoldsNumbersAndStreets(street.column) ||
-         std::ranges::any_of(columns_, has_its_numbers);
-}
-
-// Whole numbers beside a street without any are those of its houses.
-AddressColumns::Column* AddressColumns::NumbersBeside(const Column& street) {
-  const size_t at = &street - columns_.data();
-  Column* numbers = nullptr;
+  String found = numbers(kNumber);
+  if (!found.empty() || sample_.HoldsNumbersAndStreets(street.column)) return found;
+  found = numbers(kCounter);
+  const size_t at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
+  if (!found.empty() || by_name || at == columns_.size()) return found;
   for (const size_t beside : {at - 1, at + 1}) {
-    Column* const column = beside < columns_.size() ? &columns_[beside] : nullptr;
-    if (!column || !column->kinds.empty()) continue;
-    if (!sample_.HoldsMostly({column->column}, IsWholeNumber)) continue;
-    if (numbers) return nullptr;  // which of both, nobody knows
-    numbers = column;
+    if (beside >= columns_.size() || !columns_[beside].kinds.empty() ||
+        !sample_.HoldsMostly({columns_[beside].column}, IsWholeNumber)) {
+      continue;
+    }
+    if (!found.empty()) return {};
+    found = columns_[beside].column;
   }
-  return numbers;
-}
-
-void AddressColumns::FindNumbers() {
-  if (!NumbersOf(kCounter).empty()) return;
-  for (const Column& street : columns_) {
-    if (street.kinds != StringArray{kStreet} || HasHouses(street)) continue;
-    Column* const numbers = NumbersBeside(street);
-    if (!numbers) continue;
-    numbers->kinds = {kNumber};
-    numbers->front = street.front;
-    numbers_beside_.push_back(numbers->column);
-  }
+  return found;
 }
 
 // ---- Which ones to take ------------------------------------------------------------------------
+
+// By common words in their names. What has none is of the address that has none, or of all.
+bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
+  const auto has_owner_of = [](const Column& one, const Column& other) {
+    const String name = one.name.substr(0, one.name.find_last_not_of(u"0123456789") + 1);
+    return !other.owner.empty() && (name.starts_with(other.owner) || name.ends_with(other.owner));
+  };
+  if (has_owner_of(address, column) || has_owner_of(column, address)) return true;
+  return column.owner.empty() &&
+         (address.owner.empty() || std::ranges::none_of(columns_, [](const Column& other) {
+            return IsStreet(other) && other.owner.empty();
+          }));
+}
+
+String AddressColumns::ColumnOf(const String& kind, const Column& address) const {
+  const Column* found = nullptr;
+  const auto order = [](const Column& column) {
+    return std::pair(column.owner.empty(), column.rank);
+  };
+  for (const Column& column : columns_) {
+    if (column.kinds != StringArray{kind} || !BelongsTo(address, column)) continue;
+    if (!found || order(column) < order(*found)) found = &column;
+  }
+  return found ? found->column : String();
+}
 
 void AddressColumns::Choose(const std::vector<InputColumn>& columns,
                             const std::vector<std::string>& chosen) {
@@ -239,138 +265,96 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
                     ListColumns(table_.Get()));
     }
     const auto own = std::ranges::find(columns, ToWide(column), &InputColumn::name);
-    part->pieces.push_back({own == columns.end() ? ToWide(column) : own->column});
-    // Then it is nothing else: "X-St" may be a street, and no state.
+    const String name = own == columns.end() ? ToWide(column) : own->column;
+    const bool is_exact = column != text;
     for (Column& each : columns_) {
-      const bool is_it = each.column == part->pieces.back().column;
-      if (is_it && !IsOneOf(part->kind, each.kinds)) each.kinds.clear();
+      if (each.column != name) continue;
+      if (!is_exact && each.kinds.size() == 1 && PartOf(each.kinds[0]))
+        part = PartOf(each.kinds[0]);
+      // Then it is nothing else: "X-St" may be a street, and no state.
+      if (!IsOneOf(part->kind, each.kinds)) each.kinds.clear();
+      if (!each.kinds.empty()) address_ = each;
     }
-    for (Part& each : parts_) each.is_chosen |= each.field == part->field;
+    part->pieces.push_back({name});
+    for (Part& each : parts_) each.is_exact |= is_exact && each.field == part->field;
   }
 }
 
-// By a chosen column, else by the only one that has an address.
-void AddressColumns::FindFront() {
-  const StringArray chosen = Columns();
-  for (const Column& column : columns_) {
-    if (!column.kinds.empty() && IsOneOf(column.column, chosen)) front_ = column.name;
-  }
+// By what the user has named, else by the only street or town.
+void AddressColumns::FindAddress() {
   for (const String& kind : {kStreet, kCity, kZip}) {
-    if (const Part* part = PartOf(kind); !front_.empty() || (part && part->is_chosen)) continue;
-    std::vector<Column> found;  // one of each front
+    Part* const part = PartOf(kind);
+    const bool is_known = !address_.column.empty(), is_street = kind == kStreet;
+    if (!part || !part->pieces.empty() || (is_known && !is_street)) continue;
+    std::vector<Column> found;
     for (const Column& column : columns_) {
-      const bool is_new = std::ranges::count(found, column.front, &Column::front) == 0;
+      const bool is_new = is_street || std::ranges::count(found, column.owner, &Column::owner) == 0;
       if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
     }
-    // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
-    const auto is_lesser = [this](const Column& column) {
-      return !column.front.empty() && !column.IsUnnamed() &&
-             (!sample_.HoldsNumbersAndStreets(column.column) || IsTold(column));
-    };
-    if (std::ranges::count(found, String(), &Column::front) > 0) std::erase_if(found, is_lesser);
-    if (found.size() > 1) RefuseBoth(found);
-    if (!found.empty()) front_ = found[0].name;
+    const auto is_other = [this](const Column& column) { return !BelongsTo(address_, column); };
+    const bool has_own = (is_known || !is_street) && !std::ranges::all_of(found, is_other);
+    if (has_own) std::erase_if(found, is_other);
+    if (found.size() > 1) Ask(part->field, found);
+    if (found.empty()) continue;
+    address_ = found[0];
+    if (is_street) part->pieces = {{address_.column}};
   }
 }
 
-// "CITYGL" belongs to "ADDRGL1", and "MAILCITY" to "MAILADDR", before any town without an owner.
-void AddressColumns::FindNeighbours(const KnownNames& known) {
-  constexpr size_t kLeast = 3;  // letters: "St" begins many words
-  const String street = front_.substr(0, front_.find_last_not_of(u"0123456789") + 1);
-  for (Column& column : columns_) {
-    for (size_t at = 1; column.kinds.empty() && at < column.name.size(); ++at) {
-      const String begin = column.name.substr(0, at), end = column.name.substr(at);
-      const String rest = street.starts_with(begin) ? end
-                          : street.ends_with(end)   ? begin
-                                                    : String();
-      const auto part = rest.size() < kLeast ? std::nullopt : known.Find(rest);
-      if (!part || part->is_cut || part->meaning == kStreet || !PartOf(part->meaning)) continue;
-      column.kinds = {part->meaning};
-      column.front = front_;
-    }
-  }
-}
-
-String AddressColumns::ColumnOf(const String& kind) const {
-  std::vector<Column> found;
-  for (const Column& column : columns_) {
-    if (column.kinds == StringArray{kind} && Belongs(column)) found.push_back(column);
-  }
-  if (found.empty()) return {};
-  const auto order = [](const Column& column) {
-    return std::pair(-static_cast<int>(column.front.size()), column.rank);
-  };
-  std::ranges::stable_sort(found, {}, order);
-  if (found.size() > 1 && order(found[0]) == order(found[1])) RefuseBoth({found[0], found[1]});
-  return found[0].column;
-}
-
-void AddressColumns::RefuseBoth(const std::vector<Column>& candidates) const {
-  StringArray columns;
-  for (const Column& column : candidates) columns.push_back(column.column);
-  const auto part = std::ranges::find(parts_, candidates[0].kinds[0], &Part::kind);
-  const String field = part == parts_.end() ? kStreet : part->field;
+void AddressColumns::Ask(const String& field, const std::vector<Column>& columns) const {
   std::string choice;
-  const auto choose = [&](const String& column) {
-    choice += " --column " + ForShell(ToUtf8(field + u'=' + column));
-  };
-  for (const Column& column : columns_) {
-    const bool is_beside = IsOneOf(column.column, numbers_beside_);
-    if (is_beside && column.front == candidates[0].front) choose(column.column);
-  }
-  choose(columns[0]);
-  throw Trouble("Of the columns of " + path_ + " both " + Joined(columns, " and ") +
-                    " may be the field " + ToUtf8(field) + ": choose one",
-                command_ + choice);
+  for (const Column& column : columns) Append(&choice, ForShell(ToUtf8(column.column)), " or ");
+  throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(field) +
+                    ". End this command with the one that is meant, " + choice,
+                command_ + " --column");
 }
 
 void AddressColumns::RefuseAll() const {
   throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
-                    ListColumns(table_.Get()) +
-                    ". Name the one that does, and in the same way what else is not found of " +
-                    Joined(inputs_),
-                command_ + " --column " + ForShell(ToUtf8(parts_[0].field) + "=NAME"));
+                    ListColumns(table_.Get()) + ". Name the one that does",
+                command_ + " --column NAME");
 }
 
 void AddressColumns::FindStreet(Part* street) {
   std::vector<AddressFields::Piece>& pieces = street->pieces;
-  const auto has_all = [&](const String& column) { return sample_.HoldsNumbersAndStreets(column); };
   if (pieces.size() > 1) {  // all that the user has named
     const String& first = pieces[0].column;
-    pieces[0].is_number = sample_.HoldsMostly({first}, HasDigit) && !has_all(first);
+    pieces[0].is_number =
+        sample_.HoldsMostly({first}, HasDigit) && !sample_.HoldsNumbersAndStreets(first);
     for (AddressFields::Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
     return;
   }
-  String name = pieces.empty() ? ColumnOf(kStreet) : pieces[0].column, number = NumbersOf(kNumber);
-  if (name.empty() && !number.empty()) name = ColumnOf(kCustomer);
+  const String name = pieces.empty() ? ColumnOf(kCustomer, address_) : pieces[0].column;
+  const auto own = std::ranges::find(columns_, name, &Column::column);
+  const String number = NumbersOf(own == columns_.end() ? address_ : *own, street->is_exact);
   if (name.empty()) return;
-  if (number.empty() && !has_all(name)) number = NumbersOf(kCounter);
+  // What a customer has is that of a street only beside house numbers.
+  if (pieces.empty() && (number.empty() || number != ColumnOf(kNumber, address_))) return;
   pieces.clear();
   for (const String& kind : kOfStreet) {
-    const String column = kind == kStreet ? name : kind == kNumber ? number : ColumnOf(kind);
+    const String column = kind == kStreet   ? name
+                          : kind == kNumber ? number
+                                            : ColumnOf(kind, address_);
     // "St" may stand beside "Elm St".
     const bool is_said =
         column != name && !column.empty() && sample_.HoldsMostly({column, name}, IsWordOfSecond);
     if (!column.empty() && !is_said) pieces.push_back({column, u" ", false, kind == kNumber});
   }
   for (const String& kind : kLines) {
-    const String column = ColumnOf(kind);
+    const String column = ColumnOf(kind, address_);
     if (!column.empty()) pieces.push_back({column, u", ", true});
   }
 }
 
-String AddressColumns::NumbersOf(const String& kind) const {
-  const String column = ColumnOf(kind);
-  return !column.empty() && sample_.HoldsMostly({column}, HasDigit) ? column : String();
-}
-
 void AddressColumns::FindPlaces() {
   for (Part& part : parts_) {
-    if (part.is_chosen || part.kind == kStreet) continue;
-    if (const String column = ColumnOf(part.kind); !column.empty()) part.pieces = {{column}};
+    if (part.is_exact || part.kind == kStreet || !part.pieces.empty()) continue;
+    if (const String column = ColumnOf(part.kind, address_); !column.empty()) {
+      part.pieces = {{column}};
+    }
   }
   for (const Column& column : columns_) {
-    if (column.kinds.size() < 2 || !Belongs(column)) continue;
+    if (column.kinds.size() < 2 || !BelongsTo(address_, column)) continue;
     int fields = 0;
     for (Part& part : parts_) {
       if (!part.pieces.empty() || !IsOneOf(part.kind, column.kinds)) continue;
@@ -428,6 +412,11 @@ String AddressColumns::TownColumn() const {
   return part == parts_.end() || part->pieces.size() != 1 ? String() : part->pieces[0].column;
 }
 
+String AddressColumns::OtherTown() const {
+  const auto other = std::ranges::find(columns_, StringArray{kCity}, &Column::kinds);
+  return other == columns_.end() ? String() : other->column;
+}
+
 std::vector<std::string> AddressColumns::Sentences() const {
   std::string sentence;
   StringArray missing;
@@ -442,9 +431,10 @@ std::vector<std::string> AddressColumns::Sentences() const {
   }
   std::vector<std::string> sentences = {sentence};
   if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
-  const auto country = std::ranges::find(columns_, StringArray{kCountry}, &Column::kinds);
-  if (country != columns_.end() && std::ranges::count(parts_, kCountry, &Part::kind) == 0) {
-    sentences.push_back("  not read: " + Excerpt(ToUtf8(country->column)) +
+  const String country = ColumnOf(kCountry, address_);
+  if (std::ranges::count(parts_, kCountry, &Part::kind) == 0 && !country.empty() &&
+      sample_.HoldsMostly({country}, IsAbroad, 0)) {
+    sentences.push_back("  not read: " + Excerpt(ToUtf8(country)) +
                         ". Addresses of other countries may be found in this one, unless "
                         "\"combine\" adds a locator of places");
   }
@@ -462,12 +452,6 @@ Remark AddressColumns::Advice() const {
   if (street == parts_.end() || street->pieces.empty()) return {};
   const std::string field = ToUtf8(street->field);
   const String& first = street->pieces[0].column;
-  if (IsOneOf(first, numbers_beside_)) {
-    return {Excerpt(ToUtf8(first)) +
-                " stands beside the street, and is taken for its house numbers. If it is "
-                "something else, name the street alone",
-            "--column " + ForShell(field + "=" + ToUtf8(ColumnOf(kStreet)))};
-  }
   if (!IsAsked(*street) || street->pieces.size() > 1) return {};
   if (!sample_.HoldsMostly({first}, HasNoDigit)) return {};
   return {

@@ -3,9 +3,9 @@
 //   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"});
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
-// They are known by their names (address_names.h). What stands in front of "City" in "BillingCity" has to
-// begin the name of the street's column, too. Where a name says nothing, it is what the column holds. What
-// neither tells is asked.
+// They are known by their names (address_names.h), and where these say nothing by what they hold. Of several
+// addresses in each row, the columns of one have common words in their names: what "BillingCity" has besides "City"
+// begins or ends the name of the street's column. Which one is meant is asked.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -26,9 +26,10 @@ struct InputColumn {
 
 class AddressColumns {
  public:
-  // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for
-  // one field, which are joined. A column alone is the street, or the whole address where no other one tells
-  // the town. When there is no address, or more than one, a Trouble shows the user's command with what to add.
+  // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for one
+  // field, which are joined. A column alone says which address is meant: it is the street, or the whole address
+  // where no other one tells the town, unless its name says that it is something else. When there is no address, or
+  // more than one, a Trouble shows the user's command with what to add.
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
                  const std::string& command);
@@ -41,40 +42,37 @@ class AddressColumns {
   Remark Advice() const;
   // The same of house numbers such as "12-Jan", once the rows are matched.
   std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
-  StringArray Columns() const;       // all that belong to the address
-  String TownColumn() const;         // empty without one
+  StringArray Columns() const;  // all that belong to the address
+  String TownColumn() const;    // empty without one
+  String OtherTown()
+      const;  // one of towns by its name that does not belong to the address; empty without any
   StringArray PlaceColumns() const;  // which tell the town or its code
 
  private:
   struct Part {
     String field, kind;
     std::vector<AddressFields::Piece> pieces = {};
-    bool is_chosen = false;
+    bool is_exact = false;  // as the user says
   };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
-    bool IsUnnamed() const { return front == name; }  // an address by what it holds
   };
 
   void ReadFields(ILocator* locator, KnownNames* names);
-  void FindAddresses();
+  void FindStreets();
   void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
-  void FindNumbers();
-  void FindFront();
-  void FindNeighbours(const KnownNames& known);
+  void FindAddress();
   void FindStreet(Part* street);
   void FindPlaces();
   void FillFields();
 
-  bool Belongs(const Column& column) const { return front_.starts_with(column.front); }
-  // The one of a kind that belongs to the address, by the most usual name.
-  String ColumnOf(const String& kind) const;
-  String NumbersOf(const String& kind) const;  // the same if it has any
-  [[noreturn]] void RefuseBoth(const std::vector<Column>& candidates) const;  // of one kind
+  bool BelongsTo(const Column& address, const Column& column) const;
+  // The one of a kind that belongs to an address, by the most usual name; empty without any.
+  String ColumnOf(const String& kind, const Column& address) const;
+  String NumbersOf(const Column& street, bool by_name = false) const;
+  bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
+  [[noreturn]] void Ask(const String& field, const std::vector<Column>& columns) const;
   [[noreturn]] void RefuseAll() const;
-  bool IsTold(const Column& column) const;      // whether another one has the same addresses
-  bool HasHouses(const Column& street) const;   // by itself or with a column of numbers
-  Column* NumbersBeside(const Column& street);  // null without any
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
@@ -86,9 +84,8 @@ class AddressColumns {
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  StringArray numbers_beside_;  // columns that are house numbers by their place alone
-  String front_;                // the name of the street's column, or of a chosen one
-  bool is_line_ = false;        // asked in one line
+  Column address_;        // its street, or a chosen column
+  bool is_line_ = false;  // asked in one line
   AddressFields fields_;
 };
 

@@ -42,32 +42,25 @@ String AddressFields::Field::TextOf(const StringArray& texts) const {
   for (size_t i = 0; i < pieces.size(); ++i) {
     if (pieces[i].is_spare && HasNumberAndStreet(text)) break;
     if (texts[i].empty() || (pieces[i].is_number && IsSpoiltNumber(texts[i]))) continue;
-    text += (text.empty() ? u"" : pieces[i].before) + texts[i];
+    Append(&text, texts[i], pieces[i].before);
   }
   return text;
 }
 
-void AddressFields::SpoiltNumbers::Count(const Field& field, const StringArray& texts) {
-  for (size_t i = 0; i < texts.size(); ++i) {
-    if (!field.pieces[i].is_number || !IsSpoiltNumber(texts[i]) || ++rows > 1) continue;
-    first = texts[i];
-    column = field.pieces[i].column;
-  }
-}
-
 std::string AddressFields::TellSpoiltNumbers() const {
-  return spoilt_->rows == 0 ? "" : TellOddNumbers(spoilt_->rows, spoilt_->first, spoilt_->column);
+  return spoilt_->rows == 0 ? "" : TellOddNumbers(*spoilt_);
 }
 
 ITable* AddressFields::Table() {
   std::vector<MadeColumn> joined;
   for (const Field& field : fields_) {
     if (!field.IsJoined()) continue;
-    joined.push_back(
-        {field.column, Columns(field.name), [field, spoilt = spoilt_](const StringArray& texts) {
-           spoilt->Count(field, texts);
-           return field.TextOf(texts);
-         }});
+    const StringArray columns = Columns(field.name);
+    const auto join = [field, columns, spoilt = spoilt_](const StringArray& texts) {
+      if (field.pieces[0].is_number) spoilt->Add(columns, {texts[0]}, IsSpoiltNumber);
+      return field.TextOf(texts);
+    };
+    joined.push_back({field.column, columns, join});
   }
   if (!joined.empty()) table_ = WithMadeColumns(table_, std::move(joined));
   return table_.Get();

@@ -10,6 +10,7 @@
 #include <memory>
 #include <vector>
 
+#include "columns.h"
 #include "library.h"
 
 namespace Host {
@@ -43,15 +44,10 @@ class AddressFields {
     bool IsJoined() const { return pieces.size() > 1; }
     String TextOf(const StringArray& texts) const;  // of the pieces
   };
-  struct SpoiltNumbers {
-    int64_t rows = 0;
-    String first, column;
-    void Count(const Field& field, const StringArray& texts);
-  };
 
   ComPtr<ITable> table_;
   std::vector<Field> fields_;
-  std::shared_ptr<SpoiltNumbers> spoilt_ = std::make_shared<SpoiltNumbers>();
+  std::shared_ptr<CellsAlike> spoilt_ = std::make_shared<CellsAlike>();  // house numbers
 };
 
 }  // namespace Host

@@ -23,26 +23,35 @@ void AddSharedNames(KnownNames* known) {
   for (const String& kind : kOfStreet) known->Add(kind, NamesOfColumns(kind));
 }
 
-String WithGroupInFront(const String& name) {
-  const size_t open = name.rfind(u'(');
-  return name.ends_with(u')') && open != name.npos ? name.substr(open) + name.substr(0, open)
-                                                   : name;
-}
-
 NameReading ReadName(const KnownNames& known, const String& name) {
-  const auto is_place = [](const NameReading& reading) {
-    const StringArray places = {kCity, kState, kZip, kCountry};
-    return !reading.kinds.empty() && std::ranges::count(places, reading.kinds[0]) > 0;
+  constexpr size_t kLeast = 3;  // letters within a word: "St" ends many
+  const auto is_place = [](const String& kind) {
+    return kind == kCity || kind == kState || kind == kZip || kind == kCountry;
+  };
+  size_t words = 0;
+  for (size_t i = 0; i < name.size(); ++i) words += BeginsWord(name, i);
+  const auto may_part = [&](size_t at, size_t size, const KnownNames::Name& part) {
+    return BeginsWord(name, at) ||
+           (words == 1 && size >= kLeast && !part.is_cut && is_place(part.meaning));
   };
   for (size_t at = 0; at < name.size(); ++at) {
-    const auto end = BeginsWord(name, at) ? known.Find(name, at) : std::nullopt;
-    if (!end || (at > 0 && end->meaning == kCounter)) continue;  // "Customer No" counts no houses
+    const auto end = known.Find(name, at);
+    if (!end || !may_part(at, name.size() - at, *end)) continue;
+    if (at > 0 && end->meaning == kCounter) continue;  // "Customer No" counts no houses
     const NameReading reading = {{end->meaning}, Folded(name.substr(0, at)), end->rank};
-    NameReading before = is_place(reading) ? ReadName(known, name.substr(0, at)) : NameReading();
-    if (!is_place(before)) return reading;
+    NameReading before =
+        is_place(end->meaning) ? ReadName(known, name.substr(0, at)) : NameReading();
+    if (before.kinds.empty() || !is_place(before.kinds[0])) return reading;
     // "Zip/Postal Code" has one kind.
     if (std::ranges::count(before.kinds, end->meaning) == 0) before.kinds.push_back(end->meaning);
     return before;
+  }
+  for (size_t at = name.size(); at-- > 1;) {
+    const auto begin = known.Find(name.substr(0, at));
+    if (!begin || !may_part(at, at, *begin)) continue;
+    if (is_place(begin->meaning) || name.ends_with(u')')) {
+      return {{begin->meaning}, Folded(name.substr(at)), begin->rank};
+    }
   }
   return {};
 }

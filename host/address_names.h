@@ -20,14 +20,13 @@ inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", 
 
 struct NameReading {
   StringArray kinds;  // none for an unknown name, several for "City State Zip"
-  String front;       // "BILLING"
+  String owner;       // "BILLING"; empty for "City"
   size_t rank = 0;    // less for a more usual name
 };
 
 void AddSharedNames(KnownNames* known);
-// "Address (Home)" as "Home Address".
-String WithGroupInFront(const String& name);
-// By the longest known name at its end: "Street Number" is no number of a "STREET".
+// By the longest known name at its end ("Street Number" is no number of a "STREET"), else at its beginning, as in
+// "City (Billing)" and "Ville de livraison".
 NameReading ReadName(const KnownNames& known, const String& name);
 
 }  // namespace Host

@@ -112,9 +112,10 @@ bool IsHouseNumber(std::u16string_view text) {
          !IsSpoiltNumber(text);
 }
 
-std::string TellOddNumbers(int64_t rows, const String& example, const String& column) {
-  return "In " + Counted(rows, "row", "rows") + " the house number cannot be used, such as \"" +
-         Excerpt(ToUtf8(example)) + "\" in the column " + Excerpt(ToUtf8(column)) +
+std::string TellOddNumbers(const CellsAlike& numbers) {
+  return "In " + Counted(numbers.rows, "row", "rows") +
+         " the house number cannot be used, such as \"" + Excerpt(ToUtf8(numbers.first)) +
+         "\" in the column " + Excerpt(ToUtf8(numbers.column)) +
          ": no such row will be found by it. Where a spreadsheet has changed the numbers, format "
          "their column as text and fill it again.";
 }

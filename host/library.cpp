@@ -179,31 +179,55 @@ TablePath::TablePath(const std::string& path) {
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit, const String& where) {
+                const std::function<bool(const std::vector<Variant>&)>& visit, const String& where,
+                size_t step) {
   const std::string sentence = "The columns of a table cannot be read";
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   std::vector<int32_t> places;
-  String names;
   for (const String& column : columns) {
     places.push_back(FindField(table, column.c_str()));
-    names += (names.empty() ? u"" : u",") + ListedName(column);
+    if (places.back() >= 0) Must(filter->AddSubField(ListedName(column).c_str()), sentence);
   }
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  filter->PutSubFields(names.c_str());
-  filter->PutWhere(where.c_str());
+  Must(filter->PutWhere(where.c_str()), sentence);
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
+  std::vector<Variant> values(columns.size());
   HRESULT hr = S_OK;
-  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
-    StringArray texts;
-    for (const int32_t place : places) {
-      Variant value;
-      Must(row->GetValue(place, value.Out()), sentence);
-      texts.push_back(TextIn(value));
+  for (size_t i = 0; (hr = cursor->NextRow(row.Out())) == S_OK; ++i) {
+    if (i % step != 0) continue;
+    for (size_t k = 0; k < places.size(); ++k) {
+      if (places[k] >= 0) Must(row->GetValue(places[k], values[k].Out()), sentence);
     }
-    if (!visit(texts)) return;
+    if (!visit(values)) return;
   }
   Must(hr, sentence);
+}
+
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit, const String& where,
+                size_t step) {
+  StringArray texts(columns.size());
+  const auto with_texts = [&](const std::vector<Variant>& values) {
+    std::ranges::transform(values, texts.begin(), TextIn);
+    return visit(texts);
+  };
+  ForEachRow(table, columns, with_texts, where, step);
+}
+
+int64_t CountRows(ITable* table, const String& where) {
+  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
+  int32_t count = 0;
+  Must(filter->PutWhere(where.c_str()), "The rows of a table cannot be counted");
+  Must(table->CountRows(filter.Get(), &count), "The rows of a table cannot be counted");
+  return count;
+}
+
+String AreEmpty(const StringArray& columns) {
+  String all = u"1";
+  for (const String& column : columns)
+    all += u" AND ifnull(" + ToWide(QuoteName(column)) + u", '') = ''";
+  return all;
 }
 
 ComPtr<IWorkspace> OpenFile(const std::string& file) {

@@ -86,9 +86,17 @@ struct TablePath {
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
 
-// Visits the texts of these columns, row by row, until the visitor says false; with an SQL condition only such rows.
+// Visits these columns row by row until the visitor says false; a missing one is empty. With an SQL condition only
+// such rows, with a step each so many.
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit, const String& where = {});
+                const std::function<bool(const std::vector<Variant>&)>& visit,
+                const String& where = {}, size_t step = 1);
+void ForEachRow(ITable* table, const StringArray& columns,
+                const std::function<bool(const StringArray&)>& visit, const String& where = {},
+                size_t step = 1);
+int64_t CountRows(ITable* table, const String& where = {});
+// The condition that none of these columns has a value.
+String AreEmpty(const StringArray& columns);
 
 // A new table in a file, which is made when it is missing. Others see it when it is kept, with all its rows:
 // of a work that fails or is killed none stays. Until then nobody else can write into the file.
@@ -138,6 +146,12 @@ String TextIn(const Variant& value);
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
+// Adds a text to a list such as "a, b".
+template <class Text>
+void Append(Text* list, const Text& text, const typename Text::value_type* between) {
+  if (!list->empty()) *list += between;
+  *list += text;
+}
 // Several texts for a sentence, each as an Excerpt: not for conditions or commands.
 std::string Joined(const StringArray& texts, const char* between = ", ");
 

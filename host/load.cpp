@@ -50,8 +50,8 @@ std::optional<size_t> FindColumn(const CsvTable::Row& columns, const StringArray
   std::optional<size_t> found;
   std::pair<size_t, size_t> least;
   for (size_t i = 0; i < columns.size(); ++i) {
-    const NameReading name = ReadName(known, WithGroupInFront(ToWide(columns[i])));
-    const std::pair place(name.front.size(), name.rank);
+    const NameReading name = ReadName(known, ToWide(columns[i]));
+    const std::pair place(name.owner.size(), name.rank);
     if (name.kinds.empty() || (found && place >= least)) continue;
     found = i;
     least = place;

@@ -1,7 +1,8 @@
 // The addresses of a table, all at once.
 #include <algorithm>
-#include <cstdio>
+#include <functional>
 #include <map>
+#include <set>
 
 #include "address_columns.h"
 #include "columns.h"
@@ -10,7 +11,6 @@
 #include "library.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
-#include "platform/data/sqlite.h"
 #include "progress.h"
 #include "styles.h"
 
@@ -61,80 +61,111 @@ std::vector<InputColumn> ColumnsForMatch(ITable* input, const StringArray& answe
   return kept;
 }
 
-int32_t CountRows(ITable* table, const String& condition) {
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  int32_t count = 0;
-  Must(filter->PutWhere(condition.c_str()), "The answers cannot be counted");
-  Must(table->CountRows(filter.Get(), &count), "The answers cannot be counted");
-  return count;
-}
+struct Job {
+  std::string locator, input, output;
+  std::vector<std::string> columns;  // as the user chose them
 
-// Prints what was found, and why other rows were not. The columns are those of the output that have the address;
-// among them the places tell its town. The ways lead on where none does, and where only towns can be found.
-void TellAnswers(ITable* output, const TablePath& path, const StringArray& columns,
-                 const StringArray& places, const String& town, const ProgressState& state,
-                 const std::vector<Remark>& without_town, const Remark& for_towns) {
-  static constexpr struct {
-    const char16_t* types;
+  // The same with another locator or output.
+  std::string Command(const std::string& with, const std::string& to) const {
+    std::vector<std::string> words = {"table", with, input, to};
+    for (const std::string& column : columns) words.insert(words.end(), {"--column", column});
+    return CommandLine(words);
+  }
+};
+
+// Prints what was found, why other rows were not, and what to do. The output calls the input's columns by their
+// copies.
+void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses,
+                 std::map<String, String> copies, bool knows_streets) {
+  struct {
+    std::u16string_view types;
     const char *one, *several;
-  } kKinds[] = {{u"'PointAddress', 'StreetAddress'", "house", "houses"},
-                {u"'NearestAddress'", "house nearby", "houses nearby"},
-                {u"'Postal'", "postal code", "postal codes"},
-                {u"'Locality'", "place", "places"},
-                {u"'StreetName'", "street", "streets"},
-                {u"'StreetInt'", "crossing", "crossings"}};
-  const auto add = [](std::string* list, int32_t count, const char* one, const char* several) {
-    if (count > 0) *list += (list->empty() ? "" : ", ") + Counted(count, one, several);
-    return count;
+    int64_t count = 0;
+  } kinds[] = {{u"PointAddress StreetAddress", "house", "houses"},
+               {u"NearestAddress", "house nearby", "houses nearby"},
+               {u"Postal", "postal code", "postal codes"},
+               {u"Locality", "place", "places"},
+               {u"StreetName", "street", "streets"},
+               {u"StreetInt", "crossing", "crossings"},
+               {u"", "other", "others"}};
+  StringArray columns = {u"Status", u"Addr_type", u"City", copies[addresses.TownColumn()]};
+  const size_t first = columns.size();
+  for (const String& column : addresses.Columns()) columns.push_back(copies[column]);
+  const StringArray places = addresses.PlaceColumns();
+  const auto tells_town = [&](const String& column) {
+    return std::ranges::any_of(places,
+                               [&](const String& place) { return copies[place] == column; });
   };
-  const auto quoted = [](const String& name) { return ToWide(QuoteName(name)); };
-  std::string kinds, reasons;
-  int32_t left = FindField(output, u"Addr_type") < 0 ? 0 : state.matched + state.tied;
-  for (const auto& [types, one, several] : kKinds) {
-    if (left == 0) break;
-    left -=
-        add(&kinds, CountRows(output, u"Status <> 'U' AND Addr_type IN (" + String(types) + u")"),
-            one, several);
-  }
-  add(&kinds, left, "other", "others");
-  if (!kinds.empty()) Print("  found: " + kinds);
-  if (FindField(output, u"City") >= 0) {
-    String is_open = u"Status <> 'U' AND City <> ''";
-    for (const String& column : places) is_open += u" AND ifnull(" + quoted(column) + u", '') = ''";
-    for (const String& column : columns) {
-      is_open += u" AND instr(upper(ifnull(" + quoted(column) + u", '')), upper(City)) = 0";
+  std::map<String, int64_t> by_status, lost;  // these by their towns
+  std::set<String> known_towns;
+  int64_t open = 0, empty = 0;
+  ForEachRow(output, columns, [&](const StringArray& texts) {
+    const String &status = texts[0], &type = texts[1], &city = texts[2], &town = texts[3];
+    ++by_status[status];
+    if (status == u"U") {
+      const bool is_empty =
+          std::all_of(texts.begin() + first, texts.end(), std::mem_fn(&String::empty));
+      empty += is_empty;
+      if (!town.empty()) ++lost[town];
+      return true;
     }
-    const int32_t open = CountRows(output, is_open);
-    // Some write their post office's town into the address.
-    if (open > (places.empty() ? (state.matched + state.tied) / 2 : 0)) {
-      Print("  " + Counted(open, "of them has", "of them have") +
-            " no town, and may lie in another one than was found");
-      for (const Remark& way : without_town) {
-        if (places.empty()) Print("  " + way.sentence, way.command);
-      }
+    known_towns.insert(town);
+    const auto is_kind = [&](const auto& kind) {
+      return kind.types.empty() || kind.types.find(type) != type.npos;
+    };
+    if (!type.empty()) ++std::ranges::find_if(kinds, is_kind)->count;
+    bool is_told = city.empty();
+    for (size_t i = first; i < texts.size() && !is_told; ++i) {
+      is_told =
+          FindNoCase(texts[i], city) != city.npos || (!texts[i].empty() && tells_town(columns[i]));
+    }
+    open += !is_told;
+    return true;
+  });
+  const int64_t found = by_status[u"M"] + by_status[u"T"], unmatched = by_status[u"U"];
+  Print(std::to_string(by_status[u"M"]) + " matched, " + std::to_string(by_status[u"T"]) +
+        " tied, " + std::to_string(unmatched) + " unmatched");
+  std::string list;
+  for (const auto& kind : kinds) {
+    if (kind.count > 0) Append(&list, Counted(kind.count, kind.one, kind.several), ", ");
+  }
+  if (!list.empty()) Print("  found: " + list);
+  // Some write their post office's town into the address.
+  if (open > (places.empty() ? found / 2 : 0)) {
+    Print("  " + Counted(open, "of them has", "of them have") +
+          " no town, and may lie in another one than was found");
+    const std::string town = ToUtf8(addresses.OtherTown());
+    if (places.empty()) {
+      Print("  If " + (town.empty() ? "a column" : Excerpt(town)) + " has the towns, name it",
+            job.Command(job.locator, job.output + "_2") + " --column " +
+                ForShell("City=" + (town.empty() ? "NAME" : town)));
+    }
+    if (places.empty() && town.empty()) {
+      const Remark way = WayToTown(job.input);
+      Print("  " + way.sentence, way.command);
     }
   }
-  if (state.unmatched == 0) return;
-
-  String is_empty = u"Status = 'U'";
-  for (const String& column : columns) is_empty += u" AND ifnull(" + quoted(column) + u", '') = ''";
-  add(&reasons, CountRows(output, is_empty), "without an address", "without an address");
-  int32_t far = 0;
-  if (!town.empty()) {
-    const String name = quoted(town), table = quoted(ToWide(path.table));
-    far = add(&reasons,
-              CountRows(output, u"Status = 'U' AND " + name + u" <> '' AND " + name +
-                                    u" NOT IN (SELECT " + name + u" FROM " + table +
-                                    u" WHERE Status <> 'U' AND " + name + u" IS NOT NULL)"),
-              "in a town where nothing was found", "in towns where nothing was found");
+  if (unmatched == 0) return;
+  int64_t far = 0;
+  for (const auto& [town, count] : lost) far += known_towns.contains(town) ? 0 : count;
+  list.clear();
+  if (empty > 0) list = std::to_string(empty) + " without an address";
+  if (far > 0) {
+    Append(&list, Counted(far, "in a town", "in towns") + " where nothing was found", ", ");
   }
-  if (!reasons.empty()) Print("  not found: " + reasons);
-  if (far > 0 && !for_towns.sentence.empty()) {
-    Print("  " + for_towns.sentence, for_towns.command);
+  if (!list.empty()) Print("  not found: " + list);
+  if (far > 0 && knows_streets) {
+    Print("  A locator of places alone finds the towns themselves",
+          job.Command(LocatorPath(job.locator).folder + "/PLACES", job.output + "_towns"));
   }
+  const TablePath made(job.output);
   Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
-                                          ForGdal(path.file) + " " + ForShell(path.table) +
+                                          ForGdal(made.file) + " " + ForShell(made.table) +
                                           " -where " + ForShell("Status = 'U'"));
+  if (found > 0) return;
+  Print(
+      "None was found: look whether the right column was taken, and try one address with "
+      "\"find\", with and without its town");
 }
 
 // Rows without an answer have an empty point, which other programs refuse to project and write as "nan", and with
@@ -165,6 +196,7 @@ void EmptyUnmatched(ITable* table, IFields* answers) {
 
 Status MatchTable(const std::string& path, const std::string& input_path,
                   const std::string& output_path, const std::vector<std::string>& chosen) {
+  const Job job = {path, input_path, output_path, chosen};
   const ComPtr<ILocator> locator = OpenLocator(path);
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
@@ -180,16 +212,11 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   ForEachField(match.Get(), [&](IField* field, const String& name, int32_t) {
     fields->AddField(CopyOf(field, name).Get());
     answers.push_back(name);
-    answer += (answer.empty() ? u"" : u",") + ListedName(name);
+    Append(&answer, ListedName(name), u",");
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
-  const auto command = [&](const std::string& with, const std::string& to) {
-    std::vector<std::string> words = {"table", with, input_path, to};
-    for (const std::string& column : chosen) words.insert(words.end(), {"--column", column});
-    return CommandLine(words);
-  };
   AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
-                           command(path, output_path));
+                           job.Command(path, output_path));
   // An old answer stays where the user takes it for the address.
   for (const String& column : addresses.Columns()) {
     if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
@@ -224,35 +251,9 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   EmptyUnmatched(output.Get(), match.Get());
   output.Keep();
-  ProgressState state;
-  state.matched = CountRows(output.Get(), u"Status = 'M'");
-  state.tied = CountRows(output.Get(), u"Status = 'T'");
-  state.unmatched = CountRows(output.Get(), u"Status = 'U'");
-  Print(std::to_string(state.matched) + " matched, " + std::to_string(state.tied) + " tied, " +
-        std::to_string(state.unmatched) + " unmatched");
-  const auto in_output = [&](StringArray names) {
-    for (String& column : names) column = copy_of[column];
-    return names;
-  };
-  const std::vector<Remark> without_town = {
-      {"If a column has the towns, name it",
-       command(path, output_path + "_2") + " --column City=NAME"},
-      WayToTown(input_path)};
-  Remark for_towns;
-  if (KnowsStreets(locator)) {
-    for_towns = {"A locator of places finds the towns themselves",
-                 command(LocatorPath(path).folder + "/PLACES", output_path + "_towns")};
-  }
-  TellAnswers(output.Get(), TablePath(output_path), in_output(addresses.Columns()),
-              in_output(addresses.PlaceColumns()), copy_of[addresses.TownColumn()], state,
-              without_town, for_towns);
+  TellAnswers(job, output.Get(), addresses, copy_of, KnowsStreets(locator));
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
     Print("  " + spoilt);
-  }
-  if (state.unmatched > 0 && state.matched + state.tied == 0) {
-    Print(
-        "None was found: look whether the right column was taken, and try one address with "
-        "\"find\", with and without its town");
   }
   return kFound;
 }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <map>
 
+#include "address_names.h"
 #include "columns.h"
 #include "commands.h"
 #include "extent.h"
@@ -32,9 +33,64 @@ std::string NameOf(ILocator* locator) {
   return ToUtf8(name);
 }
 
+// A column that a style needs or can have.
+struct Role {
+  ComPtr<IReferenceDataField> field;
+  std::string name;
+  bool is_required;
+
+  std::string Column() const {  // of the user's table; empty without one
+    BString column;
+    return Succeeded(field->FieldName(column.Out())) ? ToUtf8(column) : "";
+  }
+  StringArray UsualNames() const {
+    Variant names;
+    if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
+    return TextsOf(names);
+  }
+  bool IsNumber() const { return name == "number" || IsEndOfRange(); }
+  bool IsEndOfRange() const {  // the first or last house number of a street, such as "left_from"
+    return name.ends_with("from") || name.ends_with("From") || name.ends_with("_to") ||
+           name.ends_with("To");
+  }
+};
+
+struct TableRole {
+  ComPtr<IReferenceDataTable> table;
+  std::string name;
+  bool is_required;
+
+  std::vector<Role> Roles() const {
+    std::vector<Role> all;
+    ComPtr<IEnumReferenceDataField> list;
+    Must(table->Fields(list.Out()), "The roles of a table cannot be listed");
+    list->Reset();
+    for (ComPtr<IReferenceDataField> field; list->Next(field.Out()) == S_OK;) {
+      BString role;
+      VARIANT_BOOL required = VARIANT_FALSE;
+      field->Name(role.Out());
+      field->Required(&required);
+      all.push_back({field, ToUtf8(role), required != VARIANT_FALSE});
+    }
+    return all;
+  }
+  // The columns of some roles, each once.
+  template <class Condition>
+  StringArray Columns(Condition condition) const {
+    StringArray columns;
+    for (const Role& role : Roles()) {
+      const String column = ToWide(role.Column());
+      if (condition(role) && !column.empty() && std::ranges::count(columns, column) == 0) {
+        columns.push_back(column);
+      }
+    }
+    return columns;
+  }
+};
+
 // The tables that a style needs. Throws a Trouble for one whose definition has a fault.
-std::vector<ComPtr<IReferenceDataTable>> TablesOf(ILocator* style) {
-  std::vector<ComPtr<IReferenceDataTable>> all;
+std::vector<TableRole> TablesOf(ILocator* style) {
+  std::vector<TableRole> all;
   const std::string sentence = "The style " + NameOf(style) + " cannot be used";
   SetErrorInfo(nullptr);
   const auto tables = ComPtr<ILocator>(style).As<IReferenceDataTables>();
@@ -47,54 +103,14 @@ std::vector<ComPtr<IReferenceDataTable>> TablesOf(ILocator* style) {
   }
   Must(tables->GetTables(list.Out()), sentence);
   list->Reset();
-  for (ComPtr<IReferenceDataTable> table; list->Next(table.Out()) == S_OK;) all.push_back(table);
-  return all;
-}
-
-std::vector<ComPtr<IReferenceDataField>> RolesOf(IReferenceDataTable* table) {
-  std::vector<ComPtr<IReferenceDataField>> all;
-  ComPtr<IEnumReferenceDataField> list;
-  Must(table->Fields(list.Out()), "The roles of a table cannot be listed");
-  list->Reset();
-  for (ComPtr<IReferenceDataField> field; list->Next(field.Out()) == S_OK;) all.push_back(field);
-  return all;
-}
-
-std::string RoleName(IReferenceDataField* role) {
-  BString name;
-  role->Name(name.Out());
-  return ToUtf8(name);
-}
-bool IsRequired(IReferenceDataField* role) {
-  VARIANT_BOOL required = VARIANT_FALSE;
-  role->Required(&required);
-  return required;
-}
-
-std::string TableRoleName(IReferenceDataTable* table) {
-  BString name;
-  table->DisplayName(name.Out());
-  return ToUtf8(name);
-}
-bool IsRequired(IReferenceDataTable* table) {
-  VARIANT_BOOL required = VARIANT_TRUE;
-  if (const auto more = ComPtr<IReferenceDataTable>(table).As<IReferenceDataTable3>()) {
-    more->Required(&required);
+  for (ComPtr<IReferenceDataTable> table; list->Next(table.Out()) == S_OK;) {
+    BString name;
+    VARIANT_BOOL required = VARIANT_TRUE;
+    table->DisplayName(name.Out());
+    if (const auto more = table.As<IReferenceDataTable3>()) more->Required(&required);
+    all.push_back({table, ToUtf8(name), required != VARIANT_FALSE});
   }
-  return required;
-}
-
-// Whether a role is for the first or last house number of a street, such as "left_from".
-bool IsEndOfRange(const std::string& role) {
-  return role.ends_with("from") || role.ends_with("From") || role.ends_with("_to") ||
-         role.ends_with("To");
-}
-
-// A table of streets has such roles.
-bool NeedsLines(IReferenceDataTable* table) {
-  return std::ranges::any_of(RolesOf(table), [](const ComPtr<IReferenceDataField>& role) {
-    return IsEndOfRange(RoleName(role.Get()));
-  });
+  return all;
 }
 
 // What the user has given to "create": the tables and columns that play a role, and the one table
@@ -144,44 +160,31 @@ bool HoldsLines(ITable* table) {
   return type == IGeometry::kLine;
 }
 
-std::string ColumnOf(IReferenceDataField* role) {
-  BString column;
-  return Succeeded(role->FieldName(column.Out())) ? ToUtf8(column) : "";
-}
-StringArray UsualNames(IReferenceDataField* role) {
-  Variant names;
-  if (const auto edit = ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()) {
-    edit->PreferredNames(names.Out());
-  }
-  return TextsOf(names);
-}
-
 // Gives a role its column: as the user says, else as the library has found it, else one alike.
-void AssignColumn(IReferenceDataField* role, ITable* data, const std::string& path,
+void AssignColumn(const Role& role, ITable* data, const std::string& path,
                   std::map<std::string, std::string>* chosen) {
-  const std::string name = RoleName(role);
-  const auto choice = chosen->extract(name);
+  const auto choice = chosen->extract(role.name);
   String column;
   if (choice) {
     column = ToWide(choice.mapped());
     if (!column.empty() && FindField(data, column.c_str()) < 0) {
       throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
-                    "\" for the role \"" + name + "\"; it has " + ListColumns(data));
+                    "\" for the role \"" + role.name + "\"; it has " + ListColumns(data));
     }
   } else {
-    if (!ColumnOf(role).empty()) return;
-    const StringArray alike = ColumnsLike(data, UsualNames(role));
+    if (!role.Column().empty()) return;
+    const StringArray alike = ColumnsLike(data, role.UsualNames());
     if (alike.empty()) return;
     if (alike.size() > 1) {
-      throw Trouble("Several columns of " + path + " may play the role " + name + ": " +
+      throw Trouble("Several columns of " + path + " may play the role " + role.name + ": " +
                     Joined(alike) + "; choose one, as in " +
-                    ForShell(name + "=" + ToUtf8(alike[0])));
+                    ForShell(role.name + "=" + ToUtf8(alike[0])));
     }
     column = alike[0];
   }
-  Must(
-      ComPtr<IReferenceDataField>(role).As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
-      "The role \"" + name + "\" does not take the column \"" + Excerpt(ToUtf8(column)) + "\"");
+  Must(role.field.As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
+       "The role \"" + role.name + "\" does not take the column \"" + Excerpt(ToUtf8(column)) +
+           "\"");
 }
 
 // GDAL's command for a new table in the same file, which has the name of the old one and an ending. In the
@@ -224,179 +227,73 @@ Remark WayToEach(const std::string& path, const String& column) {
                           column)};
 }
 
-// The columns of a table with house numbers, towns and states.
-struct AddressRoles {
-  StringArray numbers, towns, states;
-};
-
-// What the rows say of them.
-class AddressSurvey {
- public:
-  explicit AddressSurvey(const AddressRoles& roles) : roles_(roles) {}
-  void Add(const StringArray& texts);        // in the order of the roles
-  void Tell(const std::string& path) const;  // how many rows will not be found by them
-
- private:
-  const AddressRoles roles_;
-  int64_t rows_ = 0, without_number_ = 0, without_town_ = 0, without_state_ = 0, with_range_ = 0;
-  String odd_number_, odd_column_, range_, column_with_range_;
-};
-
-void AddressSurvey::Add(const StringArray& texts) {
-  const auto town = texts.begin() + roles_.numbers.size(), state = town + roles_.towns.size();
-  const auto odd = std::find_if(texts.begin(), town, [](const String& text) {
-    return !text.empty() && !IsHouseNumber(text);
+// Prints what keeps houses from being found by their numbers.
+void TellNumbers(ITable* data, const std::string& path, const StringArray& columns) {
+  CellsAlike odd, ranges;
+  ForEachRow(data, columns, [&](const StringArray& texts) {
+    odd.Add(columns, texts,
+            [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
+    ranges.Add(columns, texts, IsRange);
+    return true;
   });
-  if (odd != town && ++without_number_ == 1) {
-    odd_number_ = *odd;
-    odd_column_ = roles_.numbers[odd - texts.begin()];
-  }
-  const auto several = std::find_if(texts.begin(), town, IsRange);
-  if (several != town && ++with_range_ == 1) {
-    range_ = *several;
-    column_with_range_ = roles_.numbers[several - texts.begin()];
-  }
-  // A street may have houses, and so a town, on one side only.
-  without_town_ += std::count(town, state, String()) == state - town;
-  without_state_ += std::count(state, texts.end(), String()) == texts.end() - state;
-  ++rows_;
+  if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
+  if (ranges.rows == 0) return;
+  const Remark way = WayToEach(path, ranges.column);
+  Print("  In " + Counted(ranges.rows, "row", "rows") +
+            " the house number stands for several, such as " + ToUtf8(ranges.first) +
+            ": one of them alone will be taken for a neighbour. " + way.sentence,
+        way.command);
 }
 
-void AddressSurvey::Tell(const std::string& path) const {
-  const std::string rows = Counted(rows_, "row has", "rows have");
-  if (without_number_ > 0) {
-    Print("  " + TellOddNumbers(without_number_, odd_number_, odd_column_));
-  }
-  if (!roles_.states.empty() && without_state_ > 0 && without_state_ < rows_) {
-    Print("  " + std::to_string(without_state_) + " of " + rows +
-          " no state: an address that names it finds a neighbour in their place. Write the state "
-          "into each row.");
-  }
-  if (!roles_.towns.empty() && without_town_ * 2 > rows_) {
-    Print(
-        "  " + std::to_string(without_town_) + " of " + rows +
-        " no town, and will not be found with it. Where a spreadsheet has joined cells, write the "
-        "town into each row.");
-  }
-  if (with_range_ > 0) {
-    const Remark way = WayToEach(path, column_with_range_);
-    Print("  In " + Counted(with_range_, "row", "rows") +
-              " the house number stands for several, such as " + ToUtf8(range_) +
-              ": one of them alone will be taken for a neighbour. " + way.sentence,
-          way.command);
-  }
-}
-
-// Where the places of a table lie, whoever made it.
-class PlaceSurvey {
- public:
-  PlaceSurvey() { MakeSpatialReference(kWgs84Text, wgs84_.Out()); }
-  void Add(const Variant& shape);
-  void Tell(const std::string& path) const;
-
- private:
-  ComPtr<ISpatialReference> wgs84_;
-  int rows_ = 0;
-  Extent extent_;
-  std::string odd_;
-};
-
-void PlaceSurvey::Add(const Variant& shape) {
-  ++rows_;
-  ComPtr<IEnvelope> box;
-  ComPtr<IPoint> middle;
-  double lon = 0, lat = 0;
-  if (shape.Kind() != VT_UNKNOWN ||
-      Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
-      Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
-      Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
-    return;
-  }
-  if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
-    extent_.Add(lon, lat, rows_);
-  } else if (odd_.empty()) {
-    odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
-  }
-}
-
-void PlaceSurvey::Tell(const std::string& path) const {
-  for (const std::string& sentence : extent_.Tell()) Print("  " + sentence);
-  if (odd_.empty()) return;
-  Print("  Places such as " + odd_ +
+// Prints where the places of a table lie, whoever made it.
+void TellPlaces(ITable* data, const std::string& path) {
+  BString name;
+  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
+  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) || name.IsEmpty()) return;
+  ComPtr<ISpatialReference> wgs84;
+  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  Extent extent;
+  std::string odd;
+  int row = 0;
+  ForEachRow(data, {name.Str()}, [&](const std::vector<Variant>& shape) {
+    ComPtr<IEnvelope> box;
+    ComPtr<IPoint> middle;
+    double lon = 0, lat = 0;
+    ++row;
+    if (shape[0].Kind() != VT_UNKNOWN ||
+        Failed(QueryFor<IGeometry>(shape[0].Get().punkVal)->GetEnvelope(box.Out())) ||
+        Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
+        Failed(middle->Project(wgs84.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+      return true;
+    }
+    if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
+      extent.Add(lon, lat, row);
+    } else if (odd.empty()) {
+      odd = ToUtf8(Format("%.1f, %.1f", lon, lat));
+    }
+    return true;
+  });
+  if (const std::string sentence = extent.Tell(); !sentence.empty()) Print("  " + sentence);
+  if (odd.empty()) return;
+  Print("  Places such as " + odd +
             " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
             path + "_placed that does, with its EPSG code",
         CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
 }
 
-// Prints what the rows of a table say, which are read once, and returns how many there are.
-int64_t TellRows(ITable* data, const std::string& path, const AddressRoles& roles) {
-  const std::string sentence = "The table " + path + " cannot be read";
-  AddressSurvey addresses(roles);
-  PlaceSurvey places;
-  const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  std::vector<int32_t> columns;
-  const auto read = [&](const String& name) {
-    Must(filter->AddSubField(ListedName(name).c_str()), sentence);
-    columns.push_back(FindField(data, name.c_str()));
-  };
-  for (const StringArray& names : {roles.numbers, roles.towns, roles.states}) {
-    std::ranges::for_each(names, read);
-  }
-  const size_t text_count = columns.size();
-  BString shape;
-  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
-  if (shapes && Succeeded(shapes->GetShapeFieldName(shape.Out()))) read(shape.Str());
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  Must(data->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
-  HRESULT hr = S_OK;
-  int64_t rows = 0;
-  for (; (hr = cursor->NextRow(row.Out())) == S_OK; ++rows) {
-    StringArray texts;
-    Variant value;
-    for (const int32_t column : columns) {
-      Must(row->GetValue(column, value.Out()), sentence);
-      if (texts.size() < text_count) texts.push_back(TextIn(value));
-    }
-    addresses.Add(texts);
-    places.Add(value);  // the shape stands last
-  }
-  Must(hr, sentence);
-  places.Tell(path);
-  addresses.Tell(path);
-  return rows;
-}
-
-// Prints which column plays which role, and what a table without towns means. Returns how many rows there are.
-int64_t PrintColumns(IReferenceDataTable* table, ITable* data, const std::string& path) {
-  std::string played, empty, town;
-  bool has_code = false;
-  AddressRoles roles;
-  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
-    const std::string name = RoleName(role.Get()), column = ColumnOf(role.Get());
-    const auto add_to = [&](StringArray* columns) {
-      const String text = ToWide(column);
-      if (!column.empty() && std::ranges::count(*columns, text) == 0) columns->push_back(text);
-    };
-    if (name == "number" || IsEndOfRange(name)) add_to(&roles.numbers);
-    if (name.ends_with("city")) {
-      if (town.empty()) town = name;
-      add_to(&roles.towns);
-    }
-    if (name.ends_with("state")) add_to(&roles.states);
-    has_code |= name.ends_with("zip") && !column.empty();
-    std::string& list = column.empty() ? empty : played;
-    list += (list.empty() ? "" : ", ") + name + (column.empty() ? "" : "=" + Excerpt(column));
-  }
-  Print(path + ": " + played);
-  if (!empty.empty()) Print("  without a column: " + empty);
-  const int64_t rows = TellRows(data, path, roles);
-  if (!roles.towns.empty() || town.empty()) return rows;
+// Prints what to do about a table without towns.
+void TellOfTown(ITable* data, const std::string& path, const std::string& role, bool has_code) {
   Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
         (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
+  KnownNames known;
+  AddSharedNames(&known);
+  for (const String& column : ColumnsOf(data)) {
+    if (ReadName(known, column).kinds != StringArray{kCity}) continue;
+    return Print("  If " + Excerpt(ToUtf8(column)) + " has the towns, add " +
+                 ForShell(role + '=' + ToUtf8(column)));
+  }
   const Remark way = WayToTown(path);
-  Print("  If the table has one, name it, as in " + town + "=COLUMN. " + way.sentence, way.command);
-  return rows;
+  Print("  If the table has one, name it, as in " + role + "=COLUMN. " + way.sentence, way.command);
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
@@ -426,77 +323,101 @@ Remark WayToSplit(ITable* data, const std::string& path, const String& column) {
           CommandForTable(path, "_split", sql + " FROM #", column)};
 }
 
-// Where the columns of these roles are one, some answers lie far off.
-void TellOfSplit(IReferenceDataTable* table, ITable* data, const std::string& path) {
-  std::string number, name;
-  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
-    if (RoleName(role.Get()) == "number") number = ColumnOf(role.Get());
-    if (RoleName(role.Get()) == "name") name = ColumnOf(role.Get());
+// Prints which column plays which role, and what keeps rows from being found. Returns how many there are.
+int64_t TellTable(const TableRole& table, ITable* data, const std::string& path) {
+  std::string played, empty, number, name, town;
+  for (const Role& role : table.Roles()) {
+    const std::string column = role.Column();
+    Append(column.empty() ? &empty : &played,
+           role.name + (column.empty() ? "" : "=" + Excerpt(column)), ", ");
+    if (role.name == "number") number = column;
+    if (role.name == "name") name = column;
+    if (town.empty() && role.name.ends_with("city")) town = role.name;
   }
-  if (number.empty() || number != name) return;
-  const Remark way = WayToSplit(data, path, ToWide(name));
-  Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
-            way.sentence,
-        way.command);
-}
-
-// Returns how many rows the table has.
-int64_t AssignColumns(IReferenceDataTable* table, ITable* data, const std::string& path,
-                      std::map<std::string, std::string>* chosen) {
-  std::string missing;
-  for (const ComPtr<IReferenceDataField>& role : RolesOf(table)) {
-    AssignColumn(role.Get(), data, path, chosen);
-    if (!IsRequired(role.Get()) || !ColumnOf(role.Get()).empty()) continue;
-    VARIANT_BOOL is_shape = VARIANT_FALSE;
-    role->IsGeometry(&is_shape);
-    if (is_shape && !HasShapes(data)) {
-      throw Trouble("The table " + path + " has no places: load it from a file with " +
-                    (NeedsLines(table) ? "the lines of the streets in a column wkt, such as "
-                                         "LINESTRING (-71.1 42.37, -71.1 42.38)"
-                                       : "the columns lon and lat in degrees, or wkt"));
-    }
-    missing += (missing.empty() ? "" : ", ") + RoleName(role.Get());
+  Print(path + ": " + played);
+  if (!empty.empty()) Print("  without a column: " + empty);
+  const auto columns_for = [&](const char* part) {
+    return table.Columns([&](const Role& role) { return role.name.ends_with(part); });
+  };
+  const StringArray numbers = table.Columns([](const Role&role) { return role.IsNumber(); }),
+                    towns = columns_for("city"), states = columns_for("state");
+  const int64_t rows = CountRows(data), without_town = CountRows(data, AreEmpty(towns)),
+                without_state = CountRows(data, AreEmpty(states));
+  TellPlaces(data, path);
+  if (!numbers.empty()) TellNumbers(data, path, numbers);
+  const std::string of_rows = " of " + Counted(rows, "row has", "rows have");
+  if (!numbers.empty() && without_state > 0 && without_state < rows) {
+    Print("  " + std::to_string(without_state) + of_rows +
+          " no state: an address that names it finds a neighbour in their place. Write the state "
+          "into each row.");
   }
-  SetErrorInfo(nullptr);
-  if (missing.starts_with("number")) {
-    const TableSample sample{ComPtr<ITable>(data)};
-    for (const String& column : ColumnsOf(data)) {
-      if (!sample.HoldsNumbersAndStreets(column)) continue;
-      const bool has_streets = missing == "number";
-      const Remark way = WayToSplit(data, path, column);
-      throw Trouble(
-          "The table " + path + " has the numbers and the streets in one column, " +
-              Excerpt(ToUtf8(column)) + ". " +
-              (has_streets ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
-                           : "") +
+  if (!towns.empty() && without_town * 2 > rows) {
+    Print("  " + std::to_string(without_town) + of_rows +
+          " no town, and will not be found with it. Where a spreadsheet has joined cells, write "
+          "the town into each row.");
+  }
+  if (towns.empty() && !town.empty()) TellOfTown(data, path, town, !columns_for("zip").empty());
+  if (!number.empty() && number == name) {
+    const Remark way = WayToSplit(data, path, ToWide(name));
+    Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
               way.sentence,
           way.command);
-    }
   }
-  if (!missing.empty()) {
-    throw Trouble("The table " + path + " has no column that is known to play the role " + missing +
-                  ": name it, as in " + missing.substr(0, missing.find(',')) +
-                  "=COLUMN; the table has " + ListColumns(data));
-  }
-  const int64_t rows = PrintColumns(table, data, path);
-  TellOfSplit(table, data, path);
   if (rows == 0) Print("  The table is empty: nothing of it will be found.");
   return rows;
 }
 
+// Adds the required roles that no column is known to play, as in "number=COLUMN".
+void AssignColumns(const TableRole& table, ITable* data, const std::string& path,
+                   std::map<std::string, std::string>* chosen, std::string* missing) {
+  const std::vector<Role> roles = table.Roles();
+  StringArray lacking;
+  for (const Role& role : roles) {
+    AssignColumn(role, data, path, chosen);
+    if (!role.is_required || !role.Column().empty()) continue;
+    VARIANT_BOOL is_shape = VARIANT_FALSE;
+    role.field->IsGeometry(&is_shape);
+    if (is_shape && !HasShapes(data)) {
+      const bool are_lines =
+          std::ranges::any_of(roles, [](const Role& each) { return each.IsEndOfRange(); });
+      throw Trouble("The table " + path + " has no places: load it from a file with " +
+                    (are_lines ? "the lines of the streets in a column wkt, such as "
+                                 "LINESTRING (-71.1 42.37, -71.1 42.38)"
+                               : "the columns lon and lat in degrees, or wkt"));
+    }
+    lacking.push_back(ToWide(role.name));
+  }
+  SetErrorInfo(nullptr);
+  if (lacking.empty()) return;
+  if (lacking[0] == u"number") {
+    const TableSample sample{ComPtr<ITable>(data)};
+    for (const String& column : ColumnsOf(data)) {
+      if (!sample.HoldsNumbersAndStreets(column)) continue;
+      const Remark way = WayToSplit(data, path, column);
+      throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
+                        Excerpt(ToUtf8(column)) + ". " +
+                        (lacking.size() == 1
+                             ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
+                             : "") +
+                        way.sentence,
+                    way.command);
+    }
+  }
+  Append(missing,
+         Joined(lacking, "=COLUMN ") + "=COLUMN of " + path + ", which has " + ListColumns(data),
+         "; ");
+}
+
 // Of a table that was named without one: the only one that the style needs, else that of its kind.
-std::string RoleOf(const std::vector<ComPtr<IReferenceDataTable>>& tables,
-                   const std::string& path) {
-  const auto is_required = [](const auto& table) { return IsRequired(table.Get()); };
-  if (std::ranges::count_if(tables, is_required) == 1) {
-    return TableRoleName(std::ranges::find_if(tables, is_required)->Get());
+std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path) {
+  if (std::ranges::count(tables, true, &TableRole::is_required) == 1) {
+    return std::ranges::find(tables, true, &TableRole::is_required)->name;
   }
   const bool holds_lines = tables.size() > 1 && HoldsLines(OpenTable(path).Get());
   std::string names;
-  for (const ComPtr<IReferenceDataTable>& table : tables) {
-    const std::string name = TableRoleName(table.Get());
-    if (tables.size() == 1 || name == (holds_lines ? "streets" : "houses")) return name;
-    names += (names.empty() ? "" : " or ") + name;
+  for (const TableRole& table : tables) {
+    if (tables.size() == 1 || table.name == (holds_lines ? "streets" : "houses")) return table.name;
+    Append(&names, table.name, " or ");
   }
   throw Trouble("The table " + path + " needs its role, which is " + names +
                 ", as in ROLE=" + path);
@@ -511,51 +432,60 @@ Remark WayToTown(const std::string& path) {
 }
 
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
+  struct Taken {
+    TableRole role;
+    ComPtr<ITable> data;
+    std::string path;
+  };
   Choices chosen = ReadChoices(arguments);
-  const std::vector<ComPtr<IReferenceDataTable>> tables = TablesOf(style);
+  const std::vector<TableRole> tables = TablesOf(style);
   if (!chosen.table.empty()) {
     const std::string role = RoleOf(tables, chosen.table);
     if (!chosen.by_role.emplace(role, chosen.table).second) {
       throw Trouble("Two tables are to play the role " + role + ": name the role of each");
     }
   }
-  std::string roles, first;
-  int64_t rows = 0;
-  for (const ComPtr<IReferenceDataTable>& table : tables) {
-    const std::string name = TableRoleName(table.Get());
-    const auto choice = chosen.by_role.extract(name);
-    if (tables.size() > 1) roles += (roles.empty() ? "" : ", ") + name;
-    for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
-      roles += (roles.empty() ? "" : ", ") + RoleName(role.Get());
-      if (!choice && chosen.by_role.count(RoleName(role.Get()))) {
-        throw Trouble("The role \"" + RoleName(role.Get()) + "\" is one of the table " + name +
-                      ", which is missing: name it, as in " + name + "=town.gpkg/" + name);
+  std::string roles, missing;
+  std::vector<Taken> taken;
+  for (const TableRole& table : tables) {
+    const auto choice = chosen.by_role.extract(table.name);
+    const std::string as_in = ": name it, as in " + table.name + "=town.gpkg/" + table.name;
+    if (tables.size() > 1) Append(&roles, table.name, ", ");
+    for (const Role& role : table.Roles()) {
+      Append(&roles, role.name, ", ");
+      if (!choice && chosen.by_role.contains(role.name)) {
+        throw Trouble("The role \"" + role.name + "\" is one of the table " + table.name +
+                      ", which is missing" + as_in);
       }
     }
     if (!choice) {
-      if (!IsRequired(table.Get())) continue;
-      throw Trouble("The table " + name + " is missing: name it, as in " + name + "=town.gpkg/" +
-                    name);
+      if (!table.is_required) continue;
+      throw Trouble("The table " + table.name + " is missing" + as_in);
     }
     const std::string& path = choice.mapped();
     const ComPtr<ITable> data = OpenTable(path);
-    if (first.empty()) first = path;
-    if (!std::filesystem::equivalent(TablePath(first).file, TablePath(path).file)) {
-      const TablePath from(path);
-      throw Trouble("The tables " + first + " and " + path +
+    taken.push_back({table, data, path});
+    const TablePath from(path), first(taken[0].path);
+    if (!std::filesystem::equivalent(first.file, from.file)) {
+      throw Trouble("The tables " + taken[0].path + " and " + path +
                         " have to lie in one GeoPackage; GDAL copies one to the other",
-                    kOgr2ogr + "-f GPKG -update " + ForGdal(TablePath(first).file) + " " +
-                        ForGdal(from.file) + " " + ForShell(from.table));
+                    kOgr2ogr + "-f GPKG -update " + ForGdal(first.file) + " " + ForGdal(from.file) +
+                        " " + ForShell(from.table));
     }
-    Must(table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
+    Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));
-    rows += AssignColumns(table.Get(), data.Get(), path, &chosen.by_role);
+    AssignColumns(table, data.Get(), path, &chosen.by_role, &missing);
   }
   if (!chosen.by_role.empty()) {
     throw Trouble("The style has no role \"" + chosen.by_role.begin()->first + "\"; it has " +
                   roles);
   }
-  if (first.empty()) throw Trouble("No table was named");
+  if (taken.empty()) throw Trouble("No table was named");
+  if (!missing.empty()) {
+    throw Trouble("Some columns are not known by their names. Add " + missing);
+  }
+  int64_t rows = 0;
+  for (const Taken& each : taken) rows += TellTable(each.role, each.data.Get(), each.path);
   return rows;
 }
 
@@ -572,23 +502,21 @@ void ListStyles() {
     style->GetDescription(description.Out());
     Print(NameOf(style.Get()));
     Print("    " + ToUtf8(description));
-    std::vector<ComPtr<IReferenceDataTable>> tables;
+    std::vector<TableRole> tables;
     try {
       tables = TablesOf(style.Get());
     } catch (const Trouble& trouble) {
       Print(std::string("    ! ") + trouble.what());
     }
-    for (const ComPtr<IReferenceDataTable>& table : tables) {
-      if (tables.size() > 1) {
-        Print(mark(IsRequired(table.Get())) + TableRoleName(table.Get()) + "=TABLE");
-      }
-      for (const ComPtr<IReferenceDataField>& role : RolesOf(table.Get())) {
-        StringArray names = UsualNames(role.Get());
+    for (const TableRole& table : tables) {
+      if (tables.size() > 1) Print(mark(table.is_required) + table.name + "=TABLE");
+      for (const Role& role : table.Roles()) {
+        StringArray names = role.UsualNames();
         if (names.size() > kShownNames) {
           names.resize(kShownNames);
           names.push_back(u"...");
         }
-        Print(mark(IsRequired(role.Get())) + RoleName(role.Get()) + ": " + Joined(names));
+        Print(mark(role.is_required) + role.name + ": " + Joined(names));
       }
     }
   }

@@ -4,56 +4,27 @@
 #include <random>
 
 #include "columns.h"
-#include "platform/data/sqlite.h"
 
 namespace Host {
 
-namespace {
-
-// Chooses rows whose numbers are evenly spread, without reading those between them.
-String SpreadOver(ITable* table, size_t rows) {
-  BString name;
-  ComPtr<ITable>(table).As<IDataset>()->GetName(name.Out());
-  const String count = Format(u"%d", rows), from = u" FROM " + ToWide(QuoteName(name.Str()));
-  return u"_rowid_ IN (WITH RECURSIVE steps(step) AS (SELECT 0 UNION ALL SELECT step + 1 FROM "
-         u"steps "
-         u"WHERE step + 1 < " +
-         count + u") SELECT (SELECT _rowid_" + from +
-         u" WHERE _rowid_ >= first + step * (last - first) / " + count +
-         u" LIMIT 1) FROM steps, (SELECT (SELECT min(_rowid_)" + from +
-         u") AS first, (SELECT max(_rowid_)" + from + u") AS last) WHERE last IS NOT NULL)";
-}
-
-}  // namespace
-
 TableSample::TableSample(const ComPtr<ITable>& table) : table_(table) {
   constexpr size_t kMostRows = 1000, kLeastRows = 100, kMostTexts = 500'000, kLongest = 1000;
+  const std::string sentence = "The columns of a table cannot be read";
   ComPtr<IFields> fields;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
+  int32_t count = 0;
+  Must(table->get_Fields(fields.Out()), sentence);
+  Must(table->CountRows(nullptr, &count), sentence);
   ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
     if (type != kFieldGeometry && type != kFieldBinary) columns_.push_back(name);
   });
   if (columns_.empty()) return;
   const size_t most = std::clamp(kMostTexts / columns_.size(), kLeastRows, kMostRows);
-  size_t next = 0, step = 1;
   const auto add = [&](StringArray texts) {
-    if (next++ % step != 0) return true;
     for (String& text : texts) text.resize(std::min(text.size(), kLongest));
     rows_.push_back(std::move(texts));
-    if (rows_.size() < 2 * most) return true;
-    for (size_t i = 1; i < most; ++i) rows_[i] = std::move(rows_[2 * i]);
-    rows_.resize(most);
-    step *= 2;
     return true;
   };
-  try {
-    Host::ForEachRow(table.Get(), columns_, add, SpreadOver(table.Get(), most));
-  } catch (const Trouble&) {  // the rows have no numbers
-  }
-  if (rows_.size() < kLeastRows) {  // nor does that help where the numbers leap
-    rows_.clear();
-    Host::ForEachRow(table.Get(), columns_, add);
-  }
+  Host::ForEachRow(table.Get(), columns_, add, {}, count / most + 1);
   std::shuffle(rows_.begin(), rows_.end(), std::mt19937());
 }
 
@@ -100,11 +71,7 @@ StringArray TableSample::Empty(const StringArray& columns) const {
   ForEachRow(asked, strike_out);
   if (empty.empty()) return {};
   asked = empty;
-  String has_any;
-  for (const String& column : asked) {
-    has_any += (has_any.empty() ? u"" : u" OR ") + ToWide(QuoteName(column)) + u" <> ''";
-  }
-  Host::ForEachRow(table_.Get(), asked, strike_out, has_any);
+  Host::ForEachRow(table_.Get(), asked, strike_out, u"NOT (" + AreEmpty(asked) + u')');
   return empty;
 }
 

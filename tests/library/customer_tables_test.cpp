@@ -111,8 +111,8 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string greek =
       "Datum,Όνομα,Οδός,Αριθμός,Πόλη\n12 May 2024,Salem Coe,Fir Rd,7,Salem\n"
       "3 Jan 2025,Ann Poe,Elm St,12,Dover\n";
-  EXPECT_THAT(Match(greek), HasSubstr(":\n  " VREL_HOST
-                                      " table houses in.gpkg/3 out.gpkg/3 --column Street=NAME\n"));
+  EXPECT_THAT(Match(greek),
+              HasSubstr(":\n  " VREL_HOST " table houses in.gpkg/3 out.gpkg/3 --column NAME\n"));
   const std::string column = " --column Street=Οδός";
   EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
@@ -127,20 +127,22 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
                     apart = "12,Elm St,Dover,7 Fir Rd,Salem";
   for (const auto& [columns, row, both, choice, town] :
        std::initializer_list<std::array<std::string, 5>>{
-           {"Location,Town,Owner Address,Owner City", whole, "Location and Owner Address",
-            "Street=Location", "Town"},
-           {"Location,Town,Address,Owner City", whole, "Location and Address", "Street=Location",
-            "Town"},
-           {"Address 1,City,Site Address,Site City", whole, "Address 1 and Site Address",
-            "'Street=Address 1'", "City"},
-           {"Nr,Street,City,Owner Address,Owner City", apart, "Street and Owner Address",
-            "Street=Nr --column Street=Street", "City"},
+           {"Location,Town,Owner Address,Owner City", whole, "Location or 'Owner Address'",
+            "Location", "Town"},
+           {"Location,Town,Address,Owner City", whole, "Location or Address", "Location", "Town"},
+           {"Address 1,City,Site Address,Site City", whole, "'Address 1' or 'Site Address'",
+            "'Address 1'", "City"},
+           {"Nr,Street,City,Owner Address,Owner City", apart, "Street or 'Owner Address'", "Street",
+            "City"},
            {"LocNo,Location of Property,Town,OwnAddr1,OwnCity", apart,
-            "Location of Property and OwnAddr1",
-            "Street=LocNo --column 'Street=Location of Property'", "Town"}}) {
+            "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
+           // Any column of the address tells which one is meant.
+           {"Sender Address,Sender City,Recipient Address,Recipient City",
+            "7 Fir Rd,Salem,12 Elm St,Dover", "'Sender Address' or 'Recipient Address'",
+            "'Recipient City'", "Recipient City"}}) {
     const std::string csv = columns + '\n' + row + '\n';
-    EXPECT_THAT(Match(csv), AllOf(HasSubstr("both " + both + " may be the field Street"),
-                                  HasSubstr(" --column " + choice + '\n')));
+    EXPECT_THAT(Match(csv), AllOf(HasSubstr("the one that is meant, " + both + ":\n"),
+                                  HasSubstr(" --column\n")));
     EXPECT_THAT(Match(csv, "--column " + choice),
                 AllOf(HasSubstr("City from " + town + '\n'), HasSubstr("  found: 1 house\n")));
   }
@@ -316,7 +318,7 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
   const std::string both =
       "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
       "7 Fir Rd,Salem,12,Elm St,Dover\n";
-  EXPECT_THAT(Match(both), HasSubstr("both Billing Street and Shipping Street may be the field"));
+  EXPECT_THAT(Match(both), HasSubstr("meant, 'Billing Street' or 'Shipping Street'"));
   EXPECT_THAT(
       Match(both, "--column 'Shipping Street'"),
       AllOf(
@@ -361,7 +363,7 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
                       "House No"),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
-                      "  A locator of places finds the towns themselves:\n  " VREL_HOST
+                      "  A locator of places alone finds the towns themselves:\n  " VREL_HOST
                       " table ./PLACES in.gpkg/2 out.gpkg/2_towns\n"),
             HasSubstr("\n  ogr2ogr --config SPATIALITE_LOAD NO unmatched-2.csv GPKG:out.gpkg 2 "
                       "-where \"Status = 'U'\"\n")));

@@ -188,7 +188,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
               HasSubstr("Street from House No and Street, City from Town\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/towns out.gpkg/c", 2),
               AllOf(HasSubstr("it has Name, Which. Name the one"),
-                    HasSubstr(" table loc/Town in.gpkg/towns out.gpkg/c --column Street=NAME")));
+                    HasSubstr(" table loc/Town in.gpkg/towns out.gpkg/c --column NAME")));
   EXPECT_THAT(Run("table loc/Town in.gpkg/odd out.gpkg/c --column Where --column Which", 2),
               HasSubstr("as in --column Street=Which"));
   EXPECT_EQ(Run("table loc/Town in.gpkg/odd out.gpkg/c Street=Where --column City=Which"),
@@ -220,11 +220,9 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   Write("a.csv", "Id,House,Nr,Street,City,Age\n3,Rose Cottage,12,Elm St,Salem,34\n");
   Write("b.csv", "House,Street,City,Nr\nRose Cottage,Elm St,Salem,4711\n");
   for (const std::string name : {"a", "b"}) Run("load " + name + ".csv in.gpkg/" + name);
-  EXPECT_THAT(
-      Run("table loc/Town in.gpkg/a out.gpkg/a"),
-      AllOf(HasSubstr("Street from Nr and Street, City from City\nNr stands beside the street, "),
-            HasSubstr("name the street alone:\n  --column Street=Street\n1 matched"),
-            HasSubstr("  found: 1 house\n")));
+  EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a"),
+              AllOf(HasSubstr("Street from Nr and Street, City from City\n1 matched"),
+                    HasSubstr("  found: 1 house\n")));
   // It may be a year, too.
   EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a2 --column Street=Street"),
               HasSubstr("Street from Street, City from City\n"));
@@ -259,9 +257,8 @@ TEST_F(OwnData, LiesWhereItIsSaid) {
            {"-69.2,43.2\n69.2,43.2\n",
             "The places lie from 69.2° W (row 1) to 69.2° E (row 2) and at 43.2° N\n"},
            {"-69.2,43.2\n-1,-1\n-69.21,43\n-1,-1\n",
-            "The places lie from 69.21° W to 69.2° W and from 43° N to 43.2° N\n"
-            "  2 rows lie far from them, at 1° W and 1° S, the first one in row 2. If that stands "
-            "for an unknown place, leave it empty and load the file again\n"},
+            "The places lie from 69.21° W (row 3) to 1° W (row 2) and from 1° S (row 2) to 43.2° N "
+            "(row 1)\n"},
            // Alaska, Hawaii and Florida.
            {"-149.9,61.218\n-157.858,21.307\n-80.19,25.76\n",
             "The places lie from 157.858° W (row 2) to 80.19° W (row 3) and from 21.307° N (row 2) "

@@ -1671,7 +1671,7 @@ CL.Itself.Input = Address
             0, "1 matched"},
            {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
            {"create " + Path("new/A") + " " + style + Path("town.gpkg/postal_codes"), 2,
-            "the role name, left_from"},
+            "Add name=COLUMN left_from=COLUMN"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
            {"create " + Path("new/A") + " " + both + points + " left_from=x", 2,
@@ -1687,7 +1687,7 @@ CL.Itself.Input = Address
             "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
-            "both left_city and right_city may be the field City"},
+            "may be the field City. End this command with the one that is meant, left_city or"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets +
                 " --column name --column City=left_city",
             2, "already has a table \"streets\""},
