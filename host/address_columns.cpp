@@ -66,15 +66,12 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   KnownNames known;
   ReadFields(locator, &known);
   AddSharedNames(&known);
-  StringArray named;
   for (const InputColumn& column : columns) {
-    NameReading reading = ReadName(known, column.name);
-    if (!reading.kinds.empty()) named.push_back(column.column);
-    columns_.push_back({std::move(reading), column.column, Folded(column.name)});
+    const NameReading reading = ReadName(known, column.name);
+    // Another column may have what the name of an empty one says.
+    if (!reading.kinds.empty() && sample_.IsEmpty(column.column)) continue;
+    columns_.push_back({reading, column.column, Folded(column.name)});
   }
-  // Another column may have what the name of an empty one says.
-  const StringArray empty = sample_.Empty(named);
-  std::erase_if(columns_, [&](const Column& column) { return IsOneOf(column.column, empty); });
   for (Column& column : columns_) {
     if (IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress))
       column.kinds.clear();
@@ -417,48 +414,43 @@ String AddressColumns::OtherTown() const {
   return other == columns_.end() ? String() : other->column;
 }
 
-std::vector<std::string> AddressColumns::Sentences() const {
-  std::string sentence;
+std::vector<Remark> AddressColumns::Tell() const {
+  std::string taken;
   StringArray missing;
   for (const String& field : inputs_) {
     const StringArray columns = fields_.Columns(field);
     if (!columns.empty()) {
-      sentence +=
-          (sentence.empty() ? "" : ", ") + ToUtf8(field) + " from " + Joined(columns, " and ");
+      Append(&taken, ToUtf8(field) + " from " + Joined(columns, " and "), ", ");
     } else if (!is_line_ && field != whole_) {
       missing.push_back(field);
     }
   }
-  std::vector<std::string> sentences = {sentence};
-  if (!missing.empty()) sentences.push_back("  without a column: " + Joined(missing));
+  std::vector<Remark> told = {{taken}};
+  if (!missing.empty()) told.push_back({"  without a column: " + Joined(missing)});
   const String country = ColumnOf(kCountry, address_);
   if (std::ranges::count(parts_, kCountry, &Part::kind) == 0 && !country.empty() &&
       sample_.HoldsMostly({country}, IsAbroad, 0)) {
-    sentences.push_back("  not read: " + Excerpt(ToUtf8(country)) +
-                        ". Addresses of other countries may be found in this one, unless "
-                        "\"combine\" adds a locator of places");
+    told.push_back({"  not read: " + Excerpt(ToUtf8(country)) +
+                    ". Addresses of other countries may be found in this one, unless \"combine\" "
+                    "adds a locator of places"});
   }
-  return sentences;
-}
-
-Remark AddressColumns::Advice() const {
   const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
   if (!PlaceColumns().empty() && std::ranges::none_of(parts_, is_known)) {
-    return {
-        "This locator does not know towns, and finds no address that names one: \"create\" shows "
-        "how to tell it its town"};
+    told.push_back(
+        {"This locator does not know towns, and finds no address that names one: \"create\" shows "
+         "how to tell it its town"});
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.empty()) return {};
-  const std::string field = ToUtf8(street->field);
-  const String& first = street->pieces[0].column;
-  if (!IsAsked(*street) || street->pieces.size() > 1) return {};
-  if (!sample_.HoldsMostly({first}, HasNoDigit)) return {};
-  return {
-      "Hardly any row has a house number, so streets and places are found, but no houses. If "
-      "another column has the numbers, name it, too",
-      "--column " + ForShell(field + "=NUMBERS") + " --column " +
-          ForShell(field + "=" + ToUtf8(first))};
+  if (street == parts_.end() || street->pieces.size() != 1 || !IsAsked(*street)) return told;
+  const String& only = street->pieces[0].column;
+  if (sample_.HoldsMostly({only}, HasNoDigit)) {
+    const std::string field = " --column " + ToUtf8(street->field) + '=';
+    told.push_back(
+        {"Hardly any row has a house number, so streets and places are found, but no houses. If "
+         "another column has the numbers, name it, too",
+         field.substr(1) + "NUMBERS" + field + ForShell(ToUtf8(only))});
+  }
+  return told;
 }
 
 }  // namespace Host

@@ -36,10 +36,9 @@ class AddressColumns {
 
   ITable* Table() { return fields_.Table(); }     // with a further column for joined ones
   String List() const { return fields_.List(); }  // as MatchTable takes it
-  // For the user: "Street from Address, City from Town", and which fields have no column.
-  std::vector<std::string> Sentences() const;
-  // What keeps addresses from being found; else empty.
-  Remark Advice() const;
+  // For the user: "Street from Address, City from Town", which fields have no column, and what keeps addresses from
+  // being found.
+  std::vector<Remark> Tell() const;
   // The same of house numbers such as "12-Jan", once the rows are matched.
   std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
   StringArray Columns() const;  // all that belong to the address

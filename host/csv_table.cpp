@@ -224,10 +224,6 @@ bool CsvTable::NextRow() {
   return true;
 }
 
-bool CsvTable::HasEmptyWords() const {
-  return std::ranges::any_of(all_, [](const Column& column) { return !column.words.empty(); });
-}
-
 std::vector<Remark> CsvTable::Remarks() const {
   std::map<std::string, int64_t> counts;
   std::map<std::string, std::vector<std::string>> emptied, kept;

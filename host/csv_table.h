@@ -57,7 +57,6 @@ class CsvTable {
 
   // What was changed or may have to be.
   std::vector<Remark> Remarks() const;
-  bool HasEmptyWords() const;  // whether words became empty cells
 
  private:
   struct Column {

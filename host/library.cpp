@@ -410,11 +410,6 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
   }
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
-    std::string files;
-    for (const char* ending : {".loc", ".loc.xml", ".lox", ".locb"}) {
-      const std::string file = folder_ + '/' + path.name + ending;
-      if (std::filesystem::exists(file)) files += (files.empty() ? "" : ", ") + file;
-    }
     const std::string sentence = "The folder " + folder_ + " already has a locator \"" + path.name +
                                  "\": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
@@ -425,7 +420,8 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
               "answers until then",
           "mv OTHER/" + ForShell(path.name) + ".* " + ForShell(folder_ + '/'));
     }
-    throw Trouble(sentence + (files.empty() ? "" : ", or delete these files first: " + files));
+    throw Trouble(sentence + ". If nobody needs that locator, this deletes it",
+                  "rm " + ForShell(folder_ + '/' + path.name + ".loc"));
   }
   SetErrorInfo(nullptr);
 }

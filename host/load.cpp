@@ -92,10 +92,6 @@ class Shapes {
   bool Any() const { return type_ != 0; }
   int32_t Type() const { return type_; }  // a table has one for all its shapes
   ISpatialReference* Reference() const { return wgs84_.Get(); }
-  // The command that makes the same table of the file as it stands.
-  std::string GdalWay() const {
-    return GdalCommand("CSV:" + csv_, to_, Any() ? Options("4326") : "");
-  }
 
   // The shape of the file's last row; null when it has none that can be used.
   ComPtr<IGeometry> Read() {
@@ -333,9 +329,6 @@ void Load(const std::string& csv, const std::string& path) {
         (shapes.HasColumns() ? "" : ": it has no columns such as lon and lat, or x and y"));
   shapes.TellDoubt();
   for (const Remark& remark : file.Remarks()) Print(remark.sentence, remark.command);
-  if (file.HasEmptyWords()) {
-    Print("GDAL makes a table with the words as they stand", shapes.GdalWay());
-  }
 }
 
 }  // namespace Host

@@ -155,8 +155,10 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   }
   if (!list.empty()) Print("  not found: " + list);
   if (far > 0 && knows_streets) {
-    Print("  A locator of places alone finds the towns themselves",
-          job.Command(LocatorPath(job.locator).folder + "/PLACES", job.output + "_towns"));
+    Print(
+        "  A locator of places finds these towns, if it is asked alone and not joined by "
+        "\"combine\"",
+        job.Command(LocatorPath(job.locator).folder + "/PLACES", job.output + "_towns"));
   }
   const TablePath made(job.output);
   Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
@@ -237,11 +239,8 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   NewTable output(output_path);
   output.Create(fields.Get());
-  for (const std::string& line : addresses.Sentences()) Print(line);
+  for (const Remark& remark : addresses.Tell()) Print(remark.sentence, remark.command);
   ITable* const table = addresses.Table();
-  if (const Remark advice = addresses.Advice(); !advice.sentence.empty()) {
-    Print(advice.sentence, advice.command);
-  }
   {
     const Work work;
     const HRESULT hr = geocoding->MatchTable(table, addresses.List().c_str(), nullptr, output.Get(),

@@ -7,6 +7,7 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/composite_locator.h"
+#include "interfaces/locators/distance_unit.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/reverse_geocoding_properties.h"
@@ -55,7 +56,7 @@ std::string AddressOf(IPropertySet* answer) {
   if (!address.empty()) return address;
   for (const char16_t* name : {u"Address", u"Street", u"Zone"}) {
     const std::string text = TextOf(answer, name);
-    if (!text.empty()) address += (address.empty() ? "" : ", ") + text;
+    if (!text.empty()) Append(&address, text, ", ");
   }
   return address;
 }
@@ -77,19 +78,15 @@ void PrintNothing(const std::string& sentence, ILocator* locator) {
 
 // How far a locator looks for an address, as in " within 100 meters"; empty where it does not tell.
 std::string Reach(ILocator* locator) {
-  constexpr const char* kUnits[] = {
-      "units of its data", "inches",      "points",      "feet",   "yards",      "miles",
-      "nautical miles",    "millimeters", "centimeters", "meters", "kilometers", "degrees",
-      "decimeters"};
   const auto settings = ComPtr<ILocator>(locator).As<IReverseGeocodingProperties>();
   double distance = 0;
-  int32_t units = 0;
+  int32_t units = 0;  // all shipped locators have meters
   if (!settings || Failed(settings->GetReverseDistance(&distance)) ||
-      Failed(settings->GetReverseDistanceUnits(&units)) || distance <= 0 || units < 0 ||
-      units >= static_cast<int32_t>(std::size(kUnits))) {
+      Failed(settings->GetReverseDistanceUnits(&units)) || distance <= 0 ||
+      units != static_cast<int32_t>(DistanceUnit::kMeters)) {
     return "";
   }
-  return " within " + ToUtf8(ValueToUSString(distance)) + " " + kUnits[units];
+  return " within " + ToUtf8(ValueToUSString(distance)) + " meters";
 }
 
 ComPtr<ISpatialReference> Wgs84() {

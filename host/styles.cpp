@@ -137,27 +137,20 @@ Choices ReadChoices(const std::vector<std::string>& arguments) {
   return chosen;
 }
 
-bool HasShapes(ITable* table) {
-  BString name;
-  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
-  return shapes && Succeeded(shapes->GetShapeFieldName(name.Out())) && !name.IsEmpty();
-}
-
-bool HoldsLines(ITable* table) {
+// Of the shapes of a table; 0 without any.
+int32_t ShapeType(ITable* table) {
   ComPtr<IFields> fields;
-  BString name;
-  ComPtr<IField> field;
-  ComPtr<IGeometryDefinition> definition;
-  int32_t type = IGeometry::kPoint;
-  const auto shapes = ComPtr<ITable>(table).As<IFeatureClass>();
-  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) ||
-      Failed(table->get_Fields(fields.Out())) ||
-      Failed(fields->GetField(FindField(fields.Get(), name.Str().c_str()), field.Out())) ||
-      Failed(field->GetGeometryDefinition(definition.Out())) || !definition) {
-    return false;
-  }
-  definition->GetGeometryType(&type);
-  return type == IGeometry::kLine;
+  int32_t shape = 0;
+  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
+  ForEachField(fields.Get(), [&](IField* field, const String&, int32_t type) {
+    ComPtr<IGeometryDefinition> definition;
+    if (type != kFieldGeometry) return;
+    shape = IGeometry::kPoint;
+    if (Succeeded(field->GetGeometryDefinition(definition.Out())) && definition) {
+      definition->GetGeometryType(&shape);
+    }
+  });
+  return shape;
 }
 
 // Gives a role its column: as the user says, else as the library has found it, else one alike.
@@ -377,7 +370,7 @@ void AssignColumns(const TableRole& table, ITable* data, const std::string& path
     if (!role.is_required || !role.Column().empty()) continue;
     VARIANT_BOOL is_shape = VARIANT_FALSE;
     role.field->IsGeometry(&is_shape);
-    if (is_shape && !HasShapes(data)) {
+    if (is_shape && ShapeType(data) == 0) {
       const bool are_lines =
           std::ranges::any_of(roles, [](const Role& each) { return each.IsEndOfRange(); });
       throw Trouble("The table " + path + " has no places: load it from a file with " +
@@ -413,7 +406,8 @@ std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path
   if (std::ranges::count(tables, true, &TableRole::is_required) == 1) {
     return std::ranges::find(tables, true, &TableRole::is_required)->name;
   }
-  const bool holds_lines = tables.size() > 1 && HoldsLines(OpenTable(path).Get());
+  const bool holds_lines =
+      tables.size() > 1 && ShapeType(OpenTable(path).Get()) == IGeometry::kLine;
   std::string names;
   for (const TableRole& table : tables) {
     if (tables.size() == 1 || table.name == (holds_lines ? "streets" : "houses")) return table.name;

@@ -59,20 +59,10 @@ bool TableSample::HoldsNumbersAndStreets(const String& column) const {
                      [](const StringArray& texts) { return HasNumberAndStreet(texts[0]); });
 }
 
-StringArray TableSample::Empty(const StringArray& columns) const {
-  if (rows_.empty()) return {};
-  StringArray asked = columns, empty = columns;
-  const Visitor strike_out = [&](const StringArray& texts) {
-    for (size_t i = 0; i < texts.size(); ++i) {
-      if (!texts[i].empty()) std::erase(empty, asked[i]);
-    }
-    return !empty.empty();
-  };
-  ForEachRow(asked, strike_out);
-  if (empty.empty()) return {};
-  asked = empty;
-  Host::ForEachRow(table_.Get(), asked, strike_out, u"NOT (" + AreEmpty(asked) + u')');
-  return empty;
+bool TableSample::IsEmpty(const String& column) const {
+  const auto is_any = [](const StringArray&) { return true; };
+  return !rows_.empty() && !HoldsMostly({column}, is_any, 0) &&
+         CountRows(table_.Get(), u"NOT (" + AreEmpty({column}) + u')') == 0;
 }
 
 }  // namespace Host

@@ -23,8 +23,7 @@ class TableSample {
   // columns.
   bool HoldsMostly(const StringArray& columns, const Visitor& condition, double share = 0.5) const;
   bool HoldsNumbersAndStreets(const String& column) const;  // by HasNumberAndStreet
-  // Which of these columns have no value in any row of the table; none of an empty one.
-  StringArray Empty(const StringArray& columns) const;
+  bool IsEmpty(const String& column) const;  // in all rows of the table, if there are any
 
  private:
   // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over

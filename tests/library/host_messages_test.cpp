@@ -205,11 +205,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "NULL is taken as an empty cell, 2 times in lon and lat\n"
        "NaN is taken as an empty cell, 1 time in lat\n"
        "\\N is taken as an empty cell, 1 time in name\n"
-       "nan is taken as an empty cell, 1 time in lon\n"
-       "GDAL makes a table with the words as they stand:\n"
-       "  ogr2ogr --config SPATIALITE_LOAD NO "
-       "-f GPKG -overwrite GPKG:a.gpkg CSV:a.csv -nln a -oo X_POSSIBLE_NAMES=lon -oo "
-       "Y_POSSIBLE_NAMES=lat -a_srs EPSG:4326\n"},
+       "nan is taken as an empty cell, 1 time in lon\n"},
       // Among numbers, or alone, it is no name.
       {"code,unit,Country\nNA,NA,NA\n12,NA,NA\n",
        "NA is taken as an empty cell, 3 times in code "
@@ -515,7 +511,7 @@ TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
     EXPECT_THAT(asked.text, HasSubstr(said));
   }
   EXPECT_THAT(Run("suggest Web Elm").text, HasSubstr("make one with --suggestions"));
-  EXPECT_THAT(Run("combine Web Web").text, HasSubstr("or delete these files first: ./Web.loc"));
+  EXPECT_THAT(Run("combine Web Web").text, HasSubstr("this deletes it:\n  rm ./Web.loc\n"));
 }
 
 }  // namespace
