@@ -173,7 +173,9 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  if (std::filesystem::is_symlink(file) && std::filesystem::exists(file)) {
+  // The library refuses one that is not reliable.
+  if (std::filesystem::is_symlink(file) && std::filesystem::exists(file) &&
+      !FollowLink(file).empty()) {
     file = std::filesystem::canonical(file);
   }
 }

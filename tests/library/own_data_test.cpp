@@ -1,6 +1,8 @@
 // Five ways of somebody's own tables to a map, by what the console host says alone: reference data as
 // an export of a spreadsheet, a GeoJSON file and a Shapefile, customers in one column and in five.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -97,6 +99,12 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
   EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2),
               AllOf(HasSubstr("/own.gpkg already has"), HasSubstr("/own.gpkg -sql 'DROP TABLE")));
+
+  if (geteuid() == 0) {  // who can give links away
+    ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
+    ASSERT_EQ(0, lchown((folder_.Native() + "/sent.gpkg").c_str(), 65534, 65534));
+    EXPECT_THAT(Run("load houses.csv sent.gpkg/again", 2), HasSubstr("is another user's link"));
+  }
 
   if (!HasGdal()) return;
   const std::string advice = Run("create loc/Town" + std::string(kStyle) + "own.gpkg/houses");
