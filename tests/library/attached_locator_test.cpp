@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
@@ -85,7 +86,14 @@ CL.One.Input =
       ASSERT_TRUE(attached);
       attached->GetLocator(locator.Out());
       EXPECT_EQ("150 N MAIN ST, Springfield, MA 01101", Match(locator.Get())) << ToUtf8(table);
+      EXPECT_EQ(E_INVALIDARG, SaveWhereItLies(locator.Get())) << ToUtf8(table);
     }
+  }
+
+  static HRESULT SaveWhereItLies(ILocator* locator) {
+    ComPtr<ILocatorWorkspace> workspace;
+    EXPECT_EQ(S_OK, QueryFor<ILocatorDataset>(locator)->GetLocatorWorkspace(workspace.Out()));
+    return workspace->SaveLocator(locator);
   }
 
   static std::string Match(ILocator* locator) {
@@ -142,6 +150,10 @@ TEST_F(AttachedLocator, KnowsTheTablesOfAWebLocatorToo) {
     EXPECT_EQ(key, u"name");
     EXPECT_EQ(S_OK, attached->GetInputFieldNames(columns.Out()));
     EXPECT_EQ(columns, u"full_name");
+    ComPtr<ILocator> remembered;
+    EXPECT_EQ(S_OK, attached->GetLocator(remembered.Out()));
+    EXPECT_EQ(E_INVALIDARG, SaveWhereItLies(remembered.Get()));
+    EXPECT_EQ(S_OK, SaveWhereItLies(locator.Get()));
   });
 }
 

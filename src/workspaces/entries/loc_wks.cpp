@@ -206,6 +206,11 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     ComPtr<IPropertySet> properties;
     Check(locator->GetName(name.Out()));
     Check(locator->GetDescription(description.Out()));
+    if (IsRemembered(locator)) {
+      const String text = u"These settings are those that a table remembers. To change \"" +
+                          name.Str() + u"\", open it where it is stored.";
+      throw StatusError{FailWith(E_INVALIDARG, text)};
+    }
     Check(CopyLocatorPropertySet(locator, properties.Out()));
     const auto [claim, entry] =
         ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());

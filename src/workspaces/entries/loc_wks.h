@@ -79,6 +79,8 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   HRESULT AttachLocator(ILocator* locator, ITable* table, ITable* input,
                         const char16_t* input_fields, const char16_t* input_key, ITable* output,
                         const char16_t* output_fields, const char16_t* output_key) override;
+  // Marks a locator that a table remembers, so that SaveLocator refuses it.
+  static void MarkRemembered(ILocator* locator);
 
  protected:
   using WithFaces::WithFaces;
@@ -168,6 +170,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   struct Addition;
   struct Build;
 
+  static bool IsRemembered(ILocator* locator);
   template <class I>
   HRESULT OpenEntry(int32_t type, const char16_t* name, I** out);
   void ValidateLocatorName(const String& qualified_name);

@@ -9,6 +9,7 @@
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/values.h"
+#include "platform/data/names.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "workspaces/entries/loc_wks.h"
@@ -96,15 +97,31 @@ void WriteRematchMetadata(ITable* table, ILocator* locator, IPropertySet* proper
   Check(store->PutMetadata(metadata.Get()));
 }
 
-bool HasWorkspace(ILocator* locator) {
+// Null when the locator lies nowhere.
+ComPtr<IName> WorkspaceNameOf(ILocator* locator) {
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   ComPtr<ILocatorName> name;
   ComPtr<ILocatorWorkspaceName> workspace;
-  return dataset && Succeeded(dataset->GetLocatorName(name.Out())) &&
-         Succeeded(name->GetWorkspaceName(workspace.Out())) && workspace;
+  if (dataset && Succeeded(dataset->GetLocatorName(name.Out()))) {
+    name->GetWorkspaceName(workspace.Out());
+  }
+  return workspace.As<IName>();
 }
 
+// The text of the workspace's name in a locator that a table remembers.
+constexpr char16_t kRemembered[] = u"Remembered by a table";
+
 }  // namespace
+
+void LocWks::MarkRemembered(ILocator* locator) {
+  if (const auto place = WorkspaceNameOf(locator)) Check(place->PutNameString(kRemembered));
+}
+
+bool LocWks::IsRemembered(ILocator* locator) {
+  const auto place = WorkspaceNameOf(locator);
+  BString text;
+  return place && Succeeded(place->GetNameString(text.Out())) && text == kRemembered;
+}
 
 HRESULT LocWks::AttachLocatorSimple(ILocator* locator, ITable* table, const char16_t* input_fields,
                                     const char16_t* output_fields) {
@@ -126,7 +143,7 @@ HRESULT LocWks::AttachLocator(ILocator* locator, ITable* table, ITable* input,
     DescribeTable(u"Out", output, table, output_fields, output_key, properties.Get());
     Check(stored->SetProperties(properties.Get()));
     // One of another workspace stays there: else it would no longer find its index.
-    if (!HasWorkspace(locator)) AttachWorkspaceName(locator);
+    if (!WorkspaceNameOf(locator)) AttachWorkspaceName(locator);
     WriteRematchMetadata(table, locator, properties.Get());
     return S_OK;
   });

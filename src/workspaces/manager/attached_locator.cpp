@@ -41,6 +41,7 @@ AttachedLocator::AttachedLocator(ComPtr<ILocator> locator, ITable* matched,
   input_.Read(u"In", record.Get(), properties.Get());
   output_.Read(u"Out", record.Get(), properties.Get());
   Check(stored->SetProperties(properties.Get()));
+  LocWks::MarkRemembered(locator_.Get());
 }
 
 void AttachedLocator::Side::Read(const String& side, IPropertySet* record,

@@ -143,6 +143,20 @@ TEST_F(AttachTest, ASecondAttachmentReplacesTheFirst) {
   }
 }
 
+// Somebody else may have sent the table, and has written what it remembers.
+TEST_F(AttachTest, WhatATableRemembersReplacesNoStoredSettings) {
+  const auto changed = OpenStreets();
+  static_cast<TestLocator*>(changed.Get())->properties->SetProperty(u"Other", Variant(u"strange"));
+  ASSERT_EQ(S_OK, Attach(matched, changed));
+  ComPtr<IAttachedLocator> attached;
+  ASSERT_EQ(S_OK, Get(matched, &attached));
+  EXPECT_EQ(u"strange", TextOf(LocatorOf(attached)->properties.Get(), u"Other"));
+  EXPECT_EQ(E_INVALIDARG, locators->SaveLocator(LocatorOf(attached)));
+  EXPECT_EQ(u"-",
+            TextOf(static_cast<TestLocator*>(OpenStreets().Get())->properties.Get(), u"Other"));
+  EXPECT_EQ(S_OK, locators->SaveLocator(changed.Get()));  // that one was opened from its folder
+}
+
 TEST_F(AttachTest, AFailureLeavesTheMetadata) {
   ASSERT_EQ(S_OK, Attach(matched, OpenStreets()));
   const auto locator = OpenStreets();

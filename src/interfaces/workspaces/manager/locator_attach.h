@@ -5,7 +5,9 @@
 //
 // The columns stand in the order of the locator's address fields. GetAttachedLocator gives null for
 // a table without a locator. The settings go into the table's metadata, with the place of the
-// locator's folder as seen from the table: both may be moved together.
+// locator's folder as seen from the table: both may be moved together. SaveLocator refuses a locator
+// that a table remembers: its settings, which somebody else may have sent, are not those of the
+// stored locator that has its name.
 //
 // Field names are comma lists. A null input or output table means the matched table itself.
 #ifndef INTERFACES_WORKSPACES_MANAGER_LOCATOR_ATTACH_H_
