@@ -213,11 +213,12 @@ bool AddressColumns::BelongsTo(const Column& address, const Column& column) cons
     const String name = one.name.substr(0, one.name.find_last_not_of(u"0123456789") + 1);
     return !other.owner.empty() && (name.starts_with(other.owner) || name.ends_with(other.owner));
   };
-  if (has_owner_of(address, column) || has_owner_of(column, address)) return true;
-  return column.owner.empty() &&
-         (address.owner.empty() || std::ranges::none_of(columns_, [](const Column& other) {
-            return IsStreet(other) && other.owner.empty();
-          }));
+  const auto is_better = [&](const Column& other) {
+    return other.owner.empty() && other.kinds == address.kinds;
+  };
+  return has_owner_of(address, column) || has_owner_of(column, address) ||
+         (column.owner.empty() &&
+          (address.owner.empty() || std::ranges::none_of(columns_, is_better)));
 }
 
 String AddressColumns::ColumnOf(const String& kind, const Column& address) const {
@@ -277,12 +278,15 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
   }
 }
 
-// By what the user has named, else by the only street or town.
+// By what the user has named, else by the only street or, where the locator asks for none, by the only town.
 void AddressColumns::FindAddress() {
-  for (const String& kind : {kStreet, kCity, kZip}) {
+  const Part* const street = PartOf(kStreet);
+  const bool needs_street = street && IsAsked(*street);
+  for (const String& kind :
+       needs_street ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
     Part* const part = PartOf(kind);
     const bool is_known = !address_.column.empty(), is_street = kind == kStreet;
-    if (!part || !part->pieces.empty() || (is_known && !is_street)) continue;
+    if (!part || !part->pieces.empty() || (is_known && !(is_street && needs_street))) continue;
     std::vector<Column> found;
     for (const Column& column : columns_) {
       const bool is_new = is_street || std::ranges::count(found, column.owner, &Column::owner) == 0;

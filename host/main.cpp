@@ -105,9 +105,9 @@ int Run(int count, char** arguments) {
   match
       ->add_option(
           "--column", columns,
-          "the column that has the addresses, or FIELD=COLUMN for a field of the locator. "
-          "The other parts are found by the usual names. Several for one field are joined, "
-          "such as Street=Nr and Street=Street")
+          "any column of the address that is meant, or FIELD=COLUMN for a field of the locator; "
+          "the "
+          "others are found. Several for one field are joined, such as Street=Nr and Street=Street")
       ->expected(1)
       ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
   match->add_option("columns", names, "the same as --column");

@@ -274,19 +274,30 @@ void TellPlaces(ITable* data, const std::string& path) {
         CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
 }
 
+// Which columns hold this part of an address by their names, whosever it is.
+StringArray ColumnsNamed(ITable* data, const String& kind) {
+  KnownNames known;
+  AddSharedNames(&known);
+  StringArray columns = ColumnsOf(data);
+  std::erase_if(columns, [&](const String& column) {
+    return ReadName(known, column).kinds != StringArray{kind};
+  });
+  return columns;
+}
+
 // Prints what to do about a table without towns.
 void TellOfTown(ITable* data, const std::string& path, const std::string& role, bool has_code) {
   Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
         (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
-  KnownNames known;
-  AddSharedNames(&known);
-  for (const String& column : ColumnsOf(data)) {
-    if (ReadName(known, column).kinds != StringArray{kCity}) continue;
-    return Print("  If " + Excerpt(ToUtf8(column)) + " has the towns, add " +
-                 ForShell(role + '=' + ToUtf8(column)));
-  }
+  const StringArray towns = ColumnsNamed(data, kCity);
   const Remark way = WayToTown(path);
-  Print("  If the table has one, name it, as in " + role + "=COLUMN. " + way.sentence, way.command);
+  if (towns.empty()) {
+    Print("  If the table has one, name it, as in " + role + "=COLUMN. " + way.sentence,
+          way.command);
+  } else {
+    Print("  If " + Joined(towns, " or ") + " has the towns, name it, as in " +
+          ForShell(role + '=' + ToUtf8(towns[0])));
+  }
 }
 
 // The way out where one column has the numbers and the streets: a new table with both apart.
@@ -382,19 +393,17 @@ void AssignColumns(const TableRole& table, ITable* data, const std::string& path
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
-  if (lacking[0] == u"number") {
-    const TableSample sample{ComPtr<ITable>(data)};
-    for (const String& column : ColumnsOf(data)) {
-      if (!sample.HoldsNumbersAndStreets(column)) continue;
-      const Remark way = WayToSplit(data, path, column);
-      throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
-                        Excerpt(ToUtf8(column)) + ". " +
-                        (lacking.size() == 1
-                             ? "If another one has the numbers, name it: number=COLUMN. Otherwise "
-                             : "") +
-                        way.sentence,
-                    way.command);
-    }
+  const TableSample sample{ComPtr<ITable>(data)};
+  const auto has_both = [&](const String& column) { return sample.HoldsNumbersAndStreets(column); };
+  const StringArray columns = ColumnsOf(data);
+  const auto both = std::ranges::find_if(columns, has_both);
+  // Beside a street without numbers it may be the address of somebody else.
+  if (lacking[0] == u"number" && both != columns.end() &&
+      std::ranges::all_of(ColumnsNamed(data, kStreet), has_both)) {
+    const Remark way = WayToSplit(data, path, *both);
+    throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
+                      Excerpt(ToUtf8(*both)) + ". " + way.sentence,
+                  way.command);
   }
   Append(missing,
          Joined(lacking, "=COLUMN ") + "=COLUMN of " + path + ", which has " + ListColumns(data),

@@ -347,6 +347,15 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   EXPECT_THAT(
       Run("create loc/B" + std::string(kStyle) + "'my town.gpkg/all' number=ADDRESS name=ADDRESS"),
       HasSubstr(advice.substr(advice.find("\n  ogr2ogr"))));
+  // The address of somebody else is none of the houses.
+  Write("owners.csv",
+        "Loc No,Loc Street,Loc City,Owner Street,lon,lat\n12,Elm St,Salem,7 Fir Rd,-69.2,43.2\n");
+  Run("load owners.csv t.gpkg/owners");
+  EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners", 2),
+              HasSubstr("Add number=COLUMN name=COLUMN of t.gpkg/owners, which has Loc No, "));
+  EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) +
+                  "t.gpkg/owners 'number=Loc No' 'name=Loc Street'"),
+              HasSubstr("  If Loc City has the towns, name it, as in 'city=Loc City'\n"));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
@@ -469,7 +478,7 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
         "Street,City,Zip,Country\n12 Elm St,Salem,,\n12 Elm St,Salem,,usa\n12 Elm St,Salem,,U.S.A."
         "\n12 Elm St,Salem,,N/A\n12 Elm St,Salem,,Canada\n12 Elm St,Salem,,"
         "Germany\n,Berlin,10115,Germany\n,Berlin,10115,Deutschland\n,,10115,US\n,Berlin,10115,"
-        "Teutonia\n");
+        "Teutonia\n12 Elm St,Salem,,USSR\n,Berlin,,West Germany\n");
   for (const std::string name : {"here", "there", "codes", "places", "c"}) {
     Run("load " + name + ".csv t.gpkg/" + name);
   }
@@ -484,10 +493,10 @@ TEST_F(OwnData, AskedForCustomersInSeveralCountries) {
                     berlin = "Berlin, Berlin, DE", code = "10115, New York, NY";
   const std::string none;
   for (const auto& [houses, found] :
-       {std::pair("here",
-                  std::vector{here, here, here, here, none, none, berlin, berlin, code, none}),
+       {std::pair("here", std::vector{here, here, here, here, none, none, berlin, berlin, code,
+                                      none, none, berlin}),
         std::pair("there Country=DE", std::vector{there, none, none, there, none, there, berlin,
-                                                  berlin, code, none})}) {
+                                                  berlin, code, none, none, berlin})}) {
     for (const auto& [all, option] : {std::pair("All", ""), std::pair("Any", "--broker ")}) {
       const std::string name = all + std::string(houses, 4);
       Run("combine " + std::string(option) + name + " " + houses + " Codes Places");

@@ -1614,6 +1614,10 @@ TEST_F(Town, HostMatchesTownsWithoutStreets) {
     EXPECT_THAT(Run("table loc/" + name + " towns.gpkg/t found.gpkg/" + name).text,
                 testing::HasSubstr(said));
   }
+  std::ofstream(Path("clubs.csv")) << "Where,Home Town,State\n12 Elm St,Larkhaven,ME\n";
+  ASSERT_EQ(Run("load clubs.csv towns.gpkg/clubs").status, 0);
+  EXPECT_THAT(Run("table loc/Places towns.gpkg/clubs found.gpkg/clubs").text,
+              testing::HasSubstr("City from Home Town, State from State\n"));
 }
 
 TEST_F(Town, HostGoesOnUnderNohup) {
