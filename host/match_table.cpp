@@ -1,6 +1,6 @@
 // The addresses of a table, all at once.
 #include <algorithm>
-#include <functional>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -89,23 +89,22 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
                {u"StreetInt", "crossing", "crossings"},
                {u"", "other", "others"}};
   StringArray columns = {u"Status", u"Addr_type", u"City", copies[addresses.TownColumn()]};
-  const size_t first = columns.size();
-  for (const String& column : addresses.Columns()) columns.push_back(copies[column]);
   const StringArray places = addresses.PlaceColumns();
-  const auto tells_town = [&](const String& column) {
-    return std::ranges::any_of(places,
-                               [&](const String& place) { return copies[place] == column; });
-  };
+  StringArray own = places;
+  std::ranges::copy_if(addresses.Columns(), std::back_inserter(own), [&](const String& column) {
+    return std::ranges::count(places, column) == 0;
+  });
+  const size_t first = columns.size(), behind_places = first + places.size();
+  for (const String& column : own) columns.push_back(copies[column]);
   std::map<String, int64_t> by_status, lost;  // these by their towns
   std::set<String> known_towns;
   int64_t open = 0, empty = 0;
   ForEachRow(output, columns, [&](const StringArray& texts) {
     const String &status = texts[0], &type = texts[1], &city = texts[2], &town = texts[3];
     ++by_status[status];
+    const auto is_filled = [](const String& text) { return !text.empty(); };
     if (status == u"U") {
-      const bool is_empty =
-          std::all_of(texts.begin() + first, texts.end(), std::mem_fn(&String::empty));
-      empty += is_empty;
+      empty += std::none_of(texts.begin() + first, texts.end(), is_filled);
       if (!town.empty()) ++lost[town];
       return true;
     }
@@ -114,12 +113,10 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
       return kind.types.empty() || kind.types.find(type) != type.npos;
     };
     if (!type.empty()) ++std::ranges::find_if(kinds, is_kind)->count;
-    bool is_told = city.empty();
-    for (size_t i = first; i < texts.size() && !is_told; ++i) {
-      is_told =
-          FindNoCase(texts[i], city) != city.npos || (!texts[i].empty() && tells_town(columns[i]));
-    }
-    open += !is_told;
+    const auto names_city = [&](const String& text) { return FindNoCase(text, city) != text.npos; };
+    open += !city.empty() &&
+            std::none_of(texts.begin() + first, texts.begin() + behind_places, is_filled) &&
+            std::none_of(texts.begin() + behind_places, texts.end(), names_city);
     return true;
   });
   const int64_t found = by_status[u"M"] + by_status[u"T"], unmatched = by_status[u"U"];

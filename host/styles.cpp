@@ -300,31 +300,21 @@ void TellOfTown(ITable* data, const std::string& path, const std::string& role, 
   }
 }
 
-// The way out where one column has the numbers and the streets: a new table with both apart.
-Remark WayToSplit(ITable* data, const std::string& path, const String& column) {
-  const auto free_name = [&](String name) {
-    while (FindField(data, name.c_str()) >= 0) name += u'_';
-    return ToUtf8(name);
-  };
-  const std::string number = free_name(u"house_number"), street = free_name(u"street_name"),
-                    town = free_name(u"town_name");
-  const bool has_town =
-      TableSample(ComPtr<ITable>(data)).HoldsMostly({column}, [](const StringArray& texts) {
-        return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
-      });
-  std::string sql = "SELECT *, substr(@, 1, instr(@, char(32)) - 1) AS " + number +
-                    ", substr(@, instr(@, char(32)) + 1";
-  if (has_town) sql += ", instr(@ || ',', ',') - instr(@, char(32)) - 1";
-  sql += ") AS " + street;
-  if (has_town) {
-    sql +=
-        ", trim(json_extract('[' || replace(json_quote(@), ',', '\",\"') || ']', '$[1]')) "
-        "AS " +
-        town;
-  }
-  return {"GDAL splits it. Take the new table " + path + "_split with number=" + number +
-              " name=" + street + (has_town ? " city=" + town : ""),
-          CommandForTable(path, "_split", sql + " FROM #", column)};
+// The way out where one column has the numbers and the streets, and maybe the towns: a new table with them apart.
+Remark WayToSplit(const TableSample& sample, const std::string& path, const String& column) {
+  const bool has_town = sample.HoldsMostly({column}, [](const StringArray& texts) {
+    return texts[0].find(u',') != String::npos;  // as in "12 Elm St, Salem"
+  });
+  return {"GDAL splits it. Take the new table " + path +
+              "_split with number=split_number name=split_street" +
+              (has_town ? " city=split_town" : ""),
+          CommandForTable(path, "_split",
+                          "SELECT *, substr(@, 1, instr(@, char(32)) - 1) AS split_number, "
+                          "substr(@, instr(@, char(32)) + 1, "
+                          "instr(@ || ',', ',') - instr(@, char(32)) - 1) AS split_street, "
+                          "trim(json_extract('[' || replace(json_quote(@), ',', '\",\"') || ']', "
+                          "'$[1]')) AS split_town FROM #",
+                          column)};
 }
 
 // Prints which column plays which role, and what keeps rows from being found. Returns how many there are.
@@ -362,7 +352,7 @@ int64_t TellTable(const TableRole& table, ITable* data, const std::string& path)
   }
   if (towns.empty() && !town.empty()) TellOfTown(data, path, town, !columns_for("zip").empty());
   if (!number.empty() && number == name) {
-    const Remark way = WayToSplit(data, path, ToWide(name));
+    const Remark way = WayToSplit(TableSample(ComPtr<ITable>(data)), path, ToWide(name));
     Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
               way.sentence,
           way.command);
@@ -400,7 +390,7 @@ void AssignColumns(const TableRole& table, ITable* data, const std::string& path
   // Beside a street without numbers it may be the address of somebody else.
   if (lacking[0] == u"number" && both != columns.end() &&
       std::ranges::all_of(ColumnsNamed(data, kStreet), has_both)) {
-    const Remark way = WayToSplit(data, path, *both);
+    const Remark way = WayToSplit(sample, path, *both);
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                       Excerpt(ToUtf8(*both)) + ". " + way.sentence,
                   way.command);

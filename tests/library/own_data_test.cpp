@@ -358,14 +358,14 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
               HasSubstr("  If Loc City has the towns, name it, as in 'city=Loc City'\n"));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find('\n') + 1));
-  Run(create + "'my town.gpkg/all_split' number=house_number name=street_name");
+  Run(create + "'my town.gpkg/all_split' number=split_number name=split_street");
   EXPECT_THAT(Run("find loc/A '7 Oak Ave, Salem'"), HasSubstr("7 Oak Ave, Salem\n  -69.3"));
   // And the town.
   Write("b.csv", "the #@,lon,lat\n\"12A Elm St, Salem, ME 04998\",-69.2,43.2\n");
   Run("load b.csv t.gpkg/b");
   RunAdvice(Run("create loc/C" + std::string(kStyle) + "t.gpkg/b", 2));
   Run("create loc/C" + std::string(kStyle) +
-      "t.gpkg/b_split number=house_number name=street_name city=town_name");
+      "t.gpkg/b_split number=split_number name=split_street city=split_town");
   EXPECT_THAT(Run("find loc/C '12A Elm St, Salem, ME 04998'"), HasSubstr("12A Elm St, Salem\n"));
 }
 
