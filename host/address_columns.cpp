@@ -1,7 +1,7 @@
 #include "address_columns.h"
 
 #include <algorithm>
-#include <utility>
+#include <functional>
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
@@ -207,16 +207,23 @@ String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
 
 // ---- Which ones to take ------------------------------------------------------------------------
 
-// By common words in their names. What has none is of the address that has none, or of all.
-bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
-  const auto has_owner_of = [](const Column& one, const Column& other) {
-    const String name = one.name.substr(0, one.name.find_last_not_of(u"0123456789") + 1);
-    return !other.owner.empty() && (name.starts_with(other.owner) || name.ends_with(other.owner));
+// By common words in their names: what one has besides its part of an address begins or ends the other.
+bool AddressColumns::AreAlike(const Column& one, const Column& other) {
+  const auto has_owner_of = [](const Column& named, const Column& owned) {
+    const String bare = named.name.substr(0, named.name.find_last_not_of(u"0123456789") + 1);
+    return !owned.owner.empty() &&
+           (named.name.starts_with(owned.owner) || named.name.ends_with(owned.owner) ||
+            bare.ends_with(owned.owner));  // "ADDRGL1" and "CITYGL"
   };
+  return has_owner_of(one, other) || has_owner_of(other, one);
+}
+
+// What has no such words is of the address that has none either, or of all.
+bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
   const auto is_better = [&](const Column& other) {
     return other.owner.empty() && other.kinds == address.kinds;
   };
-  return has_owner_of(address, column) || has_owner_of(column, address) ||
+  return AreAlike(address, column) ||
          (column.owner.empty() &&
           (address.owner.empty() || std::ranges::none_of(columns_, is_better)));
 }
@@ -235,46 +242,40 @@ String AddressColumns::ColumnOf(const String& kind, const Column& address) const
 
 void AddressColumns::Choose(const std::vector<InputColumn>& columns,
                             const std::vector<std::string>& chosen) {
-  bool has_bare = false;
   for (const std::string& text : chosen) {
     const size_t sign = text.find('=');
-    std::string column = text;
-    Part* part = PartOf(kStreet) ? PartOf(kStreet) : &parts_[0];
-    if (FindField(table_.Get(), ToWide(text).c_str()) < 0 && sign != text.npos) {
-      const String field = ToWide(text.substr(0, sign));
-      const auto named = std::ranges::find_if(
-          parts_, [&](const Part& each) { return CompareNoCase(each.field, field) == 0; });
-      column = text.substr(sign + 1);
-      if (!whole_.empty() && CompareNoCase(field, whole_) == 0) {
-        is_line_ = true;
-      } else if (named == parts_.end()) {
-        throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
-                      Joined(inputs_));
-      } else {
-        part = &*named;
-      }
-    } else if (std::exchange(has_bare, true)) {
-      throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " +
-                    Joined(inputs_));
-    }
-    if (FindField(table_.Get(), ToWide(column).c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + column + "\"; it has " +
+    const bool is_exact = sign != text.npos && FindField(table_.Get(), ToWide(text).c_str()) < 0;
+    const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
+                 column = ToWide(is_exact ? text.substr(sign + 1) : text);
+    if (FindField(table_.Get(), column.c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(column) + "\"; it has " +
                     ListColumns(table_.Get()));
     }
-    const auto own = std::ranges::find(columns, ToWide(column), &InputColumn::name);
-    const String name = own == columns.end() ? ToWide(column) : own->column;
-    const bool is_exact = column != text;
-    for (Column& each : columns_) {
-      if (each.column != name) continue;
-      if (!is_exact && each.kinds.size() == 1 && PartOf(each.kinds[0]))
-        part = PartOf(each.kinds[0]);
-      // Then it is nothing else: "X-St" may be a street, and no state.
-      if (!IsOneOf(part->kind, each.kinds)) each.kinds.clear();
-      if (!each.kinds.empty()) address_ = each;
+    const auto own = std::ranges::find(columns, column, &InputColumn::name);
+    const String name = own == columns.end() ? column : own->column;
+    const auto known = std::ranges::find(columns_, name, &Column::column);
+    const auto is_it = [&](const Part& part) {
+      return is_exact ? CompareNoCase(part.field, field) == 0
+                      : known != columns_.end() && known->kinds == StringArray{part.kind};
+    };
+    auto part = std::ranges::find_if(parts_, is_it);
+    is_line_ |= is_exact && CompareNoCase(whole_, field) == 0;
+    if (part == parts_.end() && is_exact && !is_line_) {
+      throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
+                    Joined(inputs_));
+    }
+    if (part == parts_.end()) part = std::ranges::find(parts_, kStreet, &Part::kind);
+    if (part == parts_.end()) part = parts_.begin();
+    if (!is_exact && !part->pieces.empty()) {
+      throw Trouble("Of several columns each needs its field, as in --column " +
+                    ForShell(ToUtf8(part->field) + "=" + text) + "; there are " + Joined(inputs_));
     }
     part->pieces.push_back({name});
     for (Part& each : parts_) each.is_exact |= is_exact && each.field == part->field;
+    if (known == columns_.end()) continue;
+    // Then it is nothing else: "X-St" may be a street, and no state.
+    if (!IsOneOf(part->kind, known->kinds)) static_cast<NameReading&>(*known) = {{part->kind}};
+    address_ = *known;
   }
 }
 
@@ -292,9 +293,13 @@ void AddressColumns::FindAddress() {
       const bool is_new = is_street || std::ranges::count(found, column.owner, &Column::owner) == 0;
       if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
     }
-    const auto is_other = [this](const Column& column) { return !BelongsTo(address_, column); };
-    const bool has_own = (is_known || !is_street) && !std::ranges::all_of(found, is_other);
-    if (has_own) std::erase_if(found, is_other);
+    const auto keep = [&](auto condition) {
+      if (std::ranges::any_of(found, condition)) std::erase_if(found, std::not_fn(condition));
+    };
+    keep([this](const Column& column) { return AreAlike(address_, column); });
+    if (is_known || !is_street) {
+      keep([this](const Column& column) { return BelongsTo(address_, column); });
+    }
     if (found.size() > 1) Ask(part->field, found);
     if (found.empty()) continue;
     address_ = found[0];

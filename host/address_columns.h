@@ -65,6 +65,7 @@ class AddressColumns {
   void FindPlaces();
   void FillFields();
 
+  static bool AreAlike(const Column& one, const Column& other);
   bool BelongsTo(const Column& address, const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& address) const;

@@ -139,13 +139,18 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            // Any column of the address tells which one is meant.
            {"Sender Address,Sender City,Recipient Address,Recipient City",
             "7 Fir Rd,Salem,12 Elm St,Dover", "'Sender Address' or 'Recipient Address'",
-            "'Recipient City'", "Recipient City"}}) {
+            "'Recipient City'", "Recipient City"},
+           {"From,From City,To,To City", "7 Fir Rd,Salem,12 Elm St,Dover", "From or To",
+            "'To City'", "To City"}}) {
     const std::string csv = columns + '\n' + row + '\n';
     EXPECT_THAT(Match(csv), AllOf(HasSubstr("the one that is meant, " + both + ":\n"),
                                   HasSubstr(" --column\n")));
     EXPECT_THAT(Match(csv, "--column " + choice),
                 AllOf(HasSubstr("City from " + town + '\n'), HasSubstr("  found: 1 house\n")));
   }
+  EXPECT_THAT(Match("Address 1,City 1,Address 2,City 2\n7 Fir Rd,Salem,12 Elm St,Dover\n",
+                    "--column 'Address 2'"),
+              HasSubstr("Street from Address 2, City from City 2\n"));
   // The town of the same address, wherever its name says whose it is.
   const std::string owners =
       "Town,ADDRGL1,CITYGL,Ville de livraison,Adresse de livraison,MAILADDR,MAILCITY\n"

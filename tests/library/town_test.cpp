@@ -1695,7 +1695,7 @@ CL.Itself.Input = Address
             "have no suggestions"},
            {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
-            "may be the field City. End this command with the one that is meant, left_city or"},
+            "already has a table \"streets\""},
            {"table " + Path("loc/Town") + " " + streets + " " + streets +
                 " --column name --column City=left_city",
             2, "already has a table \"streets\""},
