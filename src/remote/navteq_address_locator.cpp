@@ -6,7 +6,6 @@
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
-#include "platform/data/server_connection.h"
 #include "remote/web_service_client.h"
 
 namespace Vrel {
@@ -79,21 +78,6 @@ ComPtr<RemoteLocator> NAVTEQAddressLocator::Copy() const {
   const auto copy = MakeObject<NAVTEQAddressLocator>(*this);
   Check(copy->SetDisplayName(nullptr));  // a copy shows its name
   return ComPtr<RemoteLocator>(copy.Get());
-}
-
-HRESULT NAVTEQAddressLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {
-  return GuardOut(out, [&] {
-    if (!IsOpen()) return E_UNEXPECTED;
-    const ComPtr<IPropertySet> server = NewPropertySet();
-    Check(server->SetProperty(u"URL", Variant(settings().url)));
-    ComPtr<IServerConnection> connection;
-    Check(CreateInstance(kServerConnectionClass, connection.Out()));
-    Check(connection->PutProperties(server.Get()));
-    ComPtr<ILocatorWorkspaceName2> name;
-    Check(CreateInstance(kLocatorWorkspaceNameClass, name.Out()));
-    Check(name->SetServerConnection(connection.Get()));
-    return name.CopyTo<ILocatorWorkspaceName>(out);
-  });
 }
 
 String NAVTEQAddressLocator::Ask(const String& service_name, const String& query) {

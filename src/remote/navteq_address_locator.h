@@ -17,8 +17,6 @@ class NAVTEQAddressLocator final : public RemoteLocator {
  public:
   explicit NAVTEQAddressLocator(IUnknown* outer = nullptr);
 
-  // The server. E_UNEXPECTED until properties were set.
-  HRESULT GetWorkspaceName(ILocatorWorkspaceName** out) override;
   // All of them: the service has no minimum score.
   HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override {
     return FindCandidates(address, out);

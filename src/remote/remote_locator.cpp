@@ -85,10 +85,6 @@ HRESULT RemoteLocator::CreateUserInterface(IUnknown** out) {
   return window ? window.CopyTo<IUnknown>(out) : E_FAIL;
 }
 
-HRESULT RemoteLocator::GetWorkspaceName(ILocatorWorkspaceName** out) {
-  return out ? workspace_name_.CopyTo(out) : E_POINTER;
-}
-
 HRESULT RemoteLocator::Clone(IUnknown** out) {
   if (!out) return E_INVALIDARG;
   *out = nullptr;

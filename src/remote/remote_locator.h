@@ -106,9 +106,6 @@ class RemoteLocator
   // A failure changes nothing: the locator goes on with what it had.
   HRESULT SetProperties(IPropertySet* properties) override;
 
-  // Null when none was set.
-  virtual HRESULT GetWorkspaceName(ILocatorWorkspaceName** out);
-
   // Everything but Clone and IsIdentical: E_NOTIMPL.
   HRESULT Clone(IUnknown** out) override;
   HRESULT Assign(IUnknown* source) override;
@@ -166,7 +163,6 @@ class RemoteLocator
 
   // ---- For them --------------------------------------------------------------------------------
 
-  bool IsOpen() const { return client_ != nullptr; }  // properties were set
   const RemoteSettings& settings() const { return *settings_; }
   // Takes other settings at once, as setters do.
   void Replace(std::shared_ptr<const RemoteSettings> settings) { settings_ = std::move(settings); }

@@ -7,7 +7,6 @@
 #include "module/diag/locator_log.h"
 #include "module/values/secrets.h"
 #include "platform/com/failure.h"
-#include "platform/data/server_connection.h"
 #include "remote_test.h"
 
 namespace Vrel {
@@ -101,25 +100,10 @@ TEST(RemoteLocator, AsksNobodyBeforeItHasProperties) {
   const auto address = NewRequest({{u"City", u"a"}});
   ComPtr<IArray> found;
   ComPtr<IPropertySet> match;
-  ComPtr<ILocatorWorkspaceName> name;
   EXPECT_EQ(E_UNEXPECTED, locator->FindCandidates(address.Get(), found.Out()));
   EXPECT_EQ(E_UNEXPECTED, locator->GeocodeAddress(address.Get(), match.Out()));
   EXPECT_EQ(E_UNEXPECTED,
             locator->ReverseGeocode(NewPoint(1, 1).Get(), VARIANT_FALSE, match.Out()));
-  EXPECT_EQ(E_UNEXPECTED, locator->GetWorkspaceName(name.Out()));
-
-  // Then its workspace is the server.
-  RemoteLocators web([](const std::string&) { return "x"; });
-  ComPtr<IServerConnection> connection;
-  ComPtr<IPropertySet> server;
-  int32_t kind = 0;
-  ASSERT_EQ(S_OK, locator->SetProperties(PropertiesOf(web.OpenNAVTEQ().Get()).Get()));
-  ASSERT_EQ(S_OK, locator->GetWorkspaceName(name.Out()));
-  EXPECT_EQ(S_OK, name->GetKind(&kind));
-  EXPECT_EQ(ILocatorWorkspaceName::kServer, kind);
-  ASSERT_EQ(S_OK, name.As<ILocatorWorkspaceName2>()->GetServerConnection(connection.Out()));
-  ASSERT_EQ(S_OK, connection->GetProperties(server.Out()));
-  EXPECT_EQ(web.server.Address(u"/"), TextOf(server.Get(), u"URL"));
 }
 
 TEST(RemoteLocator, CopiesAndSavedLocatorsAnswerAsBefore) {
