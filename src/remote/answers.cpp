@@ -56,7 +56,7 @@ class FieldWalk {
     for (const ResponseFieldDef& field : format_.fields) {
       const std::u16string_view wanted = field.path;
       if (field.type == kFieldGeometry) continue;  // made of the coordinates; a text is no shape
-      if (field.level >= format_.level_limit || path.size() < wanted.size() ||
+      if (path.size() < wanted.size() ||
           CompareNoCase(path.substr(path.size() - wanted.size()), wanted) != 0) {
         continue;
       }

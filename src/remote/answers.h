@@ -43,7 +43,6 @@ enum LeafRule { kFirstLeaf, kLastLeaf };
 struct AnswerFormat {
   std::span<const ResponseFieldDef> fields;
   LeafRule rule;
-  uint32_t level_limit = 1000;  // only rows below it are used
 };
 // Walks all that lies below a result. An element that begins with text is a leaf; its path, which
 // begins with the name of the result, has to end with that of a row, also within a name: "subtype"

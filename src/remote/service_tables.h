@@ -23,8 +23,7 @@ struct ResponseFieldDef {
   const char16_t* name;  // of the output field
   int32_t type;          // a FieldType
   int32_t length, precision, scale;
-  double factor = 1;   // for numbers
-  uint32_t level = 0;  // the row is used only when this is below level_limit
+  double factor = 1;  // for numbers
 };
 
 // A service's word for how exact an answer is, its short form, and the address type it stands for.
@@ -118,24 +117,24 @@ inline constexpr ResponseFieldDef ForwardResponseFields[] = {
     {u"LangCode", u"LangCode", kFieldText, 6, 0, 0},
 };
 
-// The address of a point stands in three blocks of the answer, from the most exact one on.
+// The address of a point stands in two blocks of the answer, the more exact one first.
 inline constexpr ResponseFieldDef ReverseResponseFields[] = {
-#define VREL_BLOCK(block, level)                                                                 \
-  {u"GeocodeResponse/" block "/formatted_address", u"Address", kFieldText, 120, 0, 0, 1, level}, \
-      {u"GeocodeResponse/" block "/city", u"City", kFieldText, 20, 0, 0, 1, level},              \
-      {u"GeocodeResponse/" block "/county", u"Neighborhood", kFieldText, 20, 0, 0, 1, level},    \
-      {u"GeocodeResponse/" block "/province", u"Region", kFieldText, 2, 0, 0, 1, level},         \
-      {u"GeocodeResponse/" block "/longitude", u"X", kFieldDouble, 0, 25, 6, 1, level},          \
-      {u"GeocodeResponse/" block "/latitude", u"Y", kFieldDouble, 0, 25, 6, 1, level},           \
-      {u"GeocodeResponse/" block "/distance", u"distance", kFieldDouble, 0, 25, 6, 1, level},    \
-      {u"GeocodeResponse/" block "/Shape", u"Shape", kFieldGeometry, 0, 25, 6, 1, level}, {      \
-    u"GeocodeResponse/" block "/Country", u"Country", kFieldText, 20, 0, 0, 1, level             \
+#define VREL_BLOCK(block)                                                              \
+  {u"GeocodeResponse/" block "/formatted_address", u"Address", kFieldText, 120, 0, 0}, \
+      {u"GeocodeResponse/" block "/city", u"City", kFieldText, 20, 0, 0},              \
+      {u"GeocodeResponse/" block "/county", u"Neighborhood", kFieldText, 20, 0, 0},    \
+      {u"GeocodeResponse/" block "/province", u"Region", kFieldText, 2, 0, 0},         \
+      {u"GeocodeResponse/" block "/longitude", u"X", kFieldDouble, 0, 25, 6},          \
+      {u"GeocodeResponse/" block "/latitude", u"Y", kFieldDouble, 0, 25, 6},           \
+      {u"GeocodeResponse/" block "/distance", u"distance", kFieldDouble, 0, 25, 6},    \
+      {u"GeocodeResponse/" block "/Shape", u"Shape", kFieldGeometry, 0, 25, 6}, {      \
+    u"GeocodeResponse/" block "/Country", u"Country", kFieldText, 20, 0, 0             \
   }
-    VREL_BLOCK("region", 2),
-    VREL_BLOCK("poi", 1),
-    VREL_BLOCK("street", 0),
+    VREL_BLOCK("street"),
+    VREL_BLOCK("poi"),
 #undef VREL_BLOCK
 };
+inline constexpr size_t kReverseFieldsOfStreet = std::size(ReverseResponseFields) / 2;
 
 }  // namespace Vrel
 

@@ -319,14 +319,11 @@ ComPtr<IPropertySet> TarnwellAddressLocator::RequestAddress(double longitude, do
                                            settings().reverse_name + u'?' + query));
   if (!response) return nullptr;
   // The street, else the point of interest. A region is not near enough to be an address.
-  for (const uint32_t limit : {1, 2}) {
-    const Candidates found =
-        ReadTarnwellResults(response, {{ReverseResponseFields, kLastLeaf, limit},
-                                       Own().scoring,
-                                       0,
-                                       *Own().divisions,
-                                       CSearchExtent(),
-                                       degrees()});
+  const std::span<const ResponseFieldDef> all = ReverseResponseFields;
+  for (const auto fields : {all.first(kReverseFieldsOfStreet), all}) {
+    const Candidates found = ReadTarnwellResults(
+        response,
+        {{fields, kLastLeaf}, Own().scoring, 0, *Own().divisions, CSearchExtent(), degrees()});
     Variant value;
     if (found.empty() || found[0]->GetProperty(u"Address", value.Out()) != S_OK) continue;
     const ComPtr<IPropertySet>& address = found[0];
