@@ -3,7 +3,8 @@
 #include "module/workspaces/workspaces.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
-#include "platform/data/arrays.h"
+#include "platform/data/fields.h"
+#include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 
 namespace Vrel {
@@ -69,6 +70,25 @@ HRESULT CreateDatasetName(IWorkspaceName* workspace, std::u16string_view name_in
     Check(name->PutName(dataset.c_str()));
     *out = name.Detach();
   });
+}
+
+HRESULT FindColumn(ITable* table, bool for_shapes, const StringArray& preferred_names,
+                   BString* out) {
+  *out = BString();
+  if (for_shapes) {
+    const ComPtr<IFeatureClass> shapes = QueryFor<IFeatureClass>(table);
+    return shapes ? shapes->GetShapeFieldName(out->Out()) : E_FAIL;
+  }
+  ComPtr<IFields> fields;
+  if (HRESULT hr = table->get_Fields(fields.Out()); Failed(hr)) return hr;
+  for (const String& name : preferred_names) {
+    const int32_t index = FindField(fields.Get(), name.c_str());
+    if (index < 0) continue;
+    ComPtr<IField> field;
+    const HRESULT hr = fields->GetField(index, field.Out());
+    return Failed(hr) ? hr : field->GetName(out->Out());
+  }
+  return S_OK;
 }
 
 }  // namespace Vrel

@@ -8,7 +8,6 @@
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
-#include "platform/data/fields.h"
 #include "platform/data/tables.h"
 #include "styles/dataset_name.h"
 
@@ -16,39 +15,13 @@ namespace Vrel {
 
 namespace LE {
 
-namespace {
-
-HRESULT HandOutFlag(bool value, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = value ? VARIANT_TRUE : VARIANT_FALSE;
-  return S_OK;
-}
-
-}  // namespace
-
 // ---- Fields ------------------------------------------------------------------------------------
 
 HRESULT FieldRoleInfo::AssignField(ITable* table) {
   BString name;
-  if (role_.is_geometry) {
-    const ComPtr<IFeatureClass> shapes = QueryFor<IFeatureClass>(table);
-    if (!shapes) return E_FAIL;
-    if (HRESULT hr = shapes->GetShapeFieldName(name.Out()); Failed(hr)) return hr;
-    PutFieldName(name.View());
-    return S_OK;
-  }
-  ComPtr<IFields> fields;
-  if (HRESULT hr = table->get_Fields(fields.Out()); Failed(hr)) return hr;
-  for (const String& preferred : role_.preferred_names) {
-    const int32_t index = FindField(fields.Get(), preferred.c_str());
-    if (index < 0) continue;
-    ComPtr<IField> field;
-    HRESULT hr = fields->GetField(index, field.Out());
-    if (Succeeded(hr)) hr = field->GetName(name.Out());
-    if (Succeeded(hr)) PutFieldName(name.View());
-    return hr;
-  }
-  return S_OK;
+  const HRESULT hr = FindColumn(table, role_.is_geometry, role_.preferred_names, &name);
+  if (Succeeded(hr) && !name.IsEmpty()) PutFieldName(name.View());
+  return hr;
 }
 
 void FieldRoleInfo::PutFieldName(std::u16string_view name) {
@@ -58,10 +31,10 @@ void FieldRoleInfo::PutFieldName(std::u16string_view name) {
 
 HRESULT FieldRoleInfo::DisplayName(BSTR* out) { return HandOut(role_.display_name, out); }
 HRESULT FieldRoleInfo::Name(BSTR* out) { return HandOut(role_.name, out); }
-HRESULT FieldRoleInfo::IsID(VARIANT_BOOL* out) { return HandOutFlag(false, out); }
-HRESULT FieldRoleInfo::IsGeometry(VARIANT_BOOL* out) { return HandOutFlag(role_.is_geometry, out); }
+HRESULT FieldRoleInfo::IsID(VARIANT_BOOL* out) { return HandOut(false, out); }
+HRESULT FieldRoleInfo::IsGeometry(VARIANT_BOOL* out) { return HandOut(role_.is_geometry, out); }
 HRESULT FieldRoleInfo::FieldName(BSTR* out) { return HandOut(Role().field_name, out); }
-HRESULT FieldRoleInfo::Required(VARIANT_BOOL* out) { return HandOutFlag(role_.required, out); }
+HRESULT FieldRoleInfo::Required(VARIANT_BOOL* out) { return HandOut(role_.required, out); }
 
 HRESULT FieldRoleInfo::PreferredNames(VARIANT* out) {
   if (!out) return E_POINTER;
@@ -77,7 +50,7 @@ HRESULT FieldRoleInfo::SetFieldName(const char16_t* name) {
 
 HRESULT TableRoleInfo::DisplayName(BSTR* out) { return HandOut(role_.display_name, out); }
 HRESULT TableRoleInfo::Dataset(IUnknown** out) { return Role().dataset.CopyTo(out); }
-HRESULT TableRoleInfo::Required(VARIANT_BOOL* out) { return HandOutFlag(role_.required, out); }
+HRESULT TableRoleInfo::Required(VARIANT_BOOL* out) { return HandOut(role_.required, out); }
 
 HRESULT TableRoleInfo::Fields(IEnumReferenceDataField** out) {
   return GuardOut(out, [&] {

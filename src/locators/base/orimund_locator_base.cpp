@@ -141,8 +141,7 @@ HRESULT OrimundLocatorBase::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
     HRESULT has_units, has_length;
     bool operator==(const Distance&) const = default;
   };
-  *out = Flag(Distance(this) == Distance(reverse.Get()));
-  return S_OK;
+  return HandOut(Distance(this) == Distance(reverse.Get()), out);
 }
 
 HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
@@ -188,14 +187,14 @@ HRESULT OrimundLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  *out = Flag(std::ranges::all_of(table_roles_, [](const auto& table) {
+  const bool are_complete = std::ranges::all_of(table_roles_, [](const auto& table) {
     const LE::TableRole& role = table->Role();
     if (!role.dataset) return !role.required;
     return std::ranges::all_of(role.fields, [](const auto& field) {
       return !field->Role().required || !field->Role().field_name.empty();
     });
-  }));
-  return S_OK;
+  });
+  return HandOut(are_complete, out);
 }
 
 HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {

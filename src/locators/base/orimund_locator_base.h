@@ -156,7 +156,6 @@ class OrimundLocatorBase
  private:
   HRESULT EnsureStandardizer();
   HRESULT WriteRecognizedNames(IXMLDOMNode* input);
-  static VARIANT_BOOL Flag(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
 
   String owner_name_;
   ComPtr<IWorkspace> database_workspace_;

@@ -1,6 +1,6 @@
 #include "module/values/variants.h"
-#include "platform/data/fields.h"
 #include "platform/data/tables.h"
+#include "styles/dataset_name.h"
 #include "styles/refdata/reference_data_table.h"
 
 namespace Vrel {
@@ -8,12 +8,6 @@ namespace Vrel {
 namespace {
 
 constexpr HRESULT kNoIdentifierField = static_cast<HRESULT>(0x80040354);
-
-HRESULT HandOutFlag(bool value, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = value ? VARIANT_TRUE : VARIANT_FALSE;
-  return S_OK;
-}
 
 }  // namespace
 
@@ -40,10 +34,6 @@ HRESULT ReferenceDataField::Init(const String& entry) {
 
 HRESULT ReferenceDataField::FindIn(ITable* table, BString* field_name) {
   *field_name = BString();
-  if (IsShape()) {
-    const ComPtr<IFeatureClass> shapes = QueryFor<IFeatureClass>(table);
-    return shapes ? shapes->GetShapeFieldName(field_name->Out()) : E_FAIL;
-  }
   if (CompareNoCase(role_, u"ID") == 0) {
     VARIANT_BOOL exists = VARIANT_FALSE;
     HRESULT hr = table->HasIdentifierField(&exists);
@@ -54,17 +44,8 @@ HRESULT ReferenceDataField::FindIn(ITable* table, BString* field_name) {
     return SetError(kNoIdentifierField, 1017, IReferenceDataField::kIid);
   }
   StringArray names;
-  ComPtr<IFields> fields;
-  if (Failed(GetBstrArrayFromVariant(preferred_names_, &names))) return E_FAIL;
-  if (HRESULT hr = table->get_Fields(fields.Out()); Failed(hr)) return hr;
-  for (const String& name : names) {
-    const int32_t index = FindField(fields.Get(), name.c_str());
-    if (index < 0) continue;
-    ComPtr<IField> field;
-    const HRESULT hr = fields->GetField(index, field.Out());
-    return Failed(hr) ? hr : field->GetName(field_name->Out());
-  }
-  return S_OK;
+  if (!IsShape() && Failed(GetBstrArrayFromVariant(preferred_names_, &names))) return E_FAIL;
+  return FindColumn(table, IsShape(), names, field_name);
 }
 
 HRESULT ReferenceDataField::CopyFrom(IReferenceDataFieldEdit* other) {
@@ -91,10 +72,10 @@ HRESULT ReferenceDataField::InternalQueryInterface(const GUID& iid, void** out) 
 HRESULT ReferenceDataField::DisplayName(BSTR* out) { return HandOut(display_name_, out); }
 HRESULT ReferenceDataField::Name(BSTR* out) { return HandOut(role_, out); }
 HRESULT ReferenceDataField::IsID(VARIANT_BOOL* out) {
-  return HandOutFlag(CompareNoCase(role_, u"ID") == 0, out);
+  return HandOut(CompareNoCase(role_, u"ID") == 0, out);
 }
-HRESULT ReferenceDataField::IsGeometry(VARIANT_BOOL* out) { return HandOutFlag(IsShape(), out); }
-HRESULT ReferenceDataField::Required(VARIANT_BOOL* out) { return HandOutFlag(required_, out); }
+HRESULT ReferenceDataField::IsGeometry(VARIANT_BOOL* out) { return HandOut(IsShape(), out); }
+HRESULT ReferenceDataField::Required(VARIANT_BOOL* out) { return HandOut(required_, out); }
 
 HRESULT ReferenceDataField::FieldName(BSTR* out) {
   return GetTextProperty(context_->properties.Get(), key_, out);

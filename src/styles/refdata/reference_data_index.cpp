@@ -137,8 +137,7 @@ HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
       Check(PropertySetToLEProperties(context_->properties.Get(), &properties));
       bool exists = false;
       if (LE_main_index_exists(properties, &exists) != 0) return E_FAIL;
-      *out = exists ? VARIANT_TRUE : VARIANT_FALSE;
-      return S_OK;
+      return HandOut(exists, out);
     }
     ComPtr<IWorkspaceName> workspace;
     ComPtr<ITableStore> tables;
@@ -148,8 +147,7 @@ HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
     const HRESULT hr = tables->OpenTable(name.c_str(), table.Out());
     // A locked index is not reported as missing: the caller would build it anew.
     if (hr == E_ACCESSDENIED || hr == E_OUTOFMEMORY) return hr;
-    *out = Succeeded(hr) && table ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
+    return HandOut(Succeeded(hr) && table, out);
   });
 }
 
