@@ -109,7 +109,6 @@ HRESULT PlaceNameAliasSupport::WriteAliasTableXml(IXMLDOMNode* locator,
 }
 
 HRESULT PlaceNameAliasSupport::ReplaceAliasTable(ITableName* table) {
-  if (HRESULT hr = PrepareAliasTableChange(); Failed(hr)) return hr;
   ComPtr<ITableName> name;
   if (table) {
     if (HRESULT hr = GetDatasetName(table, name.Out()); Failed(hr)) return hr;

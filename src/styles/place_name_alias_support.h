@@ -56,7 +56,7 @@ class PlaceNameAliasSupport {
   const Variant& DefaultFieldNames() const { return default_field_names_; }
 
   // Accepts an opened table, too, and keeps only its name. Loaded rows stay when the name is equal
-  // to the old one. Fails when PrepareAliasTableChange does.
+  // to the old one.
   HRESULT ReplaceAliasTable(ITableName* table);
   void SetAliasField(std::u16string_view name);
   void SetAddressFields(StringArray names);
@@ -74,12 +74,6 @@ class PlaceNameAliasSupport {
   HRESULT EnsureAliasTableLoaded();
   // Forgets what was loaded, and a failure too.
   void Reset();
-
- protected:
-  ~PlaceNameAliasSupport() = default;
-  // Called before a host's table replaces the old one: the locator reads its definition here, so
-  // that a later reading does not bring the old table back.
-  virtual HRESULT PrepareAliasTableChange() { return S_OK; }
 
  private:
   enum State : uint8_t { kUnread, kLoaded, kFailed };

@@ -19,12 +19,6 @@ namespace {
 
 using testing::ElementsAre;
 
-class Aliases : public LE::PlaceNameAliasSupport {
- public:
-  HRESULT PrepareAliasTableChange() override { return prepared; }
-  HRESULT prepared = S_OK;
-};
-
 // A table Landmarks of aliases with their address, city and code.
 class PlaceNameAliasTest : public StoreTest {
  protected:
@@ -94,7 +88,7 @@ class PlaceNameAliasTest : public StoreTest {
   }
 
   ComPtr<IWorkspace> workspace_;
-  Aliases aliases_;
+  LE::PlaceNameAliasSupport aliases_;
 };
 
 TEST_F(PlaceNameAliasTest, PutTheirAddressIntoTheRequest) {
@@ -137,10 +131,6 @@ TEST_F(PlaceNameAliasTest, AreLoadedOnceUntilSomethingChanges) {
   aliases_.SetAddressFields({u"CITY"});
   EXPECT_EQ(LookUp(u"Old Mill", {u""}), "none: ");
 
-  aliases_.prepared = E_ABORT;
-  EXPECT_EQ(aliases_.ReplaceAliasTable(nullptr), E_ABORT);
-  EXPECT_TRUE(aliases_.AliasTable());
-  aliases_.prepared = S_OK;
   // A host may give the opened table, too.
   EXPECT_EQ(aliases_.ReplaceAliasTable(table.As<ITableName>().Get()), S_OK);
   EXPECT_EQ(aliases_.EnsureAliasTableLoaded(), S_OK);
@@ -189,7 +179,7 @@ TEST_F(PlaceNameAliasTest, AreDescribedInTheDefinition) {
             "</preferred_name><field_name>alias</field_name></alias_field><address_fields><field>"
             "ADDRESS</field><field>City</field><field>CODE</field><field>none</field>"
             "</address_fields></placename_alias_table></locator>");
-  Aliases read;
+  LE::PlaceNameAliasSupport read;
   read.ReadAliasTable(locator.Get(), folder_ / u"");
   EXPECT_EQ(read.EnsureAliasTableLoaded(), S_OK);
   EXPECT_EQ(read.AliasField(), u"alias");

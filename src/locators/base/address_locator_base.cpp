@@ -3,6 +3,7 @@
 #include "module/values/class_texts.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
 #include "module/workspaces/workspaces.h"
@@ -298,10 +299,7 @@ HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
   return GuardOut(out, [&] {
     StringArray columns;
     if (Failed(GetPropertyStrings(properties_.Get(), kAddressColumns, &columns))) return S_OK;
-    if (columns.empty()) return S_OK;
-    String text = columns[0];
-    for (size_t i = 1; i < columns.size(); ++i) text += u", " + columns[i];
-    return HandOut(text, out);
+    return columns.empty() ? S_OK : HandOut(Join(columns, u", "), out);
   });
 }
 

@@ -11,6 +11,7 @@
 #include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspaces.h"
@@ -201,7 +202,7 @@ HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HRESULT hr = PrepareAliasTableChange();
+  const HRESULT hr = EnsureInitialized();
   return Failed(hr) ? hr : ComPtr(AliasTable()).CopyTo(out);
 }
 
@@ -209,6 +210,7 @@ HRESULT OrimundLocatorBase::SetAliasTable(ITableName* table) {
   const Turn turn(lock_);
   return Guard([&] {
     Check(PrepareChange());
+    Check(EnsureInitialized());  // a later reading of the definition would bring the old one back
     return ReplaceAliasTable(table);
   });
 }
@@ -217,7 +219,7 @@ HRESULT OrimundLocatorBase::GetAliasColumn(BSTR* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HRESULT hr = PrepareAliasTableChange();
+  const HRESULT hr = EnsureInitialized();
   return Failed(hr) || AliasField().empty() ? hr : HandOut(AliasField(), out);
 }
 
@@ -225,7 +227,7 @@ HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
   const Turn turn(lock_);
   return Guard([&] {
     Check(PrepareChange());
-    Check(PrepareAliasTableChange());
+    Check(EnsureInitialized());
     SetAliasField(ViewOf(column));
   });
 }
@@ -233,13 +235,8 @@ HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
 HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
   const Turn turn(lock_);
   return GuardOut(out, [&] {
-    Check(PrepareAliasTableChange());
-    String text;
-    for (const String& field : AddressFields()) {
-      if (&field != &AddressFields().front()) text += u", ";
-      text += field;
-    }
-    return AddressFields().empty() ? S_OK : HandOut(text, out);
+    Check(EnsureInitialized());
+    return AddressFields().empty() ? S_OK : HandOut(Join(AddressFields(), u", "), out);
   });
 }
 
@@ -248,7 +245,7 @@ HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
   const Turn turn(lock_);
   return Guard([&] {
     Check(PrepareChange());
-    Check(PrepareAliasTableChange());
+    Check(EnsureInitialized());
     SetAddressFields(
         DelimitedList(Trim(ViewOf(columns)), u",", /*trim=*/true, /*drop_empty=*/false));
   });
@@ -258,7 +255,7 @@ HRESULT OrimundLocatorBase::GetDefaultFieldNames(VARIANT* out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   VariantInit(out);
-  const HRESULT hr = PrepareAliasTableChange();
+  const HRESULT hr = EnsureInitialized();
   return Failed(hr) ? hr : DefaultFieldNames().CopyTo(out);
 }
 

@@ -139,7 +139,6 @@ class OrimundLocator
   HRESULT Initialize() override;
   HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;
-  HRESULT PrepareAliasTableChange() override { return EnsureInitialized(); }
 
   // Every request calls this first, under the lock: it opens the locator if necessary and takes
   // over its settings. Afterwards `opened_` and `context_` are set.

@@ -132,7 +132,6 @@ class Categories final : public CategorySupportMixin {
   uint32_t AddRef() override { return 1; }
   uint32_t Release() override { return 1; }
 };
-class Aliases final : public LE::PlaceNameAliasSupport {};
 
 class MatchContextTest : public testing::Test {
  protected:
@@ -182,7 +181,7 @@ class MatchContextTest : public testing::Test {
 
   bool reads_fields_ = true;
   Categories categories_;
-  Aliases aliases_;
+  LE::PlaceNameAliasSupport aliases_;
   ComPtr<NotingParser> parser_ = MakeObject<NotingParser>();
   std::unique_ptr<MatchContext> context_;
 };
