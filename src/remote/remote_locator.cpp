@@ -23,11 +23,6 @@ namespace Vrel {
 
 namespace {
 
-HRESULT Keep(const char16_t* text, String* out) {
-  if (!text) return E_INVALIDARG;
-  return Guard([&] { *out = text; });
-}
-
 ComPtr<ISpatialReference> MakeDegrees() {
   const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
   if (!reference) throw StatusError{E_FAIL};
@@ -53,7 +48,6 @@ RemoteLocator::RemoteLocator(IUnknown* outer, const RemoteService& service,
 RemoteLocator::RemoteLocator(const RemoteLocator& other)
     : WithFaces(other),
       service_(other.service_),
-      display_name_(other.display_name_),
       settings_(other.settings_),
       client_(other.client_ ? OpenClient(*settings_) : nullptr),
       degrees_(other.degrees_) {}
@@ -61,20 +55,6 @@ RemoteLocator::RemoteLocator(const RemoteLocator& other)
 RemoteLocator::~RemoteLocator() = default;
 
 // ---- Who it is ---------------------------------------------------------------------------------
-
-HRESULT RemoteLocator::GetName(BSTR* out) { return HandOut(name_, out); }
-HRESULT RemoteLocator::GetDescription(BSTR* out) { return HandOut(description_, out); }
-HRESULT RemoteLocator::GetCategory(BSTR* out) { return HandOut(category_, out); }
-HRESULT RemoteLocator::SetName(const char16_t* name) { return Keep(name, &name_); }
-HRESULT RemoteLocator::SetCategory(const char16_t* category) { return Keep(category, &category_); }
-HRESULT RemoteLocator::SetDescription(const char16_t* text) { return Keep(text, &description_); }
-
-HRESULT RemoteLocator::GetDisplayName(BSTR* out) {
-  return HandOut(display_name_.empty() ? name_ : display_name_, out);
-}
-HRESULT RemoteLocator::SetDisplayName(const char16_t* text) {
-  return Keep(text ? text : u"", &display_name_);
-}
 
 HRESULT RemoteLocator::CreateUserInterface(IUnknown** out) {
   if (!out) return E_POINTER;

@@ -87,21 +87,12 @@ struct RemoteService {
 };
 
 class RemoteLocator
-    : public TableMembers<SettingMembers<WithFaces<
+    : public TableMembers<SettingMembers<IdentityMembers<WithFaces<
           StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2, ISingleLineAddressInput,
           IAddressGeocoding, ILocatorDisplayName, IBatchGeocoding, IGeocodingProperties,
-          IMapExtentSupport, IReverseGeocoding, IClone>>> {
+          IMapExtentSupport, IReverseGeocoding, IClone>>>> {
  public:
-  HRESULT GetName(BSTR* out) override;
-  HRESULT GetDescription(BSTR* out) override;
-  HRESULT SetDescription(const char16_t* text) override;
-  HRESULT GetCategory(BSTR* out) override;
   HRESULT CreateUserInterface(IUnknown** out) override;
-  HRESULT SetName(const char16_t* name) override;
-  HRESULT SetCategory(const char16_t* category) override;
-  HRESULT GetDisplayName(BSTR* out) override;
-  HRESULT SetDisplayName(const char16_t* text) override;
-
   HRESULT GetProperties(IPropertySet** out) override;  // a new set
   // A failure changes nothing: the locator goes on with what it had.
   HRESULT SetProperties(IPropertySet* properties) override;
@@ -184,7 +175,6 @@ class RemoteLocator
   HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;
-  String display_name_;
   std::shared_ptr<const RemoteSettings> settings_;
   std::unique_ptr<WebServiceClient> client_;  // null until properties were set
   ComPtr<ISpatialReference> degrees_;

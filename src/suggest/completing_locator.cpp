@@ -111,11 +111,6 @@ ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) 
 
 // ---- Name and description ----------------------------------------------------------------------
 
-HRESULT CompletingLocator::Keep(const char16_t* text, String* out) {
-  if (!text) return Refused(E_INVALIDARG);
-  return Guard([&] { *out = text; });
-}
-
 HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
   return GuardOut(out, [] { return E_FAIL; });
 }

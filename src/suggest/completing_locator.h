@@ -28,20 +28,14 @@ namespace Vrel {
 inline constexpr GUID kCompletingLocatorClass = Uuid("31EC0394-8B1D-4AD3-84E2-0D553E28B7A9");
 
 class CompletingLocator
-    : public WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
-                       ISingleLineAddressInput, IAddressGeocoding, IAddressInputs, ICompleter,
-                       ICategoryHierarchyReader> {
+    : public IdentityMembers<WithFaces<StoredLocator, ILocator, ILocatorImpl, IAddressCandidates2,
+                                       ISingleLineAddressInput, IAddressGeocoding, IAddressInputs,
+                                       ICompleter, ICategoryHierarchyReader>> {
  public:
   explicit CompletingLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
-  HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
-  HRESULT GetDescription(BSTR* out) override { return HandOut(description_, out); }
-  HRESULT SetDescription(const char16_t* text) override { return Keep(text, &description_); }
-  HRESULT GetCategory(BSTR* out) override { return HandOut(category_, out); }
   HRESULT CreateUserInterface(IUnknown** out) override;  // E_FAIL: there is none
 
-  HRESULT SetName(const char16_t* name) override { return Keep(name, &name_); }
-  HRESULT SetCategory(const char16_t* category) override { return Keep(category, &category_); }
   HRESULT GetProperties(IPropertySet** out) override;  // returns a new empty set
   HRESULT SetProperties(IPropertySet* properties) override;
 
@@ -74,8 +68,6 @@ class CompletingLocator
   GUID ClassIdentifier() const override { return kCompletingLocatorClass; }
 
  private:
-  static HRESULT Keep(const char16_t* text, String* out);
-
   ComPtr<Completer> completer_;
   Completer::Logger log_;
 };

@@ -16,11 +16,6 @@ namespace {
 constexpr size_t kLongestDescription = 63;
 constexpr HRESULT kNoSuchUserInterface = static_cast<HRESULT>(0x80040202);
 
-HRESULT Keep(const char16_t* text, String* out) {
-  if (!text) return E_POINTER;
-  return Guard([&] { *out = text; });
-}
-
 }  // namespace
 
 MinimalLocator::MinimalLocator(IUnknown* outer) : WithFaces(outer), properties_(NewPropertySet()) {}
@@ -92,41 +87,10 @@ HRESULT MinimalLocator::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
 
 // ---- Who it is ---------------------------------------------------------------------------------
 
-HRESULT MinimalLocator::GetName(BSTR* out) {
-  const Turn turn(lock_);
-  return HandOut(name_, out);
-}
-HRESULT MinimalLocator::GetDescription(BSTR* out) {
-  const Turn turn(lock_);
-  return HandOut(description_, out);
-}
-HRESULT MinimalLocator::GetCategory(BSTR* out) {
-  const Turn turn(lock_);
-  return HandOut(category_, out);
-}
-HRESULT MinimalLocator::SetName(const char16_t* name) {
-  const Turn turn(lock_);
-  return Keep(name, &name_);
-}
-HRESULT MinimalLocator::SetCategory(const char16_t* category) {
-  const Turn turn(lock_);
-  return Keep(category, &category_);
-}
-
 HRESULT MinimalLocator::SetDescription(const char16_t* text) {
   const Turn turn(lock_);
   if (!text) return E_POINTER;
   return Guard([&] { description_ = ViewOf(text).substr(0, kLongestDescription); });
-}
-
-HRESULT MinimalLocator::GetDisplayName(BSTR* out) {
-  const Turn turn(lock_);
-  return display_name_.empty() ? GetName(out) : HandOut(display_name_, out);
-}
-
-HRESULT MinimalLocator::SetDisplayName(const char16_t* text) {
-  const Turn turn(lock_);
-  return Keep(text ? text : u"", &display_name_);
 }
 
 HRESULT MinimalLocator::CreateUserInterface(IUnknown** out) {

@@ -33,26 +33,21 @@
 namespace Vrel {
 
 class MinimalLocator
-    : public WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName, IRulLocator,
-                       IRulLocatorImpl, ISQLPrivilege, ILocatorEvents, ILocatorSettingsCopy,
-                       ISettingChanges, CLocatorPerformancePropertiesImplMixin> {
+    : public IdentityMembers<
+          WithFaces<StoredLocator, IClone, ILocator2, ILocatorDisplayName, IRulLocator,
+                    IRulLocatorImpl, ISQLPrivilege, ILocatorEvents, ILocatorSettingsCopy,
+                    ISettingChanges, CLocatorPerformancePropertiesImplMixin>,
+          E_POINTER> {
  public:
   // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
   // is no locator. Clone and Assign are the concrete class's.
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
   HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;  // S_FALSE when it is not
 
-  HRESULT GetName(BSTR* out) override;
-  HRESULT GetDescription(BSTR* out) override;
   HRESULT SetDescription(const char16_t* text) override;
-  HRESULT GetCategory(BSTR* out) override;
   HRESULT CreateUserInterface(IUnknown** out) override;
   HRESULT GetRebuildStartTime(VARIANT* out) override;
-  HRESULT GetDisplayName(BSTR* out) override;
-  HRESULT SetDisplayName(const char16_t* text) override;
 
-  HRESULT SetName(const char16_t* name) override;
-  HRESULT SetCategory(const char16_t* category) override;
   // The locator's own set, with the performance settings written into it.
   HRESULT GetProperties(IPropertySet** out) override;
   HRESULT CopySettings(IPropertySet** out) override;
@@ -90,9 +85,6 @@ class MinimalLocator
   HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
 
   ComPtr<IPropertySet> properties_;  // never null
-
- private:
-  String display_name_;
 };
 
 }  // namespace Vrel

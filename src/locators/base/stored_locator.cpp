@@ -13,6 +13,7 @@ StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
   name_ = other.name_;
   category_ = other.category_;
   description_ = other.description_;
+  display_name_ = other.display_name_;
   is_style_ = other.is_style_;
   workspace_name_ = other.workspace_name_;
 }
