@@ -348,11 +348,6 @@ void BrokerCompositeLocator::ReadInputFieldNames() {
   for (const ComPtr<IField>& field : ListFields(fields.Get())) add(field.Get());
 }
 
-HRESULT BrokerCompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
-  const Turn turn(lock_);
-  return CompositeLocator::SetAllowedAddressTypes(types);
-}
-
 HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {
   return GuardOut(out, [&] {
     const Turn turn(lock_);
@@ -792,25 +787,6 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
 HRESULT BrokerCompositeLocator::MatchBatch(const BatchRequest& request) {
   const Turn turn(lock_);
   return CompositeLocator::MatchBatch(request);
-}
-
-HRESULT BrokerCompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
-                                                                 VARIANT_BOOL* is_intersection,
-                                                                 IPropertySet** match) {
-  const Turn turn(lock_);
-  return CompositeLocator::MatchAddressWithIntersectionFlag(address, is_intersection, match);
-}
-
-HRESULT BrokerCompositeLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
-                                               IPropertySet** out) {
-  const Turn turn(lock_);
-  return CompositeLocator::ReverseGeocode(point, intersection, out);
-}
-
-HRESULT BrokerCompositeLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
-                                                          IPropertySet** out) {
-  const Turn turn(lock_);
-  return CompositeLocator::ReverseGeocodeWithOptions(point, options, out);
 }
 
 std::unique_ptr<Geocoding::CBatchGeocodingDispatcher>

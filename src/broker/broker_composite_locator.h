@@ -61,6 +61,8 @@ struct BrokerRequest {
   double distance = 0;         // around it
   double hundred_meters = 0;
 
+  ComPtr<CLocatorMatcherI> matcher;  // null while another process ranks and nobody needed it
+
   // Found by ChooseForRequest. Participants in a higher tier know more of its words: see
   // locator_ranking.h.
   bool wants_address = false;  // and no town or other place
@@ -88,7 +90,6 @@ class BrokerCompositeLocator
   // Loads the recognition data; the next request reads the participants. After a failure some
   // settings may have changed.
   HRESULT SetProperties(IPropertySet* properties) override;
-  HRESULT SetAllowedAddressTypes(const char16_t* types) override;
   HRESULT SetLocatorLogger(ILocatorLogger* logger) override;
   // Those of "CategoryPath", which is read with the properties.
   HRESULT GetCategoryHierarchy(IArray** out) override {
@@ -111,51 +112,10 @@ class BrokerCompositeLocator
   HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
   HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) override;
   HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) override;
-  HRESULT MatchAddressWithIntersectionFlag(IPropertySet* address, VARIANT_BOOL* is_intersection,
-                                           IPropertySet** match) override;
-  HRESULT ReverseGeocodeWithOptions(IPoint* point, IPropertySet* options,
-                                    IPropertySet** out) override;
-  HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
 
   // Suggestions of a service on a server (suggestion_service.h). E_UNEXPECTED without one: brokers
   // do not collect the suggestions of their participants.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
-
-  // ---- What the participants have: as in every composite, with the lock -------------------------
-
-  HRESULT GetMatchFields(IFields** out) override {
-    return Locked([&] { return CompositeLocator::GetMatchFields(out); });
-  }
-  HRESULT GetCandidateFields(IFields** out) override {
-    return Locked([&] { return CompositeLocator::GetCandidateFields(out); });
-  }
-  HRESULT GetStandardizedFields(IFields** out) override {
-    return Locked([&] { return CompositeLocator::GetStandardizedFields(out); });
-  }
-  HRESULT GetIntersectionCandidateFields(IFields** out) override {
-    return Locked([&] { return CompositeLocator::GetIntersectionCandidateFields(out); });
-  }
-  HRESULT GetStandardizedIntersectionFields(IFields** out) override {
-    return Locked([&] { return CompositeLocator::GetStandardizedIntersectionFields(out); });
-  }
-  HRESULT ListParticipantNames(VARIANT* out) override {
-    return Locked([&] { return CompositeLocator::ListParticipantNames(out); });
-  }
-  HRESULT FindParticipantLocator(const char16_t* name, ILocator** out) override {
-    return Locked([&] { return CompositeLocator::FindParticipantLocator(name, out); });
-  }
-  HRESULT SetParticipantLocator(const char16_t* name, ILocator* locator) override {
-    return Locked([&] { return CompositeLocator::SetParticipantLocator(name, locator); });
-  }
-  HRESULT CheckLocatorValid() override {
-    return Locked([&] { return CompositeLocator::CheckLocatorValid(); });
-  }
-  HRESULT OnBatchStart() override {
-    return Locked([&] { return CompositeLocator::OnBatchStart(); });
-  }
-  HRESULT OnBatchEnd() override {
-    return Locked([&] { return CompositeLocator::OnBatchEnd(); });
-  }
 
   // ---- How the participants rate ---------------------------------------------------------------
 
@@ -262,12 +222,6 @@ class BrokerCompositeLocator
 
  private:
   friend class RequestRoad;
-
-  template <class Body>
-  HRESULT Locked(const Body& body) {
-    const Turn turn(lock_);
-    return body();
-  }
 
   template <class T>
   HRESULT Broker(const RequestKind& kind, IPropertySet* values, bool hand_settings,

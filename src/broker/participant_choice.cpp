@@ -125,7 +125,7 @@ HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
   return Guard([&] {
     const bool is_direct = IsSet(request->values.Get(), u"useServiceDirectly");
     request->wants_address = is_direct || Vrel::HasNumber(request->text);
-    ComPtr<CLocatorMatcherI> matcher;
+    ComPtr<CLocatorMatcherI>& matcher = request->matcher;
     if (!ranks_elsewhere_) Check(GetMatcher(&matcher));  // sets matcher_version
     if (settings_.matcher_version < 260) return S_OK;
     uint32_t flags = 0;
@@ -230,9 +230,8 @@ bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest&
 
 HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks) {
   return Guard([&] {
-    ComPtr<CLocatorMatcherI> matcher;
+    CLocatorMatcherI* const matcher = request->matcher.Get();
     LocatorRatingList words, phrases;
-    Check(GetMatcher(&matcher));
     const char16_t* const text = request->text.c_str();
     const char16_t* const separators = settings_.separators.c_str();
     Check(matcher->RateSingleWords(text, separators, &words));
@@ -284,9 +283,11 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
     LocatorRatingList ranks;
     Check(ranks_elsewhere_ ? AskRankingService(SharedRequestRow::kRank, *request, &ranks)
                            : RankByOwnData(request, &ranks));
-    for (const LocatorRating& each : ranks) {
-      const int32_t at = FindLocatorIndexByName(Current().participants, each.name);
-      if (at >= 0) (*out)[at] = each.rating;
+    std::map<std::u16string_view, int32_t> by_name;
+    for (const LocatorRating& each : ranks) by_name.emplace(each.name, each.rating);
+    for (const auto& participant : Current().participants) {
+      const auto at = by_name.find(participant->name);
+      if (at != by_name.end()) (*out)[participant->index] = at->second;
     }
     const auto show_ranks = [&] {
       String shown;
