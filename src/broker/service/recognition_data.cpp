@@ -130,14 +130,16 @@ LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialRefer
   ShapeExtent extent;
   if (Succeeded(locator.index->GetExtent(&extent))) locator.extent = extent;
   locator.strategy = MakeRecognitionStrategy(nullptr, false);
+  locator.tolerant = MakeRecognitionStrategy(nullptr, true);
   return locator;
 }
 
-uint64_t LocatorFreqData::GetWordFrequency(std::u16string_view word) const {
+uint64_t LocatorFreqData::GetWordFrequency(std::u16string_view word, bool allows_errors) const {
+  ISearchStrategy* const like = (allows_errors ? tolerant : strategy).Get();
   uint64_t sum = 0;
   for (const ComPtr<IDictionaryEx>& dictionary : dictionaries) {
     uint32_t most = 0;
-    for (uint32_t key : FindKeys(dictionary.Get(), word, strategy.Get())) {
+    for (uint32_t key : FindKeys(dictionary.Get(), word, like)) {
       uint32_t frequency = 0;
       Check(dictionary->GetKeyFrequency(key, &frequency));
       most = std::max(most, frequency);

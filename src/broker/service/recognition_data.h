@@ -85,13 +85,14 @@ std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view te
 struct LocatorFreqData {
   static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference);
 
-  // The frequency of the most frequent match in each dictionary, summed. 0 for an unknown word.
-  uint64_t GetWordFrequency(std::u16string_view word) const;
+  // The frequency of the most frequent match in each dictionary, summed. 0 for an unknown word. With
+  // errors, that of words for which it may be misspelt.
+  uint64_t GetWordFrequency(std::u16string_view word, bool allows_errors = false) const;
   uint64_t GetLetterFrequency(char16_t letter) const;  // in either case
 
   String name;
   std::vector<ComPtr<IDictionaryEx>> dictionaries;
-  ComPtr<ISearchStrategy> strategy;
+  ComPtr<ISearchStrategy> strategy, tolerant;
   std::optional<ShapeExtent> extent;
   ComPtr<ISpatialReference> reference;  // of the extent; may be empty
   ComPtr<IDataManager> index;

@@ -40,7 +40,10 @@ StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
     // A longer number in front may be a postal code.
     const bool is_house = tokens.size() > 1 && word.data() == tokens[0].data() && word.size() < 5;
     const bool is_unit = std::exchange(before, common) == CommonWord::kOfUnit;
-    if (common != CommonWord::kNone || ((is_house || is_unit) && IsAllDigits(word))) continue;
+    const bool is_letter = word.size() == 1 && word[0] < 0x80 && !IsDigit(word[0]);
+    if (common != CommonWord::kNone || is_letter || ((is_house || is_unit) && IsAllDigits(word))) {
+      continue;
+    }
     words.emplace_back(word);
   }
   for (size_t i = 0, count = words.size(); i < count; ++i) {
@@ -62,11 +65,15 @@ std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
   int known_words = 0;
   const StringArray words = SplitWords(text, separators);
   for (const String& word : words) {
-    std::ranges::transform(locators_, frequencies.begin(), [&](const LocatorFreqData& locator) {
-      return locator.GetWordFrequency(word);
-    });
-    const auto all =
-        static_cast<double>(std::accumulate(frequencies.begin(), frequencies.end(), uint64_t{0}));
+    double all = 0;
+    for (const bool allows_errors : {false, true}) {  // what nobody knows may be misspelt
+      if (all > 0) break;
+      std::ranges::transform(locators_, frequencies.begin(), [&](const LocatorFreqData& locator) {
+        return locator.GetWordFrequency(word, allows_errors);
+      });
+      all =
+          static_cast<double>(std::accumulate(frequencies.begin(), frequencies.end(), uint64_t{0}));
+    }
     if (details) details->push_back({word, {}});
     if (all == 0) continue;
     ++known_words;

@@ -111,6 +111,19 @@ TEST_F(LocatorMatcher, ALocatorMayHaveAWordRarely) {
   EXPECT_THAT(Words(u"Elm"), ratings(100, 0));
 }
 
+// Else each locator would have to be asked for a misspelt street.
+TEST_F(LocatorMatcher, AWordThatNobodyKnowsMayBeMisspelt) {
+  data_.AddLocator(u"A", Records({{u"Larkhaven", 3}, {u"Oak", 1}}));
+  data_.AddLocator(u"B", Records({{u"Willow", 9}, {u"Oakham", 1}}));
+  ASSERT_EQ(S_OK, Create());
+  const auto ratings = [](int a, int b) {
+    return ElementsAre(LocatorRating{u"A", a}, LocatorRating{u"B", b});
+  };
+  EXPECT_THAT(Words(u"12 Larkhavn Rd"), ratings(100, 0));
+  EXPECT_THAT(Words(u"12 Wilow Rd"), ratings(0, 100));
+  EXPECT_THAT(Words(u"12 Oak Rd"), ratings(100, 0)) << "this one is known";
+}
+
 TEST_F(LocatorMatcher, AccentsMakeNoOtherChoice) {
   data_.AddLocator(u"A", Records({{u"Québec", 3}, {u"Düsseldorf", 1}}));
   data_.AddLocator(u"B", Records({{u"Bequia", 9}, {u"Malmo", 1}}));
@@ -142,6 +155,7 @@ TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
     StringArray words;
   } kCases[] = {
       {u"12, Main, St.", {u"Main"}},
+      {u"94 A Gore St", {u"Gore"}},
       {u"1085 N Route 144 Apt 5, Ulm 89073", {u"144", u"Ulm", u"89073"}},
       {u"10115 Berlin", {u"10115", u"Berlin"}},
       {u"12", {u"12"}},
