@@ -48,7 +48,7 @@ HRESULT RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   Check(broker_.ChooseForRequest(&request_, /*for_table=*/false));
   if (TryBrokeringTest() == Step::kDone) return S_OK;
   if (!request_.has_explicit_country) times_[2] = step_.Stop();
-  best_ = BestAnswer(request_.wants_address);
+  best_ = BestAnswer(request_.text, request_.wants_address);
   hr = AskChosen();
   if (Succeeded(hr)) hr = FollowPickedKey();
   Finish();
@@ -71,8 +71,9 @@ void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
 // ---- The participants and their answers --------------------------------------------------------
 
 HRESULT RequestRoad::AskChosen() {
-  BrokerCompositeLocator::Choice choice = {request_.for_participants, request_.is_single_line,
-                                           request_.wants_address, request_.participants};
+  BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
+                                           .is_single_line = request_.is_single_line,
+                                           .participants = request_.participants};
   choice.at_once = std::max(broker_.settings_.ranked_limit, 1);
   choice.prepare = [](const WL& participant, IPropertySet* copy) {
     if (!participant.flags.use_directly) return S_OK;

@@ -3,22 +3,66 @@
 #include <algorithm>
 
 #include "module/values/variants.h"
+#include "platform/core/plain_text.h"
 
 namespace Vrel {
+
+namespace {
+
+// " 12 SAINT ANNE ST ": a phrase stands in another text as it is.
+String AsPhrase(std::u16string_view text) {
+  String phrase = u" ";
+  for (const char16_t unit : text) {
+    const char16_t plain = IsAlnum(unit) ? ToUpper(WithoutAccent(unit)) : u' ';
+    if (plain != u' ' || phrase.back() != u' ') phrase += plain;
+  }
+  return phrase.back() == u' ' ? phrase : phrase + u' ';
+}
+
+// Whether a text names the town or the code of "12 Elm St, Barre, VT 05641", if there is one. A state has
+// many towns, and a street may be called like one.
+bool NamesPlaceOf(const String& address, const String& text) {
+  constexpr size_t kLongestState = 2;
+  const size_t end = std::min(address.find(u','), address.size());
+  const String street = AsPhrase(address.substr(0, end)), said = AsPhrase(text);
+  const auto is_named = [&](const String& name) {
+    const String phrase = AsPhrase(name);
+    return name.size() > kLongestState && said.find(phrase) != said.npos &&
+           street.find(phrase) == street.npos;
+  };
+  const StringArray places = DelimitedList(address.substr(end), u",", true, /*drop_empty=*/true);
+  return places.empty() || std::ranges::any_of(places, [&](const String& place) {
+           if (!HasNumber(place)) return is_named(place);
+           StringArray words = DelimitedList(place, u" ", true, true);  // "VT 05641"
+           std::erase_if(words, [](const String& word) { return !HasNumber(word); });
+           return std::ranges::any_of(words, is_named);
+         });
+}
+
+}  // namespace
 
 bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (!best_.is_match) return true;
   if (tier_ == ChosenParticipant::kDecides) return false;
   if (wants_address_ && !best_.is_address) return next.tier > ChosenParticipant::kLast;
-  return best_.score < AnswerWorth::kAllAgrees && next.tier >= tier_ &&
+  const bool may_tie = is_anywhere_ && !is_tied_;
+  return (best_.score < AnswerWorth::kAllAgrees || may_tie) && next.tier >= tier_ &&
          (!wants_address_ || next.participant->knows_addresses);
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   if (!worth.is_match) return false;
+  const bool is_on_street = worth.is_address;
   worth.is_address &= wants_address_;
-  if (worth <= best_) return false;
-  best_ = worth;
+  if (worth <= best_) {
+    is_tied_ |= is_anywhere_ && is_on_street && (worth <=> best_) == 0 &&
+                !NamesPlaceOf(best_.address, worth.address) &&
+                !NamesPlaceOf(worth.address, best_.address);
+    return false;
+  }
+  best_ = std::move(worth);
+  is_anywhere_ = is_on_street && !NamesPlaceOf(best_.address, text_);
+  is_tied_ = false;
   tier_ = tier;
   return true;
 }
@@ -38,19 +82,21 @@ bool IsAddressLevelAddrType(std::u16string_view type) {
       kTypes, [&](std::u16string_view each) { return CompareNoCase(each, type) == 0; });
 }
 
-AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score) {
+AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address) {
   const String name = VariantToText(type);
   const bool has_score = score.vt != VT_EMPTY && score.vt != VT_NULL;
   return {.is_match = true,
           .is_address = name.empty() || IsAddressLevelAddrType(name),
-          .score = has_score ? ToKind(score, VT_R8).dblVal : AnswerWorth::kAllAgrees};
+          .score = has_score ? ToKind(score, VT_R8).dblVal : AnswerWorth::kAllAgrees,
+          .address = VariantToText(address)};
 }
 
 AnswerWorth WorthOf(IPropertySet* match) {
-  Variant type, score;
+  Variant type, score, address;
   match->GetProperty(u"Addr_type", type.Out());
   match->GetProperty(u"Score", score.Out());
-  return WorthOf(type, score);
+  match->GetProperty(u"Match_addr", address.Out());
+  return WorthOf(type, score, address);
 }
 
 }  // namespace Vrel

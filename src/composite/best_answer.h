@@ -1,7 +1,7 @@
 // The best answer to one request so far, and whom else to ask for a better one. Single requests and
 // tables of composites and brokers all go by it:
 //
-//   BestAnswer best(HasNumber(text));
+//   BestAnswer best(text);
 //   for (const ChosenParticipant& each : participants) {
 //     if (!best.Wants(each)) continue;
 //     … ask it …
@@ -12,56 +12,73 @@
 // Among the others the higher score is better, and of equal ones the first. So the order of the
 // participants tells which of them knows a place best, and no misspelt neighbour of one participant
 // hides what a later one has.
+//
+// A house whose town the text does not name may stand in the towns of several participants. Then it is
+// a tie, as within one locator.
 #ifndef COMPOSITE_BEST_ANSWER_H_
 #define COMPOSITE_BEST_ANSWER_H_
 
 #include <compare>
+#include <tuple>
 
 #include "composite/working_locator.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
 
+// Whether a text has a digit of any script's usual ones, also a Chinese numeral.
+bool HasNumber(std::u16string_view text);
+
 // The criteria by which answers are compared, the most important first.
 struct AnswerWorth {
   bool is_match = false;
   bool is_address = false;  // a house, a street or a crossing
   double score = 0;
+  String address = {};  // "12 Elm St, Larkhaven": no criterion, but it tells ties
 
   static constexpr double kAllAgrees = 100;
   static AnswerWorth Best() { return {true, true, kAllAgrees}; }
-  auto operator<=>(const AnswerWorth&) const = default;
+  std::partial_ordering operator<=>(const AnswerWorth& other) const {
+    return std::tie(is_match, is_address, score) <=>
+           std::tie(other.is_match, other.is_address, other.score);
+  }
 };
 
 class BestAnswer {
  public:
-  explicit BestAnswer(bool wants_address = false) : wants_address_(wants_address) {}
+  BestAnswer() = default;
+  explicit BestAnswer(String text) : BestAnswer(text, HasNumber(text)) {}
+  BestAnswer(String text, bool wants_address)
+      : text_(std::move(text)), wants_address_(wants_address) {}
 
-  // Whether the participant can know a better answer. Nobody can when all agrees with the request.
-  // Those of a lower tier know less of its words, and only count while what is wanted is missing.
+  // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
+  // all agrees with the request, and the request says where that is. Those of a lower tier know less of
+  // its words, and only count while what is wanted is missing.
   bool Wants(const ChosenParticipant& next) const;
 
   // Takes what a participant of this tier has answered. True when it is the best so far.
   bool Take(AnswerWorth worth, int32_t tier);
 
   bool HasMatch() const { return best_.is_match; }
+  bool IsTied() const { return is_tied_; }  // the best one, with a later one
   bool wants_address() const { return wants_address_; }
+  const String& text() const { return text_; }
 
  private:
-  bool wants_address_;
+  String text_;  // of the request
+  bool wants_address_ = false;
   AnswerWorth best_;
-  int32_t tier_ = 0;  // of the participant that gave it
+  int32_t tier_ = 0;          // of the participant that gave it
+  bool is_anywhere_ = false;  // the text does not name its town
+  bool is_tied_ = false;
 };
-
-// Whether a text has a digit of any script's usual ones, also a Chinese numeral.
-bool HasNumber(std::u16string_view text);
 
 // "PointAddress" and its like, in any letter case: an answer with a place on a street.
 bool IsAddressLevelAddrType(std::u16string_view type);
 
-// Of an answer that is a match, by its "Addr_type" and "Score". Locators give the score as any kind of
-// number. What one does not tell cannot be compared: there its match is as good as any.
-AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score);
+// Of an answer that is a match, by its "Addr_type", "Score" and "Match_addr". Locators give the score as
+// any kind of number. What one does not tell cannot be compared: there its match is as good as any.
+AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address);
 AnswerWorth WorthOf(IPropertySet* match);
 
 }  // namespace Vrel

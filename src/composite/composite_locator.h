@@ -228,7 +228,7 @@ class CompositeLocator
   struct Choice {
     ComPtr<IPropertySet> request;  // the caller's, or a copy with what "Loc_name" says further on
     bool is_single_line = false;
-    bool has_number = false;  // then it may be an address
+    String text = {};  // of all its fields
     ChosenParticipants participants = {};
     size_t at_once = 1;  // how many are asked at the same time, when there are threads
     // See ParticipantRequest.
@@ -262,7 +262,7 @@ class CompositeLocator
   void MergeAnswer(const RequestKind& kind, const ChosenParticipant& from,
                    const ParticipantAnswer& answer, BestAnswer* best, ParticipantAnswer* result);
 
-  bool HasNumber(IPropertySet* request) const;  // in one of its fields
+  String TextOf(IPropertySet* request) const;  // what stands in its fields
 
   // Whether the request is one line of text: in the composite's own field for it, or in the first
   // address field while all others are empty.

@@ -104,7 +104,7 @@ const RequestKind kFindStandardizedIntersections = {
            &IAdvancedIntersectionGeocoding::FindStandardizedIntersections, kCandidatesPart,
            kAskStandardized>,
     IAdvancedIntersectionGeocoding::kIid};
-const RequestKind kMatchWithIntersectionFlag = {RequestKind::kMatch, &WL::input_map,
+const RequestKind kMatchWithIntersectionFlag = {RequestKind::kFlag, &WL::input_map,
                                                 &WL::std_output_map, MatchWithFlag,
                                                 IAdvancedGeocoding2::kIid};
 const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskForSuggestions,

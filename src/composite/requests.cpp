@@ -17,7 +17,7 @@ namespace Vrel {
 HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
   if (!request) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
-    *out = {ComPtr(request), IsSingleLineRequest(request), HasNumber(request), {}};
+    *out = {ComPtr(request), IsSingleLineRequest(request), TextOf(request), {}};
     StringArray names;
     if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
       return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
@@ -118,11 +118,15 @@ bool HasText(IPropertySet* request, const Input& input, const Test& is_such) {
 
 }  // namespace
 
-bool CompositeLocator::HasNumber(IPropertySet* request) const {
-  const auto has = [&](const InputName& input) {
-    return HasText(request, input, [](const String& text) { return Vrel::HasNumber(text); });
+String CompositeLocator::TextOf(IPropertySet* request) const {
+  String all;
+  const auto add = [&](const String& text) {
+    all += text + u' ';
+    return false;
   };
-  return has(setup_.single_line) || std::ranges::any_of(setup_.inputs, has);
+  HasText(request, setup_.single_line, add);
+  for (const InputName& input : setup_.inputs) HasText(request, input, add);
+  return all;
 }
 
 bool CompositeLocator::IsSingleLineRequest(IPropertySet* request) const {
@@ -217,7 +221,13 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
                                    ParticipantAnswer* result) {
   const WL& participant = *from.participant;
   if (kind.result == RequestKind::kFlag) {  // the first participant that answers decides
-    if (best->Take(AnswerWorth::Best(), from.tier)) result->flag = answer.flag;
+    if (!best->Take(AnswerWorth::Best(), from.tier)) return;
+    result->flag = answer.flag;
+    bool is_accepted;
+    if (kind.output) {
+      Check(ConvertMatch(participant, participant.*kind.output, answer.match.Get(), &result->match,
+                         &is_accepted));
+    }
     return;
   }
   const Mappings& names = participant.*kind.output;
@@ -235,6 +245,7 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
   const bool is_better =
       is_accepted ? best->Take(WorthOf(match.Get()), from.tier) : match && !best->HasMatch();
   if (is_better) result->match = match;
+  if (best->IsTied()) Check(result->match->SetProperty(u"Status", Variant(u"T")));
 }
 
 // ---- Asking ------------------------------------------------------------------------------------
@@ -316,7 +327,7 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Check(ChooseParticipants(request, &choice));
   // Candidates need everybody's answer.
   if (kind.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
-  BestAnswer best(choice.has_number);
+  BestAnswer best(choice.text);
   const HRESULT hr = AskParticipants(
       kind, choice, best, [&](const ChosenParticipant& from, const ParticipantAnswer& each) {
         MergeAnswer(kind, from, each, &best, answer);
@@ -378,41 +389,17 @@ HRESULT CompositeLocator::FindStandardizedIntersections(IPropertySet* address, I
   return Request(kFindStandardizedIntersections, address, &ParticipantAnswer::candidates, out);
 }
 
-// The first participant whose call succeeds decides, whatever it answers.
 HRESULT CompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address,
                                                            VARIANT_BOOL* is_intersection,
                                                            IPropertySet** match) {
-  if (!address) return FailWithoutRequest(E_INVALIDARG);
-  if (!is_intersection || !match) return FailWithoutRequest(E_POINTER);
+  if (!is_intersection) return FailWithoutRequest(E_POINTER);
   *is_intersection = VARIANT_FALSE;
-  *match = nullptr;
-  const Turn turn(lock_);
+  const HRESULT hr = Request(kMatchWithIntersectionFlag, address, &ParticipantAnswer::match, match);
+  if (Failed(hr) || !*match) return hr;
   return Guard([&] {
-    Check(EnsureInitialized());
-    Choice choice;
-    Check(ChooseParticipants(address, &choice));
-    HRESULT hr = S_OK;
-    for (const ChosenParticipant& each : choice.participants) {
-      const WL& participant = *each.participant;
-      const ParticipantAnswer answer =
-          AskParticipant(kMatchWithIntersectionFlag, participant,
-                         {choice.request.Get(), choice.is_single_line, {}});
-      if (answer.status == kNotOffered) continue;
-      hr = answer.status;
-      if (Failed(hr)) continue;
-      *is_intersection = answer.flag;
-      ComPtr<IPropertySet> converted;
-      bool is_accepted;
-      Check(ConvertMatch(participant, participant.std_output_map, answer.match.Get(), &converted,
-                         &is_accepted));
-      if (!converted) break;
-      String type;
-      GetPropertyAsString(converted.Get(), u"Addr_type", &type);
-      *is_intersection = CompareNoCaseIntersection(type.c_str()) ? VARIANT_TRUE : VARIANT_FALSE;
-      *match = converted.Detach();
-      break;
-    }
-    return hr;
+    String type;
+    GetPropertyAsString(*match, u"Addr_type", &type);
+    *is_intersection = CompareNoCaseIntersection(type.c_str()) ? VARIANT_TRUE : VARIANT_FALSE;
   });
 }
 

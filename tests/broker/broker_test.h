@@ -64,7 +64,8 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   }
 };
 
-// The host's log, with the level and the code of the last message.
+// The host's log, with the level and the code of the last message. A table writes to it from several
+// threads.
 class HostLog final : public ComObject<ILocatorLogger> {
  public:
   std::vector<std::string> lines;
@@ -72,6 +73,7 @@ class HostLog final : public ComObject<ILocatorLogger> {
   HRESULT answer = S_OK;
   HRESULT LogMessage(int32_t of_level, int32_t of_code, const char16_t*,
                      const char16_t* text) override {
+    const std::lock_guard hold(lock_);
     level = of_level;
     code = of_code;
     lines.push_back(ToUtf8(text));
@@ -82,6 +84,9 @@ class HostLog final : public ComObject<ILocatorLogger> {
                                 const char16_t*) override {
     return S_OK;
   }
+
+ private:
+  std::mutex lock_;
 };
 
 class RatedBroker : public BrokerCompositeLocator {

@@ -130,6 +130,24 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
   EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
 }
 
+// The text names neither town, so nobody knows which house is meant. A third one is not looked for.
+TEST_P(TableTest, AHouseInTheTownsOfTwoParticipantsIsATie) {
+  for (const auto& [name, town] : {std::pair(u"Points", u", Senden"), {u"Streets", u", Erbach"}}) {
+    At(name).find = [=](IPropertySet* request) {
+      return Answers{NewSet({{u"House", Variant(TextOf(request, u"Street") + town)},
+                             {u"Status", Variant(u"M")},
+                             {u"Score", Variant(100.0)},
+                             {u"Shape", Variant(NewPoint(10, 48))}})};
+    };
+  }
+  DefineAll();
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(1), answered));
+  EXPECT_THAT(answered->rows, ElementsAre("0|T|Points|0, Senden|10.000000 48.000000"));
+  EXPECT_EQ(Expected(0), answered->rows[0]);
+  EXPECT_TRUE(At(u"Codes").requests.empty());
+}
+
 TEST_P(TableTest, AMatchOfATypeThatIsNotAllowedIsNone) {
   for (const String& name : kNames) {
     At(name.c_str()).output.push_back(NewField(u"Addr_type", kFieldText, 20));

@@ -7,13 +7,44 @@ namespace Vrel {
 
 namespace {
 
+TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
+  WL next(u"Next", u"Next", u"", nullptr);
+  constexpr const char16_t* kHere = u"12 Barre St, Barre, VT 05641";
+  struct Case {
+    const char16_t *text, *first, *second;
+    bool asks, is_tied;
+  };
+  const Case cases[] = {
+      {u"12 Barre St", kHere, u"12 Barre St, Montpelier, VT 05602", true, true},
+      {u"12 Barre St, VT", kHere, u"12 Barre St, Montpelier, VT 05602", true, true},
+      {u"12 barre st 05641", kHere, u"", false, false},
+      {u"12 Elm St", u"12 Elm St, Barre City", u"12 Elm St, Saint Albans City", true, true},
+      {u"12 Elm St, Québec", u"12 Elm St, Quebec, QC", u"", false, false},
+      // One place, as two participants write it.
+      {u"12 Barre St", kHere, u"12 Barre St, Barre City, VT 05641", true, false},
+      {u"12 Elm St", u"12 Elm St, Barre, VT", u"12 ELM ST", true, false},
+      {u"12 Elm St", u"12 Elm St", u"", false, false},  // the locator of one town
+  };
+  for (const Case& each : cases) {
+    const auto take = [](const char16_t* address, BestAnswer* best) {
+      return best->Take(WorthOf(Variant(u"PointAddress"), Variant(100.0), Variant(address)), 3);
+    };
+    BestAnswer best(each.text);
+    EXPECT_TRUE(take(each.first, &best));
+    EXPECT_EQ(each.asks, best.Wants({&next, 3})) << ToUtf8(each.text);
+    if (each.asks) EXPECT_FALSE(take(each.second, &best));
+    EXPECT_EQ(each.is_tied, best.IsTied()) << ToUtf8(each.text);
+    EXPECT_EQ(each.asks && !each.is_tied, best.Wants({&next, 3})) << ToUtf8(each.text);
+  }
+}
+
 TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
   WL streets(u"Streets", u"Streets", u"", nullptr), towns(u"Towns", u"Towns", u"", nullptr);
   towns.knows_addresses = false;
   const auto worth = [](const char16_t* type, const Variant& score) {
     return WorthOf(NewSet({{u"Addr_type", Variant(type)}, {u"Score", score}}).Get());
   };
-  BestAnswer best(/*wants_address=*/true);
+  BestAnswer best(u"Elm 3");
   EXPECT_TRUE(best.Take(worth(u"Postal", Variant(100.0)), 3));
   EXPECT_TRUE(best.Wants({&streets, 1})) << "it may have the house";
   EXPECT_FALSE(best.Wants({&towns, ChosenParticipant::kLast}));

@@ -41,7 +41,7 @@ void CBatchGeocodingDispatcherBroker::OnSend(const CMemRowInfo& row, const WL& p
                                         ? u"_SendToGeoCoordinateService"
                                     : participant.flags.geo_name ? u"_SendToGeoNameService"
                                                                  : u"_SendToCountryService";
-  const String line = Format(u"\"%s\" : %s. LocID:%u Name:%s", row.text, operation,
+  const String line = Format(u"\"%s\" : %s. LocID:%u Name:%s", row.best.text(), operation,
                              static_cast<uint64_t>(participant.index), participant.name);
   LogToBroker(kLogLow, u"%s", line);
   LogToHost(line, operation);
@@ -50,7 +50,7 @@ void CBatchGeocodingDispatcherBroker::OnSend(const CMemRowInfo& row, const WL& p
 void CBatchGeocodingDispatcherBroker::OnBetterAnswer(const CMemRowInfo& row) {
   const int32_t address = Batch().fields().address;
   if (!host_log_) return;
-  LogToHost(u"New match for \"" + row.text + u"\" found : \"" +
+  LogToHost(u"New match for \"" + row.best.text() + u"\" found : \"" +
             (address < 0 ? String() : VariantToText(row.answer[address])) + u'"');
 }
 

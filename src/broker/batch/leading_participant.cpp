@@ -88,7 +88,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
       }
       out->is_of_named_countries &= row->has_country_code && ordinary == 1;
       if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogLow) {
-        String line = u"Broker scores #" + row->text + u"# : ";
+        String line = u"Broker scores #" + row->best.text() + u"# : ";
         for (const auto& [participant, tier] : row->participants) {
           line += Format(u"%s=%d ", participant->name, tier);
         }
@@ -149,7 +149,6 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
     row->participants = {{Current().participants[*table->leader].get()}};
     row->has_country_code = ranked->has_country_code;
     row->best = ranked->best;
-    row->text = ranked->text;
     row->input = ranked->input;
     row->output = ranked->output;
     if (!IsThere(batch->Add(std::move(row)))) break;

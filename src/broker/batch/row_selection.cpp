@@ -58,8 +58,7 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
     String country;
     GetPropertySingleText(values.Get(), u"CountryCode", &country, u'"');
     row->has_country_code = !country.empty();
-    row->text = request.text;
-    row->best = BestAnswer(request.wants_address);
+    row->best = BestAnswer(request.text, request.wants_address);
     row->participants = std::move(request.participants);
     if (!request.estimate.empty()) {
       LogLine(broker_log_, Geocoding::kLogLow, u"%s", request.estimate);

@@ -178,8 +178,11 @@ void CBatchGeocodingDispatcher::KeepBetter(CMemRowInfo* row, ResultRow answer) {
   const bool is_accepted = IsAccepted(*row, &answer);
   const int32_t tier = row->participants[row->next - 1].tier;
   const bool is_better =
-      is_accepted ? row->best.Take(WorthOf(value(fields.type), value(fields.score)), tier)
-                  : !row->best.HasMatch();
+      is_accepted
+          ? row->best.Take(WorthOf(value(fields.type), value(fields.score), value(fields.address)),
+                           tier)
+          : !row->best.HasMatch();
+  if (row->best.IsTied()) row->answer[fields.status] = u"T";
   if (!is_better) return;
   row->answer = std::move(answer);
   if (is_accepted) OnBetterAnswer(*row);

@@ -41,7 +41,6 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
   ChosenParticipants participants;  // in the order in which they are asked
   size_t next = 0;                  // the next one of them
   bool has_country_code = false;    // the address has one
-  String text;                      // the address, for log lines
 
   ComPtr<IRow> input;            // what the participants get
   ComPtr<IRowBuffer> output;     // with the fields to copy; gets the answer

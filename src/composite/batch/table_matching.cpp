@@ -252,7 +252,7 @@ HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
     if (hr != S_OK) return hr;
     Choice choice;
     Check(ChooseParticipants(fields.MakeRequest(row->input.Get()).Get(), &choice));
-    row->best = BestAnswer(choice.has_number);
+    row->best = BestAnswer(choice.text);
     row->participants = std::move(choice.participants);
     if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
   }
