@@ -17,7 +17,8 @@ namespace Vrel {
 
 namespace {
 
-constexpr size_t kHeader = 64;  // the kind, 32 bits, then room that keeps the memory aligned
+constexpr int kMostWaits = 1000;  // of a millisecond, for the folder's lock
+constexpr size_t kHeader = 64;    // the kind, 32 bits, then room that keeps the memory aligned
 
 uint32_t ErrorOfErrno() { return SystemErrorFromErrno(errno, SystemCall::kCreate); }
 
@@ -37,15 +38,21 @@ class LockedFolder {
     } else if (status.st_uid != geteuid() || (status.st_mode & 077) != 0) {
       error_ = kErrorAccessDenied;  // somebody else's
     } else {
-      while (flock(file_, LOCK_EX) != 0) {
-        if (errno == EINTR) continue;
-        error_ = ErrorOfErrno();
-        break;
+      // Everybody is done within microseconds, but for a process that was stopped just then: others go
+      // on without what they share.
+      for (int waits = 0; flock(file_, LOCK_EX | LOCK_NB) != 0; ++waits) {
+        if ((errno != EWOULDBLOCK && errno != EINTR) || waits == kMostWaits) {
+          error_ = ErrorOfErrno();
+          break;
+        }
+        usleep(1000);
       }
     }
   }
   ~LockedFolder() {
-    if (file_ >= 0) close(file_);
+    if (file_ < 0) return;
+    flock(file_, LOCK_UN);  // also for a process that was forked meanwhile
+    close(file_);
   }
   LockedFolder(const LockedFolder&) = delete;
   LockedFolder& operator=(const LockedFolder&) = delete;

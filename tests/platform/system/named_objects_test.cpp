@@ -1,5 +1,7 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -269,6 +271,23 @@ TEST(NamedArea, NoNameLeavesTheFolderAndKindsAreToldApart) {
   EXPECT_EQ(0, files());
   EXPECT_EQ(87u, NamedArea(u"", 1, 100, ignore).Status());
   EXPECT_EQ(nullptr, NamedArea(String(400, u'x'), 1, 100, ignore).Memory());
+}
+
+// A debugger, say, has stopped it just then.
+TEST(NamedArea, AStoppedProcessHoldsUpNobody) {
+  const String name = Name(u"Stopped");
+  const std::string folder = "/dev/shm/vrel-" + std::to_string(geteuid());
+  { const HmMutex made(name.c_str()); }
+  OtherProcess stopped([&] {
+    const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY);
+    flock(file, LOCK_EX);
+    return file;
+  });
+  HmMutex without(name.c_str());
+  EXPECT_EQ(HmKernel::kFailed, HmKernel::Wait(without, HmKernel::kInfinite));
+  stopped.Kill();
+  HmMutex with(name.c_str());
+  EXPECT_EQ(0, HmKernel::Wait(with, HmKernel::kInfinite));
 }
 
 TEST(NamedArea, LivesOnInAForkedProcess) {
