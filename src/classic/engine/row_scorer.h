@@ -79,7 +79,7 @@ class RowScorer {
 
   const EngineSettings& settings_;
   const ReferenceTable& table_;
-  const AddressParts& request_;
+  const AddressParts request_;  // without accents
   SoundAlikes* const rows_;
   StreetIndex* const index_;
   SpellingComparer* const spelling_;

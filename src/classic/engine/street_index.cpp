@@ -7,6 +7,7 @@
 #include "classic/engine/sound_alikes.h"
 #include "classic/engine/soundex.h"
 #include "platform/com/failure.h"
+#include "platform/core/plain_text.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
 #include "storage/locator/check_sum.h"
@@ -277,7 +278,7 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
   table.ReadAll(ReferenceTable::kAll, [&](const ReferenceRow& row) {
     CheckCancel(cancel);
     AddZonesOf(row, &zones);
-    const std::string code = ToUtf8(SoundexCode(row.parts[table.key_part()]));
+    const std::string code = ToUtf8(SoundexCode(WithoutAccents(row.parts[table.key_part()])));
     add_code.Bind(1, code);
     add_code.Bind(2, row.id);
     add_code.Run();

@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "platform/core/plain_text.h"
+
 namespace Vrel {
 
 namespace {
@@ -427,7 +429,7 @@ bool IsPostalCode(std::u16string_view zone) { return std::ranges::any_of(zone, I
 
 String PlainZone(std::u16string_view zone) {
   constexpr size_t kDigits = 5;
-  if (!IsPostalCode(zone)) return String(zone);
+  if (!IsPostalCode(zone)) return WithoutAccents(zone);
   String code(zone.substr(0, zone.find(u'-')));
   std::erase(code, u' ');
   if (code.size() < kDigits && std::ranges::all_of(code, IsDigit)) {

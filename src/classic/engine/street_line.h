@@ -68,7 +68,7 @@ CommonWord FindCommonWord(std::u16string_view word);
 // Whether the zone is a postal code and no town.
 bool IsPostalCode(std::u16string_view zone);
 // The form in which zones are compared. Postal codes lose their blanks and what stands behind a
-// hyphen, and get back the zeros that a number has lost; towns stay.
+// hyphen, and get back the zeros that a number has lost; towns lose their accents.
 String PlainZone(std::u16string_view zone);
 
 // The code of a state or province by its code or name in capitals; empty for other words.

@@ -116,6 +116,12 @@ char16_t WithoutAccent(char16_t letter) {
   return U_SUCCESS(error) && count > 0 ? parts[0] : letter;
 }
 
+String WithoutAccents(std::u16string_view text) {
+  String plain(text);
+  std::ranges::transform(plain, plain.begin(), WithoutAccent);
+  return plain;
+}
+
 String PlainText(std::u16string_view text) {
   const auto may_mean_more = [](char16_t unit) {
     return unit == u'%' || unit == u'&' || unit >= 0x80;

@@ -21,7 +21,8 @@ namespace Vrel {
 
 String PlainText(std::u16string_view text);
 void FoldLetters(String* text);
-char16_t WithoutAccent(char16_t letter);  // "é" -> "e"
+char16_t WithoutAccent(char16_t letter);          // "é" -> "e"
+String WithoutAccents(std::u16string_view text);  // "Québec" -> "Quebec"
 
 }  // namespace Vrel
 

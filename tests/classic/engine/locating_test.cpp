@@ -444,6 +444,32 @@ TEST(LocatingTest, AStreetRulesOutItsSiblings) {
   }
 }
 
+// Answers keep the letters of the table. An index of an older program has them in its codes, too.
+TEST(LocatingTest, PassesOverAccents) {
+  constexpr ClassicStreet kStreets[] = {{u"ÉCOLE", u"ST", {0, 0, 100, 0}, u"Québec"},
+                                        {u"MONTREAL", u"ST", {0, 50, 100, 50}, u"Quebec"},
+                                        {u"ÉCOLE", u"ST", {0, 90, 100, 90}, u"Goiás"}};
+  EngineClient engine(kStreets);
+  engine.Set("MinimumMatchScore", "100");
+  const auto find = [&](const char* street, const char* zone) {
+    std::vector<Answer> found = engine.Find({street, zone});
+    return found.empty() ? "" : found[0]["Match_addr"] + " " + found[0]["Ref_ID"];
+  };
+  for (const char* zone : {"Québec", "quebec", "QUÉBEC"}) {
+    EXPECT_EQ(find("150 École St", zone), "150 ÉCOLE ST 1") << zone;
+    EXPECT_EQ(find("150 Ecole St", zone), "150 ÉCOLE ST 1") << zone;
+    EXPECT_EQ(find("150 Montréal St", zone), "150 MONTREAL ST 2") << zone;
+  }
+  EXPECT_EQ(find("150 Ecole St", "Goias"), "150 ÉCOLE ST 3");
+
+  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  engine.MakeIndexOlder();
+  Change(engine.IndexFile(),
+         "UPDATE codes SET code = 'É240' WHERE code = 'E240';"
+         "UPDATE zones SET zone = 'QUÉBEC' WHERE zone = 'QUEBEC'");
+  EXPECT_EQ(find("150 École St", "Québec"), "150 ÉCOLE ST 1");
+}
+
 TEST(LocatingTest, KnowsTheTypesOfItsTable) {
   constexpr ClassicStreet kStreets[] = {
       {u"MONKTON", u"RDG", {0, 0, 100, 0}},
