@@ -2,23 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/data/rows.h"
-#include "platform/data/sqlite.h"
-
 namespace Host {
-
-namespace {
-
-template <class Visit>
-void ForEachColumn(ITable* table, Visit visit) {
-  ComPtr<IFields> fields;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
-    if (type != kFieldGeometry && type != kFieldIdentifier) visit(name);
-  });
-}
-
-}  // namespace
 
 String Folded(std::u16string_view name) {
   String folded;
@@ -49,13 +33,23 @@ std::optional<KnownNames::Name> KnownNames::Find(std::u16string_view column, siz
   return Name{known->second.first, known->second.second, is_cut};
 }
 
+StringArray ColumnsOf(ITable* table) {
+  ComPtr<IFields> fields;
+  StringArray columns;
+  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+    if (type != kFieldGeometry && type != kFieldIdentifier) columns.push_back(name);
+  });
+  return columns;
+}
+
 StringArray ColumnsLike(ITable* table, const StringArray& names) {
   KnownNames known;
   StringArray whole, cut;
   known.Add({}, names);
-  ForEachColumn(table, [&](const String& column) {
+  for (const String& column : ColumnsOf(table)) {
     if (const auto name = known.Find(column)) (name->is_cut ? cut : whole).push_back(column);
-  });
+  }
   return whole.empty() ? cut : whole;
 }
 
@@ -76,12 +70,6 @@ bool MeanTheSame(const String& field, const String& other) {
   const StringArray names = NamesLike(field);
   return std::any_of(names.begin(), names.end(),
                      [&](const String& name) { return CompareNoCase(name, other) == 0; });
-}
-
-StringArray ColumnsOf(ITable* table) {
-  StringArray columns;
-  ForEachColumn(table, [&](const String& column) { columns.push_back(column); });
-  return columns;
 }
 
 std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }

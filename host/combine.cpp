@@ -10,7 +10,6 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
-#include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
 #include "spellings.h"
 

@@ -18,8 +18,6 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "platform/com/failure.h"
-#include "platform/data/arrays.h"
-#include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
@@ -181,7 +179,7 @@ TablePath::TablePath(const std::string& path) {
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const std::vector<Variant>&)>& visit, const String& where,
+                const std::function<void(const std::vector<Variant>&)>& visit, const String& where,
                 size_t step) {
   const std::string sentence = "The columns of a table cannot be read";
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
@@ -201,18 +199,18 @@ void ForEachRow(ITable* table, const StringArray& columns,
     for (size_t k = 0; k < places.size(); ++k) {
       if (places[k] >= 0) Must(row->GetValue(places[k], values[k].Out()), sentence);
     }
-    if (!visit(values)) return;
+    visit(values);
   }
   Must(hr, sentence);
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit, const String& where,
+                const std::function<void(const StringArray&)>& visit, const String& where,
                 size_t step) {
   StringArray texts(columns.size());
   const auto with_texts = [&](const std::vector<Variant>& values) {
     std::ranges::transform(values, texts.begin(), TextIn);
-    return visit(texts);
+    visit(texts);
   };
   ForEachRow(table, columns, with_texts, where, step);
 }
@@ -250,10 +248,8 @@ ComPtr<ITable> OpenTable(const std::string& path) {
     StringArray names;
     Must(file->OpenTable(u"gpkg_contents", contents.Out()),
          "The tables of " + at.file + " cannot be listed");
-    ForEachRow(contents.Get(), {u"table_name"}, [&](const StringArray& name) {
-      names.push_back(name[0]);
-      return true;
-    });
+    ForEachRow(contents.Get(), {u"table_name"},
+               [&](const StringArray& name) { names.push_back(name[0]); });
     throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
@@ -393,13 +389,10 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
   const auto reader = locator.As<ICategoryHierarchyReader>();
   ComPtr<IArray> categories;
   if (!reader || Failed(reader->GetCategoryHierarchy(categories.Out()))) return true;
-  const int32_t count = CountOf(categories.Get());
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IUnknown> category;
-    categories->Element(i, category.Out());
-    if (TextOf(category.As<IPropertySet>().Get(), u"name") == "Address") return true;
-  }
-  return count == 0;
+  const std::vector<ComPtr<IPropertySet>> all = SetsIn(categories.Get());
+  return all.empty() || std::ranges::any_of(all, [](const ComPtr<IPropertySet>& category) {
+           return TextOf(category.Get(), u"name") == "Address";
+         });
 }
 
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {
@@ -443,6 +436,16 @@ String TextIn(const Variant& value) {
 std::string TextOf(IPropertySet* set, const char16_t* name) {
   Variant value;
   return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(TextIn(value)) : "";
+}
+
+std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {
+  std::vector<ComPtr<IPropertySet>> sets(CountOf(array));
+  for (size_t i = 0; i < sets.size(); ++i) {
+    ComPtr<IUnknown> set;
+    array->Element(static_cast<int32_t>(i), set.Out());
+    sets[i] = set.As<IPropertySet>();
+  }
+  return sets;
 }
 
 std::string Joined(const StringArray& texts, const char* between) {

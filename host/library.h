@@ -14,6 +14,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
@@ -86,13 +87,13 @@ struct TablePath {
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
 
-// Visits these columns row by row until the visitor says false; a missing one is empty. With an SQL condition only
+// Visits these columns row by row; a missing one is empty. With an SQL condition only
 // such rows, with a step each so many.
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const std::vector<Variant>&)>& visit,
+                const std::function<void(const std::vector<Variant>&)>& visit,
                 const String& where = {}, size_t step = 1);
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<bool(const StringArray&)>& visit, const String& where = {},
+                const std::function<void(const StringArray&)>& visit, const String& where = {},
                 size_t step = 1);
 int64_t CountRows(ITable* table, const String& where = {});
 // The condition that none of these columns has a value.
@@ -144,6 +145,8 @@ class NewLocatorFolder {
 String TextIn(const Variant& value);
 // The text of a property, empty without one.
 std::string TextOf(IPropertySet* set, const char16_t* name);
+// The answers or other property sets that an array holds.
+std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array);
 // The texts that a variant holds: none, one or an array.
 StringArray TextsOf(const VARIANT& value);
 // Adds a text to a list such as "a, b".

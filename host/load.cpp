@@ -11,7 +11,6 @@
 #include "csv_table.h"
 #include "library.h"
 #include "other_files.h"
-#include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/late_function.h"
@@ -147,7 +146,7 @@ class Shapes {
     return nullptr;
   }
   // ogr2ogr's options for the places and their system.
-  std::string Options(const char* epsg_code) const {
+  std::string Options() const {
     if (!wkt_ && lon_ == lat_) return "";  // which GDAL does not split
     const auto option = [this](const char* name, size_t column) {
       return std::string("-oo ") + name + "=" + ForShell(file_->columns()[column]) + " ";
@@ -155,11 +154,11 @@ class Shapes {
     // GDAL calls the shapes "geom", as many files do.
     return (wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_) + "-oo KEEP_GEOM_COLUMNS=NO "
                  : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_)) +
-           "-a_srs EPSG:" + epsg_code;
+           "-a_srs EPSG:CODE";
   }
   Remark WithWayForMetres(const std::string& what) const {
     return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
-            GdalCommand("CSV:" + csv_, to_, Options("CODE"))};
+            GdalCommand("CSV:" + csv_, to_, Options())};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {

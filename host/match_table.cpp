@@ -9,7 +9,6 @@
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "library.h"
-#include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "progress.h"
 #include "styles.h"
@@ -106,7 +105,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
     if (status == u"U") {
       empty += std::none_of(texts.begin() + first, texts.end(), is_filled);
       if (!town.empty()) ++lost[town];
-      return true;
+      return;
     }
     known_towns.insert(town);
     const auto is_kind = [&](const auto& kind) {
@@ -117,7 +116,6 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
     open += !city.empty() &&
             std::none_of(texts.begin() + first, texts.begin() + behind_places, is_filled) &&
             std::none_of(texts.begin() + behind_places, texts.end(), names_city);
-    return true;
   });
   const int64_t found = by_status[u"M"] + by_status[u"T"], unmatched = by_status[u"U"];
   Print(std::to_string(by_status[u"M"]) + " matched, " + std::to_string(by_status[u"T"]) +

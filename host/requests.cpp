@@ -13,8 +13,6 @@
 #include "interfaces/locators/reverse_geocoding_properties.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
-#include "platform/data/arrays.h"
-#include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
 
 namespace Host {
@@ -112,41 +110,32 @@ void PrintAnswer(IPropertySet* answer) {
   Print(line);
 }
 
-void TellIfCutShort(IPropertySet* answer) {
-  if (TextOf(answer, u"Timeout_expired") != "True") return;
-  Print("The search ended at its time limit (SearchTimeout): there may be a better answer.");
-}
-
 }  // namespace
 
 Status Find(const std::string& path, const std::string& text, bool all) {
   const ComPtr<ILocator> locator = OpenLocator(path);
   const ComPtr<IPropertySet> request = OneLine(locator.Get(), text);
   const std::string sentence = "The locator " + path + " cannot search";
+  std::vector<ComPtr<IPropertySet>> found;
+  ComPtr<IPropertySet> match;
   if (all) {
     ComPtr<IArray> candidates;
     Must(Ask<IAddressCandidates>(locator.Get(), "list candidates")
              ->FindCandidates(request.Get(), candidates.Out()),
          sentence);
-    const int32_t count = CountOf(candidates.Get());
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IUnknown> candidate;
-      candidates->Element(i, candidate.Out());
-      PrintAnswer(candidate.As<IPropertySet>().Get());
-    }
-    if (count > 0) return kFound;
+    found = SetsIn(candidates.Get());
   } else {
-    ComPtr<IPropertySet> match;
     Must(Ask<IAddressGeocoding>(locator.Get(), "find addresses")
              ->GeocodeAddress(request.Get(), match.Out()),
          sentence);
-    const bool is_found = TextOf(match.Get(), u"Status") != "U";
-    is_found ? PrintAnswer(match.Get()) : PrintNothing("No match.", locator.Get());
-    TellIfCutShort(match.Get());
-    return is_found ? kFound : kNothingFound;
+    if (TextOf(match.Get(), u"Status") != "U") found = {match};
   }
-  PrintNothing("No match.", locator.Get());
-  return kNothingFound;
+  for (const ComPtr<IPropertySet>& each : found) PrintAnswer(each.Get());
+  if (found.empty()) PrintNothing("No match.", locator.Get());
+  if (TextOf(match.Get(), u"Timeout_expired") == "True") {
+    Print("The search ended at its time limit (SearchTimeout): there may be a better answer.");
+  }
+  return found.empty() ? kNothingFound : kFound;
 }
 
 Status Reverse(const std::string& path, double lon, double lat) {
@@ -182,13 +171,9 @@ Status Suggest(const std::string& path, const std::string& text) {
     throw Trouble("The locator " + path + " has no suggestions: make it with --suggestions");
   }
   Must(hr, "The locator " + path + " cannot suggest");
-  const int32_t count = CountOf(rows.Get());
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IUnknown> row;
-    rows->Element(i, row.Out());
-    Print(TextOf(row.As<IPropertySet>().Get(), u"Text"));
-  }
-  if (count > 0) return kFound;
+  const std::vector<ComPtr<IPropertySet>> found = SetsIn(rows.Get());
+  for (const ComPtr<IPropertySet>& row : found) Print(TextOf(row.Get(), u"Text"));
+  if (!found.empty()) return kFound;
   Print("No suggestions.");
   return kNothingFound;
 }

@@ -17,7 +17,6 @@
 #include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "library.h"
-#include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
@@ -227,7 +226,6 @@ void TellNumbers(ITable* data, const std::string& path, const StringArray& colum
     odd.Add(columns, texts,
             [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
     ranges.Add(columns, texts, IsRange);
-    return true;
   });
   if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
   if (ranges.rows == 0) return;
@@ -257,14 +255,13 @@ void TellPlaces(ITable* data, const std::string& path) {
         Failed(QueryFor<IGeometry>(shape[0].Get().punkVal)->GetEnvelope(box.Out())) ||
         Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
         Failed(middle->Project(wgs84.Get())) || Failed(middle->GetXY(&lon, &lat))) {
-      return true;
+      return;
     }
     if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
       extent.Add(lon, lat, row);
     } else if (odd.empty()) {
       odd = ToUtf8(Format("%.1f, %.1f", lon, lat));
     }
-    return true;
   });
   if (const std::string sentence = extent.Tell(); !sentence.empty()) Print("  " + sentence);
   if (odd.empty()) return;

@@ -15,24 +15,21 @@ namespace Host {
 
 class TableSample {
  public:
-  using Visitor = std::function<bool(const StringArray& texts)>;
+  using Condition = std::function<bool(const StringArray& texts)>;
 
   explicit TableSample(const ComPtr<ITable>& table);
 
   // Whether a condition holds for more than this share of the first hundred rows that have a value in each of the
   // columns.
-  bool HoldsMostly(const StringArray& columns, const Visitor& condition, double share = 0.5) const;
+  bool HoldsMostly(const StringArray& columns, const Condition& condition,
+                   double share = 0.5) const;
   bool HoldsNumbersAndStreets(const String& column) const;  // by HasNumberAndStreet
   bool IsEmpty(const String& column) const;  // in all rows of the table, if there are any
 
  private:
-  // Visits the texts of these columns, row by row, until the visitor says false. The first rows come from all over
-  // the table, too. Pictures have no text, and long ones are cut.
-  void ForEachRow(const StringArray& columns, const Visitor& visit) const;
-
   const ComPtr<ITable> table_;
   StringArray columns_;
-  std::vector<StringArray> rows_;
+  std::vector<StringArray> rows_;  // in any order; without pictures, and long texts are cut
 };
 
 }  // namespace Host

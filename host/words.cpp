@@ -14,7 +14,6 @@
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
-#include "platform/data/arrays.h"
 #include "platform/system/temp_folder_path.h"
 
 namespace Host {
