@@ -38,6 +38,12 @@ int Run(int count, char** arguments) {
     return made;
   };
 
+  const auto add_column_option = [&](CLI::App* of, const char* what) {
+    of->add_option("--column", columns, what)
+        ->expected(1)
+        ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
+  };
+
   CLI::App* load = command("load", "turns a CSV file into a table", [&] { Load(file, table); });
   load->add_option(
           "csv", file,
@@ -58,9 +64,7 @@ int Run(int count, char** arguments) {
                    "the table with the reference data, or role=table for each of several; "
                    "role=column, where a column has an unusual name")
       ->required();
-  create->add_option("--column", columns, "the same as role=column")
-      ->expected(1)
-      ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
+  add_column_option(create, "the same as role=column");
   create->add_flag("--suggestions", suggestions, "also prepares it to suggest addresses");
 
   CLI::App* combine = command("combine", "makes a locator that asks others in turn",
@@ -102,14 +106,10 @@ int Run(int count, char** arguments) {
   match->add_option("locator", locator)->required();
   match->add_option("input", table, "the table with the addresses")->required();
   match->add_option("output", output, "the new table")->required();
-  match
-      ->add_option(
-          "--column", columns,
-          "any column of the address that is meant, or FIELD=COLUMN for a field of the locator; "
-          "the "
-          "others are found. Several for one field are joined, such as Street=Nr and Street=Street")
-      ->expected(1)
-      ->multi_option_policy(CLI::MultiOptionPolicy::TakeAll);
+  add_column_option(
+      match,
+      "any column of the address that is meant, or FIELD=COLUMN for a field of the locator; the "
+      "others are found. Several for one field are joined, such as Street=Nr and Street=Street");
   match->add_option("columns", names, "the same as --column");
 
   CLI::App* classes = command("classes", "makes an object of each class that is named", [&] {
