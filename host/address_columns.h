@@ -41,11 +41,10 @@ class AddressColumns {
   std::vector<Remark> Tell() const;
   // The same of house numbers such as "12-Jan", once the rows are matched.
   std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
-  StringArray Columns() const;  // all that belong to the address
-  String TownColumn() const;    // empty without one
-  String OtherTown()
-      const;  // one of towns by its name that does not belong to the address; empty without any
+  StringArray Columns() const;       // all that belong to the address
   StringArray PlaceColumns() const;  // which tell the town or its code
+  String TownColumn() const;         // empty without one
+  String OtherTown() const;          // the first one by its name, of any address
 
  private:
   struct Part {
