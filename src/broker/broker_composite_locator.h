@@ -100,19 +100,6 @@ class BrokerCompositeLocator
   HRESULT GetLocalizedFieldNames(const char16_t* field, IEnumLocalizedFieldNames** out) override;
   HRESULT GetRecognizedFieldNames(const char16_t* field, IEnumRecognizedFieldNames** out) override;
 
-  // ---- Requests --------------------------------------------------------------------------------
-
-  // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
-  // and "Admin2" are written into it as "City" and "Region".
-  HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override;
-  HRESULT FindCandidates(IPropertySet* address, IArray** out) override;
-  HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
-  HRESULT GeocodeStandardized(IPropertySet* address, IPropertySet** match) override;
-  HRESULT FindStandardizedCandidates(IPropertySet* address, IArray** out) override;
-  HRESULT DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) override;
-  HRESULT GeocodeStandardizedIntersection(IPropertySet* address, IPropertySet** match) override;
-  HRESULT FindStandardizedIntersections(IPropertySet* address, IArray** out) override;
-
   // Suggestions of a service on a server (suggestion_service.h). E_UNEXPECTED without one: brokers
   // do not collect the suggestions of their participants.
   HRESULT Suggest(IPropertySet* request, IArray** out) override;
@@ -135,7 +122,10 @@ class BrokerCompositeLocator
                             const String& locator_name, const String& workspace_text,
                             std::shared_ptr<WL>* out) override;
   HRESULT OnParticipantsRead(const ParticipantList& participants) override;
-  HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match) override;
+  // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
+  // and "Admin2" are written into it as "City" and "Region".
+  HRESULT Ask(const RequestKind& kind, IPropertySet* values, bool hand_settings,
+              ParticipantAnswer* answer) override;
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
@@ -222,14 +212,6 @@ class BrokerCompositeLocator
 
  private:
   friend class RequestRoad;
-
-  template <class T>
-  HRESULT Broker(const RequestKind& kind, IPropertySet* values, bool hand_settings,
-                 T ParticipantAnswer::*part, auto* out);
-  template <class T>
-  HRESULT Find(const RequestKind& kind, IPropertySet* values, T ParticipantAnswer::*part,
-               auto* out);
-  HRESULT FindWithRegions(const RequestKind& kind, IPropertySet* values, IArray** out);
 
   void ReadCategories();
   void ReadCategoryDocument(const String& path);

@@ -13,17 +13,6 @@
 namespace Vrel {
 
 HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
-  return Guard([&] {
-    const HRESULT hr = Answer(values, hand_settings);
-    if (kind_.result == RequestKind::kMatch) Check(FinishMatch(&result_));
-    if (kind_.result == RequestKind::kCandidates && !result_.candidates) {
-      result_.candidates = NewArray();
-    }
-    return hr;
-  });
-}
-
-HRESULT RequestRoad::Answer(IPropertySet* values, bool hand_settings) {
   String categories;
   Check(broker_.PrepareRequest(values, &request_));
   GetPropertyAsString(values, u"category", &categories);

@@ -6,9 +6,9 @@
 //   4. the same with the key of a suggestion, when its text has found nothing
 //   5. participants that know the names of countries
 //
-//   RequestRoad road(this, kFindCandidates);
-//   HRESULT hr = road.Run(request, /*hand_settings=*/true);
-//   road.result().candidates …
+//   ParticipantAnswer answer;
+//   HRESULT hr = RequestRoad(this, kFindCandidates, &answer).Run(request, /*hand_settings=*/true);
+//   answer.candidates …
 //
 // The same steps serve all kinds of requests. When an answer is good enough to ask nobody else is
 // decided as for every composite, in best_answer.h.
@@ -24,18 +24,16 @@ namespace Vrel {
 
 class RequestRoad {
  public:
-  RequestRoad(BrokerCompositeLocator* broker, const RequestKind& kind)
-      : broker_(*broker), kind_(kind) {}
+  RequestRoad(BrokerCompositeLocator* broker, const RequestKind& kind, ParticipantAnswer* answer)
+      : broker_(*broker), kind_(kind), result_(*answer) {}
 
-  // After a failure, result() holds what was found before it, if anything. After S_OK, and when a
-  // participant fails, it always has a property set or an array.
+  // Returns a participant's failure, after which the answer holds what was found before it, if anything.
+  // Throws a StatusError when nobody could be asked.
   HRESULT Run(IPropertySet* values, bool hand_settings);
-  ParticipantAnswer& result() { return result_; }
 
  private:
   enum class Step { kGoOn, kDone };
 
-  HRESULT Answer(IPropertySet* values, bool hand_settings);
   Step MatchByMagicKey(HRESULT* status);
   Step MatchByHotFix();
   // Answers a request that asks how the broker decides.
@@ -59,7 +57,7 @@ class RequestRoad {
   const RequestKind& kind_;
   BrokerRequest request_;
   String picked_key_;  // a suggestion's key that names no participant
-  ParticipantAnswer result_;
+  ParticipantAnswer& result_;
   BestAnswer best_;
   BitSet marks_;  // participants that took part
   // The whole request, the only participant of a country, the choice, the first tier, and the others.

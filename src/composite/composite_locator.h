@@ -180,8 +180,10 @@ class CompositeLocator
                                     std::shared_ptr<WL>* out);
   // When all participants are there, and before they are used.
   virtual HRESULT OnParticipantsRead(const ParticipantList&) { return S_OK; }
-  // One address. Within a batch the settings were handed over at its start.
-  virtual HRESULT MatchAddress(IPropertySet* address, bool hand_settings, IPropertySet** match);
+  // Every request but those for a place and for suggestions, also a row of a table, at whose start the
+  // settings were handed over. After a failure `answer` has what was found before it, if anything.
+  virtual HRESULT Ask(const RequestKind& kind, IPropertySet* request, bool hand_settings,
+                      ParticipantAnswer* answer);
   // For a reverse request. `skip_location_test` is false before the call.
   virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                                      bool* skip_location_test);
@@ -367,6 +369,7 @@ class CompositeLocator
   void DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
                                  std::vector<Geocoding::BatchParticipant>* out);
   HRESULT MatchRowByRow(const BatchRequest& request);
+  HRESULT MatchRow(IPropertySet* address, IPropertySet** match);
   HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
   HRESULT BuildFields(const FieldsRow& row, IFields** out);
@@ -376,7 +379,6 @@ class CompositeLocator
   template <class T>
   HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,
                   auto* out, bool hand_settings = true);
-  HRESULT Ask(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
   HRESULT AskOnce(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer,
                   bool* is_answered);
   bool ChooseByKey(IPropertySet* request, const MagicKeyRecord& key, Choice* out) const;

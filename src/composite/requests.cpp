@@ -293,8 +293,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
 // For a picked suggestion, asks first for the very house, then for the nearest house of its street,
 // and last for whatever the text finds. A request that has kPickedAnswer already comes from an
 // outer composite.
-HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
+HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request, bool hand_settings,
                               ParticipantAnswer* answer) {
+  Check(EnsureInitialized(hand_settings));
   String text;
   Variant wanted;
   bool is_answered;
@@ -343,9 +344,8 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
   *out = {};
   const Turn turn(lock_);
   return Guard([&] {
-    Check(EnsureInitialized(hand_settings));
     ParticipantAnswer answer;
-    const HRESULT hr = Ask(kind, request, &answer);
+    const HRESULT hr = Ask(kind, request, hand_settings, &answer);
     if (kind.result == RequestKind::kMatch) Check(FinishMatch(&answer));
     if (kind.result == RequestKind::kCandidates && !answer.candidates) {
       answer.candidates = NewArray();
@@ -359,12 +359,12 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
   });
 }
 
-HRESULT CompositeLocator::MatchAddress(IPropertySet* address, bool hand_settings,
-                                       IPropertySet** match) {
-  return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match, hand_settings);
+HRESULT CompositeLocator::MatchRow(IPropertySet* address, IPropertySet** match) {
+  return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match,
+                 /*hand_settings=*/false);
 }
 HRESULT CompositeLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
-  return MatchAddress(address, /*hand_settings=*/true, match);
+  return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match);
 }
 HRESULT CompositeLocator::FindCandidates(IPropertySet* address, IArray** out) {
   return Request(kFindCandidates, address, &ParticipantAnswer::candidates, out);

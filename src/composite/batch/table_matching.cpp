@@ -137,7 +137,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       const ComPtr<IPropertySet> address = request_fields.MakeRequest(input.Get());
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
-      const HRESULT matched = MatchAddress(address.Get(), /*hand_settings=*/false, match.Out());
+      const HRESULT matched = MatchRow(address.Get(), match.Out());
       // After a participant's failure, `match` may still hold what an earlier participant gave.
       if (Failed(matched) && (!match || EndsBatch(matched))) return matched;
       ResultRow answer(fields.names.size());
