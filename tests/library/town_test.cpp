@@ -446,6 +446,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"125I Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       // Any house of the block: the middle lies surely there.
       {"1XX Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
+      {"1** Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
       {"100 block of Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
       {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "", "S N160 Lake Rd"}},
@@ -486,6 +487,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Gum Rd Upper 14", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
+      {"12 S Cove Rd, Salem", {"", "", "", ""}},
+      {"I 12 W / Exit 3, Salem, MA", {"", "", "", ""}},  // no West St
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
@@ -758,6 +761,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"At the corner of Elm St & 1st St", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"0 Elm St & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"Elm and 1st Sts., Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"Elm St NB & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
+           {"Elm St S of 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
            // Without a town, the house is where both streets meet.
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St & 1st St, ME", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -781,6 +786,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"12 ElmSt, Larkhaven, Mian 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // A street and its town between any other words.
+           {"Hi, 12 Elm St, Larkhaven, ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Ship to: 12 Elm St / Larkhaven / ME / call first",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Larkhaven, ME; Jane Doe; 00012 Elm St; blue door",
@@ -825,6 +831,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Off Harbor Rd, Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"NS Harbor Rd, 04998", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"On Harbor Rd, Larkhaven, ME", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
+           {"Wires down on Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Vacant land Harbor Rd, Larkhaven", "T StreetName Harbor Rd, Larkhaven, ME 04998"},
            {"Rear of Harbor Rd, Gull Village, ME 04998",
             "T StreetName Harbor Rd, Larkhaven, ME 04998"},
