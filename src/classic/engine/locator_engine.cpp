@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <filesystem>
 
 #include "classic/engine/address_matcher.h"
 #include "classic/engine/engine_guard.h"
@@ -277,11 +276,8 @@ void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
   if (place.path.empty()) return;
   CheckIndexPlace(place);
   // A new one lies with its locator: elsewhere others might read what is private.
-  const String folder = EngineProperties(properties).Text("DefaultPath");
-  if (!FileExists(place.path) &&
-      std::filesystem::relative(NativePath(place.path), NativePath(folder))
-          .native()
-          .starts_with("..")) {
+  if (!FileExists(place.path) && !LiesBelow(FileSystemPath(place.path).GetPath(true),
+                                            EngineProperties(properties).Text("DefaultPath"))) {
     throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
   }
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),

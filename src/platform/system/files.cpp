@@ -402,7 +402,7 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
 
 bool LiesBelow(std::u16string_view path, std::u16string_view place) {
   std::error_code error;
-  const std::string file = std::filesystem::canonical(NativePath(path), error);
+  const std::string file = std::filesystem::canonical(NativePath(path), error) / "";
   std::filesystem::path folder = std::filesystem::canonical(NativePath(place), error);
   if (error) return false;
   if (!std::filesystem::is_directory(folder, error)) folder = folder.parent_path();

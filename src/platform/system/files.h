@@ -56,9 +56,10 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
                   bool (*ours)(std::string_view start));
 // Whether it is a locator's entry, or a definition or index with its entry beside it.
 bool BelongsToLocator(std::u16string_view path);
-// The gate for files to read whose paths stand in other files: whether it lies in the folder or below
-// it, or beside the file, with the links of both followed. Not for what a hidden name leads to, as
-// programs keep their settings: others' files may have been unpacked into the user's home.
+// The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
+// or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what
+// a hidden name leads to, as programs keep their settings: others' files may have been unpacked into the
+// user's home.
 bool LiesBelow(std::u16string_view path, std::u16string_view place);
 // A text that differs for any two files that exist at one time, also when one has taken the path of
 // the other, which somebody still has open.

@@ -241,11 +241,19 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   engine.Set("RD.IndexFileName", ".profile");
   EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
   EXPECT_FALSE(FileExists(engine.folder / u".profile"));
-  // Nor where others may read what is private.
+  // Nor where others may read what is private. A locator in a database lies in no folder.
   const TempFolder shared;
   engine.Set("RD.IndexFileName", (shared.Native() + "/Streets.aig").c_str());
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
-  EXPECT_FALSE(FileExists(shared / u"Streets.aig"));
+  for (const String& place : {engine.folder / u"", String()}) {
+    engine.Set("DefaultPath", ToUtf8(place));
+    EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+    EXPECT_FALSE(FileExists(shared / u"Streets.aig"));
+  }
+  engine.Set("DefaultPath", ToUtf8(engine.folder / u""));
+  ASSERT_TRUE(CreateFolder(engine.folder / u"x"));
+  engine.Set("RD.IndexFileName", "x/Streets.aig");
+  EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  EXPECT_TRUE(FileExists(engine.folder / u"x/Streets.aig"));
   engine.Set("RD.IndexFileName", "Streets.aig");
 
   // A main index belongs to the data: it stays when the locator goes.
