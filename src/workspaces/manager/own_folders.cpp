@@ -62,6 +62,14 @@ bool HoldsFilesOf(const String& composite, const String& folder) {
 
 bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_of(name, IsDigit); }
 
+// Whoever has put something else there loses it with the folder.
+bool HoldsOnlyNamed(const std::vector<NameValuePair>& entry, const String& folder) {
+  std::vector<FolderEntry> files;
+  return ListFolder(folder, u"*", &files) && std::ranges::all_of(files, [&](const auto& each) {
+           return each.name == u"." || each.name == u".." || NamesFolder(entry, each.name);
+         });
+}
+
 // Calls visit(composite) for each marker that a killed process of this user has left, then deletes
 // the marker.
 void ForEachLeftMarker(const String& folder, const std::function<void(const String&)>& visit) {
@@ -115,11 +123,11 @@ HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const Str
     }
     for (const FolderEntry& each : own) {
       const String path = JoinPath(folder, each.name);
+      ForEachLeftMarker(path, [](const String&) {});  // else the folder would hold something else
       if (!IsNumber(each.name)) {
-        DeleteFolderTree(path);
+        if (HoldsOnlyNamed(entry, path)) DeleteFolderTree(path);
         continue;
       }
-      ForEachLeftMarker(path, [](const String&) {});  // else the folder would not be empty
       for (const auto& [key, value] : entry) {
         const bool is_name = key.starts_with(u"CL.") && key.ends_with(u".Name");
         if (is_name && FileExists(JoinPath(path, value + u".loc"))) {

@@ -79,18 +79,23 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
 }
 
-// A composite that somebody sent may name any folder beside it.
+// A composite may name any folder beside it, which somebody else has filled.
 TEST_F(SelfContainedTest, FoldersThatAReplacedOneOnlyNamesStay) {
-  ASSERT_TRUE(CreateFolder(folder / u"copy") && CreateFolder(folder / u"copy/Taxes files"));
-  ASSERT_TRUE(WriteWholeFile(folder / u"copy/Taxes files/2025.txt", "due"));
-  WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
-                 "UseRelativePaths = False\nCategoryPath = Taxes files\n");
-  ComPtr<ILocatorName> copy;
-  EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"Outer").Get(),
-                                                     server.Get(), (folder / u"copy").c_str(),
-                                                     copy.Out()));
-  EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
-  EXPECT_TRUE(FileExists(folder / u"copy/Taxes files/2025.txt"));
+  for (const std::string own : {"Taxes files", "Outer files"}) {
+    const String files = folder / u"copy/" + ToWide(own);
+    std::filesystem::create_directories(NativePath(files));
+    ASSERT_TRUE(WriteWholeFile(files + u"/2025.txt", "due"));
+    for (const char* named : {"", "/categories.xml"}) {
+      WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
+                     "UseRelativePaths = False\nCategoryPath = " + own + named + "\n");
+      ComPtr<ILocatorName> copy;
+      EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(
+                          NameIn(Open(u"client").Get(), u"Outer").Get(), server.Get(),
+                          (folder / u"copy").c_str(), copy.Out()));
+      EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
+      EXPECT_TRUE(FileExists(files + u"/2025.txt")) << own << named;
+    }
+  }
 }
 
 // Whatever way leads to the folder.
