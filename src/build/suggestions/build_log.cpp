@@ -1,9 +1,14 @@
 #include "build/suggestions/build_log.h"
 
-#include "build/vector_files.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
+
+String FormatWithThousandsSeparators(uint64_t number) {
+  String text = Format(u"%u", number);
+  for (size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, u',');
+  return text;
+}
 
 void LogMemoryStatus(const BuildLog& log, std::string_view prefix) {
   constexpr uint64_t kKilobyte = 1024;

@@ -45,6 +45,9 @@ class FolderLog {
   BuildLog log_;
 };
 
+// "1,234,567".
+String FormatWithThousandsSeparators(uint64_t number);
+
 // Two lines that begin with the prefix: what the process takes and what is left, in kilobytes; the
 // address space in bytes.
 void LogMemoryStatus(const BuildLog& log, std::string_view prefix);

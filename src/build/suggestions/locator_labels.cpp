@@ -6,7 +6,6 @@
 
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
-#include "build/vector_files.h"
 #include "index/structures/dictionary/gg_std_hash_calculator.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"

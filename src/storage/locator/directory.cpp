@@ -38,7 +38,7 @@ void Directory::Load(std::string_view image) {
     item.length = in.ReadNumber<int64_t>();
     ends[i].first = in.ReadNumber<int32_t>();
     ends[i].second = in.ReadNumber<int32_t>();
-    item.name = names.Add(in.ReadName(kLongestName));
+    item.name = names.emplace_back(in.ReadName(kLongestName));
     item.is_storage = in.ReadNumber<uint32_t>() != 0;
     if (item.length < 0 || item.length == std::numeric_limits<int64_t>::max()) Damaged();
   }

@@ -23,11 +23,10 @@
 #define STORAGE_LOCATOR_DIRECTORY_H_
 
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <vector>
-
-#include "storage/locator/list.h"
 
 namespace Vrel {
 
@@ -71,7 +70,7 @@ struct Directory {
   std::vector<Item> items;
   std::vector<Segment> segments;
   int32_t first_free = -1;
-  List names{4096};
+  std::deque<std::string> names;  // of the items
 
  private:
   void LoadSums(std::string_view image, size_t place);

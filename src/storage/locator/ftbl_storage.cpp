@@ -139,7 +139,7 @@ int32_t FTblStorage::AddItem(std::string_view name, bool as_storage) {
   if (name.size() > Directory::kLongestName) throw StatusError{E_FAIL};
   const int32_t id = static_cast<int32_t>(directory_.items.size());
   Directory::Item item;
-  item.name = directory_.names.Add(name);
+  item.name = directory_.names.emplace_back(name);
   item.is_storage = as_storage;
   item.unwritten = 0;
   directory_.items.push_back(std::move(item));

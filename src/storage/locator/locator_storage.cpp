@@ -276,22 +276,6 @@ HRESULT CFileStorageOpener::CreateForLocator(ILocatorWorkspaceName* workspace,
       [=](String* path) { return GetLocatorFilePath(place.Get(), locator.Get(), path); }, out);
 }
 
-HRESULT CFileStorageOpener::CreateForWorkspaceItem(ILocatorWorkspace* workspace,
-                                                   IPropertySet* properties, StorageMode mode,
-                                                   IFileStorageOpener** out) {
-  const ComPtr place(workspace);
-  const ComPtr locator(properties);
-  return Create(
-      [=](IFileStorage** storage) {
-        return OpenLocatorStorageInWorkspace(place.Get(), locator.Get(), mode, storage);
-      },
-      [=](String* path) {
-        *path = FindStorage(NameOf(place.Get()).Get(), locator.Get(), place.Get());
-        return S_OK;
-      },
-      out);
-}
-
 HRESULT CFileStorageOpener::CreateForName(ILocatorWorkspace* workspace, const char16_t* name,
                                           StorageMode mode, int32_t segment_size,
                                           IFileStorageOpener** out) {

@@ -110,8 +110,6 @@ class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
  public:
   static HRESULT CreateForLocator(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                   StorageMode mode, IFileStorageOpener** out);
-  static HRESULT CreateForWorkspaceItem(ILocatorWorkspace* workspace, IPropertySet* properties,
-                                        StorageMode mode, IFileStorageOpener** out);
   static HRESULT CreateForName(ILocatorWorkspace* workspace, const char16_t* name, StorageMode mode,
                                int32_t segment_size, IFileStorageOpener** out);
 

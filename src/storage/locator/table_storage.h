@@ -13,6 +13,7 @@
 
 #include <vector>
 
+#include "platform/core/text.h"
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"

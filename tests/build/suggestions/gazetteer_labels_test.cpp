@@ -4,7 +4,6 @@
 
 #include "build/suggestions/intermediate_files.h"
 #include "build/suggestions/locator_queues.h"
-#include "build/vector_files.h"
 #include "index/build_output.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
@@ -71,9 +70,9 @@ TEST(GazetteerLabels, NameAPlaceByWhatItsTypeNeeds) {
                           u"Greene, Iowa, USA"));
   EXPECT_THAT(places.Lines(places.locator.types_file),
               ElementsAre(u"COUNTRY", u"STATE OR PROVINCE", u"CITY", u"CITY", u"LAKE"));
-  std::vector<uint64_t> ids;
-  ASSERT_TRUE(ReadUInt64VectorFile(places.locator.label_file + u"id", &ids));
-  EXPECT_THAT(ids, ElementsAre(0, 1, 3, 2, 0));  // the third differs in case, and _X3 lies between
+  CIntermediateReader ids(places.locator.label_file + u"id");
+  // Their count; the third differs in case, and _X3 lies between.
+  for (const uint64_t id : {5, 0, 1, 3, 2, 0}) EXPECT_EQ(id, ids.ReadUInt64());
 }
 
 TEST(GazetteerLabels, TellPlacesOfOneNameApart) {

@@ -88,14 +88,12 @@ TEST_P(LocatorStorages, OpenMoveAndGo) {
 }
 
 TEST_P(LocatorStorages, AreOpenedOnDemand) {
-  ComPtr<LE::IFileStorageOpener> openers[3];
+  ComPtr<LE::IFileStorageOpener> openers[2];
   const ComPtr<IPropertySet> town = NamedLocator(u"Town");
   ASSERT_EQ(S_OK, CFileStorageOpener::CreateForName(workspace_.Get(), u"Town", kCreateStorage, 100,
                                                     openers[0].Out()));
   ASSERT_EQ(S_OK, CFileStorageOpener::CreateForLocator(name_.Get(), town.Get(), kUpdateStorage,
                                                        openers[1].Out()));
-  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForWorkspaceItem(workspace_.Get(), town.Get(),
-                                                             kReadStorage, openers[2].Out()));
   const String expected = GetParam() ? store_.folder / u"Town.lox" : u"Town_lox";
   std::string written;
   for (const auto& opener : openers) {
