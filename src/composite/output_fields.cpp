@@ -151,8 +151,8 @@ HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
     if (Succeeded(FindGeometryField(fields.Get(), shape.Out())) &&
         Succeeded(shape->GetGeometryDefinition(definition.Out())) && definition) {
       Check(definition->SetSpatialReference(setup_.reference.Get()));
-      Check(definition->SetHasZ(setup_.has_z ? VARIANT_TRUE : VARIANT_FALSE));
-      Check(definition->SetHasM(setup_.has_m ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(definition->SetHasZ(ToVariantBool(setup_.has_z)));
+      Check(definition->SetHasM(ToVariantBool(setup_.has_m)));
     }
     return row.is_ordered ? ApplyOutputFieldOrder(fields.Get(), out) : fields.CopyTo(out);
   });

@@ -21,9 +21,9 @@
 namespace Vrel {
 
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {
-  const VARIANT_BOOL flag = use ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL flag = ToVariantBool(use);
   if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(participant)) {
-    settings->SetShareDataManagers(share_data_managers ? VARIANT_TRUE : VARIANT_FALSE);
+    settings->SetShareDataManagers(ToVariantBool(share_data_managers));
     settings->SetUseMultithreading(flag);
     return S_OK;
   }

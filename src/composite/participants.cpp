@@ -279,8 +279,8 @@ HRESULT CompositeLocator::CreateParticipant(IPropertySet*, const String& name,
     if (Succeeded(hr) && !locator) hr = E_FAIL;
     if (Failed(hr)) return ReportError(hr, name, locator_name);
     if (const auto settings = locator.As<ILocatorPerformancePropertiesImpl>()) {
-      settings->SetShareDataManagers(share_data_managers_ ? VARIANT_TRUE : VARIANT_FALSE);
-      settings->SetSkipSuggestionSetup(skip_suggestion_setup_ ? VARIANT_TRUE : VARIANT_FALSE);
+      settings->SetShareDataManagers(ToVariantBool(share_data_managers_));
+      settings->SetSkipSuggestionSetup(ToVariantBool(skip_suggestion_setup_));
     }
     *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get());
     return S_OK;

@@ -159,7 +159,7 @@ bool CompositeLocator::IsAllowedType(IPropertySet* answer) const {
 
 HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
   HRESULT hr = shape->Project(setup_.reference.Get());
-  if (Succeeded(hr)) hr = shape->SetHasZ(setup_.has_z ? VARIANT_TRUE : VARIANT_FALSE);
+  if (Succeeded(hr)) hr = shape->SetHasZ(ToVariantBool(setup_.has_z));
   VARIANT_BOOL is_complete = VARIANT_FALSE;
   if (Succeeded(hr) && setup_.has_z) hr = shape->IsZComplete(&is_complete);
   return Failed(hr) || is_complete ? hr : shape->FillZ(setup_.default_z);
@@ -399,7 +399,7 @@ HRESULT CompositeLocator::MatchAddressWithIntersectionFlag(IPropertySet* address
   return Guard([&] {
     String type;
     GetPropertyAsString(*match, u"Addr_type", &type);
-    *is_intersection = CompareNoCaseIntersection(type.c_str()) ? VARIANT_TRUE : VARIANT_FALSE;
+    *is_intersection = ToVariantBool(CompareNoCaseIntersection(type.c_str()));
   });
 }
 

@@ -167,7 +167,7 @@ HRESULT RemoteLocator::GetAddressFields(IFields** out) {
     for (const InputFieldDef& row : service_.inputs.subspan(1)) {
       const ComPtr<IFieldEdit> field = NewField(row.name, kFieldText, row.length);
       Check(field->PutAlias(row.alias));
-      Check(field->PutRequired(row.is_required ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(field->PutRequired(ToVariantBool(row.is_required)));
       Check(fields->AddField(field.Get()));
     }
     return fields.CopyTo(out);

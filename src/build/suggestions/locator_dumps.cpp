@@ -159,19 +159,18 @@ void LocatorSteps::DumpLabels(ILocator* locator, const LabelOptions& options) {
   const auto text_or_null = [](const String& text) {
     return text.empty() ? nullptr : text.c_str();
   };
-  const auto flag = [](bool on) { return on ? VARIANT_TRUE : VARIANT_FALSE; };
   const String custom_format =
       locator_.label_file.substr(0, locator_.label_file.rfind(u'.'))
           .substr(locator_.label_file.find_last_of(u"/\\") + 1);  // the name and its suffix
   uint32_t empty = 0;
   SetErrorInfo(nullptr);
   const HRESULT hr = source->WriteSuggestionData(
-      flag(locator_.store_house_numbers), flag(locator_.store_postal_codes),
+      ToVariantBool(locator_.store_house_numbers), ToVariantBool(locator_.store_postal_codes),
       locator_.label_file.c_str(),
       options.append_country_code ? text_or_null(locator_.country_code) : nullptr,
       text_or_null(options.custom_steps),
       options.custom_steps.empty() ? nullptr : custom_format.c_str(), text_or_null(options.format),
-      flag(options.trim_spaces), flag(options.format.empty()), &empty);
+      ToVariantBool(options.trim_spaces), ToVariantBool(options.format.empty()), &empty);
   if (Failed(hr)) {
     const String reason = TakeErrorText();
     const String text = u"!!! Failed to extract addresses. File path " + locator_.label_file +

@@ -350,8 +350,7 @@ HRESULT AddressLocator::MatchBatch(const BatchRequest& request) {
                    fields_to_copy, separate_output, by_key, tracker] = request;
       if (input) {
         return library->MatchTable(locator, input, address_fields, where, output, output_fields,
-                                   fields_to_copy, separate_output ? VARIANT_TRUE : VARIANT_FALSE,
-                                   tracker);
+                                   fields_to_copy, ToVariantBool(separate_output), tracker);
       }
       Check(library->MatchRows(locator, rows, address_fields, sink, output_fields, fields_to_copy,
                                tracker));

@@ -266,7 +266,7 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
       const ComPtr<IFieldEdit> field =
           NewField(ToWide(input.name).c_str(), kFieldText, input.length);
       Check(field->PutAlias(ToWide(input.alias).c_str()));
-      Check(field->PutRequired(input.required ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(field->PutRequired(ToVariantBool(input.required)));
       Check(fields->AddField(field.Get()));
     }
     return fields.CopyTo<IFields>(out);

@@ -42,7 +42,7 @@ void RDTable::SetFields(IFields* new_fields) {
 
 void RDTable::Save(IStream* stream, int version) const {
   Check(WriteString(stream, name));
-  if (version >= 4) SaveNumber<VARIANT_BOOL>(stream, is_required ? VARIANT_TRUE : VARIANT_FALSE);
+  if (version >= 4) SaveNumber<VARIANT_BOOL>(stream, ToVariantBool(is_required));
   const int32_t filter_count = CountOf(filters.Get());
   SaveNumber(stream, filter_count);
   for (int32_t i = 0; i < filter_count; ++i) {

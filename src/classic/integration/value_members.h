@@ -119,7 +119,7 @@ struct StreamSaver {
   int version;
 
   void operator()(const char16_t*, bool flag) {
-    SaveNumber<VARIANT_BOOL>(stream, flag ? VARIANT_TRUE : VARIANT_FALSE);
+    SaveNumber<VARIANT_BOOL>(stream, ToVariantBool(flag));
   }
   void operator()(const char16_t*, const String& text) { Check(WriteString(stream, text)); }
   void operator()(const char16_t*, const Variant& value) { Check(SaveVariant(stream, value)); }

@@ -17,7 +17,7 @@ namespace {
 ComPtr<IFieldEdit> CreateInputField(const AddressInput& input) {
   ComPtr<IFieldEdit> field = NewField(input.name.c_str(), kFieldText, input.length);
   Check(field->PutAlias(input.caption.GetDefault().c_str()));
-  Check(field->PutRequired(input.required ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(field->PutRequired(ToVariantBool(input.required)));
   return field;
 }
 

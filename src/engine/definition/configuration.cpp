@@ -411,15 +411,11 @@ HRESULT Configuration::GetSpatialReference(ICoordref** out) {
 }
 
 HRESULT Configuration::GetMinimumMatchScore(double* out) {
-  if (!out) return E_POINTER;
-  *out = settings_.minimum_match_score.Get();
-  return S_OK;
+  return HandOut<double>(settings_.minimum_match_score.Get(), out);
 }
 
 HRESULT Configuration::GetSpellingSensitivity(double* out) {
-  if (!out) return E_POINTER;
-  *out = settings_.spelling_sensitivity.Get();
-  return S_OK;
+  return HandOut<double>(settings_.spelling_sensitivity.Get(), out);
 }
 
 HRESULT Configuration::GetLanguageFieldIndex(int32_t* out) {
@@ -490,9 +486,7 @@ HRESULT Configuration::GetSpatialIndexDescs(IUnknownEnum** out) {
 }
 
 HRESULT Configuration::GetDataSourceMode(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = schemas_.empty() ? kNoSource : source_->is_live() ? kLive : kIndexed;
-  return S_OK;
+  return HandOut<int32_t>(schemas_.empty() ? kNoSource : source_->is_live() ? kLive : kIndexed, out);
 }
 
 HRESULT Configuration::GetDataSourceName(IWorkspaceName** out) {

@@ -141,9 +141,7 @@ HRESULT GDBQuery::NextRecord() {
 }
 
 HRESULT GDBQuery::GetFieldCount(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = static_cast<int32_t>(definition_.columns.size());
-  return S_OK;
+  return HandOut(static_cast<int32_t>(definition_.columns.size()), out);
 }
 
 HRESULT GDBQuery::GetValue(int32_t field, VARIANT* out) {
@@ -264,9 +262,7 @@ HRESULT MultiQuery::NextRecord() {
 }
 
 HRESULT MultiQuery::GetFieldCount(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = parts_.empty() ? 0 : static_cast<int32_t>(parts_[0].columns.size());
-  return S_OK;
+  return HandOut(parts_.empty() ? 0 : static_cast<int32_t>(parts_[0].columns.size()), out);
 }
 
 HRESULT MultiQuery::Locate(int32_t field, int32_t* out) const {

@@ -36,8 +36,8 @@ ComPtr<IGeometryDefinition> ReadGeometry(IXMLDOMNode* element) {
   if (!geometry) throw StatusError{E_OUTOFMEMORY};
   Check(geometry->SetGeometryType(IGeometry::kPoint));
   Check(geometry->SetSpatialReference(reference.Get()));
-  Check(geometry->SetHasZ(has_z ? VARIANT_TRUE : VARIANT_FALSE));
-  Check(geometry->SetHasM(has_m ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(geometry->SetHasZ(ToVariantBool(has_z)));
+  Check(geometry->SetHasM(ToVariantBool(has_m)));
   return geometry;
 }
 

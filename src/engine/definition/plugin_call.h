@@ -34,9 +34,7 @@ class ParameterList final : public ComObject<IValueBuffer> {
   const std::vector<std::unique_ptr<V>>& values() const { return values_; }
 
   HRESULT GetCount(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = static_cast<int32_t>(values_.size());
-    return S_OK;
+    return HandOut(static_cast<int32_t>(values_.size()), out);
   }
   HRESULT GetValue(int32_t index, VARIANT* out) override {
     if (!out) return E_POINTER;

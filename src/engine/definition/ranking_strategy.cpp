@@ -139,22 +139,14 @@ HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent
   return S_OK;
 }
 
-HRESULT LocationBasedRankingStrategy::IsRankAscending(bool* out) {
-  if (!out) return E_POINTER;
-  *out = true;
-  return S_OK;
-}
+HRESULT LocationBasedRankingStrategy::IsRankAscending(bool* out) { return HandOut(true, out); }
 
 HRESULT LocationBasedRankingStrategy::IgnoreScores(bool* out) {
-  if (!out) return E_POINTER;
-  *out = location_.has_value();
-  return S_OK;
+  return HandOut(location_.has_value(), out);
 }
 
 HRESULT LocationBasedRankingStrategy::HasRankField(bool* out) {
-  if (!out) return E_POINTER;
-  *out = ranking_.field_index >= 0;
-  return S_OK;
+  return HandOut(ranking_.field_index >= 0, out);
 }
 
 HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance) {

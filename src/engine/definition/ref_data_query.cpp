@@ -138,9 +138,7 @@ int32_t TransformedRDQuery::FindPosition(std::u16string_view name) const {
 }
 
 HRESULT TransformedRDQuery::GetFieldCount(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = static_cast<int32_t>(row_->values().size());
-  return S_OK;
+  return HandOut(static_cast<int32_t>(row_->values().size()), out);
 }
 
 HRESULT TransformedRDQuery::GetValue(int32_t field, VARIANT* out) {

@@ -1,5 +1,7 @@
 #include "engine/definition/ux_coordref_wrapper.h"
 
+#include "platform/core/values.h"
+
 namespace Vrel {
 
 namespace {
@@ -36,11 +38,7 @@ HRESULT UxCoordrefWrapper::GetM(double* origin, double* units) {
   return GetDomain(&IGeometryDefinition::GetHasM, definition_.Get(),
                    [&] { return reference_->GetMDomain(origin, units); });
 }
-HRESULT UxCoordrefWrapper::GetFirstFlag(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = VARIANT_FALSE;
-  return S_OK;
-}
+HRESULT UxCoordrefWrapper::GetFirstFlag(VARIANT_BOOL* out) { return HandOut(false, out); }
 HRESULT UxCoordrefWrapper::HasZ(VARIANT_BOOL* out) { return definition_->GetHasZ(out); }
 HRESULT UxCoordrefWrapper::HasM(VARIANT_BOOL* out) { return definition_->GetHasM(out); }
 HRESULT UxCoordrefWrapper::IsPolygon(VARIANT_BOOL* out) {
@@ -48,7 +46,7 @@ HRESULT UxCoordrefWrapper::IsPolygon(VARIANT_BOOL* out) {
   *out = VARIANT_FALSE;
   int32_t type = 0;
   if (HRESULT hr = definition_->GetGeometryType(&type); Failed(hr)) return hr;
-  *out = type == IGeometry::kPolygon ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(type == IGeometry::kPolygon);
   return S_OK;
 }
 HRESULT UxCoordrefWrapper::GetText(BSTR* out) { return reference_->GetText(out); }

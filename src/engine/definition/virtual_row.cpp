@@ -43,11 +43,7 @@ HRESULT VirtualFieldBase::GetScore(const char16_t* text, const VARIANT& original
   });
 }
 
-HRESULT VirtualFieldBase::GetScoring(FieldScoring* out) {
-  if (!out) return E_POINTER;
-  *out = known_;
-  return S_OK;
-}
+HRESULT VirtualFieldBase::GetScoring(FieldScoring* out) { return HandOut(known_, out); }
 
 void RealField::Bind(IConfiguration* definition, const StringArray& field_names) {
   field_ = FindName(field_names, name());
@@ -188,9 +184,7 @@ void VirtualRow::SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method,
 }
 
 HRESULT VirtualRow::GetFieldCount(uint32_t* out) {
-  if (!out) return E_POINTER;
-  *out = static_cast<uint32_t>(fields_.size());
-  return S_OK;
+  return HandOut(static_cast<uint32_t>(fields_.size()), out);
 }
 
 HRESULT VirtualRow::GetField(uint32_t index, IVirtualField** out) {

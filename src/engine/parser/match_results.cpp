@@ -37,11 +37,7 @@ void KeepBest(std::vector<CGGSDHit>* hits) {
 
 // ---- One match ---------------------------------------------------------------------------------
 
-HRESULT PIMatch::GetValue(uint32_t* length) {
-  if (!length) return E_POINTER;
-  *length = length_;
-  return S_OK;
-}
+HRESULT PIMatch::GetValue(uint32_t* length) { return HandOut(length_, length); }
 
 HRESULT PIMatch::Reset() {
   next_ = 0;

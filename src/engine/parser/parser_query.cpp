@@ -16,11 +16,7 @@ HRESULT Parser::NextRecord() {
   });
 }
 
-HRESULT Parser::GetFieldCount(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = 1;
-  return S_OK;
-}
+HRESULT Parser::GetFieldCount(int32_t* out) { return HandOut(1, out); }
 
 HRESULT Parser::GetValue(int32_t field, VARIANT* out) {
   if (!out) return E_POINTER;

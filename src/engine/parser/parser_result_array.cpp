@@ -175,9 +175,7 @@ void ParserResultArray::ForgetAnswers() {
 // ---- As a list of objects ----------------------------------------------------------------------
 
 HRESULT ParserResultArray::Count(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = static_cast<int32_t>(candidates_.size());
-  return S_OK;
+  return HandOut(static_cast<int32_t>(candidates_.size()), out);
 }
 
 HRESULT ParserResultArray::Element(int32_t index, IUnknown** out) {

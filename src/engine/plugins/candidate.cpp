@@ -296,7 +296,7 @@ ComPtr<Candidate> MakeCandidateAt(double x, double y, std::optional<double> z,
   Check(CreateInstance(kPointClass, point.Out()));
   Check(point->SetSpatialReference(reference));
   Check(point->SetXY(x, y));
-  Check(point->SetHasZ(z ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(point->SetHasZ(ToVariantBool(z.has_value())));
   Check(point->SetZ(z.value_or(0)));
   auto candidate = MakeObject<Candidate>();
   candidate->geometry = point;

@@ -38,11 +38,7 @@ class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrate
   }
 
  private:
-  static HRESULT One(double* out) {
-    if (!out) return E_POINTER;
-    *out = 1.0;
-    return S_OK;
-  }
+  static HRESULT One(double* out) { return HandOut(1.0, out); }
 };
 
 }  // namespace

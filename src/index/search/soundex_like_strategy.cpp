@@ -299,19 +299,13 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
   HRESULT GetEndChars(BSTR* out) override { return HandOut(rules_->params.end_chars, out); }
 
   HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
-    if (!out) return E_POINTER;
-    *out = costs_ ? costs_->Substitution(from, to) : 1.0;
-    return S_OK;
+    return HandOut(costs_ ? costs_->Substitution(from, to) : 1.0, out);
   }
   HRESULT GetNoiseCost(char16_t dropped, double* out) override {
-    if (!out) return E_POINTER;
-    *out = costs_ ? costs_->Noise(dropped) : 1.0;
-    return S_OK;
+    return HandOut(costs_ ? costs_->Noise(dropped) : 1.0, out);
   }
   HRESULT GetDoubleCost(char16_t doubled, double* out) override {
-    if (!out) return E_POINTER;
-    *out = costs_ ? costs_->Double(doubled) : 1.0;
-    return S_OK;
+    return HandOut(costs_ ? costs_->Double(doubled) : 1.0, out);
   }
   HRESULT SetThreshold(double threshold, bool* changed) override {
     const bool is_new = threshold != rules_->threshold;

@@ -390,8 +390,7 @@ HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* ke
       Check(CopyPropertySet(properties_.Get(), properties.Out()));
     }
     return DefineWithConfigKeyword(library.Get(), properties.Get(),
-                                   reason == kRebuild ? VARIANT_TRUE : VARIANT_FALSE, nullptr,
-                                   keyword, tracker);
+                                   ToVariantBool(reason == kRebuild), nullptr, keyword, tracker);
   });
 }
 

@@ -169,7 +169,7 @@ HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
       const ComPtr<IFieldEdit> field =
           NewField(names[i].c_str(), kFieldText, ToNumber<int32_t>(sizes[i]));
       const bool is_required = CompareNoCase(required[i], u"TRUE") == 0;
-      Check(field->PutRequired(is_required ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(field->PutRequired(ToVariantBool(is_required)));
       Check(field->PutAlias(aliases[i].c_str()));
       Check(fields->AddField(field.Get()));
     }

@@ -81,7 +81,7 @@ HRESULT MinimalLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
 HRESULT MinimalLocator::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
   if (!other || !out) return E_POINTER;
   const bool is_same = IsSameObject(Identity(), other);
-  *out = is_same ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(is_same);
   return is_same ? S_OK : S_FALSE;
 }
 

@@ -264,11 +264,7 @@ HRESULT OrimundLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
   return Guard([&] { PlaceNameAliasSupport::SetDefaultFieldNames(names); });
 }
 
-HRESULT OrimundLocatorBase::GetEmbedGeocodingRules(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = VARIANT_TRUE;
-  return S_OK;
-}
+HRESULT OrimundLocatorBase::GetEmbedGeocodingRules(VARIANT_BOOL* out) { return HandOut(true, out); }
 HRESULT OrimundLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
   return embed ? S_OK : S_FALSE;
 }

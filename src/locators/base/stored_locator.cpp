@@ -26,7 +26,7 @@ HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
     Check(name->SetName(name_.c_str()));
     Check(name->SetDescription(description_.c_str()));
     Check(name->SetCategory(category_.c_str()));
-    Check(name->SetStyleFlag(is_style_ ? VARIANT_TRUE : VARIANT_FALSE));
+    Check(name->SetStyleFlag(ToVariantBool(is_style_)));
     Check(name->SetWorkspaceName(workspace_name_.Get()));
     return name.CopyTo(out);
   });

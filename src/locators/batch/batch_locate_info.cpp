@@ -160,8 +160,7 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
       Check(input->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
     } else {
       const bool recycling = !keep_rows && !presorts_;
-      Check(
-          input->OpenCursor(filter.Get(), recycling ? VARIANT_TRUE : VARIANT_FALSE, cursor.Out()));
+      Check(input->OpenCursor(filter.Get(), ToVariantBool(recycling), cursor.Out()));
     }
     input_.Open(std::move(cursor));
     MapInput(locator);

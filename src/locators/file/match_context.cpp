@@ -470,8 +470,8 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
     return;
   }
   ComPtr<IPropertySet> request = inputs.request;
-  const VARIANT_BOOL best_only = best ? VARIANT_TRUE : VARIANT_FALSE;
-  const VARIANT_BOOL exact_only = exact ? VARIANT_TRUE : VARIANT_FALSE;
+  const VARIANT_BOOL best_only = ToVariantBool(best);
+  const VARIANT_BOOL exact_only = ToVariantBool(exact);
   const bool has_category = NormalizeCategoryProperty(request.Get());
   const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
   const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), &request);

@@ -290,10 +290,9 @@ HRESULT OrimundLocator::WriteSuggestionData(
     const char16_t* const id_field = SupportsPointAddress()    ? u"PntAddID"
                                      : SupportsStreetAddress() ? u"StreetID"
                                                                : u"ID";
-    const auto flag = [](int32_t mode) { return mode ? VARIANT_TRUE : VARIANT_FALSE; };
-    return context_->parser()->BuildSuggestionData(flag(house_number_mode), flag(postal_code_mode),
-                                                   label_file, country_code, format, id_field,
-                                                   flag(formatter_mode), quiet, empty_labels);
+    return context_->parser()->BuildSuggestionData(
+        ToVariantBool(house_number_mode), ToVariantBool(postal_code_mode), label_file, country_code,
+        format, id_field, ToVariantBool(formatter_mode), quiet, empty_labels);
   });
 }
 

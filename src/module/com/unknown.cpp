@@ -61,11 +61,7 @@ class ErrorInfoImpl final : public TearOff<ISupportErrorInfo> {
 class Unknown::ClassIDImpl final : public TearOff<IClassID> {
  public:
   explicit ClassIDImpl(const Unknown* object) : TearOff(object->outer_), object_(object) {}
-  HRESULT GetClassID(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = object_->ClassIdentifier();
-    return S_OK;
-  }
+  HRESULT GetClassID(GUID* out) override { return HandOut(object_->ClassIdentifier(), out); }
   HRESULT GetProgID(BSTR* out) override {
     if (!out) return E_POINTER;
     *out = nullptr;

@@ -13,7 +13,7 @@ HRESULT LocatorLogger::LogMessage(int32_t level, int32_t code, const char16_t* s
 HRESULT LocatorLogger::WillLog(int32_t level, VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
   HmAutoLock guard(lock_);
-  if (server_) *out = server_->WillLog(level) ? VARIANT_TRUE : VARIANT_FALSE;
+  if (server_) *out = ToVariantBool(server_->WillLog(level));
   return S_OK;
 }
 

@@ -14,7 +14,7 @@ class CLocatorPerformancePropertiesImplMixin : public ILocatorPerformancePropert
  public:
   HRESULT GetUseMultithreading(VARIANT_BOOL* out) final {
     if (!out) return E_INVALIDARG;
-    *out = use_multithreading_ ? VARIANT_TRUE : VARIANT_FALSE;
+    *out = ToVariantBool(use_multithreading_);
     return S_OK;
   }
   HRESULT SetUseMultithreading(VARIANT_BOOL use) final {

@@ -139,7 +139,7 @@ HRESULT ReadNumber(const VARIANT& value, Number* out) {
       *out = value.dblVal;
       return S_OK;
     case VT_BOOL:
-      *out = Whole{value.boolVal ? VARIANT_TRUE : VARIANT_FALSE};
+      *out = Whole{ToVariantBool(value.boolVal)};
       return S_OK;
     case VT_BSTR:
       return NumberFromText({value.bstrVal, SysStringLen(value.bstrVal)}, out);
@@ -197,8 +197,7 @@ HRESULT StoreNumber(const Number& number, VARIANT* out) {
     case VT_DATE:
       return Store(number, &out->dblVal);
     case VT_BOOL:
-      out->boolVal =
-          std::visit([](auto value) { return value != 0; }, number) ? VARIANT_TRUE : VARIANT_FALSE;
+      out->boolVal = ToVariantBool(std::visit([](auto value) { return value != 0; }, number));
       return S_OK;
     default:
       return DISP_E_TYPEMISMATCH;
@@ -259,7 +258,7 @@ HRESULT Convert(const VARIANT& value, VARIANT* out) {
       std::u16string_view word = Trim(text);
       bool yes = CompareNoCase(word, u"true") == 0;
       if (yes || CompareNoCase(word, u"false") == 0) {
-        out->boolVal = yes ? VARIANT_TRUE : VARIANT_FALSE;
+        out->boolVal = ToVariantBool(yes);
         return S_OK;
       }
     }

@@ -92,7 +92,7 @@ class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream>
   }
   HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override {
     if (!out) return E_POINTER;
-    *out = other && IsSameObject(this->Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
+    *out = ToVariantBool(other && IsSameObject(this->Identity(), other));
     return S_OK;
   }
 

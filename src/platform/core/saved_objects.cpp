@@ -195,7 +195,7 @@ HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
     Check(saved->GetClassID(&clsid));
     if (clsid.IsZero()) throw StatusError{E_FAIL};  // would read as null
     WriteBytes(stream, &clsid, sizeof(clsid));
-    Check(saved->Save(stream, clear_dirty ? VARIANT_TRUE : VARIANT_FALSE));
+    Check(saved->Save(stream, ToVariantBool(clear_dirty)));
   });
 }
 

@@ -60,7 +60,7 @@ HRESULT HandOut(std::u16string_view text, BSTR* out);
 template <std::same_as<bool> T>
 HRESULT HandOut(T flag, VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
-  *out = flag ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(flag);
   return S_OK;
 }
 template <class T>
@@ -76,7 +76,7 @@ class Variant {
   Variant() { VariantInit(&value_); }
   template <std::same_as<bool> T>  // an address, such as that of an 8-bit text, is no bool
   Variant(T value) : Variant(VT_BOOL) {
-    value_.boolVal = value ? VARIANT_TRUE : VARIANT_FALSE;
+    value_.boolVal = ToVariantBool(value);
   }
   Variant(int16_t value) : Variant(VT_I2) { value_.iVal = value; }
   Variant(int32_t value) : Variant(VT_I4) { value_.lVal = value; }

@@ -136,11 +136,7 @@ class CClassIdentifier final
     clsid_ = clsid;
     return S_OK;
   }
-  HRESULT Get(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = clsid_;
-    return S_OK;
-  }
+  HRESULT Get(GUID* out) override { return HandOut(clsid_, out); }
 
   HRESULT Serialize(XmlSerializer* document) override {
     return Guard([&] { return document->WriteText(u"CLSID", GuidToText(clsid_)); });

@@ -329,7 +329,7 @@ void TableInfo::Complete(bool joined) {
     const Column& column = columns[i];
     ComPtr<IFieldEdit> field = NewField(column.name.c_str(), column.type, column.length);
     Check(field->PutAlias(column.name.c_str()));
-    Check(field->PutNullable(column.nullable ? VARIANT_TRUE : VARIANT_FALSE));
+    Check(field->PutNullable(ToVariantBool(column.nullable)));
     if (column.is_generated) Check(field->PutEditable(VARIANT_FALSE));
     if (column.type == kFieldIdentifier && identifier < 0) identifier = static_cast<int32_t>(i);
     if (column.type == kFieldGeometry) {
@@ -338,8 +338,8 @@ void TableInfo::Complete(bool joined) {
       if (!definition) throw StatusError{E_FAIL};
       Check(definition->SetGeometryType(column.geometry_type));
       Check(definition->SetSpatialReference(column.reference.Get()));
-      Check(definition->SetHasZ(column.has_z ? VARIANT_TRUE : VARIANT_FALSE));
-      Check(definition->SetHasM(column.has_m ? VARIANT_TRUE : VARIANT_FALSE));
+      Check(definition->SetHasZ(ToVariantBool(column.has_z)));
+      Check(definition->SetHasM(ToVariantBool(column.has_m)));
       Check(field->PutGeometryDefinition(definition.Get()));
     }
     Check(collection->AddField(field.Get()));

@@ -272,9 +272,7 @@ class CXmlPropertySet final : public ComObject<IPropertySet, IXmlPropertySet, IX
     return hr;
   }
   HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = IsSameObject(Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
+    return HandOut(IsSameObject(Identity(), other), out);
   }
 
  private:
@@ -308,9 +306,7 @@ class CXmlPropertySet final : public ComObject<IPropertySet, IXmlPropertySet, IX
 class CMetadataSynchronizer final : public ComObject<IMetadataSynchronizer> {
  public:
   HRESULT NeedsFirstFilling(IPropertySet*, VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = VARIANT_FALSE;
-    return S_OK;
+    return HandOut(false, out);
   }
   HRESULT Synchronize(IPropertySet*) override { return S_OK; }
   HRESULT Fill(IPropertySet*) override { return S_OK; }

@@ -47,9 +47,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   }
 
   HRESULT Count(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = static_cast<int32_t>(properties_.size());
-    return S_OK;
+    return HandOut(static_cast<int32_t>(properties_.size()), out);
   }
 
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {

@@ -55,7 +55,7 @@ HRESULT CTable::get_Fields(IFields** out) { return Info()->fields.CopyTo(out); }
 
 HRESULT CTable::HasIdentifierField(VARIANT_BOOL* out) {
   if (!out) return Refused(E_POINTER);
-  *out = Info()->identifier >= 0 ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(Info()->identifier >= 0);
   return S_OK;
 }
 

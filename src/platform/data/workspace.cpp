@@ -153,7 +153,7 @@ HRESULT CWorkspace::Clone(IUnknown** out) {
 
 HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
   if (!out) return Refused(E_POINTER);
-  *out = IsSameObject(Identity(), other) ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(IsSameObject(Identity(), other));
   return S_OK;
 }
 
@@ -314,8 +314,7 @@ HRESULT CWorkspace::CanEditMetadata(int32_t type, const char16_t* name, VARIANT_
       return S_OK;
     });
   }
-  return Guard(
-      [&] { *out = CanWriteWholeFile(DefinitionOf(ViewOf(name))) ? VARIANT_TRUE : VARIANT_FALSE; });
+  return Guard([&] { *out = ToVariantBool(CanWriteWholeFile(DefinitionOf(ViewOf(name)))); });
 }
 
 HRESULT CWorkspace::DeleteMetadata(int32_t type, const char16_t* name) {
@@ -432,7 +431,7 @@ HRESULT CWorkspace::StopEditing(VARIANT_BOOL save) {
 HRESULT CWorkspace::IsEditing(VARIANT_BOOL* out) {
   if (!out) return Refused(E_POINTER);
   *out = VARIANT_FALSE;
-  return WithStore([&](Store& store) { *out = store.HasSession() ? VARIANT_TRUE : VARIANT_FALSE; });
+  return WithStore([&](Store& store) { *out = ToVariantBool(store.HasSession()); });
 }
 HRESULT CWorkspace::StartOperation() {
   return WithStore([](Store& store) { store.StartOperation(); });
@@ -455,7 +454,7 @@ HRESULT CWorkspace::QualifyTable(const char16_t* table, BSTR* out) {
 
 HRESULT CWorkspace::IsConnectedUser(const char16_t* owner, VARIANT_BOOL* out) {
   if (!out) return Refused(E_POINTER);
-  *out = CompareNoCase(ViewOf(owner), owner_.user) == 0 ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(CompareNoCase(ViewOf(owner), owner_.user) == 0);
   return S_OK;
 }
 
@@ -538,19 +537,11 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
       return OpenFromProperties(properties.Get(), window, out);
     });
   }
-  HRESULT GetType(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = type_;
-    return S_OK;
-  }
+  HRESULT GetType(int32_t* out) override { return HandOut<int32_t>(type_, out); }
   HRESULT ReadText(const char16_t* text, IPropertySet** out) override {
     return ReadConnectionText(text, out);
   }
-  HRESULT GetClassID(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = clsid_;
-    return S_OK;
-  }
+  HRESULT GetClassID(GUID* out) override { return HandOut(clsid_, out); }
   HRESULT GetProgID(BSTR* out) override { return ProgIDFromCLSID(clsid_, out); }
 
  protected:

@@ -24,11 +24,7 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
     return GuardOut(out, [&] { *out = MakeEnvelope(bounds_, reference_).Detach(); });
   }
   // It has no z of its own.
-  HRESULT IsZComplete(VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = VARIANT_TRUE;
-    return S_OK;
-  }
+  HRESULT IsZComplete(VARIANT_BOOL* out) override { return HandOut(true, out); }
   HRESULT FillZ(double) override { return S_OK; }
 
   HRESULT SetBounds(double x_min, double y_min, double x_max, double y_max) override {

@@ -25,12 +25,12 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
   }
   HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
   HRESULT SetHasZ(VARIANT_BOOL value) override {
-    has_z_ = value ? VARIANT_TRUE : VARIANT_FALSE;
+    has_z_ = ToVariantBool(value);
     return S_OK;
   }
   HRESULT GetHasM(VARIANT_BOOL* out) override { return HandOut(has_m_, out); }
   HRESULT SetHasM(VARIANT_BOOL value) override {
-    has_m_ = value ? VARIANT_TRUE : VARIANT_FALSE;
+    has_m_ = ToVariantBool(value);
     return S_OK;
   }
 

@@ -17,9 +17,7 @@ class Point final : public GeometryObject<Point, IPoint> {
     return S_OK;
   }
   HRESULT IsZComplete(VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = ToVariantBool(std::isnan(x_) || !std::isnan(z_));
-    return S_OK;
+    return HandOut(std::isnan(x_) || !std::isnan(z_), out);
   }
   HRESULT FillZ(double z) override { return SetZ(z); }
 

@@ -24,11 +24,7 @@ class PointCollection : public GeometryObject<Self, IPointCollection, MoreFaces.
     SetPoints(Points());
     return S_OK;
   }
-  HRESULT IsZComplete(VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = ToVariantBool(points_.IsZComplete());
-    return S_OK;
-  }
+  HRESULT IsZComplete(VARIANT_BOOL* out) override { return HandOut(points_.IsZComplete(), out); }
   HRESULT FillZ(double z) override {
     return Guard([&] { points_.FillZ(z); });
   }

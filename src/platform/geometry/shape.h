@@ -24,8 +24,6 @@ inline constexpr double kMissing = std::numeric_limits<double>::quiet_NaN();
 // Equal numbers, or both missing.
 inline bool IsSame(double a, double b) { return a == b || (std::isnan(a) && std::isnan(b)); }
 
-inline VARIANT_BOOL ToVariantBool(bool value) { return value ? VARIANT_TRUE : VARIANT_FALSE; }
-
 struct Position {
   double x;
   double y;
@@ -123,16 +121,8 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     return S_OK;
   }
   HRESULT Project(ISpatialReference* target) override { return ProjectTo(target); }
-  HRESULT GetGeometryType(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = type();
-    return S_OK;
-  }
-  HRESULT IsEmpty(VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = ToVariantBool(GetBox().IsEmpty());
-    return S_OK;
-  }
+  HRESULT GetGeometryType(int32_t* out) override { return HandOut<int32_t>(type(), out); }
+  HRESULT IsEmpty(VARIANT_BOOL* out) override { return HandOut(GetBox().IsEmpty(), out); }
   HRESULT GetEnvelope(IEnvelope** out) override {
     return GuardOut(out, [&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
   }

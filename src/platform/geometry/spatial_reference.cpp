@@ -82,9 +82,7 @@ HRESULT SpatialReference::GetText(BSTR* out) {
 }
 
 HRESULT SpatialReference::GetFactoryCode(int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = system_ ? system_->factory_code : 0;
-  return S_OK;
+  return HandOut(system_ ? system_->factory_code : 0, out);
 }
 
 HRESULT SpatialReference::GetKind(int32_t* kind, double* unit_size) {

@@ -1,6 +1,7 @@
 #include "platform/geoprocessing/catalog_filters.h"
 
 #include "platform/com/com_object.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
 
@@ -9,11 +10,7 @@ namespace {
 template <const GUID& kClass>
 class CCatalogFilter final : public ComObject<IPersist> {
  public:
-  HRESULT GetClassID(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = kClass;
-    return S_OK;
-  }
+  HRESULT GetClassID(GUID* out) override { return HandOut(kClass, out); }
 };
 
 }  // namespace

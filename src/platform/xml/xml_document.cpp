@@ -145,9 +145,7 @@ class CNodeList final : public ComObject<IXMLDOMNodeList> {
       : tree_(std::move(tree)), nodes_(std::move(nodes)) {}
 
   HRESULT length(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = static_cast<int32_t>(nodes_.size());
-    return S_OK;
+    return HandOut(static_cast<int32_t>(nodes_.size()), out);
   }
   HRESULT item(int32_t index, IXMLDOMNode** out) override {
     const bool there = index >= 0 && static_cast<size_t>(index) < nodes_.size();
@@ -175,11 +173,7 @@ class NodeObject : public ComObject<Face>, public NodePlace {
  public:
   explicit NodeObject(NodePlace place) : NodePlace(std::move(place)) {}
 
-  HRESULT nodeType(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = node->type;
-    return S_OK;
-  }
+  HRESULT nodeType(int32_t* out) override { return HandOut<int32_t>(node->type, out); }
   HRESULT nodeName(BSTR* out) override {
     return Guard([&] { return HandOutName(node, out); });
   }
@@ -444,7 +438,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
       const bool success = content != nullptr;
       tree = success ? std::move(content) : std::make_shared<XmlTree>();
       node = tree->Top();
-      *loaded = success ? VARIANT_TRUE : VARIANT_FALSE;
+      *loaded = ToVariantBool(success);
       return success ? S_OK : S_FALSE;
     });
   }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "platform/core/values.h"
 #include "storage/locator/storage_files.h"
 #include "storage/locator/sub_storage.h"
 
@@ -189,9 +190,7 @@ HRESULT FTblStorage::SetItemLength(int32_t id, int64_t bytes) {
 }
 
 HRESULT FTblStorage::GetSegmentSize(int32_t, uint32_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = directory_.segment_size;
-  return S_OK;
+  return HandOut<uint32_t>(directory_.segment_size, bytes);
 }
 
 HRESULT FTblStorage::SeekSegment(int32_t id, int32_t index) {

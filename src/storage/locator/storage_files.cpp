@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+#include "platform/core/values.h"
+
 namespace Vrel {
 
 namespace LE {
@@ -74,11 +76,7 @@ HRESULT PlainFile::GetSize(uint64_t* bytes) {
   return Guard([&] { *bytes = file_.GetLength(); });
 }
 
-HRESULT PlainFile::GetBufferSize(uint32_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = 0;
-  return S_OK;
-}
+HRESULT PlainFile::GetBufferSize(uint32_t* bytes) { return HandOut(0u, bytes); }
 
 HRESULT PlainFile::Tell(uint64_t* position) {
   if (!position) return E_POINTER;
@@ -117,23 +115,13 @@ HRESULT MemFile::Write(const void* bytes, uint32_t size, uint32_t count) {
   });
 }
 
-HRESULT MemFile::GetSize(uint64_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = bytes_.size();
-  return S_OK;
-}
+HRESULT MemFile::GetSize(uint64_t* bytes) { return HandOut(bytes_.size(), bytes); }
 
 HRESULT MemFile::GetBufferSize(uint32_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = static_cast<uint32_t>(bytes_.capacity());
-  return S_OK;
+  return HandOut(static_cast<uint32_t>(bytes_.capacity()), bytes);
 }
 
-HRESULT MemFile::Tell(uint64_t* position) {
-  if (!position) return E_POINTER;
-  *position = position_;
-  return S_OK;
-}
+HRESULT MemFile::Tell(uint64_t* position) { return HandOut(position_, position); }
 
 HRESULT MemFile::Close() {
   bytes_ = {};
@@ -162,17 +150,9 @@ HRESULT MemFile::Reserve(uint32_t size) {
 
 // ---- An item of a storage ----------------------------------------------------------------------
 
-HRESULT ItemFile::GetSize(uint64_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = length_;
-  return S_OK;
-}
+HRESULT ItemFile::GetSize(uint64_t* bytes) { return HandOut<uint64_t>(length_, bytes); }
 
-HRESULT ItemFile::Tell(uint64_t* position) {
-  if (!position) return E_POINTER;
-  *position = position_;
-  return S_OK;
-}
+HRESULT ItemFile::Tell(uint64_t* position) { return HandOut<uint64_t>(position_, position); }
 
 HRESULT ItemFile::Seek(int64_t offset, int32_t origin) {
   int64_t place;
@@ -297,9 +277,7 @@ HRESULT SubFile::Flush() {
 }
 
 HRESULT SubFile::GetBufferSize(uint32_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = static_cast<uint32_t>(buffer_.size());
-  return S_OK;
+  return HandOut(static_cast<uint32_t>(buffer_.size()), bytes);
 }
 
 HRESULT SubFile::Close() {

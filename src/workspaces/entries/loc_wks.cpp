@@ -108,7 +108,7 @@ ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
   Check(name->SetName(BuildQualifiedLocatorName(entry).c_str()));
   Check(name->SetDescription(entry.GetDescription().c_str()));
   Check(name->SetCategory(entry.GetCategory().c_str()));
-  Check(name->SetStyleFlag(entry.IsStyle() ? VARIANT_TRUE : VARIANT_FALSE));
+  Check(name->SetStyleFlag(ToVariantBool(entry.IsStyle())));
   Check(name->SetWorkspaceName(workspace.Get()));
   return name;
 }

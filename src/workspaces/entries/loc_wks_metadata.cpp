@@ -58,8 +58,7 @@ void LocWks::UpdateMetadata(const String& name, const ComPtr<IPropertySet>& meta
   if (!writer) throw StatusError{E_NOINTERFACE};
   if (!metadata) return;
   ComPtr<IPropertySet> updated;
-  Check(writer->UpdateMetadata(metadata.Get(), with_reference_data ? VARIANT_TRUE : VARIANT_FALSE,
-                               updated.Out()));
+  Check(writer->UpdateMetadata(metadata.Get(), ToVariantBool(with_reference_data), updated.Out()));
   StoreMetadata(name, updated.Get());
 }
 

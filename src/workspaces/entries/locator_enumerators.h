@@ -42,9 +42,7 @@ class ItemEnumerator final : public WithFaces<Unknown, Interface> {
     return GuardOut(out, [&] { *out = MakeObject<ItemEnumerator>(items_).Detach(); });
   }
   HRESULT Count(int32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = static_cast<int32_t>(items_->size());
-    return S_OK;
+    return HandOut(static_cast<int32_t>(items_->size()), out);
   }
 
  protected:

@@ -260,7 +260,7 @@ ComPtr<IName> LocatorCatalogPathParser::MakeLocatorName(const Target& target) {
 HRESULT LocatorCatalogPathParser::CanParse(const char16_t* path, VARIANT_BOOL* out) {
   if (!path) return E_INVALIDARG;
   if (!out) return E_POINTER;
-  *out = Succeeded(Guard([&] { Read(path); })) ? VARIANT_TRUE : VARIANT_FALSE;
+  *out = ToVariantBool(Succeeded(Guard([&] { Read(path); })));
   return S_OK;
 }
 
