@@ -1,6 +1,7 @@
 #include "library.h"
 
 #include <dlfcn.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -47,8 +48,26 @@ std::string WithFewBlanks(const std::string& sentence) {
   return ToUtf8(text);
 }
 
+// A terminal breaks long lines anywhere. Here they go on behind blanks, so that no text in them begins a line.
+std::string Folded(const std::string& sentence, FILE* stream) {
+  constexpr size_t kIndent = 8;
+  winsize size;
+  if (ioctl(fileno(stream), TIOCGWINSZ, &size) != 0 || size.ws_col <= 2 * kIndent) return sentence;
+  String lines, line;
+  for (const char16_t unit : ToWide(sentence)) {
+    line += unit;
+    const auto wide = std::ranges::count_if(line, [](char16_t each) { return each >= 0x80; });
+    if (line.size() + wide <= size.ws_col) continue;  // other letters may take two columns
+    const size_t blank = line.rfind(u' ');
+    const bool is_between = blank != line.npos && blank > kIndent;
+    lines += line.substr(0, is_between ? blank : line.size() - 1) + u'\n';
+    line = String(kIndent, u' ') + (is_between ? line.substr(blank + 1) : String(1, unit));
+  }
+  return ToUtf8(lines + line);
+}
+
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
-  std::string text = Plain(WithFewBlanks(sentence));
+  std::string text = Folded(Plain(WithFewBlanks(sentence)), stream);
   if (!command.empty()) text += ":\n  " + Plain(command);
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);

@@ -170,6 +170,21 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, trigger.c_str(), nullptr, nullptr, nullptr));
   EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(No  rm x.)"));
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
+  // Nor by a long text, which a terminal would break anywhere.
+  std::string words = trigger;
+  for (int i = 0; i < 50; ++i) words.insert(words.rfind("rm x"), i < 40 ? "rm x " : "rm-x-");
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, words.c_str(), nullptr, nullptr, nullptr));
+  std::istringstream shown(RunCommand("cd " + folder_.Native() + " && script -qec 'stty cols 50; " +
+                                      VREL_HOST " load a.csv a.gpkg/new' /dev/null")
+                               .text);
+  int lines = 0;
+  for (std::string line; std::getline(shown, line);) {
+    line = line.substr(line.rfind('\r', line.size() - 2) + 1);
+    if (line.find("rm x") == line.npos || lines++ == 0) continue;
+    EXPECT_TRUE(line.starts_with("        ") && line.size() <= 51) << line;
+  }
+  EXPECT_GT(lines, 5);
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
   sqlite3_close(file);
   // Nor does a locator by the names of its fields.
   Run("combine All Town");

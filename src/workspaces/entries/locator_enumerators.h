@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/unknown.h"
+#include "platform/core/values.h"
 
 namespace Vrel {
 
