@@ -43,8 +43,7 @@ void AddressInputs::ReadXml(IXMLDOMNode* document) {
   *this = AddressInputs();
   if (!document) throw StatusError{E_INVALIDARG};
   const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
-  const ComPtr<IXMLDOMNode> inputs = FindUniqueChild(locator.Get(), u"inputs");
-  if (!inputs) Refuse(locator.Get(), u"has no inputs");
+  const ComPtr<IXMLDOMNode> inputs = RequiredChild(locator.Get(), u"inputs");
   const ComPtr<IXMLDOMNode> single = FindUniqueChild(inputs.Get(), u"default_input");
   if (!single) Refuse(inputs.Get(), u"have no default_input");
   default_input_.ReadXml(single.Get());

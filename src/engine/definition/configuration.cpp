@@ -115,9 +115,7 @@ void Configuration::Load(IXMLDOMNode* document, const char16_t* style) {
     version_ = ElementText(version.Get());
   }
   ReadCharacterTables();
-  const ComPtr<IXMLDOMNode> plugins = FindUniqueChild(locator_.Get(), u"plugins");
-  if (!plugins) Refuse(locator_.Get(), u"has no plugins");
-  plugins_.ReadXml(plugins.Get());
+  plugins_.ReadXml(RequiredChild(locator_.Get(), u"plugins").Get());
   ReadMappingSchemas();
   if (!schemas_.empty()) BindDataSource(style);
   ReadProperties(style != nullptr);

@@ -149,8 +149,7 @@ StringArray DataSource::ListUnmapped() const {
 
 void DataSource::ReadXml(IXMLDOMNode* element) {
   is_live_ = IsSameName(Attribute(element, u"type"), u"live");
-  const ComPtr<IXMLDOMNode> schema = FindUniqueChild(element, u"mapping_schema");
-  if (!schema) Refuse(element, u"has no mapping_schema");
+  const ComPtr<IXMLDOMNode> schema = RequiredChild(element, u"mapping_schema");
   schema_name_ = RequiredAttribute(schema.Get(), u"ref");
   if (!by_role_ && OpenWorkspaceFromXml(element, &workspace_) != S_OK) {
     Refuse(element, u"has no readable workspace_properties");

@@ -63,6 +63,18 @@ ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name) {
   return FindChildElement(node, name, child.Out()) == S_OK ? child : nullptr;
 }
 
+ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* node, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child = FindUniqueChild(node, name);
+  if (!child) Refuse(node, String(u"has no ") + name);
+  return child;
+}
+
+void RequireChildren(IXMLDOMNode* node, const char16_t* name) {
+  ComPtr<IXMLDOMNode> child;
+  Check(FindChildElement(node, name, child.Out(), /*unique=*/false));
+  if (!child) Refuse(node, String(u"has no ") + name);
+}
+
 ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node) {
   ComPtr<IXMLDOMNode> child;
   if (!node) return child;
@@ -84,19 +96,8 @@ ComPtr<IXMLDOMNode> FindLocatorElement(IXMLDOMNode* document) {
 // ---- Texts and attributes ----------------------------------------------------------------------
 
 String ElementText(IXMLDOMNode* node) {
-  int32_t type = 0;
-  Check(node->nodeType(&type));
-  BString part;
-  if (type == IXMLDOMNode::kText) {
-    Check(node->getText(part.Out()));
-    return part.Str();
-  }
   String text;
-  if (type != IXMLDOMNode::kElement) return text;
-  ForEachChild(node, u"#text", [&](IXMLDOMNode* child) {
-    Check(child->getText(part.Out()));
-    text += part.View();
-  });
+  Check(GetXmlElementText(node, &text));
   return text;
 }
 

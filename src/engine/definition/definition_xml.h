@@ -40,6 +40,10 @@ bool TryRead(Read&& read) {
 ComPtr<IXMLDOMNode> FindUniqueChild(IXMLDOMNode* node, const char16_t* name);
 // The same, but null when there is a second one.
 ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name);
+// The same, but refused when there is none.
+ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* node, const char16_t* name);
+// Refused without any child of that name.
+void RequireChildren(IXMLDOMNode* node, const char16_t* name);
 // The first child that is no comment; null when there is none.
 ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node);
 

@@ -59,8 +59,7 @@ void RankingStrategy::ReadXml(IXMLDOMNode* element) {
       (*mappings)[from] = LE::RequiredAttribute(mapping, u"to");
     });
   }
-  const ComPtr<IXMLDOMNode> reference = LE::FindUniqueChild(element, u"field_ref");
-  if (!reference) LE::Refuse(element, u"has no field_ref");
+  const ComPtr<IXMLDOMNode> reference = LE::RequiredChild(element, u"field_ref");
   field = LE::RequiredAttribute(reference.Get(), u"ref");
 }
 

@@ -80,8 +80,7 @@ HRESULT RealField::Clone(IVirtualField** out) {
 void VirtualField::ReadXml(IXMLDOMNode* element) {
   base_ref_ = RequiredAttribute(element, u"base_ref");
   SetNames(base_ref_, {});
-  const ComPtr<IXMLDOMNode> method = FindUniqueChild(element, u"scoring_method");
-  if (!method) Refuse(element, u"has no scoring_method");
+  const ComPtr<IXMLDOMNode> method = RequiredChild(element, u"scoring_method");
   auto scoring = std::make_unique<VirtualValueMethod>();
   scoring->ReadXml(method.Get());
   scoring_ = std::move(scoring);

@@ -15,22 +15,11 @@ namespace Vrel {
 
 using LE::ForEachChild;
 using LE::Refuse;
+using LE::RequireChildren;
 using LE::RequiredAttribute;
+using LE::RequiredChild;
 
 namespace {
-
-ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* parent, const char16_t* name) {
-  ComPtr<IXMLDOMNode> child = LE::FindUniqueChild(parent, name);
-  if (!child) Refuse(parent, String(u"has no ") + name);
-  return child;
-}
-
-// There may be several.
-void RequireAny(IXMLDOMNode* parent, const char16_t* name) {
-  ComPtr<IXMLDOMNode> child;
-  Check(FindChildElement(parent, name, child.Out(), /*unique=*/false));
-  if (!child) Refuse(parent, String(u"has no ") + name);
-}
 
 // The role of a table or field that an element names.
 template <class Roles>
@@ -78,7 +67,7 @@ class QueryWriter {
 
   void Write(IXMLDOMNode* query) {
     const ComPtr<IXMLDOMNode> tables = RequiredChild(query, u"tables");
-    RequireAny(tables.Get(), u"table");
+    RequireChildren(tables.Get(), u"table");
     ForEachChild(tables.Get(), u"table", [&](IXMLDOMNode* table) {
       const LE::TableRole& role = FindRole(tables_, table, u"role_ref");
       if (!role.dataset) Refuse(table, u"nobody has assigned a table to the role " + role.name);
@@ -211,7 +200,7 @@ HRESULT OrimundLocatorBase::WriteQueries(IXMLDOMNode* data_source) {
   return Guard([&] {
     QueryWriter writer(table_roles_);
     const ComPtr<IXMLDOMNode> queries = RequiredChild(data_source, u"queries");
-    RequireAny(queries.Get(), u"query");
+    RequireChildren(queries.Get(), u"query");
     Check(ForEachChildElement(queries.Get(), u"query", [&](IXMLDOMNode* query) {
       if (!writer.IsPossible(query)) return queries->removeChild(query);
       writer.Write(query);

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "engine/definition/definition_doubts.h"
+#include "engine/definition/definition_xml.h"
 #include "engine/parser/parser.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
@@ -35,24 +36,6 @@
 namespace Vrel {
 
 namespace {
-
-ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* parent, const char16_t* name) {
-  ComPtr<IXMLDOMNode> child;
-  const HRESULT hr = FindChildElement(parent, name, child.Out(), /*unique=*/false);
-  Check(hr);
-  if (hr != S_OK) throw StatusError{E_FAIL};
-  return child;
-}
-
-String RequiredText(IXMLDOMNode* parent, const char16_t* name) {
-  String text;
-  Check(GetXmlElementText(RequiredChild(parent, name).Get(), &text));
-  return text;
-}
-
-ComPtr<IXMLDOMNode> FindLocator(IXMLDOMNode* document) {
-  return RequiredChild(RequiredChild(document, u"locators").Get(), u"locator");
-}
 
 // A folder by its path, a database by its connection.
 String Describe(ILocatorWorkspaceName* workspace) {
@@ -230,7 +213,7 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
   return GuardOut(out, [&] {
     String version = u"10.0";
     if (definition_) return HandOut(definition_->version(), out);
-    const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
+    const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(LoadDefinition().Get());
     Check(GetXmlChildText(locator.Get(), u"version", &version));
     return HandOut(version, out);
   });
@@ -255,12 +238,14 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
 
   ComPtr<IXMLDOMNode> document;
   Check(definition->GetDocument(document.Out()));
-  const ComPtr<IXMLDOMNode> locator = FindLocator(document.Get());
-  RequiredChild(locator.Get(), u"style_desc");
+  const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document.Get());
+  LE::RequireChildren(locator.Get(), u"style_desc");
   LE::KeyedText description(u"xml:lang");  // one element for each language
   Check(description.ReadXml(locator.Get(), u"style_desc"));
-  StyleTexts style{RequiredText(locator.Get(), u"style_name"), description.GetDefault(),
-                   RequiredText(locator.Get(), u"style_type")};
+  const auto text_of = [&](const char16_t* name) {
+    return LE::ElementText(LE::RequiredChild(locator.Get(), name).Get());
+  };
+  StyleTexts style{text_of(u"style_name"), description.GetDefault(), text_of(u"style_type")};
   Check(GetXmlChildText(locator.Get(), u"style_priority", &style.priority));
   style_ = std::move(style);
 
@@ -278,7 +263,7 @@ void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
   const auto& [file, name] = *custom_format_;
   ComPtr<IXMLDOMDocument> steps;
   Check(LoadXmlDocument(file.c_str(), true, steps.Out()));
-  const ComPtr<IXMLDOMNode> locator = FindLocator(document);
+  const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document);
   ComPtr<IXMLDOMNode> all, step, formats, format;
   Check(FindChildElement(steps.Get(), u"custom_steps", all.Out(), /*unique=*/false));
   if (all) Check(FindChildElement(all.Get(), name.c_str(), step.Out(), /*unique=*/false));
@@ -294,8 +279,8 @@ void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
 }
 
 void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition) {
-  const ComPtr<IXMLDOMNode> data = RequiredChild(locator, u"ref_data");
-  RequiredChild(data.Get(), u"data_source");
+  const ComPtr<IXMLDOMNode> data = LE::RequiredChild(locator, u"ref_data");
+  LE::RequiredChild(data.Get(), u"data_source");
   std::vector<ComPtr<LE::TableRoleInfo>> roles;
   Check(LE::ReadTableRoles(data.Get(), &roles));
   ComPtr<IWorkspaceName> workspace;
@@ -343,15 +328,12 @@ int32_t OrimundLocator::GetDataSourceMode() {
     return mode;
   }
   // The XML tells the mode even when the engine cannot load the definition.
-  const ComPtr<IXMLDOMNode> locator = FindLocator(LoadDefinition().Get());
-  ComPtr<IXMLDOMNode> schemas, schema, data, source;
-  FindChildElement(locator.Get(), u"mapping_schemas", schemas.Out(), false);
-  if (schemas) FindChildElement(schemas.Get(), u"mapping_schema", schema.Out(), false);
+  const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(LoadDefinition().Get());
+  ComPtr<IXMLDOMNode> schema, source;
+  Check(locator->selectSingleNode(u"mapping_schemas/mapping_schema", schema.Out()));
   if (!schema) return mode;
-  FindChildElement(locator.Get(), u"ref_data", data.Out(), false);
-  if (data) FindChildElement(data.Get(), u"data_source", source.Out(), false);
-  String type;
-  if (source) Check(GetXmlAttributeText(source.Get(), u"type", &type));
+  Check(locator->selectSingleNode(u"ref_data/data_source", source.Out()));
+  const String type = source ? LE::Attribute(source.Get(), u"type") : String();
   return CompareNoCase(type, u"live") == 0 ? IConfiguration::kLive : IConfiguration::kIndexed;
 }
 

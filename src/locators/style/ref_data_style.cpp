@@ -73,7 +73,7 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
   Check(texts_.ReadXml(element, u"desc"));
   Check(OrimundLocatorBase::SetDescription(texts_.GetDefault().c_str()));
   Check(ReadTableRoles(element, &table_roles_));
-  if (!FindUniqueChild(element, u"data_source")) Refuse(element, u"has no data_source");
+  RequiredChild(element, u"data_source");
 
   template_ = ComPtr(document);
   place_ = place;
