@@ -25,23 +25,6 @@ constexpr char16_t kAliasColumn[] = u"PlacenameAlias.AliasColumn";
 constexpr char16_t kAddressColumns[] = u"PlacenameAlias.AddressColumns";
 constexpr char16_t kDefaultFieldNames[] = u"PlacenameAlias.DefaultFieldNames";
 constexpr char16_t kReferenceFile[] = u"Ref.File";
-constexpr char16_t kGeodatabaseVersion[] = u"RD.WksGDBVersion";
-
-// Null and the empty text remove the property.
-HRESULT SetOrRemove(IPropertySet* set, const char16_t* name, const char16_t* text) {
-  return Guard([&] {
-    return ViewOf(text).empty() ? set->RemoveProperty(name) : set->SetProperty(name, Variant(text));
-  });
-}
-
-// Null for a property that is not there or is no text.
-HRESULT GetTextOrNull(IPropertySet* set, const char16_t* name, BSTR* out) {
-  return GuardOut(out, [&] {
-    Variant value;
-    if (set->GetProperty(name, value.Out()) != S_OK || value.Kind() != VT_BSTR) return S_OK;
-    return HandOut(ViewOfText(value.Get().bstrVal), out);
-  });
-}
 
 }  // namespace
 
@@ -285,13 +268,9 @@ HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
   });
 }
 
-HRESULT AddressLocatorBase::GetAliasColumn(BSTR* out) {
-  const Turn turn(lock_);
-  return GetTextOrNull(properties_.Get(), kAliasColumn, out);
-}
+HRESULT AddressLocatorBase::GetAliasColumn(BSTR* out) { return GetTextProperty(kAliasColumn, out); }
 HRESULT AddressLocatorBase::SetAliasColumn(const char16_t* column) {
-  const Turn turn(lock_);
-  return SetOrRemove(properties_.Get(), kAliasColumn, column);
+  return SetTextProperty(kAliasColumn, column);
 }
 
 HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
@@ -368,12 +347,10 @@ HRESULT AddressLocatorBase::StandardizeAddress(const char16_t* address, IPropert
 // ---- Build options -----------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::GetGeodatabaseVersion(BSTR* out) {
-  const Turn turn(lock_);
-  return GetTextOrNull(properties_.Get(), kGeodatabaseVersion, out);
+  return GetTextProperty(kGeodatabaseVersion, out);
 }
 HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
-  const Turn turn(lock_);
-  return SetOrRemove(properties_.Get(), kGeodatabaseVersion, version);
+  return SetTextProperty(kGeodatabaseVersion, version);
 }
 
 // ---- Events ------------------------------------------------------------------------------------

@@ -172,6 +172,23 @@ HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
   });
 }
 
+HRESULT MinimalLocator::GetTextProperty(const char16_t* name, BSTR* out) const {
+  const Turn turn(lock_);
+  return GuardOut(out, [&] {
+    Variant value;
+    if (properties_->GetProperty(name, value.Out()) != S_OK || value.Kind() != VT_BSTR) return S_OK;
+    return HandOut(ViewOfText(value.Get().bstrVal), out);
+  });
+}
+
+HRESULT MinimalLocator::SetTextProperty(const char16_t* name, const char16_t* text) {
+  const Turn turn(lock_);
+  return Guard([&] {
+    return ViewOf(text).empty() ? properties_->RemoveProperty(name)
+                                : properties_->SetProperty(name, Variant(text));
+  });
+}
+
 HRESULT MinimalLocator::GetStringArrayProperty(const char16_t* name, VARIANT* out) const {
   if (!out) return E_POINTER;
   VariantInit(out);

@@ -81,6 +81,10 @@ class MinimalLocator
 
   // "UseMultithreading" and, where they are set, the numbers. Throws a StatusError.
   void WritePerformanceSettings(IPropertySet* properties) const;
+  static constexpr char16_t kGeodatabaseVersion[] = u"RD.WksGDBVersion";
+  // Null for a property that is not there or is no text. Setting an empty one removes it.
+  HRESULT GetTextProperty(const char16_t* name, BSTR* out) const;
+  HRESULT SetTextProperty(const char16_t* name, const char16_t* text);
   // A property as an array of texts, or empty. E_FAIL when it is not there.
   HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
 

@@ -270,18 +270,10 @@ HRESULT OrimundLocatorBase::SetEmbedGeocodingRules(VARIANT_BOOL embed) {
 }
 
 HRESULT OrimundLocatorBase::GetGeodatabaseVersion(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
-    String version;
-    const HRESULT hr = GetPropertyAsString(properties_.Get(), u"RD.WksGDBVersion", &version);
-    return Failed(hr) ? S_OK : HandOut(version, out);
-  });
+  return GetTextProperty(kGeodatabaseVersion, out);
 }
-
 HRESULT OrimundLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
-  const Turn turn(lock_);
-  if (ViewOf(version).empty()) return properties_->RemoveProperty(u"RD.WksGDBVersion");
-  return Guard([&] { return properties_->SetProperty(u"RD.WksGDBVersion", Variant(version)); });
+  return SetTextProperty(kGeodatabaseVersion, version);
 }
 
 // ---- Requests ----------------------------------------------------------------------------------
