@@ -305,25 +305,13 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-// Pairs of a match field and its column, for columns with names of their own.
-std::vector<NameValuePair> RemoteLocator::FindRenamedColumns(const StringArray& columns) {
-  ComPtr<IFields> fields;
-  StringArray names;
-  std::vector<NameValuePair> renamed;
-  Check(GetMatchFields(fields.Out()));
-  CollectFieldNames(fields.Get(), &names);
-  names = FieldsOfColumns(columns, names);
-  for (size_t i = 0; i < columns.size(); ++i) {
-    if (!names[i].empty() && CompareNoCase(names[i], columns[i]) != 0) {
-      renamed.emplace_back(names[i], columns[i]);
-    }
-  }
-  return renamed;
-}
-
 // One request after the other.
 HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
-  const std::vector<NameValuePair> renamed = FindRenamedColumns(rows->output_names());
+  ComPtr<IFields> fields;
+  StringArray names;
+  Check(GetMatchFields(fields.Out()));
+  CollectFieldNames(fields.Get(), &names);
+  rows->NameResults(names);
   const ComPtr<IPropertySet> request = NewPropertySet();
   ComPtr<IRow> input;
   ComPtr<IRowBuffer> output;
@@ -333,11 +321,6 @@ HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
     Check(request->SetProperties(Variant(), Variant()));
     Check(rows->GetRequest(input.Get(), request.Get()));
     Check(GeocodeAddress(request.Get(), match.Out()));
-    for (const auto& [field, column] : renamed) {
-      Variant value;
-      if (match->GetProperty(field.c_str(), value.Out()) != S_OK) continue;
-      Check(match->SetProperty(column.c_str(), value));
-    }
     Check(rows->SetResult(output.Get(), match.Get()));
     Check(rows->WriteOutputRow(output.Get()));
     rows->ReportProgress();

@@ -171,7 +171,6 @@ class RemoteLocator
  private:
   ComPtr<IFieldsEdit> MakeCandidateFields() const;
   HRESULT Find(IPropertySet* address, bool for_match, bool with_status, IArray** out);
-  std::vector<NameValuePair> FindRenamedColumns(const StringArray& columns);
   HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;

@@ -356,6 +356,13 @@ void BatchLocateInfo::MapOutput() {
   if (!separate_output_) output_rows_ = RowsByKey(output_table_, std::move(names));
 }
 
+void BatchLocateInfo::NameResults(const StringArray& fields) {
+  const StringArray names = FieldsOfColumns(output_names_, fields);
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (!names[i].empty()) output_names_[i] = names[i];
+  }
+}
+
 // ---- Rows of the input -------------------------------------------------------------------------
 
 void BatchLocateInfo::Stop(HRESULT answer) {

@@ -101,15 +101,16 @@ class BatchLocateInfo {
 
   // ---- What the lists mean ---------------------------------------------------------------------
 
-  // How many inputs of the locator get a value. Input i has the name input_names()[i] in requests,
-  // and its value stands in column address_columns()[i] of an input row, -1 for none.
-  int32_t input_count() const { return input_count_; }
+  // Input i of the locator has the name input_names()[i] in requests, and its value stands in column
+  // address_columns()[i] of an input row, -1 for none.
   const StringArray& input_names() const { return input_names_; }  // the last one: a whole line
   const std::vector<int32_t>& address_columns() const { return address_columns_; }
   // Output i has the name output_names()[i] in results, and its value goes into column
   // output_columns()[i] of an output row, -1 for none.
   const StringArray& output_names() const { return output_names_; }
   const std::vector<int32_t>& output_columns() const { return output_columns_; }
+  // Gives outputs the names of results that have these fields, as FieldsOfColumns tells.
+  void NameResults(const StringArray& fields);
   bool HasStatusColumn() const { return status_column_ >= 0; }
 
   // ---- Each row --------------------------------------------------------------------------------

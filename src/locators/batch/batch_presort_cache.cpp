@@ -62,7 +62,7 @@ HRESULT BatchPresortCache::NextRow(BatchInput& input, IRow** out, int32_t* numbe
   }
   auto& [row, its_number] = block_[next_++];
   *out = row.Detach();
-  if (number) *number = its_number;
+  *number = its_number;
   return S_OK;
 }
 

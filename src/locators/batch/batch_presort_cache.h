@@ -49,8 +49,8 @@ class BatchPresortCache {
   void SetKeyColumns(std::vector<int32_t> columns) { key_columns_ = std::move(columns); }
 
   // As BatchInput::Next. Rows that were read before a failure come first. `number` becomes that of
-  // the row in the input, from 1 on; it may be null.
-  HRESULT NextRow(BatchInput& input, IRow** out, int32_t* number = nullptr);
+  // the row in the input, from 1 on.
+  HRESULT NextRow(BatchInput& input, IRow** out, int32_t* number);
 
  private:
   HRESULT ReadBlock(BatchInput& input);

@@ -348,7 +348,6 @@ TEST_F(Batch, FitsValuesIntoTheirFields) {
                                          std::vector<HostRows::Row>{{u"Elm"}});
   ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road,,Town,City,Road",
                                           sink.Get(), u"Short,Long", nullptr, nullptr));
-  EXPECT_EQ(batch_.input_count(), 3);  // as many as the locator has
   ComPtr<IRow> input;
   ComPtr<IRowBuffer> output;
   ASSERT_EQ(S_OK, batch_.NextInputRow(input.Out(), output.Out()));

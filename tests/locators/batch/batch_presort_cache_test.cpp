@@ -28,15 +28,16 @@ std::vector<std::string> ReadAll(BatchPresortCache* cache, ComPtr<ICursor> curso
   input.Open(std::move(cursor));
   std::vector<std::string> names;
   HRESULT hr;
+  int32_t number = 0;
   ComPtr<IRow> row;
-  while ((hr = cache->NextRow(input, row.Out())) == S_OK || hr == E_PENDING) {
+  while ((hr = cache->NextRow(input, row.Out(), &number)) == S_OK || hr == E_PENDING) {
     Variant name(u"…");
     if (row) row->GetValue(0, name.Out());
     names.push_back(ToUtf8(ToText(name)));
     SetErrorInfo(nullptr);  // as each match of an address does
   }
   SetErrorInfo(nullptr);
-  EXPECT_EQ(cache->NextRow(input, row.Out()), hr);
+  EXPECT_EQ(cache->NextRow(input, row.Out(), &number), hr);
   ComPtr<IErrorInfo> error;
   BString reason;
   if (GetErrorInfo(error.Out()) == S_OK) error->GetDescription(reason.Out());
