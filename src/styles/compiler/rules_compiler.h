@@ -142,6 +142,10 @@ class RulesCompiler {
 inline constexpr std::u16string_view kFixedGrammarSections[] = {
     u"Street mapping", u"Street prefixes", u"State names", u"Country names", u"City aliases"};
 
+// The elements that are values.
+inline constexpr std::initializer_list<std::u16string_view> kValues = {
+    u"value", u"field_value", u"method", u"input_value", u"component_value", u"search_value"};
+
 uint8_t FieldTypeCode(std::u16string_view type);
 inline constexpr uint8_t kGeometryCode = 7;
 

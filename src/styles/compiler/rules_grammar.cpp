@@ -34,6 +34,16 @@ uint16_t SeparatorMode(const Element* element, const char16_t* name) {
 
 bool IsInputPiece(const Element* piece) { return piece->name == u"field_ref"; }
 
+// What alternatives and pieces begin with. `place`: of what they refer to.
+void PutReference(FlaggedRecord* record, const Element* element, size_t place) {
+  record->Place(0, place);
+  record->Bits(1, SeparatorMode(element, u"pre_separator"));
+  record->Bits(3, SeparatorMode(element, u"post_separator"));
+  record->Text(5, Attribute(element, u"separator_list"));
+  record->Text(6, Attribute(element, u"search_context"));
+  record->Number(7, NumberAttribute(element, u"weight"));
+}
+
 //   list of: text characters, f32 cost, f32 spell, u8 whether letter case counts
 void WriteCharacterLists(RulesBytes* out, const Elements& lists) {
   out->Count(lists.size());
@@ -189,12 +199,7 @@ void RulesCompiler::WriteAlternative(RulesBytes* out, RulesBytes* search,
                                      const Element* alternative) const {
   const size_t definition = definition_places_.Find(Attribute(alternative, u"ref"), alternative);
   FlaggedRecord record;
-  record.Place(0, definition);
-  record.Bits(1, SeparatorMode(alternative, u"pre_separator"));
-  record.Bits(3, SeparatorMode(alternative, u"post_separator"));
-  record.Text(5, Attribute(alternative, u"separator_list"));
-  record.Text(6, Attribute(alternative, u"search_context"));
-  record.Number(7, NumberAttribute(alternative, u"weight"));
+  PutReference(&record, alternative, definition);
   record.Text(8, Attribute(alternative, u"selector"));
   record.Flag(9, FlagAttribute(alternative, u"fallback"));
   record.Number(10, NumberAttribute(alternative, u"fallback_score"));
@@ -233,12 +238,7 @@ void RulesCompiler::WritePiece(RulesBytes* out, const Element* piece) const {
     return;
   }
   FlaggedRecord record;
-  record.Place(0, place);
-  record.Bits(1, SeparatorMode(piece, u"pre_separator"));
-  record.Bits(3, SeparatorMode(piece, u"post_separator"));
-  record.Text(5, Attribute(piece, u"separator_list"));
-  record.Text(6, Attribute(piece, u"search_context"));
-  record.Number(7, NumberAttribute(piece, u"weight"));
+  PutReference(&record, piece, place);
   record.Flag(8, IsInputPiece(piece));
   record.Place(9, definition_places_.Find(Attribute(piece, u"match_as"), piece));
   record.Text(10, TrimmedText(piece));
@@ -253,8 +253,7 @@ void RulesCompiler::WriteResult(RulesBytes* out, const Element* result) const {
   record.Flag(2, FlagAttribute(result, u"final"));
   record.Flag(0, format != nullptr);
   if (format) WriteFormatPlace(&record.fields(), format);
-  const Element* value = Child(result, {u"value", u"field_value", u"method", u"input_value",
-                                        u"component_value", u"search_value"});
+  const Element* value = Child(result, kValues);
   WriteValue(&record.fields(), value ? value : result);
   record.WriteTo<uint8_t>(out);
 }

@@ -17,9 +17,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr std::initializer_list<std::u16string_view> kValues = {
-    u"value", u"field_value", u"method", u"input_value", u"component_value", u"search_value"};
-
 bool IsShape(const String& field) { return CompareNoCase(field, u"Shape") == 0; }
 
 }  // namespace
