@@ -38,14 +38,11 @@ void ReplaceChildText(IXMLDOMNode* parent, const char16_t* name, const String& t
 
 // How paths are written into a definition.
 struct PathStyle {
-  String folder;
-  bool relative = false;
-
   explicit PathStyle(const LE::LocatorSettings& settings)
-      : relative(settings.use_relative_paths.Get()) {
-    folder = RequiredText(settings.definition.Get(), u"DefaultPath");
-  }
-  PathStyle(String folder, bool relative) : folder(std::move(folder)), relative(relative) {}
+      : folder(RequiredText(settings.definition.Get(), u"DefaultPath")),
+        relative(settings.use_relative_paths.Get()) {}
+  String folder;
+  bool relative;
 };
 
 // Writes the names of tables and columns into queries. All tables lie in the workspace of the first
@@ -147,16 +144,13 @@ class QueryWriter {
 
 HRESULT OrimundLocatorBase::WriteLocatorSettings(IXMLDOMNode* locator) {
   return Guard([&] {
-    PathStyle paths(String(), true);
-    if (definition_) {
-      ComPtr<IXMLDOMNode> element = LE::FindUniqueChild(locator, u"properties");
-      if (!element) Check(CreateXmlElement(locator, u"properties", element.Out()));
-      ComPtr<IPropertySet> stored;
-      Check(CopyPropertySet(definition_->settings().definition.Get(), stored.Out()));
-      Check(EncryptSecrets(stored.Get()));
-      Check(WritePropertiesXml(stored.Get(), element.Get()));
-      paths = PathStyle(definition_->settings());
-    }
+    ComPtr<IXMLDOMNode> element = LE::FindUniqueChild(locator, u"properties");
+    if (!element) Check(CreateXmlElement(locator, u"properties", element.Out()));
+    ComPtr<IPropertySet> stored;
+    Check(CopyPropertySet(definition_->settings().definition.Get(), stored.Out()));
+    Check(EncryptSecrets(stored.Get()));
+    Check(WritePropertiesXml(stored.Get(), element.Get()));
+    const PathStyle paths(definition_->settings());
     Check(WriteAliasTableXml(locator, paths.folder, paths.relative));
     const ComPtr<IXMLDOMNode> inputs = RequiredChild(locator, u"inputs");
     for (const char16_t* name : {u"input", u"default_input"}) {
@@ -170,7 +164,6 @@ HRESULT OrimundLocatorBase::WriteLocatorSettings(IXMLDOMNode* locator) {
 HRESULT OrimundLocatorBase::WriteRecognizedNames(IXMLDOMNode* input) {
   Variant value;
   const String name = RequiredAttribute(input, u"name");
-  if (!recognized_names_) return E_UNEXPECTED;
   if (recognized_names_->GetProperty(name.c_str(), value.Out()) != S_OK) return S_OK;
   StringArray names;
   if (value.Kind() > VT_NULL) GetBstrArrayFromVariant(value, &names);
@@ -206,8 +199,7 @@ HRESULT OrimundLocatorBase::WriteQueries(IXMLDOMNode* data_source) {
       writer.Write(query);
       return S_OK;
     }));
-    const PathStyle paths =
-        definition_ ? PathStyle(definition_->settings()) : PathStyle(String(), false);
+    const PathStyle paths(definition_->settings());
     return WriteWorkspaceXml(writer.workspace_name(), data_source, queries.Get(), paths.folder,
                              paths.relative);
   });

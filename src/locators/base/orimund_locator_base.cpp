@@ -34,7 +34,6 @@ HRESULT OrimundLocatorBase::EnsureInitialized(bool prepare) {
   return Guard([&] {
     if (!is_initialized_) {
       Check(Initialize());
-      if (!definition_) return E_UNEXPECTED;
       is_initialized_ = true;
       CountSettingChange();  // whoever set one while this failed has to do it again
     }
@@ -283,7 +282,7 @@ HRESULT OrimundLocatorBase::GetAddressFields(IFields** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return input_fields_ ? CloneAs(input_fields_.Get(), out) : E_UNEXPECTED;
+  return CloneAs(input_fields_.Get(), out);
 }
 
 HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
@@ -292,7 +291,6 @@ HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VAR
   VariantInit(out);
   if (!field) return E_INVALIDARG;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  if (!recognized_names_) return E_UNEXPECTED;
   return recognized_names_->GetProperty(field, out) == S_OK ? S_OK : E_INVALIDARG;
 }
 
@@ -300,7 +298,7 @@ HRESULT OrimundLocatorBase::SetDefaultInputFieldNames(const char16_t* field, con
   const Turn turn(lock_);
   if (!field) return E_INVALIDARG;
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return recognized_names_ ? recognized_names_->SetProperty(field, names) : E_UNEXPECTED;
+  return recognized_names_->SetProperty(field, names);
 }
 
 HRESULT OrimundLocatorBase::GetSingleLineAddressField(IField** out) {
@@ -316,7 +314,6 @@ HRESULT OrimundLocatorBase::GetSingleLineFieldNames(VARIANT* out) {
   if (!out) return E_POINTER;
   VariantInit(out);
   if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  if (!default_input_field_) return E_UNEXPECTED;
   BString name;
   const HRESULT hr = default_input_field_->GetName(name.Out());
   return Failed(hr) ? hr : GetDefaultInputFieldNames(name.c_str(), out);

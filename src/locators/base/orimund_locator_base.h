@@ -116,6 +116,7 @@ class OrimundLocatorBase
 
   // With `prepare`, changed settings reach the plug-in methods too.
   HRESULT EnsureInitialized(bool prepare = true);
+
   // ---- Writing back into a definition (definition_write_back.cpp) ------------------------------
   //
   // What hosts have set and assigned, into the elements of a definition that will be saved. The

@@ -368,7 +368,6 @@ void OrimundLocator::ReadInputs(IParserQuery* parser, OpenedLocator* opened) {
   if (!input_fields_) Check(parser->CreateInputFields(input_fields_.Out()));
   if (!default_input_field_) Check(parser->CreateDefaultInputField(default_input_field_.Out()));
   if (!recognized_names_) Check(parser->CreateRecognizedNames(recognized_names_.Out()));
-  if (!input_fields_ || !default_input_field_) throw StatusError{E_FAIL};
   opened->inputs = input_fields_;
   const auto name_of = [](IField* field, HRESULT (IField::*get)(BSTR*)) {
     BString name;
