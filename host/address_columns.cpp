@@ -56,6 +56,12 @@ bool IsAbroad(const StringArray& texts) {
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.kinds == StringArray{kStreet}; }
+// As "House No", "City, State" and "Country" are.
+bool StandsBesideStreet(const NameReading& column) {
+  const StringArray& kinds = column.kinds;
+  return !kinds.empty() &&
+         (kinds.size() > 1 || kinds[0] == kCountry || IsOneOf(kinds[0], kOfStreet));
+}
 
 }  // namespace
 
@@ -263,6 +269,11 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     if (part == parts_.end() && is_exact && !is_line_) {
       throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
                     Joined(inputs_));
+    }
+    if (part == parts_.end() && !is_exact && known != columns_.end() &&
+        StandsBesideStreet(*known) && std::ranges::any_of(columns_, IsStreet)) {
+      address_ = *known;  // of which the street is found
+      continue;
     }
     if (part == parts_.end()) part = std::ranges::find(parts_, kStreet, &Part::kind);
     if (part == parts_.end()) part = parts_.begin();

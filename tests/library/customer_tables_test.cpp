@@ -324,11 +324,16 @@ TEST_F(CustomerTables, AreReadAsTheUserSays) {
       "Billing Street,Billing City,Shipping House No,Shipping Street,Shipping City\n"
       "7 Fir Rd,Salem,12,Elm St,Dover\n";
   EXPECT_THAT(Match(both), HasSubstr("meant, 'Billing Street' or 'Shipping Street'"));
-  EXPECT_THAT(
-      Match(both, "--column 'Shipping Street'"),
-      AllOf(
-          HasSubstr("Street from Shipping House No and Shipping Street, City from Shipping City\n"),
-          HasSubstr(one)));
+  for (const std::string any : {"Street", "House No"}) {
+    EXPECT_THAT(Match(both, "--column 'Shipping " + any + "'"),
+                AllOf(HasSubstr("Street from Shipping House No and Shipping Street, City from "
+                                "Shipping City\n"),
+                      HasSubstr(one)));
+  }
+  EXPECT_THAT(Match("A Street,A City State,B Street,B City State\n7 Fir Rd,Salem ME,12 Elm St,"
+                    "Dover ME\n",
+                    "--column 'B City State'"),
+              AllOf(HasSubstr("Address from B Street and B City State\n"), HasSubstr(one)));
 }
 
 // Somebody corrects the addresses in the table of answers, and matches it again.
