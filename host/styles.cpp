@@ -275,9 +275,10 @@ void TellPlaces(ITable* data, const std::string& path) {
 StringArray ColumnsNamed(ITable* data, const String& kind) {
   KnownNames known;
   AddSharedNames(&known);
+  const TableSample sample{ComPtr<ITable>(data)};
   StringArray columns = ColumnsOf(data);
   std::erase_if(columns, [&](const String& column) {
-    return ReadName(known, column).kinds != StringArray{kind};
+    return ReadName(known, column).kinds != StringArray{kind} || sample.IsEmpty(column);
   });
   return columns;
 }

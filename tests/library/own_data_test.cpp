@@ -367,6 +367,13 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   Run("create loc/C" + std::string(kStyle) +
       "t.gpkg/b_split number=split_number name=split_street city=split_town");
   EXPECT_THAT(Run("find loc/C '12A Elm St, Salem, ME 04998'"), HasSubstr("12A Elm St, Salem\n"));
+  // An empty column is neither the street nor the town.
+  Write("c.csv", "Street,Addr,lon,lat\n,12 Elm St,-69.2,43.2\n");
+  Run("load c.csv t.gpkg/c");
+  RunAdvice(Run("create loc/D" + std::string(kStyle) + "t.gpkg/c", 2));
+  EXPECT_THAT(Run("create loc/D" + std::string(kStyle) +
+                  "t.gpkg/c_split number=split_number name=split_street"),
+              HasSubstr("  If the table has one, name it, as in city=COLUMN. "));
 }
 
 // Assessors write one number for all houses of a parcel.
