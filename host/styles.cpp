@@ -332,17 +332,11 @@ int64_t TellTable(const TableRole& table, ITable* data, const std::string& path)
     return table.Columns([&](const Role& role) { return role.name.ends_with(part); });
   };
   const StringArray numbers = table.Columns([](const Role&role) { return role.IsNumber(); }),
-                    towns = columns_for("city"), states = columns_for("state");
-  const int64_t rows = CountRows(data), without_town = CountRows(data, AreEmpty(towns)),
-                without_state = CountRows(data, AreEmpty(states));
+                    towns = columns_for("city");
+  const int64_t rows = CountRows(data), without_town = CountRows(data, AreEmpty(towns));
   TellPlaces(data, path);
   if (!numbers.empty()) TellNumbers(data, path, numbers);
   const std::string of_rows = " of " + Counted(rows, "row has", "rows have");
-  if (!numbers.empty() && without_state > 0 && without_state < rows) {
-    Print("  " + std::to_string(without_state) + of_rows +
-          " no state: an address that names it finds a neighbour in their place. Write the state "
-          "into each row.");
-  }
   if (!towns.empty() && without_town * 2 > rows) {
     Print("  " + std::to_string(without_town) + of_rows +
           " no town, and will not be found with it. Where a spreadsheet has joined cells, write "

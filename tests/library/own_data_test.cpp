@@ -320,8 +320,27 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
               Not(HasSubstr("have no town")));
   Write("d.csv", "number,street,state,lon,lat\n12,Elm St,ME,-69.2,43.2\n14,Elm St,,-69.2,43.21\n");
   Run("load d.csv t.gpkg/d");
-  EXPECT_THAT(Run("create D" + std::string(kStyle) + "t.gpkg/d"),
-              HasSubstr("\n  1 of 2 rows have no state"));
+  Run("create D" + std::string(kStyle) + "t.gpkg/d");
+  EXPECT_THAT(Run("find D '14 Elm St, ME'"), HasSubstr("14 Elm St\n"));
+}
+
+// Mail names the post office's town. No neighbour there takes the place of a house with the number and the code.
+TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
+  Write("a.csv",
+        "number,street,city,state,zip,lon,lat\n91,Elm St,Salem City,ME,04998,-69.2,43.2\n"
+        "93,Elm St,Dover,ME,04998,-69.3,43.2\n93,Elm St,Orland,ME,04997,-69.4,43.2\n"
+        "12,Route 102,Salem City,ME,04998,-69.2,43.3\n20,Route 102,Dover,ME,04998,-69.3,43.3\n");
+  Run("load a.csv t.gpkg/a");
+  Run("create A" + std::string(kStyle) + "t.gpkg/a");
+  for (const auto& [asked, found] :
+       {std::pair("93 Elm St, Salem", "93 Elm St, Dover"),
+        std::pair("93 Elm St, Salem City", "93 Elm St, Dover"),
+        std::pair("93 Elm St, West Salem", "93 Elm St, Dover"),  // no town of the data
+        std::pair("91 Elm St, Dover", "91 Elm St, Salem City"),
+        std::pair("95 Elm St, Salem", "91 Elm St, Salem City"),
+        std::pair("20 Route 102, Salem", "20 Route 102, Dover")}) {
+    EXPECT_THAT(Run("find A '" + std::string(asked) + ", ME 04998'"), HasSubstr(found)) << asked;
+  }
 }
 
 // No place on a street takes the place of a house whose table does not tell the state.

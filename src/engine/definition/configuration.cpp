@@ -637,7 +637,7 @@ HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
       if (entry.state == FieldEntry::kVirtual) {
         field = FindVirtualField(first_schema(), entry.name)->Copy();
       } else {
-        field = MakeObject<RealField>(entry.scoring_method.get());
+        field = MakeObject<RealField>(entry.scoring_method.get(), entry.empty_fits);
       }
       field->SetNames(entry.name, entry.grammar_ref);
       row->AddField(std::move(field), this, field_names_);

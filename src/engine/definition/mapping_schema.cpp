@@ -15,6 +15,7 @@ void SchemaField::ReadXml(IXMLDOMNode* element) {
   grammar_ref = Attribute(element, u"grammar_ref");
   ReadAttribute(element, u"required", &required);
   ReadAttribute(element, u"store", &store);
+  ReadAttribute(element, u"empty_fits", &empty_fits);
   if (const ComPtr<IXMLDOMNode> scoring = FindOnlyChild(element, u"scoring_method")) {
     auto method = std::make_shared<VirtualValueMethod>();
     if (TryRead([&] { method->ReadXml(scoring.Get()); })) scoring_method = std::move(method);

@@ -31,6 +31,7 @@ struct SchemaField {
   StringArray preferred_names;
   bool required = true;
   bool store = true;
+  bool empty_fits = false;                                   // an empty value fits any text
   bool virtualized = false;                                  // a schema above computes it
   std::shared_ptr<const VirtualValueMethod> scoring_method;  // null: none
 

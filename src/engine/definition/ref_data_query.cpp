@@ -21,7 +21,7 @@ std::vector<FieldEntry> ListFields(const MappingSchema* first) {
       if (entry) {
         if (!field.store) entry->state = FieldEntry::kNotStored;
       } else if (field.store) {
-        fields.push_back({field.name, field.grammar_ref, field.scoring_method});
+        fields.push_back({field.name, field.grammar_ref, field.scoring_method, field.empty_fits});
       }
     }
   }

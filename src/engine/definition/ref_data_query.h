@@ -17,6 +17,7 @@ struct FieldEntry {
   String name;
   String grammar_ref;
   std::shared_ptr<const VirtualValueMethod> scoring_method;
+  bool empty_fits = false;
   State state = kStored;
 };
 std::vector<FieldEntry> ListFields(const MappingSchema* first);

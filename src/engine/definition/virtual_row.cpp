@@ -19,7 +19,9 @@ void VirtualFieldBase::SetHost(VirtualValueHost* host) {
 void VirtualFieldBase::Bind(IConfiguration* definition, const StringArray& field_names) {
   if (!scoring_) return;
   scoring_->Bind(definition, field_names);
+  const bool empty_fits = known_.empty_fits;
   known_ = scoring_->GetScoring();
+  known_.empty_fits = empty_fits;
 }
 
 HRESULT VirtualFieldBase::GetAlias(BSTR* out) {
@@ -73,7 +75,9 @@ HRESULT RealField::GetDecidingField(uint32_t* out) {
 
 HRESULT RealField::Clone(IVirtualField** out) {
   return GuardOut(out, [&] {
-    *out = MakeObject<RealField>(static_cast<const VirtualValueMethod*>(scoring_.get())).Detach();
+    *out = MakeObject<RealField>(static_cast<const VirtualValueMethod*>(scoring_.get()),
+                                 known_.empty_fits)
+               .Detach();
   });
 }
 

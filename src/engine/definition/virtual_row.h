@@ -45,20 +45,22 @@ class VirtualFieldBase : public ComObject<IVirtualField>, public VirtualValueHos
 
  protected:
   VirtualFieldBase() = default;
-  explicit VirtualFieldBase(const VirtualValueMethod* scoring)
-      : scoring_(scoring ? scoring->Clone() : nullptr) {}
+  VirtualFieldBase(const VirtualValueMethod* scoring, bool empty_fits)
+      : scoring_(scoring ? scoring->Clone() : nullptr),
+        known_{.is_bounded = true, .empty_fits = empty_fits} {}
 
   std::unique_ptr<VirtualValue> scoring_;  // null: equal texts score 1, others 0
+  FieldScoring known_{.is_bounded = true};
 
  private:
-  FieldScoring known_{.is_bounded = true};
   String name_;
   String alias_;
 };
 
 class RealField final : public VirtualFieldBase {
  public:
-  explicit RealField(const VirtualValueMethod* scoring = nullptr) : VirtualFieldBase(scoring) {}
+  explicit RealField(const VirtualValueMethod* scoring = nullptr, bool empty_fits = false)
+      : VirtualFieldBase(scoring, empty_fits) {}
   void Bind(IConfiguration* definition, const StringArray& field_names) override;
   HRESULT GetText(const char16_t** out) override;
   HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape, VARIANT* out) override;

@@ -111,6 +111,7 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
     FieldScoring scoring;
     Check(field->GetScoring(&scoring));
     has_limits_ = has_limits_ && scoring.is_bounded;
+    leaf.empty_fits = scoring.empty_fits;
     if (scoring.numbers && !leaf.words && leaf.aliases.empty()) {
       number_leaf_ = &leaf;
       number_scoring_ = scoring;
@@ -149,14 +150,6 @@ bool ParseScorer::ComparesOnly(std::span<const uint32_t> fields) const {
   return std::ranges::all_of(leaves_, [&](const Leaf& leaf) {
     return std::ranges::count(fields, static_cast<uint32_t>(leaf.symbol->row_field)) > 0;
   });
-}
-
-bool ParseScorer::DiffersInNumberOnly() const {
-  if (!number_leaf_) return false;
-  for (size_t i = 0; i < leaves_.size(); ++i) {
-    if (&leaves_[i] != number_leaf_ && scores_[i] != 1) return false;
-  }
-  return true;
 }
 
 std::optional<double> ParseScorer::ScoreWords(std::span<const uint32_t> names) const {
@@ -346,7 +339,9 @@ double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key) {
   const bool has_key = key != IDatabaseRecord::kNotNumbered;
   if (has_key && known.key == key) return known.score;
   double score = 0;
-  if (leaf->words) {
+  if (leaf->empty_fits && EqualsText(field, u"")) {
+    score = 1;
+  } else if (leaf->words) {
     const char16_t* value = nullptr;
     Check(field->GetText(&value));
     score = ScoreWord(*leaf, ViewOf(value));
@@ -400,10 +395,11 @@ double ParseScorer::ScoreAliases(Leaf* leaf, IVirtualField* field) {
 std::vector<ParseScorer::NeededWord> ParseScorer::FindNeededWords(
     double score, std::span<const ComPtr<IVirtualField>> fields) {
   has_limits_ = true;
-  for (const Leaf& leaf : leaves_) {
+  for (Leaf& leaf : leaves_) {
     FieldScoring scoring;
     Check(fields[leaf.symbol->row_field]->GetScoring(&scoring));
     has_limits_ = has_limits_ && scoring.is_bounded;
+    leaf.empty_fits = scoring.empty_fits;
   }
   FindShares();
   std::vector<NeededWord> words;

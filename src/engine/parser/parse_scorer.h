@@ -68,8 +68,6 @@ class ParseScorer {
   // Whether nothing but these fields of the row decides what a record scores.
   bool ComparesOnly(std::span<const uint32_t> fields) const;
 
-  // Whether the last record differs from the request in nothing but its number.
-  bool DiffersInNumberOnly() const;
   // For a last record that lacks the number: what it would score with the number that is asked for. What the
   // request leaves out, such as the letter of a house, costs nothing then, except for `names`, fields of the row.
   std::optional<double> ScoreWords(std::span<const uint32_t> names) const;
@@ -118,7 +116,9 @@ class ParseScorer {
     int32_t field() const { return field_; }  // in which records have it
     const String& text() const { return leaf_->text; }
     bool is_misspelt() const { return !leaf_->misspelt.empty(); }  // and may stand for others
-    bool Fits(std::u16string_view value) const { return ScoreWord(*leaf_, value) > 0; }
+    bool Fits(std::u16string_view value) const {
+      return (value.empty() && leaf_->empty_fits) || ScoreWord(*leaf_, value) > 0;
+    }
 
    private:
     friend class ParseScorer;
@@ -150,6 +150,7 @@ class ParseScorer {
     // These are filled in for the first record: most searches find none.
     double share = 0;                    // what a record loses when it has 0 here in place of 1
     uint32_t deciding_field = kNoField;  // of the record, for scores that are kept
+    bool empty_fits = false;             // a record that has nothing there
     String text;
     std::vector<Alias> aliases;            // the best one of the last record first
     const TerminalDict* words = nullptr;   // in which texts are looked up

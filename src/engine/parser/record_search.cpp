@@ -38,7 +38,6 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   fruitless_.clear();
   needed_words_.clear();
   neighbours_ = {};
-  knows_street_ = false;
   unrestricted_ = static_cast<bool>(state_.location);
   pruned_area_.SetGeometry(nullptr);
   best_parse_score_ = 0;
@@ -80,10 +79,6 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const S
 
 namespace {
 
-// When a record scores this much and differs from the request only in its house number, other parses
-// are not worth the time, unless only better scores are matches. With any match in place of it, 7 of 74,000 houses
-// are lost, which another way to read the town finds: their streets cross its border.
-constexpr double kNearlyPerfect = 0.96;
 constexpr size_t kAtOnce = 1024;  // records
 constexpr double kUnlimited = std::numeric_limits<double>::infinity();
 
@@ -773,11 +768,6 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
   Check(row_->Bind(record.Get(), run->values.Get()));
   const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
                                                 component_scores ? &*component_scores : nullptr);
-  // With a search area the record may lie outside it.
-  if (run->best_only && !state_.area && score >= kNearlyPerfect &&
-      run->scorer->DiffersInNumberOnly()) {
-    knows_street_ = true;
-  }
   if (score < least - SearchRun::kBetter / 2) {
     // The next record reuses the property set, unless a method still holds it.
     constexpr uint32_t kOwners = 2;  // this run and the row
@@ -860,10 +850,7 @@ void RecordSearch::EndParse(uint32_t result, uint32_t step) {
     each->search.ClearResult();
     each->results->Reset();
   }
-  const double best = state_.candidates->best_score();
-  const bool is_enough =
-      knows_street_ && best >= std::max(kNearlyPerfect, state_.minimum_match_score);
-  state_.loop.SetBestScore(is_enough ? 1 : best);
+  state_.loop.SetBestScore(state_.candidates->best_score());
 }
 
 // A street that its town lacks has a hundred parses, but few combinations of keys.

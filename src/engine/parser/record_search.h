@@ -142,7 +142,6 @@ class RecordSearch final : public ParseIndex {
   // By field and text, and whether typing errors are forgiven.
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
   Neighbours neighbours_;
-  bool knows_street_ = false;    // a record has all that was asked for but the number
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
   double best_parse_score_ = 0;  // of a candidate of any search

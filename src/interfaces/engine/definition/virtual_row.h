@@ -25,6 +25,7 @@ struct FieldScoring {
   // more than these. Owned by the field.
   INumberScoring* numbers = nullptr;
   uint32_t from = 0, to = 0;
+  bool empty_fits = false;  // an empty value is not known, and fits any text
 };
 
 struct IVirtualField : IUnknown {
