@@ -339,7 +339,9 @@ TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
         std::pair("91 Elm St, Dover", "91 Elm St, Salem City"),
         std::pair("95 Elm St, Salem", "91 Elm St, Salem City"),
         std::pair("20 Route 102, Salem", "20 Route 102, Dover")}) {
-    EXPECT_THAT(Run("find A '" + std::string(asked) + ", ME 04998'"), HasSubstr(found)) << asked;
+    for (const std::string end : {", ME 04998'", " 04998'"}) {
+      EXPECT_THAT(Run("find A '" + std::string(asked) + end), HasSubstr(found)) << asked << end;
+    }
   }
 }
 
