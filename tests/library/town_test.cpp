@@ -786,6 +786,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
            {"12 ElmSt, Larkhaven, Mian 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // A street and its town between any other words.
+           {"Hi, I am at 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Hi, 12 Elm St, Larkhaven, ME", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Ship to: 12 Elm St / Larkhaven / ME / call first",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -810,6 +811,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (side door), Bangor, ME", "U"},
            {"12 Elm St near Bangor", "U"},
+           {"12 Elm St, East Larkhaven", "U"},
+           {"12 Elm St., (rear), East Larkhaven, ME", "U"},
            // The post office's town.
            {"120 N Main St, Otter Cove, ME 04999",
             "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
