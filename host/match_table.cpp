@@ -64,9 +64,8 @@ struct Job {
   std::string locator, input, output;
   std::vector<std::string> columns;  // as the user chose them
 
-  // The same with another locator or output.
-  std::string Command(const std::string& with, const std::string& to) const {
-    std::vector<std::string> words = {"table", with, input, to};
+  std::string Command(const std::string& to) const {
+    std::vector<std::string> words = {"table", locator, input, to};
     for (const std::string& column : columns) words.insert(words.end(), {"--column", column});
     return CommandLine(words);
   }
@@ -75,7 +74,7 @@ struct Job {
 // Prints what was found, why other rows were not, and what to do. The output calls the input's columns by their
 // copies.
 void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses,
-                 std::map<String, String> copies, bool knows_streets) {
+                 std::map<String, String> copies) {
   struct {
     std::u16string_view types;
     const char *one, *several;
@@ -132,7 +131,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
     const std::string town = ToUtf8(addresses.OtherTown());
     if (places.empty()) {
       Print("  If " + (town.empty() ? "a column" : Excerpt(town)) + " has the towns, name it",
-            job.Command(job.locator, job.output + "_2") + " --column " +
+            job.Command(job.output + "_2") + " --column " +
                 ForShell("City=" + (town.empty() ? "NAME" : town)));
     }
     if (places.empty() && town.empty()) {
@@ -149,12 +148,6 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
     Append(&list, Counted(far, "in a town", "in towns") + " where nothing was found", ", ");
   }
   if (!list.empty()) Print("  not found: " + list);
-  if (far > 0 && knows_streets) {
-    Print(
-        "  A locator of places finds these towns, if it is asked alone and not joined by "
-        "\"combine\"",
-        job.Command(LocatorPath(job.locator).folder + "/PLACES", job.output + "_towns"));
-  }
   const TablePath made(job.output);
   Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
                                           ForGdal(made.file) + " " + ForShell(made.table) +
@@ -213,7 +206,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
   AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
-                           job.Command(path, output_path));
+                           job.Command(output_path));
   // An old answer stays where the user takes it for the address.
   for (const String& column : addresses.Columns()) {
     if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
@@ -245,7 +238,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   EmptyUnmatched(output.Get(), match.Get());
   output.Keep();
-  TellAnswers(job, output.Get(), addresses, copy_of, KnowsStreets(locator));
+  TellAnswers(job, output.Get(), addresses, copy_of);
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
     Print("  " + spoilt);
   }

@@ -369,15 +369,12 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
-      AllOf(
-          HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
-                    "House No"),
-          HasSubstr("\n  found: 2 houses, 1 street\n"),
-          HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
-                    "  A locator of places finds these towns, if it is asked alone and not joined "
-                    "by \"combine\":\n  " VREL_HOST " table ./PLACES in.gpkg/2 out.gpkg/2_towns\n"),
-          HasSubstr("\n  ogr2ogr --config SPATIALITE_LOAD NO unmatched-2.csv GPKG:out.gpkg 2 "
-                    "-where \"Status = 'U'\"\n")));
+      AllOf(HasSubstr("In 1 row the house number cannot be used, such as \"12-Jan\" in the column "
+                      "House No"),
+            HasSubstr("\n  found: 2 houses, 1 street\n"),
+            HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
+                      "  GDAL lists the unmatched:\n  ogr2ogr --config SPATIALITE_LOAD NO "
+                      "unmatched-2.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
 }  // namespace
