@@ -461,15 +461,17 @@ std::vector<Remark> AddressColumns::Tell() const {
          "how to tell it its town"});
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.size() != 1 || !IsAsked(*street)) return told;
-  const String& only = street->pieces[0].column;
-  if (sample_.HoldsMostly({only}, HasNoDigit)) {
-    const std::string field = " --column " + ToUtf8(street->field) + '=';
-    told.push_back(
-        {"Hardly any row has a house number, so streets and places are found, but no houses. If "
-         "another column has the numbers, name it, too",
-         field.substr(1) + "NUMBERS" + field + ForShell(ToUtf8(only))});
+  if (street == parts_.end() || street->pieces.empty() || !IsAsked(*street)) return told;
+  const std::string option = "--column " + ToUtf8(street->field) + '=';
+  std::string command = option + "NUMBERS";
+  for (const AddressFields::Piece& piece : street->pieces) {
+    if (!sample_.HoldsMostly({piece.column}, HasNoDigit)) return told;
+    command += ' ' + option + ForShell(ToUtf8(piece.column));
   }
+  told.push_back(
+      {"Hardly any row has a house number, so streets and places are found, but no houses. If "
+       "another column has the numbers, name it, too",
+       command});
   return told;
 }
 

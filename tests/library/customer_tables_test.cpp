@@ -76,6 +76,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Street Number,Street Direction,Street Name,Street Suffix,City", "12,N,Oak,St,Dover",
             "Street from Street Number and Street Direction and Street Name and Street Suffix, "
             "City from City\n"},
+           {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
+            "Street from St Number and St Dir and St Name and St Type, City from City\n"},
            {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
             "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
@@ -116,6 +118,9 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string column = " --column Street=Οδός";
   EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
+  EXPECT_THAT(Match("Haus,Who,Street Name,Street Type,City\n12,Ann,Elm,St,Dover\n"),
+              HasSubstr("--column Street=NUMBERS --column Street='Street Name' --column "
+                        "Street='Street Type'\n"));
   EXPECT_THAT(Match(greek, "--column City=Πόλη --column Street=Αριθμός" + column),
               AllOf(HasSubstr("Street from Αριθμός and Οδός, City from Πόλη\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));
