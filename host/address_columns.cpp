@@ -302,7 +302,7 @@ void AddressColumns::FindAddress() {
     std::vector<Column> found;
     for (const Column& column : columns_) {
       const bool is_new = is_street || std::ranges::count(found, column.owner, &Column::owner) == 0;
-      if (is_new && column.kinds == StringArray{kind}) found.push_back(column);
+      if (is_new && IsOneOf(kind, column.kinds)) found.push_back(column);
     }
     const auto keep = [&](auto condition) {
       if (std::ranges::any_of(found, condition)) std::erase_if(found, std::not_fn(condition));

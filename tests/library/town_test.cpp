@@ -1628,10 +1628,16 @@ TEST_F(Town, HostMatchesTownsWithoutStreets) {
     EXPECT_THAT(Run("table loc/" + name + " towns.gpkg/t found.gpkg/" + name).text,
                 testing::HasSubstr(said));
   }
-  std::ofstream(Path("clubs.csv")) << "Where,Home Town,State\n12 Elm St,Larkhaven,ME\n";
-  ASSERT_EQ(Run("load clubs.csv towns.gpkg/clubs").status, 0);
-  EXPECT_THAT(Run("table loc/Places towns.gpkg/clubs found.gpkg/clubs").text,
-              testing::HasSubstr("City from Home Town, State from State\n"));
+  for (const auto& [name, csv, said] :
+       {std::tuple("clubs", "Where,Home Town,State\n12 Elm St,Larkhaven,ME\n",
+                   "City from Home Town, State from State\n"),
+        {"halls", "Where,City State\n12 Elm St,Larkhaven ME\n", "Address from City State\n"}}) {
+    const std::string table = name;
+    std::ofstream(Path(name)) << csv;
+    ASSERT_EQ(Run("load " + table + " towns.gpkg/" + table).status, 0);
+    EXPECT_THAT(Run("table loc/Places towns.gpkg/" + table + " found.gpkg/" + table).text,
+                testing::AllOf(testing::HasSubstr(said), testing::HasSubstr("found: 1 place\n")));
+  }
 }
 
 TEST_F(Town, HostGoesOnUnderNohup) {
