@@ -8,7 +8,8 @@ namespace Host {
 
 void AddSharedNames(KnownNames* known) {
   known->Add(kOther, {u"id", u"objectid", u"fid", u"key", u"cross_street", u"cross_street_1",
-                      u"cross_street_2", u"intersection_street_1", u"intersection_street_2"});
+                      u"cross_street_2", u"intersection_street_1", u"intersection_street_2",
+                      u"estate", u"capacity", u"ethnicity"});  // no state and no cities
   for (const String& kind : {kCustomer, kCounter, kLines[0], kLines[1]}) {
     known->Add(kind, NamesOfColumns(kind));
   }

@@ -63,6 +63,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from Location, City from City\n"},
            {"Building Number,Address,City,Zone,Postal", "3,12 Elm St,Dover,R-2,04997",
             "Street from Address, City from City, Zip from Postal\n"},
+           {"Estate,Site,City,State", "yes,12 Elm St,Dover,ME",
+            "Street from Site, City from City, State from State\n"},
            {"Street,Address,City", "Elm St,12 Elm St,Dover",
             "Street from Address, City from City\n"},
            {"Address,City State Zip", "12 Elm St,Dover ME 04997",
