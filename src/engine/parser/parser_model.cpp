@@ -363,7 +363,8 @@ void ParserModel::FillGrammar(Grammar* grammar) {
     }
     for (const DictionaryField& each : known) {
       if (each.grammar_ref != symbol.name || !index) continue;
-      ForEachWord(index.Get(), each.field, [&](std::u16string_view word) { words->Add(word); });
+      ForEachWord(index.Get(), each.field,
+                  [&](std::u16string_view word) { words->Add(word, TerminalDict::kNoSymbol); });
     }
     return true;
   });

@@ -36,7 +36,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   for (auto& [name, cache] : caches_) cache.Clear();
   empty_combinations_.Clear();
   fruitless_.clear();
-  needed_words_.clear();
+  if (needed_words_.size() > kMostNeededWords) needed_words_.clear();
   neighbours_ = {};
   unrestricted_ = static_cast<bool>(state_.location);
   pruned_area_.SetGeometry(nullptr);

@@ -139,7 +139,9 @@ class RecordSearch final : public ParseIndex {
     std::vector<std::pair<String, SearchResultCache::Matches>> searches = {};
   };
   std::vector<FruitlessLists> fruitless_;
-  // By field and text, and whether typing errors are forgiven.
+  // By field and text, and whether typing errors are forgiven. Kept for later requests: all words of the field are
+  // compared for each.
+  static constexpr size_t kMostNeededWords = 1000;
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
   Neighbours neighbours_;
   bool unrestricted_ = false;    // records outside the area count, too
