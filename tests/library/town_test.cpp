@@ -211,7 +211,8 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
          "Larkia,07,Victoria,,AU,9000,145.3,-37.9\n"
          "Lark,CA,California,Kern County,US,2000,-117.6,35\n"
          "Otterton,TX,Texas,Harris County,US,50000,-95.4,29.8\n"
-         "Otterton,MO,Missouri,Texas County,US,2000,-92,37.3\n";
+         "Otterton,MO,Missouri,Texas County,US,2000,-92,37.3\n"
+         "Tamarind,03,St. Élise,Coast (North),LC,700,-61,13.9\n";
   ASSERT_EQ(Run("load regions.csv regions.gpkg/places").status, 0);
   ASSERT_EQ(Run("create regions/All 'World - Places' regions.gpkg/places").status, 0);
   for (const auto& [typed, answer] : std::initializer_list<std::pair<std::string, const char*>>{
@@ -236,6 +237,14 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Otterton Misouri", "Otterton, Missouri, US"},
            {"Otterton, Iowa 52001, USA", "No match"},
            {"Oterton TX", "Otterton, Texas, US"},
+           // Signs of regions, counties and countries.
+           {"Tamarind, St. Elise", "Tamarind, St. Élise, LC"},
+           {"Tamarind, Coast (North), St. Lucia", "Tamarind, St. Élise, LC"},
+           {"1012 AB Tamarind, Saint Lucia", "Tamarind, St. Élise, LC"},
+           // Names alone with an error in them.
+           {"Larkja", "Larkia, Victoria, AU"},
+           {"Lrakia", "Larkia, Victoria, AU"},
+           {"Larq", "No match"},
            {"Ottertno TX", "Otterton, Texas, US"}}) {
     EXPECT_THAT(Run("find regions/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
