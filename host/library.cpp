@@ -60,8 +60,10 @@ std::string Folded(const std::string& sentence, FILE* stream) {
     if (line.size() + wide <= size.ws_col) continue;  // other letters may take two columns
     const size_t blank = line.rfind(u' ');
     const bool is_between = blank != line.npos && blank > kIndent;
-    lines += line.substr(0, is_between ? blank : line.size() - 1) + u'\n';
-    line = String(kIndent, u' ') + (is_between ? line.substr(blank + 1) : String(1, unit));
+    const bool is_second_half = (unit & 0xFC00) == 0xDC00;  // of one character
+    const size_t end = is_between ? blank : line.size() - 1 - is_second_half;
+    lines += line.substr(0, end) + u'\n';
+    line = String(kIndent, u' ') + line.substr(end + is_between);
   }
   return ToUtf8(lines + line);
 }

@@ -172,7 +172,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
   // Nor by a long text, which a terminal would break anywhere.
   std::string words = trigger;
-  for (int i = 0; i < 50; ++i) words.insert(words.rfind("rm x"), i < 40 ? "rm x " : "rm-x-");
+  for (int i = 0; i < 50; ++i) words.insert(words.rfind("rm x"), i < 30 ? "rm x " : "rm-x\U0001F600");
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, words.c_str(), nullptr, nullptr, nullptr));
   std::istringstream shown(RunCommand("cd " + folder_.Native() + " && script -qec 'stty cols 50; " +
                                       VREL_HOST " load a.csv a.gpkg/new' /dev/null")
@@ -180,8 +180,9 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   int lines = 0;
   for (std::string line; std::getline(shown, line);) {
     line = line.substr(line.rfind('\r', line.size() - 2) + 1);
-    if (line.find("rm x") == line.npos || lines++ == 0) continue;
+    if (line.find("rm") == line.npos || lines++ == 0) continue;
     EXPECT_TRUE(line.starts_with("        ") && line.size() <= 51) << line;
+    EXPECT_THAT(line, Not(HasSubstr("\uFFFD")));  // half a character
   }
   EXPECT_GT(lines, 5);
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
