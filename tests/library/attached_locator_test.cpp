@@ -90,10 +90,16 @@ CL.One.Input =
     }
   }
 
+  // The same for a copy, where there can be one.
   static HRESULT SaveWhereItLies(ILocator* locator) {
     ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<IUnknown> copy;
     EXPECT_EQ(S_OK, QueryFor<ILocatorDataset>(locator)->GetLocatorWorkspace(workspace.Out()));
-    return workspace->SaveLocator(locator);
+    const HRESULT hr = workspace->SaveLocator(locator);
+    if (Succeeded(QueryFor<IClone>(locator)->Clone(copy.Out()))) {
+      EXPECT_EQ(hr, workspace->SaveLocator(copy.As<ILocator>().Get()));
+    }
+    return hr;
   }
 
   static std::string Match(ILocator* locator) {

@@ -336,7 +336,6 @@ ComPtr<AddressLocator> AddressLocator::CopyForTable() {
   Check(GetProperties(properties.Out()));  // including those that only affect performance
   Check(CopyPropertySet(properties.Get(), copy->properties_.Out()));
   Check(copy->MinimalLocator::SetProperties(copy->properties_.Get()));
-  copy->workspace_name_ = workspace_name_;
   copy->library_ = library_;
   copy->supports_intersections_ = supports_intersections_;
   std::ranges::copy(fields_, copy->fields_);

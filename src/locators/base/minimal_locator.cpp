@@ -26,6 +26,7 @@ MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
   category_ = other.category_;
   description_ = other.description_;
   is_style_ = other.is_style_;
+  workspace_name_ = other.workspace_name_;
 }
 
 HRESULT MinimalLocator::InternalQueryInterface(const GUID& iid, void** out) {

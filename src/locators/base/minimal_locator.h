@@ -71,8 +71,8 @@ class MinimalLocator
 
  protected:
   explicit MinimalLocator(IUnknown* outer = nullptr);
-  // Takes over the name, category, description and style flag. The copy has no workspace, no
-  // display name, an empty property set and the usual performance settings.
+  // Takes over the name, category, description, style flag and workspace. The copy has no display
+  // name, an empty property set and the usual performance settings.
   MinimalLocator(const MinimalLocator& other);
 
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
