@@ -426,18 +426,21 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
   }
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
-    const std::string sentence = "The folder " + folder_ + " already has a locator \"" + path.name +
+    BString text;
+    name->GetName(text.Out());
+    const std::string stored = ToUtf8(text);  // letter case aside, the same
+    const std::string sentence = "The folder " + folder_ + " already has a locator \"" + stored +
                                  "\": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
-    if (std::filesystem::exists(folder_ + '/' + path.name + ".lox")) {
+    if (std::filesystem::exists(folder_ + '/' + stored + ".lox")) {
       throw Trouble(
           sentence +
               ". For new data, make it in another folder, and then move it over this one, which "
               "answers until then",
-          "mv OTHER/" + ForShell(path.name) + ".* " + ForShell(folder_ + '/'));
+          "mv OTHER/" + ForShell(stored) + ".* " + ForShell(folder_ + '/'));
     }
     throw Trouble(sentence + ". If nobody needs that locator, this deletes it",
-                  "rm " + ForShell(folder_ + '/' + path.name + ".loc"));
+                  "rm " + ForShell(folder_ + '/' + stored + ".loc"));
   }
   SetErrorInfo(nullptr);
 }

@@ -1718,7 +1718,7 @@ CL.Itself.Input = Address
             "no role \"house\"; it has houses, shape"},
            {"create " + Path("new/A") + " classic_streets " + streets + " --suggestions", 2,
             "have no suggestions"},
-           {"create " + Path("loc/Town") + " " + style + streets, 2, "already has a locator"},
+           {"create " + Path("loc/TOWN") + " " + style + streets, 2, "/loc/Town.loc\n"},
            {"table " + Path("loc/Town") + " " + streets + " " + streets + " --column name", 2,
             "already has a table \"streets\""},
            {"table " + Path("loc/Town") + " " + streets + " " + streets +
