@@ -49,8 +49,8 @@ Status RegisterClasses(void* library, bool enter) {
   void* function = dlsym(library, enter ? "vrelDllRegisterServer" : "vrelDllUnregisterServer");
   if (!function) throw Trouble("This file is no library of ours");
   Must(reinterpret_cast<HRESULT (*)()>(function)(),
-       "The registry cannot be written. The folder ~/.local/share/Vrel, or Vrel in $XDG_DATA_HOME, and "
-       "registry.sqlite in it have to belong to the user who runs this program");
+       "The registry cannot be written. The folder ~/.local/share/Vrel, or Vrel in $XDG_DATA_HOME, "
+       "and registry.sqlite in it have to belong to the user who runs this program");
   return kFound;
 }
 

@@ -429,8 +429,8 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
-    const std::string sentence = "The folder " + folder_ + " already has a locator \"" + stored +
-                                 "\": choose another name";
+    const std::string sentence =
+        "The folder " + folder_ + " already has a locator \"" + stored + "\": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
     if (std::filesystem::exists(folder_ + '/' + stored + ".lox")) {
       throw Trouble(

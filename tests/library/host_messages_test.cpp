@@ -172,7 +172,9 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
   // Nor by a long text, which a terminal would break anywhere.
   std::string words = trigger;
-  for (int i = 0; i < 50; ++i) words.insert(words.rfind("rm x"), i < 30 ? "rm x " : "rm-x\U0001F600");
+  for (int i = 0; i < 50; ++i) {
+    words.insert(words.rfind("rm x"), i < 30 ? "rm x " : "rm-x\U0001F600");
+  }
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, words.c_str(), nullptr, nullptr, nullptr));
   std::istringstream shown(RunCommand("cd " + folder_.Native() + " && script -qec 'stty cols 50; " +
                                       VREL_HOST " load a.csv a.gpkg/new' /dev/null")
