@@ -39,6 +39,14 @@ bool NamesPlaceOf(const String& address, const String& text) {
          });
 }
 
+// Two participants may write one place as "Barre, VT" and "Barre City, VT 05641".
+bool AreElsewhere(const String& one, const String& other) {
+  const auto place = [](const String& address) {
+    return address.substr(std::min(address.find(u','), address.size()));
+  };
+  return !NamesPlaceOf(place(one), place(other)) && !NamesPlaceOf(place(other), place(one));
+}
+
 }  // namespace
 
 bool BestAnswer::Wants(const ChosenParticipant& next) const {
@@ -56,8 +64,7 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   worth.is_address &= wants_address_;
   if (worth <= best_) {
     is_tied_ |= is_anywhere_ && is_on_street && (worth <=> best_) == 0 &&
-                !NamesPlaceOf(best_.address, worth.address) &&
-                !NamesPlaceOf(worth.address, best_.address);
+                AreElsewhere(best_.address, worth.address);
     return false;
   }
   best_ = std::move(worth);

@@ -22,6 +22,7 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
       {u"12 Elm St, Québec", u"12 Elm St, Quebec, QC", u"", false, false},
       // One place, as two participants write it.
       {u"12 Barre St", kHere, u"12 Barre St, Barre City, VT 05641", true, false},
+      {u"12 Barre St", u"12 Barre St, Barre, VT", u"12 Barre St, Barre City, VT", true, false},
       {u"12 Elm St", u"12 Elm St, Barre, VT", u"12 ELM ST", true, false},
       {u"12 Elm St", u"12 Elm St", u"", false, false},  // the locator of one town
   };
