@@ -62,6 +62,14 @@ TEST(IntersectionTest, StreetsThatMeetAtASquare) {
   EXPECT_EQ(find(40, {b, nearer}), Places());
   EXPECT_EQ(find(60, {b, nearer}), Places{100});
   EXPECT_EQ(find(60, {b, nearer, common}), Places{0});
+
+  // Where a degree has 111 km from south to north, and 56 km from east to west.
+  TestMethod method(u"Intersection", {{u"NearEndsMeters", 60}});
+  const auto north = MakeStreet({u"A St"}, {{0, 60.1}, {0, 60}});
+  for (const auto& [degrees, count] : {std::pair(0.0010, 1u), {0.0011, 0u}}) {
+    method.Run({ListOf({north}), ListOf({MakeStreet({u"B St"}, {{degrees, 60}, {1, 60}})})});
+    EXPECT_EQ(CandidatesOf(method.value).size(), count) << degrees;
+  }
 }
 
 TEST(IntersectionTest, HeightsAndStreetsWithoutEnds) {
@@ -96,6 +104,41 @@ TEST(IntersectionTest, AStreetThatMeetsTheOtherTwiceScoresOnce) {
   ASSERT_EQ(S_OK, method.Run({ListOf({loop}), ListOf({other})}));
   EXPECT_EQ(CandidatesOf(method.value).front(), loop);
   EXPECT_NEAR(NumberOf(loop.Get(), u"Score"), 90, 1e-9);
+}
+
+// A host's own candidate: it shows nothing but its interface.
+struct HostStreet final : ComObject<ICandidate> {
+  explicit HostStreet(ComPtr<ICandidate> street) : own(std::move(street)) {}
+  HRESULT GetValue(int32_t i, VARIANT* out) override { return own->GetValue(i, out); }
+  HRESULT SetValue(int32_t i, const VARIANT& value) override { return own->SetValue(i, value); }
+  HRESULT GetFields(IFields** out) override { return own->GetFields(out); }
+  HRESULT GetScore(double* out) override { return own->GetScore(out); }
+  HRESULT SetScore(double score) override { return own->SetScore(score); }
+  HRESULT GetMatchAddress(BSTR* out) override { return own->GetMatchAddress(out); }
+  HRESULT SetMatchAddress(const char16_t* text) override { return own->SetMatchAddress(text); }
+  HRESULT GetShape(IGeometry** out) override { return own->GetShape(out); }
+  HRESULT SetShape(IGeometry* shape) override { return own->SetShape(shape); }
+  HRESULT GetPropertySet(IPropertySet** out) override { return own->GetPropertySet(out); }
+  HRESULT SetValues(IUnknown* values) override { return own->SetValues(values); }
+  HRESULT GetRelated(int32_t i, IUnknown** out) override { return own->GetRelated(i, out); }
+  HRESULT AddRelated(IUnknown* object) override { return own->AddRelated(object); }
+  HRESULT GetRank(double* out) override { return own->GetRank(out); }
+  HRESULT SetRank(double rank) override { return own->SetRank(rank); }
+  HRESULT GetAuxText(BSTR* out) override { return own->GetAuxText(out); }
+  HRESULT SetAuxText(const char16_t* text) override { return own->SetAuxText(text); }
+  const ComPtr<ICandidate> own;
+};
+
+TEST(IntersectionTest, GivesStreetsOfAHost) {
+  const ComPtr<ICandidate> street =
+      MakeObject<HostStreet>(MakeStreet({u"A St"}, {{0, 0}, {10, 0}}, 0.8)).As<ICandidate>();
+  TestMethod method(u"Intersection", {{u"GivesStreets", u"true"}});
+  ASSERT_EQ(S_OK,
+            method.Run({ListOf({street}), ListOf({MakeStreet({u"B St"}, {{10, 0}, {20, 0}})})}));
+  double score = 0;
+  ASSERT_EQ(CandidatesOf(method.value), std::vector{street});
+  EXPECT_EQ(S_OK, street->GetScore(&score));
+  EXPECT_NEAR(score, 0.9, 1e-9);
 }
 
 // As the parser hands the streets over to a request that wants its best answer only.
