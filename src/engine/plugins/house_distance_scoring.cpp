@@ -57,7 +57,8 @@ double HouseDistanceScoringMethod::Score(double house, double end, bool is_acros
   if (far_penalty_ == 0) return score;
   // The sixth power tells near from far: a sixtieth of the penalty at half of the distance, and nearly
   // all at twice of it.
-  const double share = std::pow((house - end) / far_delta_, 6);
+  const double distance = (house - end) / far_delta_, cube = distance * distance * distance;
+  const double share = cube * cube;  // a tenth of a power's time, and very many houses are far
   return score - far_penalty_ * (1 - 1 / (1 + share));
 }
 
