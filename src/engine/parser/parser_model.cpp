@@ -417,12 +417,15 @@ void ParserModel::FindNames() {
   for (const DictionaryField& each : known) names_of_places.push_back(each.field);
   const StringArray fields = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
   const StringArray modes = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldSearchModes);
-  for (const DictionaryField& each : searched) {
+  const auto has_input = [&](const DictionaryField& each) {
     BString input;
-    if (modes[each.field].empty() &&
-        definition->GetDictionaryInputField(fields[each.field].c_str(), input.Out()) == S_OK) {
-      names_of_places.push_back(each.field);
-    }
+    return definition->GetDictionaryInputField(fields[each.field].c_str(), input.Out()) == S_OK;
+  };
+  for (const DictionaryField& each : searched) {
+    if (modes[each.field].empty() && has_input(each)) names_of_places.push_back(each.field);
+  }
+  for (const DictionaryField& each : known) {
+    if (has_input(each)) regions.push_back(each.field);
   }
 }
 

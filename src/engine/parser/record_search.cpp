@@ -79,6 +79,8 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const S
 
 namespace {
 
+// Near a location, crossings count that are a little less than perfect.
+constexpr double kPerfect = 1 - 2 * ParserState::kNearMargin;
 constexpr size_t kAtOnce = 1024;  // records
 constexpr double kUnlimited = std::numeric_limits<double>::infinity();
 
@@ -146,15 +148,14 @@ class NearestPlaces {
 
 // One search that runs for one parse.
 struct RecordSearch::SearchRun {
-  SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool original);
+  SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool is_list);
   ~SearchRun() { owner->spare_scorers_.push_back(std::move(scorer)); }
 
   RecordSearch* const owner;
   LE::NamedSearch* const search;
   const ParseTree tree;
-  const bool original;  // the records as the index has them, all of them
+  const bool is_list;  // of all records, as the index has them: candidates are made when they are read
   const bool best_only;
-  bool only_lists = false;                  // candidates are made when they are read
   std::vector<uint32_t> listed;             // their records
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
   const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
@@ -183,12 +184,12 @@ struct RecordSearch::SearchRun {
   }
 };
 
-RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool original)
+RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool is_list)
     : owner(owner),
       search(search),
       tree(owner->state_.loop.Tree()),
-      original(original),
-      best_only(owner->state_.best_only && !original) {
+      is_list(is_list),
+      best_only(owner->state_.best_only && !is_list) {
   const ParserState& state = owner->state_;
   extent.SetGeometry(state.extent.Get());
   near.SetGeometry(state.area.Get());
@@ -205,7 +206,7 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
     }
     margin = state.margin();
     if (margin > 0) nearest.Begin(state);
-  } else if (!original) {
+  } else if (!is_list) {
     // With a location a worse one may come first.
     (state.location ? best_ranks : best_scores) = &owner->best_scores_;
   }
@@ -235,9 +236,11 @@ HRESULT RecordSearch::FindCandidates(std::u16string_view name, bool original, IU
   ComPtr<IArray> listed;
   if (search->results->empty()) {
     const HRESULT hr = Guard([&] {
-      // With a search extent, the places of all records are needed at once.
-      if (original && !state_.extent) listed = ListRecords(search);
-      if (!listed) RunNamedSearch(search, original);
+      if (original) {
+        listed = ListRecords(search);
+      } else {
+        RunNamedSearch(search);
+      }
     });
     // E_INVALIDARG is reserved for values that a result refuses.
     if (Failed(hr)) return hr == E_INVALIDARG ? E_FAIL : hr;
@@ -245,12 +248,11 @@ HRESULT RecordSearch::FindCandidates(std::u16string_view name, bool original, IU
   return (listed ? listed : ComPtr<IArray>(search->results)).CopyTo<IUnknown>(out);
 }
 
-void RecordSearch::RunNamedSearch(LE::NamedSearch* search, bool original) {
-  SearchRun run(this, search, original);
-  const bool is_narrowed = AddNeededWord(&run);
+void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
+  SearchRun run(this, search, false);
+  const bool is_narrowed = !state_.area && AddRegion(&run, state_.minimum_match_score);
   bool is_new = false;
-  CachedResults* const found =
-      caches_[search->name].Find(original, search->search.matches(), &is_new);
+  CachedResults* const found = caches_[search->name].Find(false, search->search.matches(), &is_new);
   if (is_new) {
     FindRecords(&run, found);
   } else {  // The same conditions were searched for an earlier parse: its records are scored anew.
@@ -260,14 +262,16 @@ void RecordSearch::RunNamedSearch(LE::NamedSearch* search, bool original) {
   if (is_narrowed) search->search.Undo();
 }
 
-bool RecordSearch::AddNeededWord(SearchRun* run) {
+bool RecordSearch::AddRegion(SearchRun* run, double score) {
   LE::DelayedSearch& search = run->search->search;
-  if (!run->best_only || state_.area || search.matches().size() != 1) return false;
-  for (const ParseScorer::NeededWord& word :
-       run->scorer->FindNeededWords(state_.minimum_match_score, row_fields_)) {
+  // Towns narrow more, and lines have a second condition, that they are lines.
+  if (!state_.best_only || search.matches().size() != (run->is_list ? 2 : 1)) return false;
+  for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(score, row_fields_)) {
+    const auto field = static_cast<uint32_t>(word.field());
+    if (std::ranges::count(state_.model->regions, field) == 0) continue;
     const ComPtr<IMatch> keys = FindKeys(word);
     if (!keys) continue;
-    search.AddCondition(keys.Get(), static_cast<uint32_t>(word.field()));
+    search.AddCondition(keys.Get(), field);
     if (search.Prepare()) return true;
     search.Undo();  // no relationship has both fields
   }
@@ -286,9 +290,7 @@ void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
   const size_t all = ids->size();
   const ComPtr<IRecordBatch> records = OpenRecords(*ids);
   std::vector<uint32_t> fitting, own;
-  // Near a location, crossings count that are a little less than perfect.
-  constexpr double kLeast = 1 - 2 * ParserState::kNearMargin;
-  for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(kLeast, row_fields_)) {
+  for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(kPerfect, row_fields_)) {
     const ComPtr<IMatch> keys = FindKeys(word);
     if (!keys) continue;
     fitting.clear();
@@ -305,22 +307,51 @@ void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
   has_left_out_ = has_left_out_ || ids->size() < all;
 }
 
-// The records of a search, each scored when it is read: a method that looks for a crossing reads
-// few streets. Null when there are so many that only those near a place count.
+void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids) {
+  const auto is_inside = [&](const XYExtent& box) {
+    return run.extent.Meets(box.x_min, box.y_min, box.x_max, box.y_max);
+  };
+  std::vector<ShapeSummary> shapes;
+  if (!ids->empty()) Check(OpenRecords(*ids)->SummarizeShapes(*ids, &shapes, is_inside));
+  std::erase_if(*ids, [&](const uint32_t& id) {
+    const ShapeSummary& shape = shapes[&id - ids->data()];
+    return shape.point_count == 0 || !is_inside(shape.box);
+  });
+}
+
+void RecordSearch::ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids) {
+  IOrimundSearch* const index = search->search.Prepare();
+  std::vector<uint32_t> some;
+  while (index && !state_.clock.IsExpired() && IsDone(index->FindNext())) {
+    ComPtr<ISearchResult> records;
+    bool unrestricted = true;
+    if (!IsDone(index->GetResult(nullptr, &unrestricted, records.Out()))) return;
+    const auto batch = records.As<IRecordBatch>();
+    while (IsDone(batch->NextIds(kAtOnce, &some))) {
+      ids->insert(ids->end(), some.begin(), some.end());
+    }
+  }
+  if (state_.clock.has_expired()) return state_.loop.Stop();
+  if (index && ids->empty()) NoteEmptySearch(&search->search);
+}
+
+// The records of a search, each scored when it is read: a method that looks for a crossing reads few streets.
 ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   for (const OpenList& open : lists_) {
     if (open.search == search) return open.list;
   }
   const auto run = std::make_shared<SearchRun>(this, search, true);
-  run->only_lists = true;
+  const bool is_in_region = only_fitting_ && AddRegion(run.get(), kPerfect);
   bool is_new = false;
   CachedResults* const cached = caches_[search->name].Find(true, search->search.matches(), &is_new);
-  if (is_new) FindRecords(run.get(), cached);
-  if (pruned_area_.IsValid()) return nullptr;
+  if (is_new) ListAll(search, &cached->records);
+  if (is_in_region) search->search.Undo();
+  has_left_out_ = has_left_out_ || is_in_region;
   run->listed = cached->records;
   // To find the keys of the words takes as long as to read so many lines.
   constexpr size_t kShort = 500;
   if (only_fitting_ && run->listed.size() > kShort) KeepFitting(run.get(), &run->listed);
+  if (run->extent.IsValid()) KeepInExtent(*run, &run->listed);
   const std::span<const uint32_t> ids = run->listed;
   const auto make = [this, run = run.get(), cached, ids](size_t place, const auto& record) {
     CachedResults::Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
@@ -375,7 +406,7 @@ void RecordSearch::ScoreAgain(SearchRun* run, CachedResults* cached) {
   const auto take = [&](size_t place, const CachedResults::Found& known,
                         CachedResults::Found again) {
     const bool counts = !again.candidate || IsInArea(*run, *again.candidate);
-    if (counts && !run->original) best_parse_score_ = std::max(best_parse_score_, again.score);
+    if (counts) best_parse_score_ = std::max(best_parse_score_, again.score);
     // What the better parse made of a record counts. One without a candidate always takes the new
     // parse: the better record may lie outside the remaining area.
     const bool is_better = counts && (!known.candidate || again.score > known.score);
@@ -459,7 +490,7 @@ void RecordSearch::FindRecords(SearchRun* run, CachedResults* cached) {
   std::vector<uint32_t> ids;
   const auto take = [&](size_t place, const CachedResults::Found& found) {
     if (found.candidate && !LE::LiesIn(run->extent, *found.candidate)) return;
-    if (!run->original && found.score > best_parse_score_) {
+    if (found.score > best_parse_score_) {
       best_parse_score_ = found.score;
       improved = true;
     }
@@ -499,10 +530,6 @@ void RecordSearch::FindRecords(SearchRun* run, CachedResults* cached) {
     cached->combinations.push_back(cached->records.size());
     double limit = kUnlimited;
     for (bool is_first = true; IsDone(batch->NextIds(kAtOnce, &ids)); is_first = false) {
-      if (run->only_lists) {
-        skip(ids);
-        continue;
-      }
       if (is_first) limit = FindLimit(run, batch.Get(), ids[0]);
       if (limit < run->LeastScore()) {
         skip(ids);
@@ -776,7 +803,7 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
     if (run->values) Check(run->values->SetProperties(Variant(), Variant()));
     return {score};
   }
-  ComPtr<Candidate> candidate = CreateCandidate(record, run->original, std::move(run->values));
+  ComPtr<Candidate> candidate = CreateCandidate(record, run->is_list, std::move(run->values));
   if (!components_) {
     components_ =
         MakeObject<ParseComponents>(state_.grammar, run->tree, state_.spellings.all(), values_);
@@ -822,7 +849,6 @@ void RecordSearch::Collect(SearchRun* run, const CachedResults::Found& found) {
 
 void RecordSearch::LookAtLimits(SearchRun* run, double score, uint32_t count) {
   const bool time_is_up = state_.clock.IsExpiredAfter(count);
-  if (run->original && !time_is_up) return;
   constexpr size_t kEnough = 200;
   const LE::ParserResultArray& results = *run->search->results;
   run->count += count;

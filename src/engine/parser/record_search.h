@@ -80,14 +80,20 @@ class RecordSearch final : public ParseIndex {
   struct SearchRun;
 
   // ---- Running a search ------------------------------------------------------------------------
-  void RunNamedSearch(LE::NamedSearch* search, bool original);
-  ComPtr<IArray> ListRecords(LE::NamedSearch* search);
+  void RunNamedSearch(LE::NamedSearch* search);
   // A street alone has a million records in a large country, and few of them lie in a state. Whether
-  // there is another condition now.
-  bool AddNeededWord(SearchRun* run);
+  // there is another condition now: without that state no record reaches the score.
+  bool AddRegion(SearchRun* run, double score);
   ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
+
+  // ---- Lists of records ------------------------------------------------------------------------
+  ComPtr<IArray> ListRecords(LE::NamedSearch* search);
+  void ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids);
   // Leaves those that have the words of lists which the parse names.
   void KeepFitting(SearchRun* run, std::vector<uint32_t>* ids);
+  void KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids);
+
+  // ---- Candidates of a search ------------------------------------------------------------------
   void FindRecords(SearchRun* run, CachedResults* cached);
   void ScoreAgain(SearchRun* run, CachedResults* cached);
   void PruneCandidates();

@@ -18,18 +18,17 @@ class CSearchExtent {
   // Reads the bounds anew also when the box is the one already held. Null clears the extent.
   void SetGeometry(IEnvelope* box);
   IEnvelope* Box() const { return box_.Get(); }
-  // Whether there is a box whose bounds could be read. Ask before ContainsPoint.
+  // Whether there is a box whose bounds could be read. Ask before the two calls below.
   bool IsValid() const { return valid_; }
 
   // The border counts.
   bool ContainsPoint(double x, double y) const { return Meets(x, y, x, y); }
+  bool Meets(double x_min, double y_min, double x_max, double y_max) const;
   // A point lies inside, any other geometry's own box meets this one. True without a valid extent,
   // and for a geometry that tells no box.
   bool Intersects(IGeometry* geometry) const;
 
  private:
-  bool Meets(double x_min, double y_min, double x_max, double y_max) const;
-
   ComPtr<IEnvelope> box_;
   bool valid_ = false;
   bool geographic_ = false;

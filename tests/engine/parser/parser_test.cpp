@@ -864,6 +864,12 @@ TEST(ParserTest, FindsTheNearestOfManyCrossings) {
       ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", best_only, VARIANT_FALSE));
       ExpectFirstAnswerAt(x, parser);
     }
+    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
+    box->SetBounds(x - 0.5, 42, x + 0.5, 43);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(box.Get(), nullptr, 0));
+    EXPECT_THAT(Best(parser, u"N Main St & Elm Street"), SizeIs(1));
+    ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", VARIANT_TRUE, VARIANT_FALSE));
+    ExpectFirstAnswerAt(x, parser);
   }
 }
 
