@@ -340,9 +340,33 @@ TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
         std::pair("95 Elm St, Salem", "91 Elm St, Salem City"),
         std::pair("20 Route 102, Salem", "20 Route 102, Dover"),
         std::pair("20 Highway 102, Salem", "20 Route 102, Dover")}) {
-    for (const std::string end : {", ME 04998'", " 04998'"}) {
+    for (const std::string end : {", ME 04998'", " 04998'", ", ME 04998, USA'"}) {
       EXPECT_THAT(Run("find A '" + std::string(asked) + end), HasSubstr(found)) << asked << end;
     }
+  }
+}
+
+// What stands between the street and the code counts, too: a direction, and the town behind a remark.
+TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
+  Write("a.csv",
+        "number,street,city,state,zip,lon,lat\n14,N Main St,Salem,ME,04998,-69.2,43.2\n"
+        "16,S Main St,Salem,ME,04998,-69.3,43.2\n20,N Main St,Salem,ME,04998,-69.2,43.3\n"
+        "20,S Main St,Salem,ME,04998,-69.3,43.3\n93,Elm St,Salem,ME,04998,-69.4,43.2\n"
+        "93,Elm St,Dover,ME,04998,-69.5,43.2\n");
+  Run("load a.csv t.gpkg/a");
+  Run("create A" + std::string(kStyle) + "t.gpkg/a");
+  for (const auto& [asked, found] :
+       {std::pair("14 Main St, S., Salem", "16 S Main St, Salem"),
+        std::pair("14 Main St, S. Apt 4, Salem", "16 S Main St, Salem"),
+        std::pair("20 Main St, S. Apt 4, Salem", "20 S Main St, Salem"),
+        std::pair("20 Main St, N. Apt 4, Salem", "20 N Main St, Salem"),
+        std::pair("93 Elm St (off), Salem", "93 Elm St, Salem"),
+        std::pair("93 Elm St (off), Dover", "93 Elm St, Dover"),
+        std::pair("93 Elm St, leave at door, Salem", "93 Elm St, Salem"),
+        std::pair("93 Elm St, leave at door, Dover", "93 Elm St, Dover"),
+        std::pair("93 Elm St w/garage, Salem", "93 Elm St, Salem"),
+        std::pair("93 Elm St w/garage, Dover", "93 Elm St, Dover")}) {
+    EXPECT_THAT(Run("find A '" + std::string(asked) + ", ME 04998'"), HasSubstr(found)) << asked;
   }
 }
 

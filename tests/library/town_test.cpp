@@ -822,6 +822,17 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St near Bangor", "U"},
            {"12 Elm St, East Larkhaven", "U"},
            {"12 Elm St., (rear), East Larkhaven, ME", "U"},
+           // Without a town only known words may stand beside a house: others may be its town.
+           {"1120 Old Post Rd upstairs", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           {"1120 Old Post Rd (garage)", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           {"In front of 1120 Old Post Rd",
+            "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           {"1120 Old Post Rd near Shore Dr",
+            "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           {"1120 Old Post Rd near Shore Dr, Smallville", "U"},
+           {"1120 Old Post Rd Smallville", "U"},
+           {"Intersection Elm St / Harbor Rd, Larkhaven",
+            "M StreetInt Elm St & Harbor Rd, Larkhaven, ME 04998"},
            // The post office's town.
            {"120 N Main St, Otter Cove, ME 04999",
             "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
