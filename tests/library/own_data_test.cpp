@@ -318,10 +318,15 @@ TEST_F(OwnData, WithNumbersAndTownsThatCannotBeUsed) {
   Run("load streets.csv t.gpkg/streets");
   EXPECT_THAT(Run("create C 'United States and Canada - Streets' t.gpkg/streets"),
               Not(HasSubstr("have no town")));
-  Write("d.csv", "number,street,state,lon,lat\n12,Elm St,ME,-69.2,43.2\n14,Elm St,,-69.2,43.21\n");
+  Write("d.csv",
+        "number,street,state,lon,lat\n12,Elm St,ME,-69.2,43.2\n14,Elm St,,-69.2,43.21\n"
+        "12,Elm St,,-72.2,43.2\n");
   Run("load d.csv t.gpkg/d");
   Run("create D" + std::string(kStyle) + "t.gpkg/d");
   EXPECT_THAT(Run("find D '14 Elm St, ME'"), HasSubstr("14 Elm St\n"));
+  // A house that surely lies there is no tie with one that may.
+  EXPECT_THAT(Run("find D '12 Elm St, ME'"),
+              AllOf(HasSubstr("12 Elm St, ME\n"), HasSubstr("Status M")));
 }
 
 // Mail names the post office's town. No neighbour there takes the place of a house with the number and the code.
