@@ -1,7 +1,9 @@
 #include "composite/best_answer.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/core/plain_text.h"
 
@@ -39,12 +41,29 @@ bool NamesPlaceOf(const String& address, const String& text) {
          });
 }
 
-// Two participants may write one place as "Barre, VT" and "Barre City, VT 05641".
-bool AreElsewhere(const String& one, const String& other) {
+// Whether two places of one house lie beside each other.
+bool AreNear(IPoint* one, IPoint* other) {
+  constexpr double kMostMeters = 200;
+  double x[2], y[2];
+  ComPtr<ISpatialReference> reference;
+  MapUnit unit;
+  return one && other && one->GetXY(&x[0], &y[0]) == S_OK &&
+         other->GetXY(&x[1], &y[1]) == S_OK &&
+         Succeeded(one->GetSpatialReference(reference.Out())) &&
+         Succeeded(GetSpatialReferenceInfo(reference.Get(), &unit)) &&
+         std::hypot(x[0] - x[1], y[0] - y[1]) <=
+             DistanceToMapUnits(kMostMeters, DistanceUnit::kMeters, unit);
+}
+
+// Two participants may write one place as "Barre, VT" and "Barre City, VT 05641", or name the town of
+// its post office.
+bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
   const auto place = [](const String& address) {
     return address.substr(std::min(address.find(u','), address.size()));
   };
-  return !NamesPlaceOf(place(one), place(other)) && !NamesPlaceOf(place(other), place(one));
+  const String first = place(one.address), second = place(other.address);
+  return !NamesPlaceOf(first, second) && !NamesPlaceOf(second, first) &&
+         !AreNear(one.place.Get(), other.place.Get());
 }
 
 }  // namespace
@@ -64,7 +83,7 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   worth.is_address &= wants_address_;
   if (worth <= best_) {
     is_tied_ |= is_anywhere_ && is_on_street && (worth <=> best_) == 0 &&
-                AreElsewhere(best_.address, worth.address);
+                AreElsewhere(best_, worth);
     return false;
   }
   best_ = std::move(worth);
@@ -89,21 +108,24 @@ bool IsAddressLevelAddrType(std::u16string_view type) {
       kTypes, [&](std::u16string_view each) { return CompareNoCase(each, type) == 0; });
 }
 
-AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address) {
+AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address,
+                    const VARIANT& shape) {
   const String name = VariantToText(type);
   const bool has_score = score.vt != VT_EMPTY && score.vt != VT_NULL;
   return {.is_match = true,
           .is_address = name.empty() || IsAddressLevelAddrType(name),
           .score = has_score ? ToKind(score, VT_R8).dblVal : AnswerWorth::kAllAgrees,
-          .address = VariantToText(address)};
+          .address = VariantToText(address),
+          .place = ObjectOf<IPoint>(shape)};
 }
 
 AnswerWorth WorthOf(IPropertySet* match) {
-  Variant type, score, address;
+  Variant type, score, address, shape;
   match->GetProperty(u"Addr_type", type.Out());
   match->GetProperty(u"Score", score.Out());
   match->GetProperty(u"Match_addr", address.Out());
-  return WorthOf(type, score, address);
+  match->GetProperty(u"Shape", shape.Out());
+  return WorthOf(type, score, address, shape);
 }
 
 }  // namespace Vrel

@@ -23,6 +23,7 @@
 
 #include "composite/working_locator.h"
 #include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
@@ -34,7 +35,9 @@ struct AnswerWorth {
   bool is_match = false;
   bool is_address = false;  // a house, a street or a crossing
   double score = 0;
-  String address = {};  // "12 Elm St, Larkhaven": no criterion, but it tells ties
+  // No criteria, but they tell ties: "12 Elm St, Larkhaven", and where that is.
+  String address = {};
+  ComPtr<IPoint> place = {};
 
   static constexpr double kAllAgrees = 100;
   static AnswerWorth Best() { return {true, true, kAllAgrees}; }
@@ -76,9 +79,10 @@ class BestAnswer {
 // "PointAddress" and its like, in any letter case: an answer with a place on a street.
 bool IsAddressLevelAddrType(std::u16string_view type);
 
-// Of an answer that is a match, by its "Addr_type", "Score" and "Match_addr". Locators give the score as
-// any kind of number. What one does not tell cannot be compared: there its match is as good as any.
-AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address);
+// Of an answer that is a match, by its "Addr_type", "Score", "Match_addr" and "Shape". Locators give the
+// score as any kind of number. What one does not tell cannot be compared: there its match is as good as any.
+AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address,
+                    const VARIANT& shape);
 AnswerWorth WorthOf(IPropertySet* match);
 
 }  // namespace Vrel

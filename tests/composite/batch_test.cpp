@@ -132,12 +132,13 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
 
 // The text names neither town, so nobody knows which house is meant. A third one is not looked for.
 TEST_P(TableTest, AHouseInTheTownsOfTwoParticipantsIsATie) {
-  for (const auto& [name, town] : {std::pair(u"Points", u", Senden"), {u"Streets", u", Erbach"}}) {
+  for (const auto& [name, town, x] :
+       {std::tuple(u"Points", u", Senden", 10.0), {u"Streets", u", Erbach", 10.1}}) {
     At(name).find = [=](IPropertySet* request) {
       return Answers{NewSet({{u"House", Variant(TextOf(request, u"Street") + town)},
                              {u"Status", Variant(u"M")},
                              {u"Score", Variant(100.0)},
-                             {u"Shape", Variant(NewPoint(10, 48))}})};
+                             {u"Shape", Variant(NewPoint(x, 48))}})};
     };
   }
   DefineAll();

@@ -179,7 +179,8 @@ void CBatchGeocodingDispatcher::KeepBetter(CMemRowInfo* row, ResultRow answer) {
   const int32_t tier = row->participants[row->next - 1].tier;
   const bool is_better =
       is_accepted
-          ? row->best.Take(WorthOf(value(fields.type), value(fields.score), value(fields.address)),
+          ? row->best.Take(WorthOf(value(fields.type), value(fields.score), value(fields.address),
+                                   value(fields.shape)),
                            tier)
           : !row->best.HasMatch();
   if (row->best.IsTied()) row->answer[fields.status] = u"T";
