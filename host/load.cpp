@@ -72,10 +72,10 @@ class Shapes {
     if (wkt_) {
       Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
     } else {
-      lon_ = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"x_coord",
-                                  u"gpsx", u"longitud", u"intptlon"});
-      lat_ = FindColumn(columns, {u"lat", u"latitude", u"y", u"y_coord", u"gpsy", u"latitud",
-                                  u"intptlat"});
+      lon_ = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"x_coord", u"gpsx",
+                                  u"longitud", u"intptlon"});
+      lat_ = FindColumn(columns,
+                        {u"lat", u"latitude", u"y", u"y_coord", u"gpsy", u"latitud", u"intptlat"});
     }
     for (size_t i = 0; i < columns.size() && !HasColumns(); ++i) {
       if (file_->HoldsPlaces(i)) lon_ = lat_ = i;

@@ -47,8 +47,7 @@ bool AreNear(IPoint* one, IPoint* other) {
   double x[2], y[2];
   ComPtr<ISpatialReference> reference;
   MapUnit unit;
-  return one && other && one->GetXY(&x[0], &y[0]) == S_OK &&
-         other->GetXY(&x[1], &y[1]) == S_OK &&
+  return one && other && one->GetXY(&x[0], &y[0]) == S_OK && other->GetXY(&x[1], &y[1]) == S_OK &&
          Succeeded(one->GetSpatialReference(reference.Out())) &&
          Succeeded(GetSpatialReferenceInfo(reference.Get(), &unit)) &&
          std::hypot(x[0] - x[1], y[0] - y[1]) <=
@@ -82,8 +81,8 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   const bool is_on_street = worth.is_address;
   worth.is_address &= wants_address_;
   if (worth <= best_) {
-    is_tied_ |= is_anywhere_ && is_on_street && (worth <=> best_) == 0 &&
-                AreElsewhere(best_, worth);
+    is_tied_ |=
+        is_anywhere_ && is_on_street && (worth <=> best_) == 0 && AreElsewhere(best_, worth);
     return false;
   }
   best_ = std::move(worth);

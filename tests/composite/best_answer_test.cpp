@@ -28,8 +28,8 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
   };
   for (const Case& each : cases) {
     const auto take = [](const char16_t* address, BestAnswer* best) {
-      return best->Take(WorthOf(Variant(u"PointAddress"), Variant(100.0), Variant(address), Variant()),
-                        3);
+      return best->Take(
+          WorthOf(Variant(u"PointAddress"), Variant(100.0), Variant(address), Variant()), 3);
     };
     BestAnswer best(each.text);
     EXPECT_TRUE(take(each.first, &best));
@@ -43,7 +43,8 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
 TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
   for (const auto& [x, is_tied] : {std::pair(10.001, false), {10.1, true}}) {
     BestAnswer best(u"12 Elm St");
-    for (const auto& [address, at] : {std::pair(u"12 Elm St, Berlin", 10.0), {u"12 Elm St, Barre", x}}) {
+    for (const auto& [address, at] :
+         {std::pair(u"12 Elm St, Berlin", 10.0), {u"12 Elm St, Barre", x}}) {
       best.Take(WorthOf(NewSet({{u"Score", Variant(100.0)},
                                 {u"Match_addr", Variant(address)},
                                 {u"Shape", Variant(NewPoint(at, 48))}})

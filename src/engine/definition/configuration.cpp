@@ -484,7 +484,10 @@ HRESULT Configuration::GetSpatialIndexDescs(IUnknownEnum** out) {
 }
 
 HRESULT Configuration::GetDataSourceMode(int32_t* out) {
-  return HandOut<int32_t>(schemas_.empty() ? kNoSource : source_->is_live() ? kLive : kIndexed, out);
+  return HandOut<int32_t>(schemas_.empty()     ? kNoSource
+                          : source_->is_live() ? kLive
+                                               : kIndexed,
+                          out);
 }
 
 HRESULT Configuration::GetDataSourceName(IWorkspaceName** out) {

@@ -72,8 +72,8 @@ struct ParserModel : GrammarUse {
   LE::AddressInputs inputs;
   std::vector<uint32_t> names;            // the fields of both in the index
   std::vector<uint32_t> names_of_places;  // those that tell places apart
-  std::vector<uint32_t> regions;          // those that are not searched, but have an input: the state
-  StringArray unmapped;                   // fields without a column: an empty text fits them
+  std::vector<uint32_t> regions;  // those that are not searched, but have an input: the state
+  StringArray unmapped;           // fields without a column: an empty text fits them
 
   // How many of the best are looked for: two tell at least whether there is one best answer.
   size_t wanted_candidates() const { return std::max<uint64_t>(max_candidates, 2); }

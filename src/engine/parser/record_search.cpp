@@ -154,7 +154,7 @@ struct RecordSearch::SearchRun {
   RecordSearch* const owner;
   LE::NamedSearch* const search;
   const ParseTree tree;
-  const bool is_list;  // of all records, as the index has them: candidates are made when they are read
+  const bool is_list;  // of all records; candidates are made when they are read
   const bool best_only;
   std::vector<uint32_t> listed;             // their records
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
