@@ -259,18 +259,29 @@ ComPtr<IWorkspace> OpenFile(const std::string& file) {
   return workspace;
 }
 
+namespace {
+
+// The tables that a file lists: those that it needs itself are not among them.
+StringArray TablesOf(ITableStore* file, const std::string& path) {
+  StringArray names;
+  ComPtr<ITable> contents;
+  Must(file->OpenTable(u"gpkg_contents", contents.Out()),
+       "The tables of " + path + " cannot be listed");
+  ForEachRow(contents.Get(), {u"table_name"},
+             [&](const StringArray& name) { names.push_back(name[0]); });
+  return names;
+}
+
+}  // namespace
+
 ComPtr<ITable> OpenTable(const std::string& path) {
   const TablePath at(path);
   if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
   const auto file = OpenFile(at.file).As<ITableStore>();
-  ComPtr<ITable> table, contents;
+  ComPtr<ITable> table;
   const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
   if (hr == kTableNotFound) {
-    StringArray names;
-    Must(file->OpenTable(u"gpkg_contents", contents.Out()),
-         "The tables of " + at.file + " cannot be listed");
-    ForEachRow(contents.Get(), {u"table_name"},
-               [&](const StringArray& name) { names.push_back(name[0]); });
+    const StringArray names = TablesOf(file.Get(), at.file);
     throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
@@ -314,11 +325,17 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   }
   const WaitNotice notice(path_.file);
   ComPtr<ITable> old;
-  const HRESULT hr =
-      OpenFile(path_.file).As<ITableStore>()->OpenTable(ToWide(path_.table).c_str(), old.Out());
+  const auto file = OpenFile(path_.file).As<ITableStore>();
+  const HRESULT hr = file->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
-    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
-                      "\": choose another name. If nobody needs that table, this deletes it",
+    const std::string sentence = "The file " + path_.file + " already has a table \"" +
+                                 path_.table + "\": choose another name";
+    if (std::ranges::none_of(TablesOf(file.Get(), path_.file), [&](const String& name) {
+          return CompareNoCase(name, ToWide(path_.table)) == 0;
+        })) {
+      throw Trouble(sentence);
+    }
+    throw Trouble(sentence + ". If nobody needs that table, this deletes it",
                   kOgrinfo + ForGdal(path_.file) + " -sql " +
                       ForShell("DROP TABLE " + QuoteName(path_.table)));
   }

@@ -99,6 +99,8 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
   EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2),
               AllOf(HasSubstr("/own.gpkg already has"), HasSubstr("/own.gpkg -sql 'DROP TABLE")));
+  EXPECT_EQ(Run("load houses.csv own.gpkg/gpkg_contents", 2),
+            "The file own.gpkg already has a table \"gpkg_contents\": choose another name.\n");
 
   if (geteuid() == 0) {  // who can give links away
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
