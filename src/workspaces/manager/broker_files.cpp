@@ -1,5 +1,7 @@
 #include "workspaces/manager/broker_files.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <set>
 #include <utility>
 
@@ -17,7 +19,7 @@ namespace Vrel {
 
 namespace {
 
-[[noreturn]] void FailToCopy() { throw StatusError{HResultFromSystemError(LastError())}; }
+[[noreturn]] void Fail() { throw StatusError{HResultFromSystemError(LastError())}; }
 
 // Whether the broker reads a file with this content: a document with names or categories, priorities,
 // or ready answers.
@@ -36,34 +38,53 @@ bool IsBrokerFile(const String& path) {
   }));
 }
 
-// Makes the folder of the copies and calls copy(from, to) for each file, or for each folder, but for
-// links.
-template <class Copy>
-void ForEachIn(const String& from, const String& to, bool folders, const Copy& copy) {
+// Calls visit(entry, path) for what lies in a folder, but for links.
+template <class Visit>
+void ForEachIn(const String& folder, const Visit& visit) {
   std::vector<FolderEntry> entries;
-  if (!(CreateFolder(to) || FolderExists(to)) || !ListFolder(from, u"*", &entries)) FailToCopy();
+  if (!ListFolder(folder, u"*", &entries)) Fail();
   for (const FolderEntry& entry : entries) {
-    if (entry.is_folder != folders || entry.is_link) continue;
-    if (entry.name == u"." || entry.name == u"..") continue;
-    copy(JoinPath(from, entry.name), JoinPath(to, entry.name));
+    if (entry.is_link || entry.name == u"." || entry.name == u"..") continue;
+    visit(entry, JoinPath(folder, entry.name));
   }
 }
 
-// An index has its definition beside it.
-void CopyIndex(const String& from, const String& to) {
-  if (!FileExists(JoinPath(from, FileSystemPath(from).GetName() + u".loc.xml"))) return;
-  ForEachIn(from, to, /*folders=*/false, [](const String& file, const String& copy) {
-    if (!CopyFile(file, copy)) FailToCopy();
+// The files of recognition data, each index with its definition last. Nothing else that lies in the folder
+// belongs to the broker.
+StringArray FilesOfData(const String& data) {
+  StringArray files;
+  const auto add_index = [&](const FolderEntry& index, const String& folder) {
+    const String definition = JoinPath(folder, index.name + u".loc.xml");
+    if (!FileExists(definition)) return;
+    const size_t first = files.size();
+    ForEachIn(folder, [&](const FolderEntry& file, const String& path) {
+      if (!file.is_folder) files.push_back(path);
+    });
+    std::partition(files.begin() + first, files.end(),
+                   [&](const String& path) { return path != definition; });
+  };
+  ForEachIn(data, [&](const FolderEntry& part, const String& path) {
+    if (part.name == u"Freq" && part.is_folder) ForEachIn(path, add_index);
+    if (part.name == u"Global" || part.name == u"Address") add_index(part, path);
   });
+  return files;
 }
 
-// Nothing else that lies in the folder belongs to the broker.
 void CopyRecognitionData(const String& from, const String& to) {
-  ForEachIn(from, to, /*folders=*/true, [](const String& data, const String& copy) {
-    const String name = FileSystemPath(data).GetName();
-    if (name == u"Freq") ForEachIn(data, copy, /*folders=*/true, CopyIndex);
-    if (name == u"Global" || name == u"Address") CopyIndex(data, copy);
+  if (!CreateFolder(to) && !FolderExists(to)) Fail();
+  for (const String& file : FilesOfData(from)) {
+    const String copy = to + file.substr(from.size());
+    std::error_code error;  // without a folder the copy fails, too
+    std::filesystem::create_directories(NativePath(FileSystemPath(copy).GetPath(false)), error);
+    if (!CopyFile(file, copy)) Fail();
+  }
+}
+
+void RemoveEmptyFolders(const String& folder) {
+  ForEachIn(folder, [](const FolderEntry& entry, const String& path) {
+    if (entry.is_folder) RemoveEmptyFolders(path);
   });
+  RemoveFolder(folder);
 }
 
 }  // namespace
@@ -87,9 +108,21 @@ void CopyBrokerFiles(IPropertySet* properties, bool relative,
     if (is_folder) {
       CopyRecognitionData(*path, copy);
     } else if (!CopyFile(*path, copy)) {
-      FailToCopy();
+      Fail();
     }
     *path = JoinPath(relative ? FileSystemPath(folder).GetName() : folder, file);
+  });
+}
+
+void DeleteBrokerFiles(const String& folder, const std::function<bool(const String&)>& is_copy) {
+  Guard([&] {
+    ForEachIn(folder, [&](const FolderEntry& entry, const String& path) {
+      if (!is_copy(entry.name)) return;
+      for (const String& file : entry.is_folder ? FilesOfData(path) : StringArray{path}) {
+        DeleteFile(file);
+      }
+    });
+    RemoveEmptyFolders(folder);
   });
 }
 

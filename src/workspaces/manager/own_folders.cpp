@@ -11,6 +11,7 @@
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/folder/locator_file.h"
 #include "workspaces/folder/locator_workspace.h"
+#include "workspaces/manager/broker_files.h"
 
 namespace Vrel {
 
@@ -61,14 +62,6 @@ bool HoldsFilesOf(const String& composite, const String& folder) {
 }
 
 bool IsNumber(const String& name) { return name.size() == 2 && std::ranges::all_of(name, IsDigit); }
-
-// Whoever has put something else there loses it with the folder.
-bool HoldsOnlyNamed(const std::vector<NameValuePair>& entry, const String& folder) {
-  std::vector<FolderEntry> files;
-  return ListFolder(folder, u"*", &files) && std::ranges::all_of(files, [&](const auto& each) {
-           return each.name == u"." || each.name == u".." || NamesFolder(entry, each.name);
-         });
-}
 
 // Calls visit(composite) for each marker that a killed process of this user has left, then deletes
 // the marker.
@@ -125,7 +118,7 @@ HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const Str
       const String path = JoinPath(folder, each.name);
       ForEachLeftMarker(path, [](const String&) {});  // else the folder would hold something else
       if (!IsNumber(each.name)) {
-        if (HoldsOnlyNamed(entry, path)) DeleteFolderTree(path);
+        DeleteBrokerFiles(path, [&](const String& name) { return NamesFolder(entry, name); });
         continue;
       }
       for (const auto& [key, value] : entry) {

@@ -22,8 +22,8 @@ bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim
 
 // Deletes a locator of the folder, and first those of its own folders that no other locator there
 // names. Composites in them go with theirs, all other locators stay. `first_name` is the one that it
-// had when it was written: a folder "Tax files" that "Town" only names is not its own, nor is one with
-// files that it does not name.
+// had when it was written: a folder "Tax files" that "Town" only names is not its own. What else
+// somebody has put into those folders stays.
 HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const String& first_name);
 
 }  // namespace Vrel

@@ -80,21 +80,30 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
 }
 
 // A composite may name any folder beside it, which somebody else has filled.
-TEST_F(SelfContainedTest, FoldersThatAReplacedOneOnlyNamesStay) {
-  for (const std::string own : {"Taxes files", "Outer files"}) {
-    const String files = folder / u"copy/" + ToWide(own);
-    std::filesystem::create_directories(NativePath(files));
-    ASSERT_TRUE(WriteWholeFile(files + u"/2025.txt", "due"));
-    for (const char* named : {"", "/categories.xml"}) {
-      WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
-                     "UseRelativePaths = False\nCategoryPath = " + own + named + "\n");
-      ComPtr<ILocatorName> copy;
-      EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(
-                          NameIn(Open(u"client").Get(), u"Outer").Get(), server.Get(),
-                          (folder / u"copy").c_str(), copy.Out()));
-      EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
-      EXPECT_TRUE(FileExists(files + u"/2025.txt")) << own << named;
-    }
+TEST_F(SelfContainedTest, WhatAReplacedOneOnlyNamesStays) {
+  const struct {
+    std::string named, due;
+  } cases[] = {
+      {"Taxes files", "Taxes files/2025.txt"},
+      {"Taxes files/categories.xml", "Taxes files/2025.txt"},
+      {"Outer files", "Outer files/2025.txt"},
+      {"Outer files/categories.xml", "Outer files/2025.txt"},
+      {"Outer files/words", "Outer files/words/2025.txt"},
+      {"Outer files/words", "Outer files/words/Freq/Taxes/2025.txt"},
+      {"../shared/words", "Outer files/words/2025.txt"},
+  };
+  for (const auto& [named, due] : cases) {
+    const String file = folder / u"copy/" + ToWide(due);
+    std::filesystem::create_directories(std::filesystem::path(NativePath(file)).parent_path());
+    ASSERT_TRUE(WriteWholeFile(file, "due"));
+    WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
+                   "UseRelativePaths = False\nCategoryPath = " + named + "\n");
+    ComPtr<ILocatorName> copy;
+    EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(
+                        NameIn(Open(u"client").Get(), u"Outer").Get(), server.Get(),
+                        (folder / u"copy").c_str(), copy.Out()));
+    EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
+    EXPECT_TRUE(FileExists(file)) << named << " " << due;
   }
 }
 
@@ -147,8 +156,14 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
     WriteComposite(folder / u"server", u"Inner", {{u"Streets", folder / u"client"}}, lines + "\n");
     WriteComposite(folder / u"client", u"City",
                    {{u"Streets", folder / u"client"}, {u"Inner", folder / u"client"}},
-                   lines + "\nCategoryPath = " + ToUtf8(folder / u"client/words") + "\n");
+                   lines + "\nCategoryPath = " + ToUtf8(folder / u"client/words") +
+                       "\nBrokerDataFolder = " + ToUtf8(folder / u"client/data") + "\n");
   };
+  std::filesystem::create_directories(NativePath(folder / u"client/data/Freq/Streets"));
+  for (const char16_t* file : {u"0.ggd", u"Streets.loc.xml"}) {
+    ASSERT_TRUE(
+        WriteWholeFile(JoinPath(folder / u"client/data/Freq/Streets", file), "<locators/>"));
+  }
   const auto copy = [&] {
     ComPtr<ILocatorName> copied;
     return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"City").Get(),
