@@ -51,9 +51,7 @@ HRESULT GetDefaultLocatorFolder(bool per_machine, String* out) {
       folder = JoinPath(FileSystemPath(LibraryPath(&here)).GetPath(true), u"Locators");
     }
   } else {
-    folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
-    MakeFolder(folder);
-    folder = JoinPath(folder, u"Locators");
+    folder = JoinPath(VrelOSDir::GetSettingsDir(), u"Locators");
     MakeFolder(folder);
   }
   if (!FolderExists(folder)) folder = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Locators");

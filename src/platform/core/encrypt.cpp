@@ -24,6 +24,7 @@
 #include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "platform/system/late_function.h"
+#include "platform/system/owners.h"
 
 namespace Vrel {
 
@@ -51,8 +52,8 @@ std::optional<Key> ReadKey(const String& path) {
   Key key;
   struct stat status;
   if (!file.Open(path, FileMode::kRead) || fstat(file.Descriptor(), &status) != 0 ||
-      status.st_uid != geteuid() || (status.st_mode & 077) != 0 || file.GetLength() != key.size() ||
-      file.Read(key.data(), key.size()) != key.size()) {
+      !HasFolderOwner(NativePath(path)) || (status.st_mode & 077) != 0 ||
+      file.GetLength() != key.size() || file.Read(key.data(), key.size()) != key.size()) {
     return std::nullopt;
   }
   return key;
@@ -84,14 +85,11 @@ Key UserKey() {
   static std::optional<Key> key;
   HmAutoLock guard(lock);
   if (key) return *key;
-  String folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
+  const String folder = VrelOSDir::GetSettingsDir();
   String path = JoinPath(folder, u"password.key");
   key = ReadKey(path);
   if (!key) {
-    if (!FileExists(path)) {
-      CreateFolder(folder);
-      MakeKey(folder, path);
-    }
+    if (!FileExists(path)) MakeKey(folder, path);
     key = ReadKey(path);  // this process's or, since a moment ago, another one's
   }
   if (!key) {

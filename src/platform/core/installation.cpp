@@ -1,7 +1,10 @@
 #include "platform/core/installation.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include <filesystem>
 
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -10,6 +13,8 @@
 namespace Vrel {
 
 namespace {
+
+constexpr std::u16string_view kOwnFolder = u"Vrel";
 
 // In canonical form, absolute, with a separator at the end.
 String Folder(std::u16string_view path) {
@@ -24,14 +29,28 @@ String FolderFromEnvironment(const char* variable) {
   return !path.empty() && FolderExists(path) ? Folder(path) : String();
 }
 
-String HomeFolder() {
-  String home = GetEnvironment("HOME");
-  if (!home.empty()) return home;
+String AccountHome() {
   passwd entry;
   passwd* found = nullptr;
   char buffer[4096];
   getpwuid_r(geteuid(), &entry, buffer, sizeof(buffer), &found);
   return found ? ToWide(found->pw_dir) : u"/";
+}
+
+// Whether a folder that may not exist yet is or would be the user's. "sudo -E" and the like keep the
+// home of another one: he could not use what root makes there, and root must load no libraries of his.
+// Network file systems may show other owners than the system knows, so a new file is compared with
+// the folder.
+bool IsUsers(const String& folder) {
+  std::filesystem::path place = NativePath(folder);
+  struct stat status = {}, made;
+  while (stat(place.c_str(), &status) != 0 && place.has_relative_path()) {
+    place = place.parent_path();
+  }
+  CFile file;
+  return status.st_uid == geteuid() || status.st_uid == 0 ||
+         (file.CreateScratch(ScratchHold::NewPath(ToWide(place.string()))) &&
+          fstat(file.Descriptor(), &made) == 0 && made.st_uid == status.st_uid);
 }
 
 }  // namespace
@@ -81,15 +100,26 @@ String GetTempPathW() {
 
 String GetAppDataRoamingDir() {
   static const String folder = [] {
+    const std::u16string_view usual = u".local/share";
     // A relative path in the variable does not count.
     String chosen = GetEnvironment("XDG_DATA_HOME");
-    if (!chosen.starts_with(u'/')) chosen = JoinPath(HomeFolder(), u".local/share");
+    const String home = GetEnvironment("HOME");
+    if (!chosen.starts_with(u'/')) chosen = home.empty() ? home : JoinPath(home, usual);
+    if (chosen.empty() || !IsUsers(JoinPath(Folder(chosen), kOwnFolder))) {
+      chosen = JoinPath(AccountHome(), usual);
+    }
     chosen = Folder(chosen);
     for (size_t end = chosen.find(u'/', 1); end != String::npos; end = chosen.find(u'/', end + 1)) {
       CreateFolder(std::u16string_view(chosen).substr(0, end));
     }
     return chosen;
   }();
+  return folder;
+}
+
+String GetSettingsDir() {
+  const String folder = JoinPath(GetAppDataRoamingDir(), kOwnFolder);
+  CreateFolder(folder);
   return folder;
 }
 

@@ -26,8 +26,11 @@ BuildInformation GetCurrentBuildInformation();  // 10, 8.0, 0
 }  // namespace VrelSxS
 
 namespace VrelOSDir {
-String GetTempPathW();          // from TMPDIR, else the system's
-String GetAppDataRoamingDir();  // XDG_DATA_HOME or its default, made when missing
+String GetTempPathW();  // from TMPDIR, else the system's
+// XDG_DATA_HOME or its default, made when missing. Where the variables name the home of another user,
+// that of the account.
+String GetAppDataRoamingDir();
+String GetSettingsDir();  // "Vrel" in it, without a separator
 }  // namespace VrelOSDir
 
 namespace VrelLocale {

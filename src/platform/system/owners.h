@@ -20,6 +20,14 @@ inline bool IsReliable(uid_t maker, const std::string& path) {
           (status.st_uid == maker || !(status.st_mode & S_IWOTH)));
 }
 
+// Whether a file has the owner of its folder.
+inline bool HasFolderOwner(const std::string& path) {
+  struct stat file, folder;
+  return stat(path.c_str(), &file) == 0 &&
+         stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 &&
+         file.st_uid == folder.st_uid;
+}
+
 }  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_OWNERS_H_

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <pthread.h>
 #include <sqlite3.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -21,6 +20,7 @@
 #include "platform/data/open_sqlite.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
+#include "platform/system/owners.h"
 #include "platform/system/waits.h"
 
 namespace Vrel {
@@ -222,24 +222,16 @@ void AddPlatformClasses(sqlite3* database) {
 }
 
 std::string RegistryPath() {
-  const String folder = JoinPath(VrelOSDir::GetAppDataRoamingDir(), u"Vrel");
-  CreateFolder(folder);
   // The folder may lie behind a link, the file may not be one.
-  const std::unique_ptr<char, void (*)(void*)> real(realpath(NativePath(folder).c_str(), nullptr),
-                                                    free);
+  const std::unique_ptr<char, void (*)(void*)> real(
+      realpath(NativePath(VrelOSDir::GetSettingsDir()).c_str(), nullptr), free);
   if (!real) throw Failure{SystemErrorFromErrno(errno, SystemCall::kOpen)};
   const std::string path = std::string(real.get()) + "/registry.sqlite";
-  // It names libraries to load, and a program may run as another user than the one whose home it has.
-  const auto check_owner = [](const char* place) {
-    struct stat status;
-    if (stat(place, &status) != 0 || status.st_uid != geteuid()) throw Failure{kErrorAccessDenied};
-  };
-  check_owner(real.get());
   // SQLite would make it readable for others. Only a new file is opened here: closing one that
   // SQLite has open in this process would free its locks.
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file >= 0) close(file);
-  check_owner(path.c_str());
+  if (!HasFolderOwner(path)) throw Failure{kErrorAccessDenied};  // it names libraries to load
   return path;
 }
 

@@ -1,9 +1,12 @@
 #include "platform/core/installation.h"
 
+#include <sys/stat.h>
 #include <unicode/ucol.h>
+#include <unistd.h>
 
 #include <fstream>
 
+#include "in_child.h"
 #include "new_process.h"
 #include "platform/core/messages.h"
 #include "platform/core/path.h"
@@ -42,6 +45,23 @@ TEST(Installation, WithoutEnvironment) {
     String first = u"x", second = u"x";
     VrelSxS::GetCurrentInstallation(&first, &second);
     EXPECT_EQ(first + second, u"");
+  });
+}
+
+// As with "sudo -E", which keeps the home of another user.
+TEST(Installation, NoDataInTheHomeOfAnotherUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give folders away";
+  InNewProcess([] {
+    TempFolder home;
+    ASSERT_EQ(0, chown(home.Native().c_str(), 12345, 12345) + chmod(home.Native().c_str(), 0777));
+    for (const char* variable : {"HOME", "XDG_DATA_HOME"}) {
+      EXPECT_EQ(0, InChild(true, [&] {
+                  clearenv();
+                  setenv(variable, home.Native().c_str(), 1);
+                  return VrelOSDir::GetSettingsDir() == u"/nonexistent/.local/share/Vrel" ? 0 : 1;
+                }));
+      EXPECT_TRUE(std::filesystem::is_empty(home.Native())) << variable;
+    }
   });
 }
 
