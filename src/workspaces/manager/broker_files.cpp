@@ -73,10 +73,11 @@ StringArray FilesOfData(const String& data) {
 void CopyRecognitionData(const String& from, const String& to) {
   if (!CreateFolder(to) && !FolderExists(to)) Fail();
   for (const String& file : FilesOfData(from)) {
-    const String copy = to + file.substr(from.size());
+    const auto copy = std::filesystem::path(NativePath(to)) /
+                      std::filesystem::path(NativePath(file)).lexically_relative(NativePath(from));
     std::error_code error;  // without a folder the copy fails, too
-    std::filesystem::create_directories(NativePath(FileSystemPath(copy).GetPath(false)), error);
-    if (!CopyFile(file, copy)) Fail();
+    std::filesystem::create_directories(copy.parent_path(), error);
+    if (!CopyFile(file, ToWide(copy.native()))) Fail();
   }
 }
 
