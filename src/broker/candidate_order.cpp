@@ -34,9 +34,7 @@ double DistanceTo(const WantedPlace& place, IPoint* point) {
   double x = 0, y = 0, to_x = 0, to_y = 0;
   Check(place.location->GetXY(&x, &y));
   if (Failed(point->GetXY(&to_x, &to_y))) return kUnknown;  // an empty point
-  if (!place.is_geographic) return std::hypot(to_x - x, to_y - y);
-  const double width = NormalizeLongitude(to_x - x);  // the way across the date line may be shorter
-  return std::hypot(width * std::cos((to_y + y) * 0.5 * kDegree), to_y - y);
+  return DistanceBetween(x, y, to_x, to_y, place.is_geographic);
 }
 
 // Not a strict order over several groups, so only sorts that merely compare neighbours may use it.

@@ -1,7 +1,6 @@
 #include "composite/best_answer.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "module/values/units.h"
 #include "module/values/variants.h"
@@ -41,19 +40,6 @@ bool NamesPlaceOf(const String& address, const String& text) {
          });
 }
 
-// Whether two places of one house lie beside each other.
-bool AreNear(IPoint* one, IPoint* other) {
-  constexpr double kMostMeters = 200;
-  double x[2], y[2];
-  ComPtr<ISpatialReference> reference;
-  MapUnit unit;
-  return one && other && one->GetXY(&x[0], &y[0]) == S_OK && other->GetXY(&x[1], &y[1]) == S_OK &&
-         Succeeded(one->GetSpatialReference(reference.Out())) &&
-         Succeeded(GetSpatialReferenceInfo(reference.Get(), &unit)) &&
-         std::hypot(x[0] - x[1], y[0] - y[1]) <=
-             DistanceToMapUnits(kMostMeters, DistanceUnit::kMeters, unit);
-}
-
 // Two participants may write one place as "Barre, VT" and "Barre City, VT 05641", or name the town of
 // its post office.
 bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
@@ -62,7 +48,7 @@ bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
   };
   const String first = place(one.address), second = place(other.address);
   return !NamesPlaceOf(first, second) && !NamesPlaceOf(second, first) &&
-         !AreNear(one.place.Get(), other.place.Get());
+         !(MetersBetween(one.place.Get(), other.place.Get()) <= kOneHouseMeters);
 }
 
 }  // namespace

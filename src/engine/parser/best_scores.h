@@ -19,6 +19,7 @@
 
 #include "engine/parser/parser_result_array.h"
 #include "engine/plugins/candidate.h"
+#include "module/values/units.h"
 
 namespace Vrel {
 
@@ -72,21 +73,13 @@ class BestTie {
       best_ = candidate;
       is_tied_ = false;
     } else if (!is_tied_ && candidate->score == best_->score) {
-      is_tied_ = AreApart(*best_, *candidate);
+      is_tied_ =
+          MetersBetween(LE::ShapeOf(*best_).Get(), LE::ShapeOf(*candidate).Get()) > kOneHouseMeters;
     }
   }
   double least() const { return is_tied_ ? best_->score : LE::ParserResultArray::kNoScore; }
 
  private:
-  static bool AreApart(Candidate& first, Candidate& second) {
-    double x[2] = {}, y[2] = {};
-    const auto read = [&](Candidate& candidate, size_t i) {
-      const auto point = LE::ShapeOf(candidate).As<IPoint>();
-      return point && Succeeded(point->GetXY(&x[i], &y[i]));
-    };
-    return read(first, 0) && read(second, 1) && (x[0] != x[1] || y[0] != y[1]);
-  }
-
   ComPtr<Candidate> best_;
   bool is_tied_ = false;
 };

@@ -106,8 +106,7 @@ class NearestPlaces {
     return Distance((box.x_min + box.x_max) / 2, (box.y_min + box.y_max) / 2);
   }
   double Distance(double x, double y) const {
-    if (!is_geographic_) return std::hypot(x - x_, y - y_);
-    return std::hypot(std::remainder(x - x_, 360) * std::cos((y + y_) / 2 * kDegree), y - y_);
+    return DistanceBetween(x_, y_, x, y, is_geographic_);
   }
 
   // The place is one of those measured last.

@@ -73,25 +73,21 @@ bool HasPlace(const ComPtr<ICandidate>& candidate) {
   return !shape || Failed(shape->IsEmpty(&is_empty)) || !is_empty;
 }
 
-using Place = std::pair<double, double>;
-std::optional<Place> ReadPlace(ICandidate* candidate) {
-  ComPtr<IGeometry> shape;
-  Place place;
-  Check(candidate->GetShape(shape.Out()));
-  const auto point = shape.As<IPoint>();
-  if (!point || point->GetXY(&place.first, &place.second) != S_OK) return {};
-  return place;
+String ReadAddress(const ComPtr<ICandidate>& candidate) {
+  String address;
+  GetPropertyAsString(candidate.As<IPropertySet>().Get(), u"Match_addr", &address);
+  return address;
 }
 
-// A place that is known by several names is one answer.
-bool ArePlacesEqual(ICandidate* first, ICandidate* second) {
-  const std::optional<Place> place = ReadPlace(first);
-  return place && place == ReadPlace(second);
-}
-
-// Whether another one, which is as good as the best, lies elsewhere.
+// Whether another one, which is as good as the best, lies elsewhere. A place that is known by several
+// names is one answer, and so is an address that has two places beside each other.
 bool AreTied(const ComPtr<ICandidate>& best, const ComPtr<ICandidate>& other) {
-  return other != best && HasPlace(other) && !ArePlacesEqual(other.Get(), best.Get());
+  if (other == best || !HasPlace(other)) return false;
+  ComPtr<IGeometry> place, other_place;
+  Check(best->GetShape(place.Out()));
+  Check(other->GetShape(other_place.Out()));
+  const double meters = MetersBetween(place.Get(), other_place.Get());
+  return meters != 0 && !(meters <= kOneHouseMeters && ReadAddress(best) == ReadAddress(other));
 }
 
 // Puts a clean list into the place of the request's categories. False when there are none.

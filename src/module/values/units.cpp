@@ -1,6 +1,7 @@
 #include "module/values/units.h"
 
 #include <cmath>
+#include <limits>
 
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
@@ -133,6 +134,25 @@ double NormalizeLongitude(double degrees) {
   if (std::isinf(degrees)) return degrees;  // lies nowhere
   const double rest = std::fmod(degrees, 360);
   return rest < -180 ? rest + 360 : rest > 180 ? rest - 360 : rest;
+}
+
+double DistanceBetween(double x, double y, double to_x, double to_y, bool is_geographic) {
+  if (!is_geographic) return std::hypot(to_x - x, to_y - y);
+  return std::hypot(std::remainder(to_x - x, 360) * std::cos((to_y + y) / 2 * kDegree), to_y - y);
+}
+
+double MetersBetween(IGeometry* one, IGeometry* other) {
+  const auto from = QueryFor<IPoint>(one), to = QueryFor<IPoint>(other);
+  double x = 0, y = 0, to_x = 0, to_y = 0;
+  ComPtr<ISpatialReference> reference;
+  MapUnit unit;
+  if (!from || !to || from->GetXY(&x, &y) != S_OK || to->GetXY(&to_x, &to_y) != S_OK ||
+      Failed(from->GetSpatialReference(reference.Out())) ||
+      Failed(GetSpatialReferenceInfo(reference.Get(), &unit))) {
+    return std::numeric_limits<double>::quiet_NaN();
+  }
+  return DistanceBetween(x, y, to_x, to_y, unit.IsGeographic()) /
+         DistanceToMapUnits(1, DistanceUnit::kMeters, unit);
 }
 
 }  // namespace Vrel

@@ -41,6 +41,16 @@ double DistanceToMapUnits(double value, DistanceUnit from, const MapUnit& to);
 // Brought into -180 to 180.
 double NormalizeLongitude(double degrees);
 
+// Between two places in map units, degrees as long as those from north to south. The way across the
+// date line may be the shorter one.
+double DistanceBetween(double x, double y, double to_x, double to_y, bool is_geographic);
+
+// One address may have two places so near each other: two sources place a house differently, and
+// where two blocks meet, both may begin with its number.
+constexpr double kOneHouseMeters = 200;
+// Not a number where one of them is no point or lies nowhere.
+double MetersBetween(IGeometry* one, IGeometry* other);
+
 }  // namespace Vrel
 
 #endif  // MODULE_VALUES_UNITS_H_

@@ -234,6 +234,11 @@ TEST_F(MatchContextTest, TheStatusSaysHowManyAreGoodEnough) {
   EXPECT_EQ(u"M", StatusOf(request));
   parser_->found = {{0.95}, {.score = 0.95, .x = 1}, {0.5}};
   EXPECT_EQ(u"T", StatusOf(request));
+  // Two blocks may begin with one house.
+  parser_->found = {{0.95}, {.score = 0.95, .x = 0.001}};
+  EXPECT_EQ(u"M", StatusOf(request));
+  parser_->found.push_back({.score = 0.95, .x = 1});
+  EXPECT_EQ(u"T", StatusOf(request));
   // Nobody knows what else there is when the time is up.
   parser_->has_timed_out = true;
   parser_->found = {{0.95}};
