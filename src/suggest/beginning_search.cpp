@@ -234,7 +234,9 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
   const std::set<uint16_t>& type_filter = scope_.categories.filter;
   const bool has_location = index_.proximity.HasLocation();
   const bool has_types = index_.types_of_records.GetCount() > 0 && !type_filter.empty();
-  StreamArray<uint32_t>* ranks = index_.ranks.GetCount() > 0 ? &index_.ranks : nullptr;
+  // Of streets the nearest ones are meant, however many houses others have.
+  const bool uses_ranks = index_.ranks.GetCount() > 0 && (index_.uses_ranks || !has_location);
+  StreamArray<uint32_t>* ranks = uses_ranks ? &index_.ranks : nullptr;
   StreamCellArray* types = has_types ? &index_.types_of_records : nullptr;
   const bool scores_all = how.rated_by || (how.score_labels && scope_.words.misspellings.empty());
   const StringArray& rated_by = how.rated_by ? *how.rated_by : words;
@@ -254,7 +256,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
   }
   if (index_.proximity.IsExtentSmall()) return;
   if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, strategy_, ranks,
-                                  index_.uses_ranks && index_.ranks_differ,
+                                  uses_ranks && index_.ranks_differ,
                                   has_location ? &index_.proximity : nullptr, &index_.countries,
                                   types, &type_filter, how.most_text_matches, &matches)) {
     AddMatches(rated_by, matches, scores_all, how.score_labels);

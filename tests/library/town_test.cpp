@@ -172,7 +172,8 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
                                        "14,Florida,CU,63000,-78.2,21.5\n"
                                        "15,St. Louis,US,300000,-90.2,38.6\n"
                                        "16,Saint Louis,US,7000,-84.6,43.4\n"
-                                       "17,Neustadt (Hessen),DE,9100,9.1,50.9\n";
+                                       "17,Neustadt (Hessen),DE,9100,9.1,50.9\n"
+                                       "18,Cologne,IT,7000,9.9,45.6\n";
   std::ofstream(Path("called.csv")) << "place_id,other_name\n1,Kiev\n3,Kiel\n4,Cologne\n4,Köln\n";
   ASSERT_EQ(Run("load cities.csv cities.gpkg/cities").status, 0);
   ASSERT_EQ(Run("load called.csv cities.gpkg/called").status, 0);
@@ -182,6 +183,7 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
   for (const auto& [typed, answer] : std::initializer_list<std::pair<std::string, const char*>>{
            {"Kiev", "Kyiv, UA"},
            {"Cologne, Germany", "Köln, DE"},
+           {"Cologne", "Köln, DE"},  // a hundred times as large as the town of that name
            {"Koeln", "Köln, DE"},
            {"Kiel", "Kiel, DE"},
            {"Muenster, US", "Muenster, US"},
@@ -1341,7 +1343,15 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
                                       "12,Mill St,Corinth,ME,04003,-69.22,43.40\n"
                                       // One street with two codes.
                                       "300,Mill St,Dover,ME,04004,-69.23,43.50\n"
-                                      "12,Mill St,Dover,ME,04005,-69.23,43.51\n";
+                                      "12,Mill St,Dover,ME,04005,-69.23,43.51\n"
+                                      // More streets of one name than there are rows.
+                                      "1,Oak St,Acton,ME,04008,-69.20,43.20\n"
+                                      "1,Oak St,Brook,ME,04002,-69.21,43.30\n"
+                                      "1,Oak St,Corinth,ME,04003,-69.22,43.40\n"
+                                      "1,Oak St,Dover,ME,04004,-69.23,43.50\n"
+                                      "1,Oak St,Easton,ME,04006,-69.24,43.60\n"
+                                      "1,Oak St,Foxton,ME,04007,-69.25,43.70\n"
+                                      "2,Oak St,Foxton,ME,04007,-69.25,43.71\n";
   std::ofstream(Path("lanes.csv"))
       << "street,left_from,left_to,right_from,right_to,city,state,wkt\n"
          "Mill Ln,300,398,301,399,Ashby,ME,\"LINESTRING (-69.2 43.2, -69.2 43.21)\"\n"
@@ -1364,6 +1374,10 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
       {"Address Points", houses, "12a mill st ashby",
        "Mill St, Ashby, ME\n12a Mill St, Corinth, ME\n12a Mill St, Dover, ME\n"
        "12a Mill St, Brook, ME\n"},
+      // The one with the most houses is among them.
+      {"Address Points", houses, "oak",
+       "Oak St, Acton, ME\nOak St, Brook, ME\nOak St, Corinth, ME\nOak St, Dover, ME\n"
+       "Oak St, Foxton, ME\n"},
       // There are numbers on both sides of it, but far away.
       {"Address Points", houses, "600 mill st ash",
        "Mill St, Ashby, ME\nMill St, Brook, ME\nMill St, Corinth, ME\nMill St, Dover, ME\n"},

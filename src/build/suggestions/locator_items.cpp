@@ -22,6 +22,13 @@ namespace {
 constexpr uint32_t kNoRank = 0xFFFFFFFF, kWorstRank = 0xFFFFFFFE;
 constexpr uint32_t kBestMark = 0x80000000;
 
+// Of streets that fit alike, those with the most houses come first. Ranks as high as these add
+// nothing to a score.
+uint32_t RankStreet(size_t houses) {
+  constexpr size_t kMostHouses = 1'000'000;
+  return static_cast<uint32_t>(2 * kMostHouses - std::min(houses, kMostHouses));
+}
+
 CHndl<CGGReverseRelationshipI> RecordsOf(CGGDataManager& index, uint32_t count) {
   CHndl<CGGReverseRelationshipI> values;
   if (!index.GetReverseRelationship(0, &values) || values->GetRecordCount() < count) {
@@ -190,7 +197,7 @@ uint32_t LocatorSteps::GetFlags() const {
   if (!locator_.is_gazetteer) flags |= kItemTag;
   if (has_house_numbers_) flags |= kItemHouseNumber;
   if (has_postal_codes_) flags |= kItemPostalCode;
-  if (!ranks_.empty()) flags |= kItemRank;
+  if (!ranks_.empty() || has_house_numbers_) flags |= kItemRank;
   if (!types_.empty()) flags |= kItemType;
   if (!shapes_.empty()) flags |= kItemShapes;
   return flags;
@@ -263,6 +270,8 @@ uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
       }
       file->WriteUInt32(ranks_[best]);
       best_rank = std::min(best_rank, ranks_[best]);
+    } else if (has_house_numbers_) {
+      file->WriteUInt32(RankStreet(entry.size()));
     }
     if (!types_.empty()) file->WriteUInt32(types_[entry[0].record]);
     if (has_house_numbers_) file->WriteUInt16(entry.back().house_number);
