@@ -19,9 +19,7 @@ void VirtualFieldBase::SetHost(VirtualValueHost* host) {
 void VirtualFieldBase::Bind(IConfiguration* definition, const StringArray& field_names) {
   if (!scoring_) return;
   scoring_->Bind(definition, field_names);
-  const bool empty_fits = known_.empty_fits;
-  known_ = scoring_->GetScoring();
-  known_.empty_fits = empty_fits;
+  scoring_->DescribeScoring(&known_);
 }
 
 HRESULT VirtualFieldBase::GetAlias(BSTR* out) {
@@ -74,11 +72,8 @@ HRESULT RealField::GetDecidingField(uint32_t* out) {
 }
 
 HRESULT RealField::Clone(IVirtualField** out) {
-  return GuardOut(out, [&] {
-    *out = MakeObject<RealField>(static_cast<const VirtualValueMethod*>(scoring_.get()),
-                                 known_.empty_fits)
-               .Detach();
-  });
+  return GuardOut(
+      out, [&] { *out = MakeObject<RealField>(scoring_.get(), known_.empty_fits).Detach(); });
 }
 
 void VirtualField::ReadXml(IXMLDOMNode* element) {
@@ -126,7 +121,7 @@ HRESULT VirtualField::Reset() {
 ComPtr<VirtualField> VirtualField::Copy() const {
   ComPtr<VirtualField> copy = MakeObject<VirtualField>();
   copy->base_ref_ = base_ref_;
-  copy->scoring_ = scoring_->Clone();
+  copy->scoring_ = std::make_unique<VirtualValueMethod>(*scoring_);
   return copy;
 }
 

@@ -46,10 +46,10 @@ class VirtualFieldBase : public ComObject<IVirtualField>, public VirtualValueHos
  protected:
   VirtualFieldBase() = default;
   VirtualFieldBase(const VirtualValueMethod* scoring, bool empty_fits)
-      : scoring_(scoring ? scoring->Clone() : nullptr),
+      : scoring_(scoring ? std::make_unique<VirtualValueMethod>(*scoring) : nullptr),
         known_{.is_bounded = true, .empty_fits = empty_fits} {}
 
-  std::unique_ptr<VirtualValue> scoring_;  // null: equal texts score 1, others 0
+  std::unique_ptr<VirtualValueMethod> scoring_;  // null: equal texts score 1, others 0
   FieldScoring known_{.is_bounded = true};
 
  private:

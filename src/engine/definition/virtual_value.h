@@ -105,8 +105,6 @@ class VirtualValue : public VirtualValueHostClient {
   // Whether the value is the same for all records with the same value of this field, as long as the
   // input stays the same. Once it is bound.
   virtual bool DependsOnlyOn(int32_t field) const { return (void)field, false; }
-  // What is known of a value that scores the input. Once it is bound, and until it is bound anew.
-  virtual FieldScoring GetScoring() const { return {}; }
   std::u16string_view name() const { return {}; }  // parameters have none
 
  protected:
@@ -204,7 +202,9 @@ class VirtualValueMethod : public VirtualValue {
   // The method may put further results into the properties of the host.
   HRESULT GetValue(VARIANT* out) override;
   bool DependsOnlyOn(int32_t field) const override;
-  FieldScoring GetScoring() const override;
+  // What is known of a method that scores the input: all but `empty_fits`. Once it is bound, and until it is
+  // bound anew.
+  void DescribeScoring(FieldScoring* out) const;
   std::unique_ptr<VirtualValue> Clone() const override;
 
  private:
