@@ -21,6 +21,7 @@
 #include <functional>
 #include <limits>
 #include <memory>
+#include <tuple>
 #include <unordered_map>
 #include <vector>
 
@@ -62,6 +63,15 @@ struct GrammarItem {
   double stan_weight = 0.0;
   // From this best score on no further match of the element is looked for.
   double search_fallback = std::numeric_limits<double>::max();
+
+  // Whether both are the same piece of an address, however it is looked up.
+  bool IsSamePiece(const GrammarItem& other) const {
+    const auto piece = [](const GrammarItem& each) {
+      return std::tie(each.symbol, each.before, each.after, each.separator_set, each.search_context,
+                      each.weight);
+    };
+    return piece(*this) == piece(other);
+  }
 };
 
 struct Alternative {

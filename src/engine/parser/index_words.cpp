@@ -112,6 +112,8 @@ void IndexWords::Begin(const Grammar* grammar, std::span<const std::u16string_vi
     NumberLookUps();
   }
   inputs_.assign(inputs.begin(), inputs.end());
+  matches_.resize(dictionaries_.size());
+  for (std::vector<ComPtr<PIMatch>>& each : matches_) each.clear();
   if (tables_.size() < inputs.size()) tables_.resize(inputs.size());
   for (size_t i = 0; i < tables_.size(); ++i) {
     tables_[i].SetText(i < inputs.size() ? inputs[i].size() : 0,
@@ -169,6 +171,8 @@ String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
 
 PIMatchResult IndexWords::Match(const LookUp& look_up, std::u16string_view text) {
   PIMatchResult result;
+  const auto field = static_cast<size_t>(look_up.field);
+  if (field >= dictionaries_.size() || !dictionaries_[field]) return result;
   if (look_up.aliases == kNoIndex || text.empty()) {
     AddMatches(look_up, text, nullptr, {}, &result);
   } else {
@@ -181,7 +185,7 @@ PIMatchResult IndexWords::Match(const LookUp& look_up, std::u16string_view text)
       AddMatches(look_up, matcher_.Text(), matcher_.Replaced().data(), matcher_.Ends(), &result);
     }
   }
-  result.Finish();
+  result.Finish(&matches_[field]);
   return result;
 }
 
@@ -189,12 +193,10 @@ void IndexWords::AddMatches(const LookUp& look_up, std::u16string_view text,
                             const uint8_t* exact_positions,
                             std::span<const SynonymMatcher::SegmentEnd> ends,
                             PIMatchResult* result) {
-  const auto field = static_cast<size_t>(look_up.field);
-  if (field >= dictionaries_.size() || !dictionaries_[field]) return;
   ISearchStrategy* const strategy =
       look_up.search_exact ? exact_.Get() : strategies_[look_up.character_table].Get();
   ComPtr<IMatchResult> matches;
-  const HRESULT hr = dictionaries_[field]->Match(
+  const HRESULT hr = dictionaries_[static_cast<size_t>(look_up.field)]->Match(
       text.data(), static_cast<uint32_t>(text.size()), exact_positions,
       look_up.search_exact || exact_only_, strategy, false, matches.Out());
   if (hr == E_FAIL) return;  // nothing there

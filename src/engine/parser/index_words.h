@@ -83,7 +83,8 @@ class IndexWords {
   std::vector<LookUp> look_ups_;  // by number
 
   std::vector<std::u16string_view> inputs_;
-  std::vector<DictionaryMatchTable> tables_;  // one for each input
+  std::vector<DictionaryMatchTable> tables_;           // one for each input
+  std::vector<std::vector<ComPtr<PIMatch>>> matches_;  // of the request, by field
   bool exact_only_ = false;
 };
 

@@ -84,12 +84,16 @@ void PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::Seg
   }
 }
 
-void PIMatchResult::Finish() {
+void PIMatchResult::Finish(std::vector<ComPtr<PIMatch>>* known) {
   for (auto& [length, hits] : hits_) {
     if (hits.empty()) continue;
     KeepBest(&hits);
-    keys_.push_back(MakeObject<PIMatch>(length, std::move(hits)));
-    matches_.push_back({length, keys_.back().Get()});
+    auto same =
+        std::ranges::find_if(*known, [&](const auto& each) { return each->Has(length, hits); });
+    if (same == known->end()) {
+      same = known->insert(same, MakeObject<PIMatch>(length, std::move(hits)));
+    }
+    matches_.push_back({length, same->Get()});
   }
   hits_.clear();
 }

@@ -2,11 +2,11 @@
 //
 //   PIMatchResult found;
 //   found.Add(matches, {});                                        // of the index; throws a StatusError
-//   found.Finish();
+//   found.Finish(&known);
 //   for (const IndexMatch& match : found.matches()) …              // the longest first
 //
-// One match has one PIMatch for the whole request: searches with the same ones are the same search.
-// An index makes a new object each time that it is asked.
+// The same keys have one PIMatch for the whole request, whichever look-up finds them: searches with the same
+// ones are the same search. An index makes a new object each time that it is asked.
 #ifndef ENGINE_PARSER_MATCH_RESULTS_H_
 #define ENGINE_PARSER_MATCH_RESULTS_H_
 
@@ -32,6 +32,9 @@ class PIMatch final : public ComObject<IMatch> {
   HRESULT NextRecord(CGGSDHit* out) override;
   HRESULT Next(uint32_t* key) override;
   HRESULT GetKeyText(uint32_t key, BSTR* out) override;  // S_FALSE: only the dictionary knows it
+  bool Has(uint32_t length, const std::vector<CGGSDHit>& hits) const {
+    return length == length_ && hits == hits_;
+  }
 
  private:
   const uint32_t length_;
@@ -45,15 +48,15 @@ class PIMatchResult {
   // Adds what a dictionary found in the text itself or, with `ends`, in a variant of it that has
   // synonyms in place of some words. A match counts for the text that the variant stands for.
   void Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends);
-  void Finish();  // after the last Add
+  // After the last Add. `known` has all matches of the request in this dictionary, and owns them.
+  void Finish(std::vector<ComPtr<PIMatch>>* known);
 
   // The longest first. Of each key only the best hit is there.
   std::span<const IndexMatch> matches() const { return matches_; }
 
  private:
   std::map<uint32_t, std::vector<CGGSDHit>, std::greater<>> hits_;  // by length, until Finish
-  std::vector<ComPtr<PIMatch>> keys_;
-  std::vector<IndexMatch> matches_;  // with these
+  std::vector<IndexMatch> matches_;
 };
 
 // A cell for each look-up at each place of a text, so that nothing is looked up twice however often a

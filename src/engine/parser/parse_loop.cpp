@@ -237,7 +237,7 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
     const IndexMatch& match = matches.front();
     matches = matches.subspan(1);
     const size_t end = begin + match.length;
-    if (!FitsBehind(item.after, end)) continue;
+    if (!FitsBehind(item.after, end) || WasFound(item, match, begin)) continue;
     if (!options_.index->AddCondition(search, match, symbol)) {
       Report(StepOutcome::kIndexedRefused);
       continue;
@@ -252,6 +252,25 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
     return true;
   }
   index_matches_.pop_back();
+  return false;
+}
+
+// The alternatives of a symbol may look the same piece up in several ways, from strict to lenient. What a strict one
+// has found leads to nothing new.
+bool ParseLoop::WasFound(const GrammarItem& item, const IndexMatch& match, size_t begin) {
+  const auto is_alone = [&](uint32_t alternative) {
+    const Alternative& each = grammar_->alternatives[alternative];
+    return each.end == each.begin + 1 && each.result == kNoIndex;
+  };
+  if (options_.observer || !is_alone(item.alternative)) return false;
+  const uint32_t symbol = grammar_->alternatives[item.alternative].symbol;
+  for (uint32_t i = grammar_->symbols[symbol].begin; i < item.alternative; ++i) {
+    const GrammarItem& other = grammar_->items[grammar_->alternatives[i].begin];
+    if (!is_alone(i) || !other.IsSamePiece(item) || !IsTried(i)) continue;
+    const std::span<const IndexMatch> found = options_.index->Find(
+        other, cursor_.separator_set, cursor_.input, static_cast<uint32_t>(begin));
+    if (std::ranges::count(found, match.keys, &IndexMatch::keys) > 0) return true;
+  }
   return false;
 }
 

@@ -312,10 +312,11 @@ void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids
   };
   std::vector<ShapeSummary> shapes;
   if (!ids->empty()) Check(OpenRecords(*ids)->SummarizeShapes(*ids, &shapes, is_inside));
-  std::erase_if(*ids, [&](const uint32_t& id) {
-    const ShapeSummary& shape = shapes[&id - ids->data()];
-    return shape.point_count == 0 || !is_inside(shape.box);
-  });
+  size_t count = 0;
+  for (size_t i = 0; i < ids->size(); ++i) {
+    if (shapes[i].point_count > 0 && is_inside(shapes[i].box)) (*ids)[count++] = (*ids)[i];
+  }
+  ids->resize(count);
 }
 
 void RecordSearch::ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids) {

@@ -28,11 +28,13 @@ class TestMatches final : public ComObject<IMatchResult> {
   size_t next_ = 0;
 };
 
+std::vector<ComPtr<PIMatch>> known;  // by all tests
+
 PIMatchResult Gather(std::vector<Found> found,
                      std::span<const SynonymMatcher::SegmentEnd> ends = {}) {
   PIMatchResult result;
   result.Add(MakeObject<TestMatches>(std::move(found)).Get(), ends);
-  result.Finish();
+  result.Finish(&known);
   return result;
 }
 
@@ -58,6 +60,16 @@ TEST(PIMatchResult, HasEachKeyOnceBestFirst) {
   ASSERT_EQ(match->Reset(), S_OK);
   ASSERT_EQ(match->NextRecord(&best), S_OK);
   EXPECT_TRUE(best.exact);
+}
+
+TEST(PIMatchResult, HasOneMatchForTheSameKeys) {
+  const auto gather = [](uint32_t length, double score) {
+    return Gather({{length, {{.id = 1, .score = score}}}}).matches()[0].keys;
+  };
+  IMatch* const match = gather(4, 1);
+  EXPECT_EQ(gather(4, 1), match);
+  EXPECT_NE(gather(5, 1), match);
+  EXPECT_NE(gather(4, 0.9), match);
 }
 
 // "Main St Ulm" may be written "Main Street Ulm": there the key "Main Street" has 11 units.

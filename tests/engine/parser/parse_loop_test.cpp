@@ -41,13 +41,14 @@ class Collector final : public ParseHost, public ParseIndex {
     return true;
   }
 
-  std::span<const IndexMatch> Find(const GrammarItem&, uint16_t, uint32_t input,
+  std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t, uint32_t input,
                                    uint32_t text) override {
-    std::vector<IndexMatch>& found = found_[{input, text}];
+    std::vector<IndexMatch>& found = found_[{finds_the_same ? nullptr : &item, input, text}];
     if (!found.empty()) return found;
     for (std::u16string_view word : kIndexWords) {
       if (inputs_[input].substr(text).starts_with(word)) {
-        found.push_back({static_cast<uint32_t>(word.size())});
+        // Nobody looks at the keys.
+        found.push_back({static_cast<uint32_t>(word.size()), reinterpret_cast<IMatch*>(++keys_)});
       }
     }
     return found;
@@ -73,10 +74,12 @@ class Collector final : public ParseHost, public ParseIndex {
 
   StringArray parses;
   std::function<void()> on_parse;
+  bool finds_the_same = false;  // with each element; else each finds keys of its own
 
  private:
   const std::vector<std::u16string_view> inputs_;
-  std::map<std::pair<uint32_t, uint32_t>, std::vector<IndexMatch>> found_;
+  std::map<std::tuple<const GrammarItem*, uint32_t, uint32_t>, std::vector<IndexMatch>> found_;
+  uintptr_t keys_ = 0;
   StringArray conditions_;
   std::vector<int16_t> open_;
 };
@@ -409,6 +412,22 @@ TEST(ParseLoopTest, LeavesOutFallbacksThatCannotImprove) {
     loop.Begin(&grammar, {u"a"}, &collector, {.index = &collector, .minimum_match_score = 0.75});
     loop.Run(grammar.AddStart(grammar.Find(u"A", Symbol::kDefinition)));
     EXPECT_EQ(collector.parses.size(), each.parses) << each.best;
+  }
+}
+
+TEST(ParseLoopTest, TriesNoKeysThatAStricterLookUpFound) {
+  Grammar grammar = ReadGrammar(
+      u"<def name='S'><alt ref='I' search_exact='true'/><alt ref='I'/>"
+      u"<alt ref='I' post_separator='required'/></def><def name='I'/>");
+  grammar.symbols[grammar.Find(u"I", Symbol::kDefinition)].is_indexed = true;
+  grammar.look_ahead.Build(grammar);
+  for (const auto& [finds_the_same, parses] : {std::pair(false, 3u), {true, 2u}}) {
+    Collector collector({u"a"});
+    collector.finds_the_same = finds_the_same;
+    ParseLoop loop;
+    loop.Begin(&grammar, {u"a"}, &collector, {.index = &collector});
+    loop.Run(grammar.AddStart(grammar.Find(u"S", Symbol::kDefinition)));
+    EXPECT_EQ(collector.parses.size(), parses);
   }
 }
 

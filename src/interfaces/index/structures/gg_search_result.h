@@ -24,6 +24,7 @@ struct CGGSDHit {
   double score = 0.0;
   uint32_t rank = kNoId;
   double distance = kNoDistance;  // metres from the search location
+  bool operator==(const CGGSDHit&) const = default;
 };
 
 struct CGGSearchResultI {
