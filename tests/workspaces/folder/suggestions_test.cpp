@@ -788,13 +788,15 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
   words.insert(words.find("<grammar>"), ToUtf8(kCategories));
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"Global.loc.xml", words));
   // Lines that somebody else has written lead to no file of the user.
-  const String lines = towns.lines, letter = towns.folder / u"letter.txt";
+  const String lines = towns.lines, letter = towns.folder / u"scratch/letter.txt";
   std::string text;
   ASSERT_TRUE(WriteWholeFile(letter, "Dear Anna,"));
-  towns.lines = u"LabelAddressesFile=" + letter + u' ' + lines;
-  EXPECT_EQ(E_FAIL, towns.Run(u"1"));
-  EXPECT_TRUE(ReadWholeFile(letter, &text));
-  EXPECT_EQ("Dear Anna,", text);
+  for (const String& named : {letter, String(u"letter.txt")}) {
+    towns.lines = u"LabelAddressesFile=" + named + u' ' + lines;
+    EXPECT_EQ(E_FAIL, towns.Run(u"1"));
+    EXPECT_TRUE(ReadWholeFile(letter, &text));
+    EXPECT_EQ("Dear Anna,", text);
+  }
   towns.lines = lines;
   ASSERT_EQ(S_OK, towns.Run(u"1"));
 
