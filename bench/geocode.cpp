@@ -174,7 +174,7 @@ struct Shared {
 
 void Run(const std::string& locator, const std::string& results, const Options& options,
          const std::vector<Query>& queries, int client, int clients, Shared* shared) {
-  LoadLibrary("");
+  LoadLibrary();
   Client own(locator, options);
   for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
   ++shared->ready;
@@ -202,7 +202,7 @@ void Run(const std::string& locator, const std::string& results, const Options& 
 
 void RunOnce(const std::string& locator, const std::string& results, const Options& options,
              const std::vector<Query>& queries) {
-  LoadLibrary("");
+  LoadLibrary();
   Client own(locator, options);
   std::ofstream file(results);
   file << Client::Header(queries.at(0)) << '\n';

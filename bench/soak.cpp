@@ -669,7 +669,7 @@ pid_t StartProcess(Body body) {
   const pid_t process = fork();
   if (process != 0) return process;
   try {
-    LoadLibrary("");
+    LoadLibrary();
     body();
     std::exit(0);
   } catch (const std::exception& error) {

@@ -343,7 +343,7 @@ class Lines final : public ComObject<IEnumBSTR> {
 int Main(int count, char** arguments) {
   const std::string mode = count > 1 ? arguments[1] : "";
   if (mode == "--pick" || mode == "--list" || mode == "--join") {
-    LoadLibrary("");
+    LoadLibrary();
     const std::vector<std::string> others(arguments + 2, arguments + count);
     if (mode == "--pick") return PickRows(others);
     if (mode == "--list") return ListRows(others);
@@ -359,7 +359,7 @@ int Main(int count, char** arguments) {
     if (std::strcmp(arguments[i], "--near") == 0) near = true;
     if (std::strcmp(arguments[i], "--peer") == 0 && i + 1 < count) peer_path = arguments[++i];
   }
-  LoadLibrary("");
+  LoadLibrary();
   Locator locator(arguments[1], near);
   const std::vector<Query> queries = ReadQueries(arguments[3]);
   std::ofstream misses(arguments[4]);

@@ -172,13 +172,11 @@ std::string CommandLine(const std::vector<std::string>& arguments) {
   return command;
 }
 
-void* LoadLibrary(const std::string& path) {
-  std::string file = path;
-  if (file.empty()) {
-    file = std::filesystem::read_symlink("/proc/self/exe").replace_filename(VREL_LIBRARY_NAME);
-    if (!std::filesystem::exists(file))
-      file = VREL_LIBRARY_NAME;  // where this program looks for ours
-  }
+void* LoadLibrary() {
+  std::string file =
+      std::filesystem::read_symlink("/proc/self/exe").replace_filename(VREL_LIBRARY_NAME);
+  // Else the system looks for it.
+  if (!std::filesystem::exists(file)) file = VREL_LIBRARY_NAME;
   void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Trouble(std::string("The library cannot be loaded: ") + dlerror());
   return library;

@@ -1,6 +1,6 @@
 // The way from the command line to the library: its classes, its messages, its files.
 //
-//   LoadLibrary("");                                       // the one beside this program
+//   LoadLibrary();
 //   ComPtr<ILocator> locator = OpenLocator("loc/Town");    // throws a Trouble
 #ifndef HOST_LIBRARY_H_
 #define HOST_LIBRARY_H_
@@ -61,8 +61,8 @@ std::string Counted(int64_t count, const char* one, const char* several);
 // Throws for a failed status code: the sentence, and what the library says about the reason.
 void Must(HRESULT hr, const std::string& sentence);
 
-// An empty path means the library beside this program, else the installed one. Returns its handle.
-void* LoadLibrary(const std::string& path);
+// The one beside this program, else the installed one. Returns its handle.
+void* LoadLibrary();
 
 // An argument as the user has to write it in a shell.
 std::string ForShell(const std::string& argument);

@@ -18,7 +18,7 @@ int Run(int count, char** arguments) {
   app.set_version_flag("--version", "vrelLocation " VREL_VERSION);
   app.require_subcommand(1);
   app.fallthrough();
-  std::string library_path, file, locator, style, table, output, text;
+  std::string file, locator, style, table, output, text;
   std::vector<std::string> names, columns, fields;
   double lon = 0, lat = 0;
   bool suggestions = false, all = false, as_broker = false, enter = false, take_out = false;
@@ -28,11 +28,10 @@ int Run(int count, char** arguments) {
     names.insert(names.end(), columns.begin(), columns.end());
     return names;
   };
-  app.add_option("--library", library_path, "the library's file, when it lies elsewhere");
   const auto command = [&](const char* name, const char* what, auto run) {
     CLI::App* made = app.add_subcommand(name, what);
     made->final_callback([&, run] {
-      library = LoadLibrary(library_path);
+      library = LoadLibrary();
       run();
     });
     return made;

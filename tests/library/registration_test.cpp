@@ -132,31 +132,38 @@ TEST(Registration, LeavesClassesWithoutANameAlone) {
 
 // ---- The console host --------------------------------------------------------------------------
 
-HostOutput RunHost(const std::string& arguments) { return RunHostIn(".", "classes " + arguments); }
-
-TEST(Host, MakesClassesByNameWithTheLibrarysFileOrTheRegistry) {
-  const std::string load = "--library " VREL_TEST_CLASSES " ";
+TEST(Host, MakesClassesByNameWithItsLibraryOrTheRegistry) {
+  const TempFolder folder;  // a host takes the library beside it
+  std::filesystem::copy_file(VREL_HOST, folder.Native() + "/host");
+  for (const auto& [name, file] :
+       {std::pair(VREL_LIBRARY, VREL_TEST_CLASSES), std::pair(VREL_PLATFORM, VREL_PLATFORM)}) {
+    const auto loaded = std::filesystem::path(name).stem().stem();  // as in "liba.so.10"
+    std::filesystem::create_symlink(file, std::filesystem::path(folder.Native()) / loaded);
+  }
+  const auto run = [](const std::string& arguments) {
+    return RunHostIn(".", "classes " + arguments);
+  };
+  const auto run_beside = [&](const std::string& arguments) {
+    return RunCommand(folder.Native() + "/host classes " + arguments);
+  };
   const std::string plain =
       "vrelLocation.Plain\n  class: " + ToUtf8(GuidToText(kPlainClass)) + "\n";
-  HostOutput made = RunHost(load + "vrelLocation.Plain");
+  HostOutput made = run_beside("vrelLocation.Plain");
   EXPECT_EQ(made.text, plain + "  registered: no\n  errors: explained\n");
   EXPECT_EQ(made.status, 0);
 
-  HostOutput unknown = RunHost("vrelLocation.Plain");
+  HostOutput unknown = run("vrelLocation.Plain");
   EXPECT_EQ(unknown.text, "There is no class vrelLocation.Plain (error 0x800401F3).\n");
   EXPECT_NE(unknown.status, 0);
-  EXPECT_EQ(RunHost(load + "--register").status, 0);
-  made = RunHost("vrelLocation.Plain vrelLocation.Broken");
+  EXPECT_EQ(run_beside("--register").status, 0);
+  made = run("vrelLocation.Plain vrelLocation.Broken");
   EXPECT_EQ(made.text, plain +
                            "  registered: vrelLocation.Plain.1\n  errors: explained\n"
                            "No object of the class vrelLocation.Broken can be made "
                            "(no reason).\n");
   EXPECT_NE(made.status, 0);
-  EXPECT_EQ(RunHost(load + "--unregister").status, 0);
-  EXPECT_EQ(RunHost("vrelLocation.Plain").text, unknown.text);
-
-  EXPECT_EQ(RunHost("--library " VREL_LIBRARY " vrelLocation.Plain").text, unknown.text);
-  EXPECT_NE(RunHost("--library missing.so vrelLocation.Plain").status, 0);
+  EXPECT_EQ(run_beside("--unregister").status, 0);
+  EXPECT_EQ(run("vrelLocation.Plain").text, unknown.text);
 }
 
 }  // namespace
