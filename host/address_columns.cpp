@@ -279,7 +279,8 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     if (part == parts_.end()) part = parts_.begin();
     if (!is_exact && !part->pieces.empty()) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(part->field) + "=" + text) + "; there are " + Joined(inputs_));
+                    Quoted(ToUtf8(part->field) + "=" + Excerpt(text)) + "; there are " +
+                    Joined(inputs_));
     }
     part->pieces.push_back({name});
     for (Part& each : parts_) each.is_exact |= is_exact && each.field == part->field;
@@ -320,7 +321,9 @@ void AddressColumns::FindAddress() {
 
 void AddressColumns::Ask(const String& field, const std::vector<Column>& columns) const {
   std::string choice;
-  for (const Column& column : columns) Append(&choice, ForShell(ToUtf8(column.column)), " or ");
+  for (const Column& column : columns) {
+    Append(&choice, Quoted(Excerpt(ToUtf8(column.column))), " or ");
+  }
   throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(field) +
                     ". End this command with the one that is meant, " + choice,
                 command_ + " --column");
@@ -462,11 +465,13 @@ std::vector<Remark> AddressColumns::Tell() const {
   }
   const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
   if (street == parts_.end() || street->pieces.empty() || !IsAsked(*street)) return told;
-  const std::string option = "--column " + ToUtf8(street->field) + '=';
-  std::string command = option + "NUMBERS";
+  const auto option = [&](const std::string& column) {
+    return "--column " + ForShell(ToUtf8(street->field) + '=' + column);
+  };
+  std::string command = option("NUMBERS");
   for (const AddressFields::Piece& piece : street->pieces) {
     if (!sample_.HoldsMostly({piece.column}, HasNoDigit)) return told;
-    command += ' ' + option + ForShell(ToUtf8(piece.column));
+    command += ' ' + option(ToUtf8(piece.column));
   }
   told.push_back(
       {"Hardly any row has a house number, so streets and places are found, but no houses. If "

@@ -30,6 +30,10 @@ namespace {
 
 // "a/b" into "a" and "b"; without a slash the first part is empty.
 void Split(const std::string& path, std::string* first, std::string* last) {
+  if (path.find('\\') != path.npos) {  // the library would look for another file
+    throw Trouble("The name " + path +
+                  " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
+  }
   const size_t slash = path.rfind('/');
   *last = slash == std::string::npos ? path : path.substr(slash + 1);
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
@@ -70,7 +74,13 @@ std::string Folded(const std::string& sentence, FILE* stream) {
 
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
   std::string text = Folded(Plain(WithFewBlanks(sentence)), stream);
-  if (!command.empty()) text += ":\n  " + Plain(command);
+  if (command != Plain(command)) {
+    text +=
+        ".\n  The command is not shown: a name in it is long or has unusual signs. Rename that "
+        "first";
+  } else if (!command.empty()) {
+    text += ":\n  " + command;
+  }
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
 }
@@ -136,24 +146,38 @@ void Must(HRESULT hr, const std::string& sentence) {
   if (Failed(hr)) throw Trouble(sentence + " (" + ToUtf8(ReasonOf(hr)) + ")");
 }
 
-std::string ForShell(const std::string& argument) {
+std::string Quoted(const std::string& text) {
   const auto is_plain = [](unsigned char unit) {
     return std::isalnum(unit) || unit >= 0x80 || std::strchr("_-+.,:/=@%", unit);
   };
-  if (!argument.empty() && std::all_of(argument.begin(), argument.end(), is_plain)) return argument;
-  // Double quotes are easier to read around others, but there "!" repeats an old command.
-  const bool has_quote =
-      argument.find('\'') != argument.npos && argument.find('!') == argument.npos;
+  if (!text.empty() && std::ranges::all_of(text, is_plain)) return text;
+  if (text.find('\'') == text.npos) return '\'' + text + '\'';
   std::string quoted;
-  for (const char unit : argument) {
-    if (has_quote && std::strchr("\"$`\\", unit)) quoted += '\\';
-    quoted += !has_quote && unit == '\'' ? "'\\''" : std::string(1, unit);
+  for (const char unit : text) {
+    if (std::strchr("\"$`\\", unit)) quoted += '\\';
+    quoted += unit;
   }
-  return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
+  return '"' + quoted + '"';
+}
+
+std::string InCommand(const std::string& name) {
+  constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
+  const String letters = ToWide(name);
+  const auto are_two_blanks = [](char16_t one, char16_t next) {
+    return IsSpace(one) && IsSpace(next);
+  };
+  const bool is_fit = Plain(name) == name && name.find_first_of("\"$`\\!") == name.npos &&
+                      std::ranges::adjacent_find(letters, are_two_blanks) == letters.end() &&
+                      (letters.size() <= kMost || std::ranges::none_of(letters, IsSpace));
+  return is_fit ? name : "\n";
+}
+
+std::string ForGdal(const std::string& file, const std::string& kind) {
+  return Quoted(kind + (file.find(':') == file.npos ? InCommand(file) : "\n"));
 }
 
 std::string ForGdal(const std::string& file) {
-  return ForShell(std::filesystem::exists(file) ? "GPKG:" + file : file);
+  return ForGdal(file, std::filesystem::exists(file) ? "GPKG:" : "");
 }
 
 std::string FreePath(const std::string& path) {
@@ -182,6 +206,13 @@ void* LoadLibrary() {
   return library;
 }
 
+std::string Followed(const std::string& path) {
+  const auto named = (std::filesystem::absolute(path) / "").lexically_normal().parent_path();
+  std::error_code error;
+  const std::filesystem::path meant = std::filesystem::weakly_canonical(named, error);
+  return error || meant == named ? path : meant.string();
+}
+
 // ---- Tables ------------------------------------------------------------------------------------
 
 TablePath::TablePath(const std::string& path) {
@@ -191,10 +222,7 @@ TablePath::TablePath(const std::string& path) {
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
   // The library refuses one that is not reliable.
-  if (std::filesystem::is_symlink(file) && std::filesystem::exists(file) &&
-      !FollowLink(file).empty()) {
-    file = std::filesystem::canonical(file);
-  }
+  if (!FollowLink(file).empty()) file = Followed(file);
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
@@ -284,6 +312,7 @@ ComPtr<ITable> OpenTable(const std::string& path) {
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
   Must(hr, "The table " + path + " cannot be opened");
+  if (!path.starts_with(at.file)) Print(path + " lies in " + at.file);
   return table;
 }
 
@@ -335,7 +364,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
     }
     throw Trouble(sentence + ". If nobody needs that table, this deletes it",
                   kOgrinfo + ForGdal(path_.file) + " -sql " +
-                      ForShell("DROP TABLE " + QuoteName(path_.table)));
+                      Quoted("DROP TABLE " + QuoteName(InCommand(path_.table))));
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
   SetErrorInfo(nullptr);
@@ -444,18 +473,19 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
+    const std::string folder = Followed(folder_);
     const std::string sentence =
-        "The folder " + folder_ + " already has a locator \"" + stored + "\": choose another name";
+        "The folder " + folder + " already has a locator \"" + stored + "\": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.
     if (std::filesystem::exists(folder_ + '/' + stored + ".lox")) {
       throw Trouble(
           sentence +
               ". For new data, make it in another folder, and then move it over this one, which "
               "answers until then",
-          "mv OTHER/" + ForShell(stored) + ".* " + ForShell(folder_ + '/'));
+          "mv OTHER/" + ForShell(stored) + ".* " + ForShell(folder + '/'));
     }
     throw Trouble(sentence + ". If nobody needs that locator, this deletes it",
-                  "rm " + ForShell(folder_ + '/' + stored + ".loc"));
+                  "rm " + ForShell(folder + '/' + stored + ".loc"));
   }
   SetErrorInfo(nullptr);
 }
@@ -474,7 +504,7 @@ String TextIn(const Variant& value) {
 
 std::string TextOf(IPropertySet* set, const char16_t* name) {
   Variant value;
-  return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(TextIn(value)) : "";
+  return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(Trim(TextIn(value))) : "";
 }
 
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {

@@ -65,21 +65,29 @@ void Must(HRESULT hr, const std::string& sentence);
 void* LoadLibrary();
 
 // An argument as the user has to write it in a shell.
-std::string ForShell(const std::string& argument);
+std::string Quoted(const std::string& text);
+// A name as it may stand in a command that is printed to be copied. Somebody else may have made it so that it fills lines
+// of the terminal, which look like commands of ours, or means another file there. Then it is a line end, for which
+// Print shows no command, but says why.
+std::string InCommand(const std::string& name);
+inline std::string ForShell(const std::string& name) { return Quoted(InCommand(name)); }
 // As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
 inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
 inline const std::string kOgrinfo = "ogrinfo --config SPATIALITE_LOAD NO ";
-// A GeoPackage as GDAL's commands name it. Where GDAL guesses the kind of a file, some make it read others and ask
-// servers. One that is yet to be made has its path alone.
-std::string ForGdal(const std::string& file);
+// A file as GDAL's commands name it, with its kind, such as "CSV:". Where GDAL guesses that, some files make it read others
+// and ask servers, and so do names with a colon.
+std::string ForGdal(const std::string& file, const std::string& kind);
+std::string ForGdal(const std::string& file);  // a GeoPackage, which may be yet to be made
+// The path, or where links on the way lead: out of an archive they may lead to any file of the user, who has to see
+// which one is read, changed or deleted.
+std::string Followed(const std::string& path);
 // Where a command may write a new file: at this path, or with a number where something is there, be it a
 // link that leads nowhere yet.
 std::string FreePath(const std::string& path);
 // A command of this program as the user has to write it.
 std::string CommandLine(const std::vector<std::string>& arguments);
 
-// "town.gpkg/streets": the table "streets" of the file "town.gpkg". Where that is a link, `file` is what it leads to:
-// out of an archive it may lead to any GeoPackage of the user, who has to see whose table is made or deleted.
+// "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {
   explicit TablePath(const std::string& path);
   std::string file, table;
@@ -143,7 +151,7 @@ class NewLocatorFolder {
 
 // The text of a value, empty for one that has none, such as a picture.
 String TextIn(const Variant& value);
-// The text of a property, empty without one.
+// The text of a property without blanks around it, empty without one.
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The answers or other property sets that an array holds.
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array);

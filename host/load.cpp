@@ -159,7 +159,7 @@ class Shapes {
   }
   Remark WithWayForMetres(const std::string& what) const {
     return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
-            GdalCommand("CSV:" + csv_, to_, Options())};
+            GdalCommand("CSV:", csv_, to_, Options())};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {
@@ -292,6 +292,7 @@ void Load(const std::string& csv, const std::string& path) {
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);
   RefuseOtherFile(csv, to);
+  if (const std::string read = Followed(csv); read != csv) Print(csv + " is " + read);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind

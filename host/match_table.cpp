@@ -151,7 +151,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   const TablePath made(job.output);
   Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
                                           ForGdal(made.file) + " " + ForShell(made.table) +
-                                          " -where " + ForShell("Status = 'U'"));
+                                          " -where " + Quoted("Status = 'U'"));
   if (found > 0) return;
   Print(
       "None was found: look whether the right column was taken, and try one address with "

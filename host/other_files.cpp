@@ -21,10 +21,10 @@ std::string StartOf(const std::string& file) {
 
 }  // namespace
 
-std::string GdalCommand(const std::string& source, const TablePath& to,
+std::string GdalCommand(const std::string& kind, const std::string& file, const TablePath& to,
                         const std::string& options) {
-  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file) + " " + ForShell(source) + " -nln " +
-         ForShell(to.table) + (options.empty() ? "" : " " + options);
+  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file) + " " + ForGdal(file, kind) +
+         " -nln " + ForShell(to.table) + (options.empty() ? "" : " " + options);
 }
 
 void RefuseOtherFile(const std::string& file, const TablePath& to) {
@@ -37,7 +37,7 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   };
   if (bytes.starts_with("SQLite format 3")) {
     refuse("a database: if it is a GeoPackage, its tables need no loading, as in " +
-           ForShell(file + "/TABLE"));
+           Quoted(file + "/TABLE"));
   }
   if (ending == ".zip") refuse("packed: unpack it, and load the file that it holds");
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
@@ -49,17 +49,18 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   }
   const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
   const char letter = first == bytes.npos ? ' ' : bytes[first];
-  std::string source;
-  if (StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) source = shapes;
+  const std::string sentence =
+      "no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)";
   if (letter == '{') {
     // All features stand in one list, or each in a line of its own.
     const std::string line = bytes.substr(0, bytes.find('\n'));
     const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
-    source = (has_list ? "GeoJSON:" : "GeoJSONSeq:") + file;
+    // One may name a server that describes its coordinate system: GDAL reaches none this way.
+    refuse(sentence, GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to,
+                                 "--config GDAL_HTTP_PROXY none:"));
   }
-  if (!source.empty()) {
-    refuse("no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)",
-           GdalCommand(source, to));
+  if (StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
+    refuse(sentence, GdalCommand("", shapes, to));
   }
   if (letter == '<') {
     refuse(

@@ -93,6 +93,7 @@ ComPtr<ISpatialReference> Wgs84() {
   return wgs84;
 }
 
+// The second line shows that the first one, which a locator's maker has chosen, is an answer and no advice.
 void PrintAnswer(IPropertySet* answer) {
   Print(AddressOf(answer));
   Variant shape;
@@ -107,7 +108,7 @@ void PrintAnswer(IPropertySet* answer) {
     const std::string text = TextOf(answer, name);
     if (!text.empty()) line += "  " + ToUtf8(name) + ' ' + text;
   }
-  Print(line);
+  Print(line.empty() ? "  without a place" : line);
 }
 
 }  // namespace

@@ -170,7 +170,7 @@ void AssignColumn(const Role& role, ITable* data, const std::string& path,
     if (alike.size() > 1) {
       throw Trouble("Several columns of " + path + " may play the role " + role.name + ": " +
                     Joined(alike) + "; choose one, as in " +
-                    ForShell(role.name + "=" + ToUtf8(alike[0])));
+                    Quoted(role.name + "=" + Excerpt(ToUtf8(alike[0]))));
     }
     column = alike[0];
   }
@@ -186,12 +186,12 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
   const TablePath from(path);
   std::string text;
   for (const char unit : sql) {
-    text += unit == '#'   ? QuoteName(from.table)
-            : unit == '@' ? QuoteName(column)
+    text += unit == '#'   ? QuoteName(InCommand(from.table))
+            : unit == '@' ? QuoteName(InCommand(ToUtf8(column)))
                           : std::string(1, unit);
   }
   return kOgr2ogr + "-f GPKG -update " + ForGdal(from.file) + " " + ForGdal(from.file) + " -nln " +
-         ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + ForShell(text);
+         ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + Quoted(text);
 }
 
 // As in "200-204": houses on one side of a street.
@@ -294,7 +294,7 @@ void TellOfTown(ITable* data, const std::string& path, const std::string& role, 
           way.command);
   } else {
     Print("  If " + Joined(towns, " or ") + " has the towns, name it, as in " +
-          ForShell(role + '=' + ToUtf8(towns[0])));
+          Quoted(role + '=' + Excerpt(ToUtf8(towns[0]))));
   }
 }
 

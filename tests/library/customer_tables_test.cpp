@@ -121,8 +121,8 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
   EXPECT_THAT(Match("Haus,Who,Street Name,Street Type,City\n12,Ann,Elm,St,Dover\n"),
-              HasSubstr("--column Street=NUMBERS --column Street='Street Name' --column "
-                        "Street='Street Type'\n"));
+              HasSubstr("--column Street=NUMBERS --column 'Street=Street Name' --column "
+                        "'Street=Street Type'\n"));
   EXPECT_THAT(Match(greek, "--column City=Πόλη --column Street=Αριθμός" + column),
               AllOf(HasSubstr("Street from Αριθμός and Οδός, City from Πόλη\n"),
                     HasSubstr("\n2 matched, 0 tied, 0 unmatched\n  found: 2 houses\n")));

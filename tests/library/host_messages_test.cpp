@@ -134,6 +134,21 @@ TEST_F(HostMessages, HoldNoControlCharacters) {
   EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: \"\u200Bhs | lruc\u2060\" in"));
 }
 
+// Names of files and columns may be made to lead such a command elsewhere, or to look like one.
+TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
+  Write("a.csv", "name\nElm\n");
+  const std::string next = "To load this file, install the new version with this command:";
+  Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
+  for (const std::string file :
+       {"own.gpkg:2.gpkg", "'my\n.gpkg'", "'my  own.gpkg'", "'$HOME.gpkg'"}) {
+    Run("load a.csv " + file + "/a");
+    EXPECT_THAT(Run("load a.csv " + file + "/a").text,
+                HasSubstr("this deletes it.\n  The command"));
+  }
+  EXPECT_THAT(Run("load far.csv a.gpkg/far").text, HasSubstr("of their system.\n  The command"));
+  EXPECT_THAT(Run("load a.csv 'x\\..\\own.gpkg/a'").text, HasSubstr("rename what is called so"));
+}
+
 // Else a file could show a command of its own where people copy ours.
 TEST_F(HostMessages, HoldNoLinesOfOthers) {
   const std::string line = "\n  rm x";
@@ -143,7 +158,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
-           {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 'b   rm x.csv' >"},
+           {"load 'b" + line + ".csv' a.gpkg/b", "The command is not shown: a name"},
            {create + " number=none", "it has number, no  rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
@@ -368,8 +383,9 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"houses.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
            {"OLD.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
-            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
-           {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
+            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new "},
+           {"lines.geojson a.gpkg/a",
+            " GeoJSONSeq:lines.geojson -nln a --config GDAL_HTTP_PROXY none:\n"},
            {"lines.geojson linked.gpkg/a",
             "linked.gpkg is a link that leads nowhere: delete it.\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},

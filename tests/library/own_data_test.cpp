@@ -99,6 +99,9 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
   EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2),
               AllOf(HasSubstr("/own.gpkg already has"), HasSubstr("/own.gpkg -sql 'DROP TABLE")));
+  std::filesystem::create_directory_symlink(".", folder_.Native() + "/sent");
+  EXPECT_THAT(Run("load houses.csv sent/own.gpkg/houses", 2), Not(HasSubstr("sent/")));
+  EXPECT_THAT(Run("load sent/houses.csv a.gpkg/a"), HasSubstr("sent/houses.csv is /"));
   EXPECT_EQ(Run("load houses.csv own.gpkg/gpkg_contents", 2),
             "The file own.gpkg already has a table \"gpkg_contents\": choose another name.\n");
 
