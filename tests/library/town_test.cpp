@@ -781,7 +781,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St & 1st St, ME", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"150 Maple Ave near 2nd St", "M StreetAddress 150 Maple Ave, Larkhaven, ME 04998"},
-           {"120 Elm St & Maple Ave", "U"},
+           {"120 Elm St & Maple Ave", "T StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"150 Main St N & 2nd St, Larkhaven",
             "M StreetAddress 150 N Main St, Larkhaven, ME 04999"},
            {"12 Elm St & 1st St Nashville TN", "U"},
@@ -827,8 +827,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St near Bangor", "U"},
            {"12 Elm St, East Larkhaven", "U"},
            {"12 Elm St., (rear), East Larkhaven, ME", "U"},
-           // Without a town only known words may stand beside a house: others may be its town.
-           {"1120 Old Post Rd upstairs", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
+           // Without a town, words behind the street may be one that nobody knows here.
+           {"1120 Old Post Rd upstairs", "U"},
            {"1120 Old Post Rd (garage)", "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
            {"In front of 1120 Old Post Rd",
             "M StreetAddress 1120 Old Post Rd, Larkhaven, ME 04998"},
@@ -1012,6 +1012,15 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
        "120 Orchard Ln, Larkhaven, ME 04998"},
       {u"Elm St & 1st St, Larkhaven", u"Larkhaven", u"ME", u"",
        "Elm St & 1st St, Larkhaven, ME 04998"},
+      // No town is what stands in front of a house, behind a sign, with a small number or as a street.
+      {u"0901 hrs 150 Harbor Rd, Beat 4", u"", u"", u"", "150 Harbor Rd, Larkhaven, ME 04998"},
+      {u"Store, 150 Harbor Rd - Garage", u"", u"", u"", "150 Harbor Rd, Larkhaven, ME 04998"},
+      {u"150 Harbor Rd / Nowhere St", u"", u"", u"", "150 Harbor Rd, Larkhaven, ME 04998"},
+      {u"150 to 160 Harbor Rd; Suite A-4", u"", u"", u"", "150 Harbor Rd, Larkhaven, ME 04998"},
+      {u"100 block on Harbor Rd", u"", u"", u"", "150 Harbor Rd, Larkhaven, ME 04998"},
+      {u"Otter Cove: 150 Harbor Rd - garage", u"", u"", u"", "(none)"},
+      {u"150 Harbor Rd / Smallville, ME", u"", u"", u"", "(none)"},
+      {u"150 Harbor Rd / 04997 Smallville", u"", u"", u"", "(none)"},
       // One field too late, the number alone, and a code in the place of the town.
       {u"Jane Doe", u"12 Elm St", u"Larkhaven", u"ME 04998", "12 Elm St, Larkhaven, ME 04998"},
       {u"12", u"Elm St", u"Larkhaven", u"ME", "12 Elm St, Larkhaven, ME 04998"},
