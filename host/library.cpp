@@ -77,7 +77,7 @@ void Write(FILE* stream, const std::string& sentence, const std::string& command
   if (command != Plain(command)) {
     text +=
         ".\n  The command is not shown: a name in it is long or has unusual signs. Rename that "
-        "first";
+        "first.";
   } else if (!command.empty()) {
     text += ":\n  " + command;
   }

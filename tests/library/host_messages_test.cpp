@@ -158,7 +158,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
-           {"load 'b" + line + ".csv' a.gpkg/b", "The command is not shown: a name"},
+           {"load 'b" + line + ".csv' a.gpkg/b", " Rename that first.\n"},
            {create + " number=none", "it has number, no  rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
