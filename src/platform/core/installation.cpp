@@ -103,25 +103,22 @@ String GetAppDataRoamingDir() {
     const std::u16string_view usual = u".local/share";
     // A relative path in the variable does not count.
     String chosen = GetEnvironment("XDG_DATA_HOME");
-    const String home = GetEnvironment("HOME");
-    if (!chosen.starts_with(u'/')) chosen = home.empty() ? home : JoinPath(home, usual);
-    if (chosen.empty() || !IsUsers(JoinPath(Folder(chosen), kOwnFolder))) {
-      chosen = JoinPath(AccountHome(), usual);
+    const String home = GetEnvironment("HOME"), of_account = JoinPath(AccountHome(), usual);
+    if (!chosen.starts_with(u'/')) chosen = home.empty() ? of_account : JoinPath(home, usual);
+    for (const String& place : {chosen, of_account}) {
+      const String own = JoinPath(Folder(place), kOwnFolder) + u'/';
+      if (!IsUsers(own)) continue;
+      for (size_t end = own.find(u'/', 1); end != own.npos; end = own.find(u'/', end + 1)) {
+        CreateFolder(std::u16string_view(own).substr(0, end));
+      }
+      if (IsUsers(own)) return Folder(place);  // nobody else was faster
     }
-    chosen = Folder(chosen);
-    for (size_t end = chosen.find(u'/', 1); end != String::npos; end = chosen.find(u'/', end + 1)) {
-      CreateFolder(std::u16string_view(chosen).substr(0, end));
-    }
-    return chosen;
+    return Folder(of_account);
   }();
   return folder;
 }
 
-String GetSettingsDir() {
-  const String folder = JoinPath(GetAppDataRoamingDir(), kOwnFolder);
-  CreateFolder(folder);
-  return folder;
-}
+String GetSettingsDir() { return JoinPath(GetAppDataRoamingDir(), kOwnFolder); }
 
 }  // namespace VrelOSDir
 

@@ -30,7 +30,7 @@ String GetTempPathW();  // from TMPDIR, else the system's
 // XDG_DATA_HOME or its default, made when missing. Where the variables name the home of another user,
 // that of the account.
 String GetAppDataRoamingDir();
-String GetSettingsDir();  // "Vrel" in it, without a separator
+String GetSettingsDir();  // "Vrel" in it, made too, without a separator
 }  // namespace VrelOSDir
 
 namespace VrelLocale {
