@@ -143,23 +143,26 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
   return Guard([&] {
     events_ = QueryFor<IBatchEvents>(tracker);
     tracker_ = ComPtr<ITrackCancel>(tracker);
-    separate_output_ = separate_output;
-    in_place_ = !separate_output && IsSameObject(input, output);
+    answers_ = separate_output               ? Answers::kNewRows
+               : IsSameObject(input, output) ? Answers::kRowsOfInput
+                                             : Answers::kRowsByKey;
     in_blocks_ = separate_output && IsStored(input) && IsStored(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
 
     std::vector<int32_t> keys;
-    presort_ = {};
-    presorts_ = separate_output_ && Succeeded(presort_.Configure(locator, &keys)) &&
-                std::ranges::any_of(keys, [&](size_t key) {
-                  return key < address_names_.size() && !address_names_[key].empty();
-                });
+    presort_.emplace();
+    if (!separate_output || Failed(presort_->Configure(locator, &keys)) ||
+        std::ranges::none_of(keys, [&](size_t key) {
+          return key < address_names_.size() && !address_names_[key].empty();
+        })) {
+      presort_.reset();
+    }
     const ComPtr<IQueryFilter> filter = MakeFilter(input, where);
     ComPtr<ICursor> cursor;
-    if (in_place_) {
+    if (answers_ == Answers::kRowsOfInput) {
       Check(input->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
     } else {
-      const bool recycling = !keep_rows && !presorts_;
+      const bool recycling = !keep_rows && !presort_;
       Check(input->OpenCursor(filter.Get(), ToVariantBool(recycling), cursor.Out()));
     }
     input_.Open(std::move(cursor));
@@ -167,8 +170,7 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
     MapOutput();
 
     for (int32_t& key : keys) key = key < input_count_ ? address_columns_[key] : -1;
-    presort_.SetKeyColumns(std::move(keys));
-    return S_OK;
+    if (presort_) presort_->SetKeyColumns(std::move(keys));
   });
 }
 
@@ -180,8 +182,9 @@ HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
   return Guard([&] {
     events_ = QueryFor<IBatchEvents>(tracker);
     tracker_ = ComPtr<ITrackCancel>(tracker);
-    separate_output_ = true;
-    in_place_ = in_blocks_ = presorts_ = false;
+    answers_ = Answers::kNewRows;
+    in_blocks_ = false;
+    presort_.reset();
     output_sink_ = ComPtr<IRowSink>(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
     input_.Open(ComPtr<ICursor>(rows));
@@ -235,7 +238,7 @@ ComPtr<IQueryFilter> BatchLocateInfo::MakeFilter(ITable* input, const char16_t* 
   };
   std::ranges::for_each(address_names_, add);
   std::ranges::for_each(copies_, add, &Copy::input_name);
-  if (in_place_) {
+  if (answers_ == Answers::kRowsOfInput) {
     std::ranges::for_each(output_names_, add);
     BString identifier;
     if (HRESULT hr = input->GetIdentifierFieldName(identifier.Out()); Failed(hr)) {
@@ -287,33 +290,20 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
 }
 
 ComPtr<ICursor> BatchLocateInfo::OpenOutputCursor() const {
-  if (in_place_) return ComPtr<ICursor>(input_.cursor());
   ComPtr<ICursor> cursor;
-  if (output_sink_) {
-    Check(output_sink_->OpenInsertCursor(cursor.Out()));
-  } else if (separate_output_) {
-    Check(output_table_->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
-  } else {
+  if (answers_ == Answers::kRowsOfInput) {
+    cursor = ComPtr<ICursor>(input_.cursor());
+  } else if (answers_ == Answers::kRowsByKey) {
     Check(output_table_->OpenUpdateCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  } else if (output_sink_) {
+    Check(output_sink_->OpenInsertCursor(cursor.Out()));
+  } else {
+    Check(output_table_->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
   }
   return cursor;
 }
 
-void BatchLocateInfo::MapOutput() {
-  output_cursor_ = OpenOutputCursor();
-  if (!output_cursor_) throw StatusError{E_FAIL};
-  const auto find = [&](const char16_t* name) {
-    int32_t column = -1;
-    Check(output_cursor_->FindField(name, &column));
-    return column;
-  };
-  status_column_ = find(u"Status");
-  match_type_column_ = find(u"Match_type");
-  locator_name_column_ = find(u"Loc_name");
-
-  ComPtr<IFields> fields;
-  Check(output_cursor_->GetFields(fields.Out()));
-  if (!fields) throw StatusError{E_FAIL};
+void BatchLocateInfo::ReadOutputFields(IFields* fields) {
   int32_t count = 0;
   Check(fields->GetCount(&count));
   output_fields_.assign(count, {});
@@ -334,6 +324,24 @@ void BatchLocateInfo::MapOutput() {
     output_fields_[i].nullable = nullable != VARIANT_FALSE;
     if (type == kFieldGeometry && shape_column_ < 0) shape_column_ = i;
   }
+}
+
+void BatchLocateInfo::MapOutput() {
+  output_cursor_ = OpenOutputCursor();
+  if (!output_cursor_) throw StatusError{E_FAIL};
+  const auto find = [&](const char16_t* name) {
+    int32_t column = -1;
+    Check(output_cursor_->FindField(name, &column));
+    return column;
+  };
+  status_column_ = find(u"Status");
+  match_type_column_ = find(u"Match_type");
+  locator_name_column_ = find(u"Loc_name");
+
+  ComPtr<IFields> fields;
+  Check(output_cursor_->GetFields(fields.Out()));
+  if (!fields) throw StatusError{E_FAIL};
+  ReadOutputFields(fields.Get());
 
   output_columns_.clear();
   for (const String& name : output_names_) {
@@ -346,14 +354,14 @@ void BatchLocateInfo::MapOutput() {
     output_columns_.push_back(column);
   }
 
-  if (in_place_) return;
+  if (answers_ == Answers::kRowsOfInput) return;
   StringArray names;
   for (Copy& copy : copies_) {
     copy.output = find(copy.output_name.c_str());
     if (copy.output < 0) ThrowMissing(u"output", copy.output_name);
     names.push_back(copy.output_name);
   }
-  if (!separate_output_) output_rows_ = RowsByKey(output_table_, std::move(names));
+  if (answers_ == Answers::kRowsByKey) output_rows_ = RowsByKey(output_table_, std::move(names));
 }
 
 void BatchLocateInfo::NameResults(const StringArray& fields) {
@@ -374,20 +382,11 @@ HRESULT BatchLocateInfo::NextInputRow(IRow** input, IRowBuffer** output) {
   if (!input || !output) return E_POINTER;
   *input = nullptr;
   *output = nullptr;
-  return Guard([&] {
-    Row row;
-    {
-      std::lock_guard lock(input_lock_);
-      HRESULT hr;
-      while ((hr = ReadRow(&row)) == E_PENDING) {
-      }
-      if (hr != S_OK) return hr;
-    }
-    Check(PrepareOutputRow(&row));
-    *input = row.input.Detach();
-    *output = row.output.Detach();
-    return S_OK;
-  });
+  std::vector<Row> rows;
+  if (const HRESULT hr = NextInputRows(1, &rows); hr != S_OK) return hr;
+  *input = rows[0].input.Detach();
+  *output = rows[0].output.Detach();
+  return S_OK;
 }
 
 HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
@@ -415,9 +414,9 @@ HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
 HRESULT BatchLocateInfo::ReadRow(Row* row) {
   if (const HRESULT stopped = stop_; stopped != S_OK) return stopped;
   const CancelScope scope(tracker_.Get());
-  const HRESULT hr = presorts_ ? presort_.NextRow(input_, row->input.Out(), &row->number)
-                               : input_.Next(row->input.Out());
-  if (!presorts_) row->number = input_.row_count();
+  const HRESULT hr = presort_ ? presort_->NextRow(input_, row->input.Out(), &row->number)
+                              : input_.Next(row->input.Out());
+  if (!presort_) row->number = input_.row_count();
   if (hr == E_ABORT && CancelScope::IsCancelled()) return S_FALSE;  // as after Stop(S_FALSE)
   if (hr == S_OK && output_sink_) {
     row->input = MakeObject<CopiedRow>(row->input.Get(), input_fields_, lasting_columns_);
@@ -440,15 +439,15 @@ HRESULT BatchLocateInfo::GetRequest(IRowBuffer* input, IPropertySet* request) co
 // ---- Rows of the output ------------------------------------------------------------------------
 
 HRESULT BatchLocateInfo::PrepareOutputRow(Row* row) {
-  if (in_place_) {
+  if (answers_ == Answers::kRowsOfInput) {
     row->output = row->input;
     return S_OK;
   }
   // Stored tables give rows to many threads at a time.
   if (in_blocks_) return PrepareNewOutputRow(row);
   std::lock_guard lock(output_lock_);
-  return separate_output_ ? PrepareNewOutputRow(row)
-                          : FindOutputRow(row->input.Get(), row->output.Out());
+  return answers_ == Answers::kNewRows ? PrepareNewOutputRow(row)
+                                       : FindOutputRow(row->input.Get(), row->output.Out());
 }
 
 HRESULT BatchLocateInfo::PrepareNewOutputRow(Row* prepared) const {
@@ -560,31 +559,20 @@ void BatchLocateInfo::Count(const Report& report) {
 
 HRESULT BatchLocateInfo::WriteOutputRow(IRowBuffer* output) {
   if (!output) return E_INVALIDARG;
-  return Guard([&] {
-    const Report report = FinishRow(output);
-    std::lock_guard lock(output_lock_);
-    if (!output_cursor_) return E_UNEXPECTED;
-    Check(separate_output_ ? output_cursor_->InsertRow(output, nullptr)
-                           : output_cursor_->UpdateRow(QueryFor<IRow>(output).Get()));
-    Count(report);
-    return S_OK;
-  });
+  const Row row{{}, ComPtr<IRowBuffer>(output)};
+  return WriteOutputRows({&row, 1});
 }
 
 HRESULT BatchLocateInfo::WriteOutputRows(std::span<const Row> rows) {
-  if (!in_blocks_) {
-    for (const Row& row : rows) {
-      if (const HRESULT hr = WriteOutputRow(row.output.Get()); Failed(hr)) return hr;
-    }
-    return S_OK;
-  }
   return Guard([&] {
     std::vector<Report> reports;
     for (const Row& row : rows) reports.push_back(FinishRow(row.output.Get()));
     std::lock_guard lock(output_lock_);
     if (!output_cursor_) return E_UNEXPECTED;
     for (size_t i = 0; i < rows.size(); ++i) {
-      Check(output_cursor_->InsertRow(rows[i].output.Get(), nullptr));
+      IRowBuffer* const row = rows[i].output.Get();
+      Check(answers_ == Answers::kNewRows ? output_cursor_->InsertRow(row, nullptr)
+                                          : output_cursor_->UpdateRow(QueryFor<IRow>(row).Get()));
       Count(reports[i]);
     }
     return S_OK;

@@ -28,6 +28,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -136,16 +137,16 @@ class BatchLocateInfo {
   // The row is done: it is stored, and counted by its "Status".
   HRESULT WriteOutputRow(IRowBuffer* output);
 
-  // Reads and writes several rows under one lock, since threads would otherwise wait for the lock
-  // more than they match. Only rows that go from one stored table into new rows of another come in
+  // The same for several rows under one lock, since threads would otherwise wait for the lock more
+  // than they match. Only rows that go from one stored table into new rows of another come in
   // blocks: where the input is still being filled, its writer may be waiting for earlier answers.
   struct Row {
     ComPtr<IRow> input;
     ComPtr<IRowBuffer> output;
     int32_t number = 0;  // in the input, from 1 on
   };
-  HRESULT NextInputRows(size_t most, std::vector<Row>* rows);  // as NextInputRow
-  HRESULT WriteOutputRows(std::span<const Row> rows);          // as WriteOutputRow
+  HRESULT NextInputRows(size_t most, std::vector<Row>* rows);
+  HRESULT WriteOutputRows(std::span<const Row> rows);
   bool IsStopped() const { return stop_ != S_OK; }
 
   // Tells the tracker of the rows written since the last call. From any thread.
@@ -171,6 +172,7 @@ class BatchLocateInfo {
   ComPtr<IQueryFilter> MakeFilter(ITable* input, const char16_t* where) const;
   void MapInput(IUnknown* locator);
   void MapOutput();
+  void ReadOutputFields(IFields* fields);
   ComPtr<ICursor> OpenOutputCursor() const;
 
   struct Report {  // what a row's events tell
@@ -185,8 +187,7 @@ class BatchLocateInfo {
   HRESULT FindOutputRow(IRow* input, IRowBuffer** output);
 
   // Set by Init, then only read.
-  bool separate_output_ = true;
-  bool in_place_ = false;  // the output is the input
+  enum class Answers { kNewRows, kRowsOfInput, kRowsByKey } answers_ = Answers::kNewRows;
   bool in_blocks_ = false;
   ComPtr<ITable> output_table_;
   ComPtr<IRowSink> output_sink_;  // in place of a table
@@ -206,8 +207,7 @@ class BatchLocateInfo {
 
   std::mutex input_lock_;
   BatchInput input_;
-  BatchPresortCache presort_;
-  bool presorts_ = false;
+  std::optional<BatchPresortCache> presort_;
 
   // Never taken together with the input's.
   std::mutex output_lock_;
