@@ -130,8 +130,7 @@ class Tables {
     Check(geocoding->GetMatchFields(fields.Out()));
     Check(OpenStreetFile(file_)->CreateTable(Format(u"Out%d", ++count_).c_str(), fields.Get(),
                                              nullptr, nullptr, nullptr, output.Out()));
-    StringArray names;
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     Check(geocoding->MatchTable(input_.Get(), u",,,,,Line", nullptr, output.Get(),
                                 Join(names, u",").c_str(), NewPropertySet().Get(), nullptr));
     int32_t rows = 0;

@@ -308,9 +308,8 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 // One request after the other.
 HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
   ComPtr<IFields> fields;
-  StringArray names;
   Check(GetMatchFields(fields.Out()));
-  CollectFieldNames(fields.Get(), &names);
+  const StringArray names = ListFieldNames(fields.Get());
   rows->NameResults(names);
   const ComPtr<IPropertySet> request = NewPropertySet();
   ComPtr<IRow> input;

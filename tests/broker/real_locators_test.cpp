@@ -67,9 +67,8 @@ class RealBroker : public testing::TestWithParam<bool> {
                      {{u"OAK AVE", u"Newton", u"02458"}, {u"ELM STREET", u"Newton", u"02458"}});
 
     ComPtr<IFields> fields;
-    StringArray names;
     ASSERT_EQ(S_OK, town_.OpenAs<IAddressInputs>(u"North")->GetAddressFields(fields.Out()));
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     set = NewRequest({{u"CL.SR.Descr", kWgs84Text},
                       {u"separator_list", u" ,"},
                       {u"SingleLineField", u"Line"},
@@ -180,9 +179,8 @@ TEST_P(RealBroker, TablesGetTheAnswersOfSingleRequests) {
     const auto broker = town_.OpenAs<IBatchGeocoding2>(u"Town");
     ASSERT_TRUE(broker);
     ComPtr<IFields> fields;
-    StringArray names;
     ASSERT_EQ(S_OK, broker.As<IAddressGeocoding>()->GetMatchFields(fields.Out()));
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     std::vector<HostRows::Row> rows;
     std::vector<std::string> expected;
     for (int i = 0; i < 50; ++i) {

@@ -79,8 +79,7 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
   String OutputFields() {
     ComPtr<IFields> fields;
     composite->GetMatchFields(fields.Out());
-    StringArray names;
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     String list;
     for (const String& name : names) list += (list.empty() ? u"" : u",") + kColumns.at(name);
     return list;

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "composite/composite_test.h"
+#include "module/values/field_names.h"
 #include "platform/data/class_extensions.h"
 #include "platform/geoprocessing/analyzer_message.h"
 
@@ -342,12 +343,9 @@ class OutputFields : public CompositeTest {
   // "Loc_name:45 Shape …"
   static std::string List(IFields* fields) {
     std::string joined;
-    int32_t count = 0, length = 0;
-    if (fields) fields->GetCount(&count);
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : ListFields(fields)) {
       BString name;
-      fields->GetField(i, field.Out());
+      int32_t length = 0;
       field->GetName(name.Out());
       field->GetLength(&length);
       joined += ToUtf8(name) + (length ? ":" + std::to_string(length) : "") + " ";

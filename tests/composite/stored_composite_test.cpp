@@ -30,10 +30,9 @@ class StoredComposite : public testing::Test {
     ASSERT_TRUE(move);
     ComPtr<ILocator> streets;
     ComPtr<IFields> fields;
-    StringArray names;
     ASSERT_EQ(S_OK, Open(u"data")->GetLocator(u"Streets", streets.Out()));
     ASSERT_EQ(S_OK, streets.As<IAddressInputs>()->GetAddressFields(fields.Out()));
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     const auto set = NewRequest({{u"CL.SR.Descr", kWgs84Text},
                                  {u"CL.Locator", u"Streets"},
                                  {u"CL.Streets.Name", u"Streets"},

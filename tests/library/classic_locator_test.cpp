@@ -414,10 +414,8 @@ TEST_F(ClassicLocator, TellsToolsWhatItsStyleNeeds) {
                                reinterpret_cast<void**>(loaded.Out())));
     for (const auto& style : {value.As<IGPAddressLocatorStyle>(), loaded}) {
       const auto names = [&](HRESULT hr, const ComPtr<IFields>& fields) {
-        StringArray all;
         EXPECT_EQ(S_OK, hr);
-        if (fields) CollectFieldNames(fields.Get(), &all);
-        return all;
+        return ListFieldNames(fields.Get());
       };
       int32_t count = 0;
       BString role;

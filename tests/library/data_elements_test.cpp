@@ -4,6 +4,7 @@
 #include "interfaces/classic/integration/address_locator_style_value.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "module/values/field_names.h"
 #include "new_process.h"
 #include "paths.h"
 #include "platform/data/arrays.h"
@@ -75,14 +76,8 @@ class BrowseOptions final : public ComObject<IBrowseOptions> {
 
 std::string NamesOf(const ComPtr<IFields>& fields) {
   std::string names;
-  int32_t count = 0;
-  if (fields) fields->GetCount(&count);
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    fields->GetField(i, field.Out());
-    field->GetName(name.Out());
-    names += (i ? " " : "") + ToUtf8(name);
+  for (const String& name : ListFieldNames(fields.Get())) {
+    names += (names.empty() ? "" : " ") + ToUtf8(name);
   }
   return names;
 }

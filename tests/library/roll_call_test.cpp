@@ -22,6 +22,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "module/values/field_names.h"
 #include "new_process.h"
 #include "paths.h"
 #include "platform/data/arrays.h"
@@ -231,21 +232,15 @@ void WorkingLibrary::MatchTable(ILocator* locator) {
   ComPtr<IFields> match;
   ComPtr<ITable> streets, output;
   String answer;
-  int32_t count = 0;
   ASSERT_EQ(S_OK, geocoding->GetMatchFields(match.Out()));
-  match->GetCount(&count);
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    match->GetField(i, field.Out());
-    field->GetName(name.Out());
-    fields->AddField(field.Get());
-    answer += (i ? u"," : u"") + name.Str();
+  for (const ComPtr<IField>& field : ListFields(match.Get())) fields->AddField(field.Get());
+  for (const String& name : ListFieldNames(match.Get())) {
+    answer += (answer.empty() ? u"" : u",") + name;
   }
   ASSERT_EQ(S_OK, store->OpenTable(u"Streets", streets.Out()));
   // One column for each field of an address, then one for a whole address.
   ASSERT_EQ(S_OK, QueryFor<IAddressInputs>(locator)->GetAddressFields(match.Out()));
-  match->GetCount(&count);
+  const size_t count = ListFields(match.Get()).size();
   const String whole = String(QueryFor<ISingleLineAddressInput>(locator) ? count : 0, u',');
   ASSERT_EQ(S_OK, store->CreateTable(Format(u"Found%d", ++round_).c_str(), fields.Get(), nullptr,
                                      nullptr, nullptr, output.Out()));

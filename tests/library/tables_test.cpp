@@ -11,6 +11,7 @@
 #include "library/console_host.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "module/values/field_names.h"
 #include "paths.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
@@ -96,13 +97,9 @@ class EveryKindOfLocator : public testing::Test {
     ComPtr<IRow> row;
     ASSERT_EQ(S_OK, store_->OpenTable(u"streets", streets.Out()));
     streets->get_Fields(columns.Out());
-    int32_t count = 0;
-    columns->GetCount(&count);
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
+    for (const ComPtr<IField>& field : ListFields(columns.Get())) {
       int32_t type = 0;
-      columns->GetField(i, field.Out());
       field->GetType(&type);
       fields->AddField(type == kFieldGeometry ? ShapeField(IGeometry::kLine).Get() : field.Get());
     }
@@ -141,15 +138,9 @@ class EveryKindOfLocator : public testing::Test {
     std::vector<int> columns;
     ComPtr<IFields> fields;
     EXPECT_EQ(S_OK, QueryFor<IAddressInputs>(locator)->GetAddressFields(fields.Out()));
-    int32_t count = 0;
-    fields->GetCount(&count);
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IField> field;
-      BString name;
-      fields->GetField(i, field.Out());
-      field->GetName(name.Out());
-      names->push_back(name.Str());
-      columns.push_back(i == 0 ? 2 : name.Str() == u"Zone" || name.Str() == u"Zip" ? 1 : -1);
+    *names = ListFieldNames(fields.Get());
+    for (const String& name : *names) {
+      columns.push_back(columns.empty() ? 2 : name == u"Zone" || name == u"Zip" ? 1 : -1);
     }
     return columns;
   }

@@ -156,8 +156,7 @@ TEST(NAVTEQAddressLocator, DescribesItsFields) {
   const auto locator = MakeObject<NAVTEQAddressLocator>();
   const auto names = [](HRESULT hr, const ComPtr<IFields>& fields) {
     EXPECT_EQ(S_OK, hr);
-    StringArray all;
-    CollectFieldNames(fields.Get(), &all);
+    const StringArray all = ListFieldNames(fields.Get());
     return all;
   };
   ComPtr<IFields> fields;

@@ -88,8 +88,7 @@ TEST_P(RemoteParticipants, AnswerWhatTheOthersDoNotKnow) {
   // What the composite answers, and the road.
   ComPtr<IFields> match_fields;
   ASSERT_EQ(S_OK, geocoding->GetMatchFields(match_fields.Out()));
-  StringArray names;
-  CollectFieldNames(match_fields.Get(), &names);
+  const StringArray names = ListFieldNames(match_fields.Get());
   String list;
   for (const String& name : names) list += (list.empty() ? u"" : u",") + name;
   ASSERT_EQ(S_OK,

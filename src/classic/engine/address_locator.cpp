@@ -239,8 +239,7 @@ HRESULT AddressLocator::FindFirst(IPropertySet* address, FieldList inputs, const
 }
 
 ComPtr<IPropertySet> AddressLocator::MakeUnmatchedAnswer() {
-  StringArray names;
-  CollectFieldNames(Fields(kMatchFields).Get(), &names);
+  const StringArray names = ListFieldNames(Fields(kMatchFields).Get());
   ComPtr<IPropertySet> answer = NewPropertySet();
   for (const String& name : names) Check(answer->SetProperty(name.c_str(), UnmatchedValue(name)));
   return answer;

@@ -136,8 +136,7 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
 void ReferenceTable::FindRegions() {
   ComPtr<IFields> fields;
   CheckData(table_->get_Fields(fields.Out()));
-  StringArray names;
-  CollectFieldNames(fields.Get(), &names);
+  const StringArray names = ListFieldNames(fields.Get());
   for (const String& name : names) {
     const std::optional<RegionKind> kind = KindOfRegion(name);
     if (!kind) continue;

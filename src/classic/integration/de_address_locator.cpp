@@ -1,5 +1,6 @@
 #include "classic/integration/de_address_locator.h"
 
+#include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "platform/data/arrays.h"
 #include "platform/geoprocessing/catalog_filters.h"
@@ -85,13 +86,7 @@ bool DEAddressLocator::Equals(const DEAddressLocator& other) const {
       a.single_line_field != b.single_line_field) {
     return false;
   }
-  int32_t count = 0;
-  if (a.address_fields.Get()) Check(a.address_fields.Get()->GetCount(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    Check(a.address_fields.Get()->GetField(i, field.Out()));
-    Check(field->GetName(name.Out()));
+  for (const String& name : ListFieldNames(a.address_fields.Get())) {
     const Variant *mine = a.default_names.Find(name.c_str()),
                   *others = b.default_names.Find(name.c_str());
     if (mine && others ? !(*mine == *others) : mine != others) return false;

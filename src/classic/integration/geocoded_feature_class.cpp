@@ -90,9 +90,8 @@ void GeocodedFeatureClassExtension::FillRow(IRow* address, IRow* feature) {
   CopyAddress(address, feature, request.Get());
 
   ComPtr<IFields> match_fields;
-  StringArray names;
   Check(locator_->GetMatchFields(match_fields.Out()));
-  CollectFieldNames(match_fields.Get(), &names);
+  const StringArray names = ListFieldNames(match_fields.Get());
   ComPtr<IPropertySet> match;
   if (request && locator_->GeocodeAddress(request.Get(), match.Out()) != S_OK) match.Reset();
   const ComPtr<IFields> fields = FieldsOf(feature);

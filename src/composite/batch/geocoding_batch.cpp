@@ -129,8 +129,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
 
   // Which of the participant's fields gives each field of the batch's answers.
   void MapColumns(IFields* fields) {
-    StringArray own_names;
-    CollectFieldNames(fields, &own_names);
+    const StringArray own_names = ListFieldNames(fields);
     columns.assign(batch->fields_.names.size(), -1);
     for (size_t i = 0; i < own_names.size(); ++i) {
       const char16_t* name = task.participant->match_output_map.Lookup(own_names[i].c_str());

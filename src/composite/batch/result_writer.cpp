@@ -11,8 +11,7 @@
 namespace Vrel {
 
 BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInfo& rows) {
-  StringArray all;
-  CollectFieldNames(match_fields, &all);
+  const StringArray all = ListFieldNames(match_fields);
   columns = rows.output_columns();
   names = rows.output_names();
   const StringArray fields = FieldsOfColumns(names, all);

@@ -15,20 +15,21 @@ inline std::vector<ComPtr<IField>> ListFields(IFields* fields) {
   int32_t count = 0;
   if (fields) Check(fields->GetCount(&count));
   std::vector<ComPtr<IField>> all(count);
-  for (int32_t i = 0; i < count; ++i) Check(fields->GetField(i, all[i].Out()));
+  for (int32_t i = 0; i < count; ++i) {
+    Check(fields->GetField(i, all[i].Out()));
+    if (!all[i]) throw StatusError{E_FAIL};
+  }
   return all;
 }
 
-// Appends them in order. Fields that cannot be read are passed over; null has none.
-inline void CollectFieldNames(IFields* fields, StringArray* names) {
-  int32_t count = 0;
-  if (!fields || Failed(fields->GetCount(&count))) return;
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
+inline StringArray ListFieldNames(IFields* fields) {  // as ListFields
+  StringArray names;
+  for (const ComPtr<IField>& field : ListFields(fields)) {
     BString name;
-    if (Failed(fields->GetField(i, field.Out())) || !field) continue;
-    if (Succeeded(field->GetName(name.Out()))) names->push_back(name.Str());
+    Check(field->GetName(name.Out()));
+    names.push_back(name.Str());
   }
+  return names;
 }
 
 }  // namespace Vrel

@@ -62,8 +62,7 @@ class BrokerBatch : public CompositeTest {
     asked.clear();
     ComPtr<IFields> fields;
     broker->GetMatchFields(fields.Out());
-    StringArray names;
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     String list;
     for (const String& name : names) list += (list.empty() ? u"" : u",") + name;
     const auto rows =

@@ -48,8 +48,7 @@ class BrokerTableOnThreads : public CompositeTest {
     for (const String& street : streets) rows.push_back({Variant(street)});
     ComPtr<IFields> fields;
     EXPECT_EQ(S_OK, broker->GetMatchFields(fields.Out()));
-    StringArray names;
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     String list;
     for (const String& name : names) list += (list.empty() ? u"" : u",") + name;
     const auto answered = MakeObject<Answered>(MakeFields({{u"Loc_name", kFieldText, 20},

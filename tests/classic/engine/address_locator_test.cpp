@@ -169,9 +169,8 @@ TEST_F(AddressLocatorTest, AsksForFieldsOnceUntilASettingChangesThem) {
   Configure(u"true");
   EXPECT_EQ("inputs 0/False/0;outputs 0/False/0;outputs 0/True/1;", ask());
 
-  StringArray names;
   EXPECT_EQ(S_OK, locator_->GetStandardizedFields(fields.Out()));
-  CollectFieldNames(fields.Get(), &names);
+  const StringArray names = ListFieldNames(fields.Get());
   EXPECT_THAT(names, testing::ElementsAre(u"Street")) << "users see those with an alias";
 }
 

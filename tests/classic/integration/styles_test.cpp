@@ -28,8 +28,7 @@ class AddressLocatorStyleTest : public StoreTest {
     EXPECT_EQ(S_OK, style_->SetProperties(properties.Get()));
   }
   static StringArray Names(const ComPtr<IFields>& fields) {
-    StringArray names;
-    CollectFieldNames(fields.Get(), &names);
+    const StringArray names = ListFieldNames(fields.Get());
     return names;
   }
 

@@ -7,6 +7,7 @@
 #include "definitions.h"
 #include "engine/definition/failures.h"
 #include "engine/plugins/candidate.h"
+#include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "platform/core/create.h"
 #include "platform/xml/documents.h"
@@ -210,20 +211,6 @@ TEST(OutputDefs, RoundsHalvesAwayFromZero) {
   EXPECT_EQ(text.Kind(), VT_EMPTY);
 }
 
-StringArray NamesOf(const ComPtr<IFields>& fields) {
-  StringArray names;
-  int32_t count = 0;
-  fields->GetCount(&count);
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    BString name;
-    fields->GetField(i, field.Out());
-    field->GetName(name.Out());
-    names.push_back(name.Str());
-  }
-  return names;
-}
-
 constexpr char16_t kOutputs[] =
     u"<outputs><output component='Shape' type='geometry'/>"
     u"<output component='Score' type='float' decimal_digits='0'/>"
@@ -240,13 +227,13 @@ TEST(OutputDefs, DescribesAndWritesACandidate) {
   ASSERT_EQ(definition->ReadOutputs(&outputs), S_OK);
   ComPtr<IFields> fields;
   ASSERT_EQ(outputs.CreateFields(true, nullptr, fields.Out()), S_OK);
-  EXPECT_THAT(NamesOf(fields), ElementsAre(u"Score", u"Town", u"Pct_along", u"Label"));
+  EXPECT_THAT(ListFieldNames(fields.Get()), ElementsAre(u"Score", u"Town", u"Pct_along", u"Label"));
   ASSERT_EQ(outputs.CreateFields(false, nullptr, fields.Out()), S_OK);
-  EXPECT_THAT(NamesOf(fields), ElementsAre(u"Score", u"Pct_along", u"Label"));
+  EXPECT_THAT(ListFieldNames(fields.Get()), ElementsAre(u"Score", u"Pct_along", u"Label"));
   const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
   ASSERT_EQ(outputs.CreateFilteredFields(geometry.Get(), fields.Out()), S_OK);
-  EXPECT_THAT(NamesOf(fields), ElementsAre(u"Shape", u"Score", u"Label", u"Town1", u"Pct_along1",
-                                           u"Town2", u"Pct_along2"));
+  EXPECT_THAT(ListFieldNames(fields.Get()), ElementsAre(u"Shape", u"Score", u"Label", u"Town1",
+                                                        u"Pct_along1", u"Town2", u"Pct_along2"));
 
   auto write = [&](Candidate* candidate) {
     const ComPtr<IPropertySet> row = NewPropertySet();

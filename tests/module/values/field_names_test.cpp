@@ -6,14 +6,12 @@ namespace Vrel {
 
 namespace {
 
-TEST(FieldNames, AreAppendedInOrder) {
+TEST(FieldNames, AreListedInOrder) {
   ComPtr<IFieldsEdit> fields = NewFields();
   fields->AddField(NewField(u"Status", kFieldText, 1).Get());
   fields->AddField(NewField(u"Score", kFieldDouble).Get());
-  StringArray names = {u"first"};
-  CollectFieldNames(fields.Get(), &names);
-  CollectFieldNames(nullptr, &names);
-  EXPECT_THAT(names, testing::ElementsAre(u"first", u"Status", u"Score"));
+  EXPECT_THAT(ListFieldNames(fields.Get()), testing::ElementsAre(u"Status", u"Score"));
+  EXPECT_THAT(ListFieldNames(nullptr), testing::IsEmpty());
 }
 
 }  // namespace
