@@ -95,10 +95,9 @@ class Client {
     }
     if (options_.extent > 0) request->SetProperty(u"searchExtent", Variant(Around(query)));
     if (options_.near && !query.at("lon").empty()) {
-      const auto location = CreateObject<IPoint>(kPointClass);
-      location->SetSpatialReference(wgs84_.Get());
-      location->SetXY(std::atof(query.at("lon").c_str()),
-                      std::atof(query.at("lat").c_str()) + 1 / 111.195);
+      const ComPtr<IPoint> location =
+          MakePoint(std::atof(query.at("lon").c_str()),
+                    std::atof(query.at("lat").c_str()) + 1 / 111.195, wgs84_.Get());
       request->SetProperty(u"location", Variant(location));
     }
     Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
@@ -120,17 +119,13 @@ class Client {
   ComPtr<IEnvelope> Around(const Query& query) const {
     const double lon = std::atof(query.at("lon").c_str()), lat = std::atof(query.at("lat").c_str());
     const double dy = options_.extent / 111195, dx = dy / std::cos(lat * M_PI / 180);
-    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-    box->SetSpatialReference(wgs84_.Get());
-    box->SetBounds(lon - dx, lat - dy, lon + dx, lat + dy);
-    return box;
+    return MakeEnvelope(lon - dx, lat - dy, lon + dx, lat + dy, wgs84_.Get());
   }
 
   // Farther and farther away until a street is named.
   std::string Reverse(const Query& query) {
-    const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(wgs84_.Get());
-    point->SetXY(std::atof(query.at("lon").c_str()), std::atof(query.at("lat").c_str()));
+    const ComPtr<IPoint> point = MakePoint(std::atof(query.at("lon").c_str()),
+                                           std::atof(query.at("lat").c_str()), wgs84_.Get());
     const auto reverse = locator_.As<IReverseGeocoding>();
     for (const double distance : {100.0, 400.0, 1600.0}) {
       ComPtr<IPropertySet> address;

@@ -24,14 +24,10 @@ class MatchedTables {
   ComPtr<ITable> Create(std::initializer_list<std::pair<const char16_t*, int32_t>> fields) {
     const ComPtr<IFieldsEdit> all = NewFields();
     for (const auto& [name, type] : fields) {
-      const ComPtr<IFieldEdit> field = NewField(name, type, type == kFieldText ? 200 : 0);
-      if (type == kFieldGeometry) {
-        const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-        ComPtr<ISpatialReference> degrees;
-        Check(MakeSpatialReference(kWgs84Text, degrees.Out()));
-        Check(geometry->SetSpatialReference(degrees.Get()));
-        Check(field->PutGeometryDefinition(geometry.Get()));
-      }
+      const ComPtr<IFieldEdit> field =
+          type == kFieldGeometry
+              ? NewShapeField(name, IGeometry::kPoint, MakeSpatialReference(kWgs84Text).Get())
+              : NewField(name, type, type == kFieldText ? 200 : 0);
       Check(all->AddField(field.Get()));
     }
     ComPtr<ITable> table;

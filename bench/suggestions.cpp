@@ -61,9 +61,7 @@ class Locator {
     const ComPtr<IPropertySet> request = NewPropertySet();
     request->SetProperty(u"text", Variant(text));
     if (near_) {  // 1 km north of what is meant
-      const auto point = CreateObject<IPoint>(kPointClass);
-      point->SetSpatialReference(wgs84_.Get());
-      point->SetXY(query.lon, query.lat + 1 / 111.195);
+      const ComPtr<IPoint> point = MakePoint(query.lon, query.lat + 1 / 111.195, wgs84_.Get());
       request->SetProperty(u"location", Variant(point));
     }
     ComPtr<IArray> found;
@@ -284,8 +282,7 @@ int PickRows(const std::vector<std::string>& arguments) {
 int ListRows(const std::vector<std::string>& arguments) {
   if (arguments.size() != 3) throw Trouble("LOCATOR REQUESTS.csv ROWS.txt are needed");
   const ComPtr<ILocator> locator = OpenLocator(arguments[0]);
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   CsvFile requests(arguments[1]);
   std::ofstream answers(arguments[2]);
   for (size_t number = 1; requests.NextRow(); ++number) {
@@ -300,9 +297,8 @@ int ListRows(const std::vector<std::string>& arguments) {
       }
     }
     if (!lon.empty()) {
-      const auto point = CreateObject<IPoint>(kPointClass);
-      point->SetSpatialReference(wgs84.Get());
-      point->SetXY(std::atof(lon.c_str()), std::atof(lat.c_str()));
+      const ComPtr<IPoint> point =
+          MakePoint(std::atof(lon.c_str()), std::atof(lat.c_str()), wgs84.Get());
       request->SetProperty(u"location", Variant(point));
     }
     ComPtr<IArray> rows;

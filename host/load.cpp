@@ -224,10 +224,7 @@ class Shapes {
       return Refuse([&] { return x ? WhyNoDegrees(*lat_, 90) : WhyNoDegrees(*lon_, 180); });
     }
     if (*x == 0 && *y == 0) return nullptr;  // so many programs write an unknown place
-    auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(wgs84_.Get());
-    point->SetXY(*x, *y);
-    return point;
+    return MakePoint(*x, *y, wgs84_.Get());
   }
   // What a value of the last row is not, and what to do.
   Remark WhyNoDegrees(size_t column, double limit) const {
@@ -271,12 +268,8 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
     return name;
   };
   if (shapes.Any()) {
-    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    definition->SetSpatialReference(shapes.Reference());
-    definition->SetGeometryType(shapes.Type());
-    const ComPtr<IFieldEdit> shape = NewField(free_name(u"Shape").c_str(), kFieldGeometry);
-    shape->PutGeometryDefinition(definition.Get());
-    fields->AddField(shape.Get());
+    const String name = free_name(u"Shape");
+    fields->AddField(NewShapeField(name.c_str(), shapes.Type(), shapes.Reference()).Get());
   }
   for (const std::string& column : columns) {
     fields->AddField(NewField(ToWide(column).c_str(), kFieldText).Get());

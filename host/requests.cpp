@@ -87,11 +87,7 @@ std::string Reach(ILocator* locator) {
   return " within " + ToUtf8(ValueToUSString(distance)) + " meters";
 }
 
-ComPtr<ISpatialReference> Wgs84() {
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
-  return wgs84;
-}
+ComPtr<ISpatialReference> Wgs84() { return MakeSpatialReference(kWgs84Text); }
 
 // The second line shows that the first one, which a locator's maker has chosen, is an answer and no advice.
 void PrintAnswer(IPropertySet* answer) {
@@ -141,9 +137,7 @@ Status Find(const std::string& path, const std::string& text, bool all) {
 
 Status Reverse(const std::string& path, double lon, double lat) {
   const ComPtr<ILocator> locator = OpenLocator(path);
-  const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(Wgs84().Get());
-  point->SetXY(lon, lat);
+  const ComPtr<IPoint> point = MakePoint(lon, lat, Wgs84().Get());
   ComPtr<IPropertySet> address;
   HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
                    ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());

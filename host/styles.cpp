@@ -241,8 +241,7 @@ void TellPlaces(ITable* data, const std::string& path) {
   BString name;
   const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
   if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) || name.IsEmpty()) return;
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   Extent extent;
   std::string odd;
   int row = 0;

@@ -68,11 +68,7 @@ std::vector<String> Input::Lines() const {
 namespace {
 
 ISpatialReference* Wgs84() {
-  static const ComPtr<ISpatialReference> wgs84 = [] {
-    ComPtr<ISpatialReference> made;
-    Host::Must(MakeSpatialReference(kWgs84Text, made.Out()), "There is no WGS 84");
-    return made;
-  }();
+  static const ComPtr<ISpatialReference> wgs84 = [] { return MakeSpatialReference(kWgs84Text); }();
   return wgs84.Get();
 }
 
@@ -83,12 +79,7 @@ ComPtr<ILocator> OpenLocator(size_t choice) {
   return Host::OpenLocator(std::string(folder ? folder : VREL_FUZZ_TOWN) + "/" + kTown[choice]);
 }
 
-ComPtr<IPoint> MakePoint(double x, double y) {
-  const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(Wgs84());
-  point->SetXY(x, y);
-  return point;
-}
+ComPtr<IPoint> MakePoint(double x, double y) { return Vrel::MakePoint(x, y, Wgs84()); }
 
 bool TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* request) {
   const size_t count = lines->size();
@@ -103,9 +94,8 @@ bool TakeProperties(std::vector<String>* lines, size_t first, IPropertySet* requ
     if (name == u"location") {
       request->SetProperty(u"location", Variant(MakePoint(numbers[0], numbers[1])));
     } else if (name == u"searchExtent") {
-      const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-      box->SetSpatialReference(Wgs84());
-      box->SetBounds(numbers[0], numbers[1], numbers[2], numbers[3]);
+      const ComPtr<IEnvelope> box =
+          MakeEnvelope(numbers[0], numbers[1], numbers[2], numbers[3], Wgs84());
       request->SetProperty(u"searchExtent", Variant(box));
     } else if (name == u"distance") {
       request->SetProperty(name.c_str(), Variant(numbers[0]));

@@ -126,10 +126,7 @@ std::optional<Position> PositionOf(IPropertySet* result) {
 bool SetPoint(IPropertySet* result, const Position& position, const CSearchExtent& extent,
               ISpatialReference* reference) {
   if (extent.IsValid() && !extent.ContainsPoint(position.x, position.y)) return false;
-  const auto point = CreateObject<IPoint>(kPointClass);
-  if (!point) throw StatusError{E_FAIL};
-  Check(point->SetXY(position.x, position.y));
-  Check(point->SetSpatialReference(reference));
+  const ComPtr<IPoint> point = MakePoint(position.x, position.y, reference);
   Check(result->SetProperty(u"Shape", Variant(point)));
   return true;
 }

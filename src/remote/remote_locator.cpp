@@ -23,13 +23,6 @@ namespace Vrel {
 
 namespace {
 
-ComPtr<ISpatialReference> MakeDegrees() {
-  const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
-  if (!reference) throw StatusError{E_FAIL};
-  Check(reference->SetXYRange(-180, 180, -90, 90));
-  return reference;
-}
-
 std::unique_ptr<WebServiceClient> OpenClient(const RemoteSettings& settings) {
   auto client = std::make_unique<WebServiceClient>();
   Check(client->Open(static_cast<uint32_t>(std::max(settings.timeout, 1)), settings.referer));
@@ -209,11 +202,8 @@ ComPtr<IFieldsEdit> RemoteLocator::MakeCandidateFields() const {
     Check(field->PutPrecision(row.precision));
     Check(field->PutScale(row.scale));
     if (row.type == kFieldGeometry) {
-      ComPtr<IGeometryDefinition> definition;
-      Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
-      Check(definition->SetGeometryType(IGeometry::kPoint));
-      Check(definition->SetSpatialReference(degrees_.Get()));
-      Check(field->PutGeometryDefinition(definition.Get()));
+      Check(field->PutGeometryDefinition(
+          MakeGeometryDefinition(IGeometry::kPoint, degrees_.Get()).Get()));
     }
     Check(fields->AddField(field.Get()));
   }

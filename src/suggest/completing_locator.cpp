@@ -46,13 +46,6 @@ ComPtr<IFieldsEdit> MakeOutputFields() {
   return fields;
 }
 
-ComPtr<ISpatialReference> MakeDegrees() {
-  ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
-  if (!reference) throw StatusError{E_FAIL};
-  Check(reference->SetXYRange(-180, 180, -90, 90));
-  return reference;
-}
-
 String ReadRequiredText(IPropertySet* properties, const char16_t* name) {
   Variant value;
   Check(properties->GetProperty(name, value.Out()));
@@ -155,11 +148,8 @@ HRESULT CompletingLocator::GetMatchFields(IFields** out) {
     const ComPtr<IFieldsEdit> fields = MakeOutputFields();
     Check(fields->AddField(MakeField({u"Status", kFieldText, 1, 1, 0}).Get()));
     const ComPtr<IFieldEdit> shape = MakeField({u"Shape", kFieldGeometry, 1, 1, 0});
-    ComPtr<IGeometryDefinition> definition;
-    Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
-    Check(definition->SetGeometryType(IGeometry::kPoint));
-    Check(definition->SetSpatialReference(MakeDegrees().Get()));
-    Check(shape->PutGeometryDefinition(definition.Get()));
+    Check(shape->PutGeometryDefinition(
+        MakeGeometryDefinition(IGeometry::kPoint, MakeDegrees().Get()).Get()));
     Check(fields->AddField(shape.Get()));
     return fields.CopyTo(out);
   });

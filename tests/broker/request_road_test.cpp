@@ -441,8 +441,7 @@ TEST_P(RequestRoadTest, DocumentsNameFieldsAndCountries) {
 
 TEST_P(RequestRoadTest, NobodyIsRankedWhenTheRecognitionDataFail) {
   Open();
-  const auto around = CreateObject<IEnvelope>(kEnvelopeClass);
-  around->SetBounds(9, 47, 11, 49);
+  const ComPtr<IEnvelope> around = MakeEnvelope(9, 47, 11, 49);
   broker->matcher->extent_status = E_OUTOFMEMORY;
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"searchExtent", Variant(around)}}),
             "8007000E ()");

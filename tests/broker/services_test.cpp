@@ -93,8 +93,7 @@ class HotFixes : public BrokerServices {
     return Geocode(request);
   }
   static Variant Around(double x, double y) {
-    const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-    extent->SetBounds(x - 1, y - 1, x + 1, y + 1);
+    const ComPtr<IEnvelope> extent = MakeEnvelope(x - 1, y - 1, x + 1, y + 1);
     return Variant(extent);
   }
 

@@ -92,8 +92,7 @@ TEST(MainIndex, HoldsTheReferenceDataOfADefinition) {
 // ---- Rows of the test's own --------------------------------------------------------------------
 
 Variant Point(double x, double y) {
-  const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(x, y);
+  const ComPtr<IPoint> point = MakePoint(x, y);
   return Variant(point);
 }
 

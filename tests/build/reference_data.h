@@ -58,10 +58,8 @@ class MadeReferenceData final : public ComObject<IQuery, OnDemand<IRefDataDescri
     return S_OK;
   }
   HRESULT GetCoordref(ICoordref** out) override {
-    const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    ComPtr<ISpatialReference> reference;
-    MakeSpatialReference(kWgs84Text, reference.Out());
-    geometry->SetSpatialReference(reference.Get());
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(kWgs84Text);
+    const auto geometry = MakeGeometryDefinition(IGeometry::kPoint, reference.Get());
     return UxCoordrefWrapper::Create(geometry.Get(), out);
   }
   HRESULT GetExtent(ShapeExtent* out) override {

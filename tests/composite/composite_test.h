@@ -98,12 +98,8 @@ inline String TextOf(IPropertySet* set, const char16_t* name) {
 }
 
 inline ComPtr<IPoint> NewPoint(double x, double y, const char16_t* reference = kWgs84Text) {
-  ComPtr<ISpatialReference> known;
-  MakeSpatialReference(reference, known.Out());
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(known.Get());
-  point->SetXY(x, y);
-  return point;
+  const ComPtr<ISpatialReference> known = MakeSpatialReference(reference);
+  return MakePoint(x, y, known.Get());
 }
 
 inline ComPtr<IPropertySet> Match(const char16_t* address, double x = 10, double y = 48) {
@@ -187,11 +183,9 @@ class ScriptedLocator final
   HRESULT GetSingleLineFieldNames(VARIANT*) override { return E_NOTIMPL; }
 
   HRESULT GetMatchFields(IFields** out) override {
-    ComPtr<ISpatialReference> reference;
-    MakeSpatialReference(Mine().reference, reference.Out());
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(Mine().reference);
     reference->SetZRange(Mine().z_min, Mine().z_max);
-    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    definition->SetSpatialReference(reference.Get());
+    const auto definition = MakeGeometryDefinition(IGeometry::kPoint, reference.Get());
     definition->SetHasZ(Mine().has_z ? VARIANT_TRUE : VARIANT_FALSE);
     const ComPtr<IFieldEdit> shape = NewField(u"Shape", kFieldGeometry);
     shape->PutGeometryDefinition(definition.Get());

@@ -156,14 +156,9 @@ ComPtr<ITable> MakeAddresses(const String& path, const char16_t* name,
                              std::initializer_list<const char16_t*> streets) {
   if (!FileExists(path)) CreateWorkspaceFile(path.c_str());
   const auto fields = NewFields();
-  const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-  const auto shape = NewField(u"Shape", kFieldGeometry);
-  ComPtr<ISpatialReference> meters;
-  MakeSpatialReference(kMeters, meters.Out());
-  definition->SetSpatialReference(meters.Get());
-  shape->PutGeometryDefinition(definition.Get());
+  const ComPtr<ISpatialReference> meters = MakeSpatialReference(kMeters);
   fields->AddField(NewField(u"ID", kFieldIdentifier).Get());
-  fields->AddField(shape.Get());
+  fields->AddField(NewShapeField(u"Shape", IGeometry::kPoint, meters.Get()).Get());
   for (const char16_t* text : {u"Street", u"Status"}) {
     fields->AddField(NewField(text, kFieldText, 40).Get());
   }
@@ -262,19 +257,14 @@ TEST_F(ClassicLocator, AnswersInAnotherProcess) {
     EXPECT_EQ("M 100 100.0000 0.0000", Describe(match.Get()));
 
     // Hosts ask in any system.
-    const auto point = CreateObject<IPoint>(kPointClass);
-    ComPtr<ISpatialReference> meters, degrees;
-    MakeSpatialReference(u"EPSG:32633", meters.Out());
-    MakeSpatialReference(kWgs84Text, degrees.Out());
-    point->SetSpatialReference(meters.Get());
-    point->SetXY(51, 3);
+    const ComPtr<ISpatialReference> meters = MakeSpatialReference(u"EPSG:32633");
+    const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+    const ComPtr<IPoint> point = MakePoint(51, 3, meters.Get());
     ASSERT_EQ(S_OK, point->Project(degrees.Get()));
     EXPECT_EQ(S_OK, locator.As<IReverseGeocoding>()->ReverseGeocode(point.Get(), VARIANT_FALSE,
                                                                     nearest.Out()));
     EXPECT_EQ("150 MAIN ST", TextOf(nearest.Get(), u"Street"));
-    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-    box->SetSpatialReference(meters.Get());
-    box->SetBounds(0, 40, 100, 60);
+    const ComPtr<IEnvelope> box = MakeEnvelope(0, 40, 100, 60, meters.Get());
     ASSERT_EQ(S_OK, box->Project(degrees.Get()));
     const auto within = Address(u"150 Main");
     within->SetProperty(u"searchExtent", Variant(box));

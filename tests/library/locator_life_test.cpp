@@ -116,9 +116,8 @@ void LocatorLife::Make() {
 
   // Of the streets in the west only.
   const auto west = CreateObject<IEnvelope>(kEnvelopeClass);
-  ComPtr<ISpatialReference> degrees;
   ComPtr<IEnumBSTR> packaged;
-  MakeSpatialReference(kWgs84Text, degrees.Out());
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
   west->SetSpatialReference(degrees.Get());
   west->SetBounds(-72.6, 42.09, -72.5885, 42.11);
   EXPECT_EQ(S_OK, more->PackageLocatorClipped(host.Name(town.Get(), u"STREETS").Get(), west.Get(),

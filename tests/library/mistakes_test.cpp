@@ -81,8 +81,7 @@ void MakeMistakes(const SharedFolder& folder) {
     return set;
   };
   const auto point = CreateObject<IPoint>(kPointClass);
-  ComPtr<ISpatialReference> wgs84;
-  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   point->SetSpatialReference(wgs84.Get());
   ComPtr<IPropertySet> answer;
   ComPtr<IArray> rows;

@@ -46,14 +46,7 @@ std::string AnswerOfTheWeb(const std::string& path) {
 }
 
 ComPtr<IFieldEdit> ShapeField(int32_t type) {
-  const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-  ComPtr<ISpatialReference> meters;
-  MakeSpatialReference(kMeters, meters.Out());
-  definition->SetGeometryType(type);
-  definition->SetSpatialReference(meters.Get());
-  ComPtr<IFieldEdit> field = NewField(u"Shape", kFieldGeometry);
-  field->PutGeometryDefinition(definition.Get());
-  return field;
+  return NewShapeField(u"Shape", type, MakeSpatialReference(kMeters).Get());
 }
 
 class EveryKindOfLocator : public testing::Test {
@@ -153,8 +146,7 @@ class EveryKindOfLocator : public testing::Test {
     const ComPtr<IPoint> point =
         shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
     if (point) {
-      ComPtr<ISpatialReference> meters;
-      MakeSpatialReference(kMeters, meters.Out());
+      const ComPtr<ISpatialReference> meters = MakeSpatialReference(kMeters);
       point->Project(meters.Get());
       point->GetXY(&x, &y);
     }

@@ -1092,8 +1092,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       }
     }
   }
-  const auto place = CreateObject<IPoint>(kPointClass);
-  place->SetXY(-69.2081, 43.2013);
+  const ComPtr<IPoint> place = MakePoint(-69.2081, 43.2013);
   ASSERT_EQ(S_OK,
             town.As<IReverseGeocoding>()->ReverseGeocode(place.Get(), VARIANT_TRUE, match.Out()));
   EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), "Elm St & 1st St, Larkhaven, ME 04998");
@@ -1560,8 +1559,7 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
   ASSERT_EQ(S_OK,
             manager->GetLocatorWorkspaceFromPath(ToWide(Path("elms")).c_str(), workspace.Out()));
   ASSERT_EQ(S_OK, workspace->GetLocator(u"Elms", locator.Out()));
-  ComPtr<ISpatialReference> wgs84;
-  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   ComPtr<IPoint> cove;
   ASSERT_EQ(S_OK, CreateInstance(kPointClass, cove.Out()));
   cove->SetSpatialReference(wgs84.Get());

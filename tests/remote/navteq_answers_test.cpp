@@ -95,9 +95,7 @@ TEST(ReadNAVTEQResultsTest, LeavesOutWhatLiesOutside) {
         "</Result>",
         relevance, x, y);
   };
-  const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  ASSERT_EQ(S_OK, box->SetSpatialReference(CreateWgs84SpatialReference().Get()));
-  ASSERT_EQ(S_OK, box->SetBounds(170, 0, 190, 10));
+  const ComPtr<IEnvelope> box = MakeEnvelope(170, 0, 190, 10, CreateWgs84SpatialReference().Get());
   CSearchExtent extent;
   extent.SetGeometry(box.Get());
   const Candidates found = Read(result(u".9", u"160", u"5") + result(u".9", u"-175", u"5") +

@@ -104,12 +104,8 @@ struct RemoteLocators : FileLocators {
 
 inline ComPtr<IEnvelope> NewBox(double x_min, double y_min, double x_max, double y_max,
                                 const char16_t* reference = kWgs84Text) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  ComPtr<ISpatialReference> system;
-  MakeSpatialReference(reference, system.Out());
-  box->SetSpatialReference(system.Get());
-  box->SetBounds(x_min, y_min, x_max, y_max);
-  return box;
+  const ComPtr<ISpatialReference> system = MakeSpatialReference(reference);
+  return MakeEnvelope(x_min, y_min, x_max, y_max, system.Get());
 }
 
 inline Candidates FindAll(ILocator* locator, IPropertySet* address, HRESULT expected = S_OK) {

@@ -167,8 +167,7 @@ TEST_F(ReadTarnwellResultsTest, CoordinatesWithoutANumberAreNoPlace) {
 }
 
 TEST_F(ReadTarnwellResultsTest, LeavesOutWhatLiesOutside) {
-  const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  ASSERT_EQ(S_OK, box->SetBounds(0, 0, 10, 10));
+  const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 10, 10);
   extent_.SetGeometry(box.Get());
   const Candidates found = Read(
       uR"(

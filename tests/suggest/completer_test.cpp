@@ -59,18 +59,12 @@ StringArray Suggest(ICompleter* completer, const Properties& request,
   return texts;
 }
 
-ComPtr<IPoint> MakePoint(double x, double y) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(CreateWgs84SpatialReference().Get());
-  point->SetXY(x, y);
-  return point;
+ComPtr<IPoint> PointInDegrees(double x, double y) {
+  return MakePoint(x, y, CreateWgs84SpatialReference().Get());
 }
 
 ComPtr<IEnvelope> MakeBox(double west, double south, double east, double north) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetSpatialReference(CreateWgs84SpatialReference().Get());
-  box->SetBounds(west, south, east, north);
-  return box;
+  return MakeEnvelope(west, south, east, north, CreateWgs84SpatialReference().Get());
 }
 
 // Places of two countries, each in an index of its own.
@@ -116,11 +110,12 @@ TEST_F(Places, AreFoundInAllIndexes) {
   EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"port"}, {u"maxSuggestions", 1}}, u"Rank"),
               ElementsAre(u"5"));
   // Near ones come first.
-  EXPECT_THAT(Suggest(locator.Get(), {{u"text", u"port"}, {u"location", MakePoint(7.25, 47.1)}}),
-              testing::Contains(u"Port, CHE"));
-  EXPECT_EQ(
-      Suggest(locator.Get(), {{u"text", u"portland"}, {u"location", MakePoint(-70.25, 43.67)}})[0],
-      u"Portland, Maine, USA");
+  EXPECT_THAT(
+      Suggest(locator.Get(), {{u"text", u"port"}, {u"location", PointInDegrees(7.25, 47.1)}}),
+      testing::Contains(u"Port, CHE"));
+  EXPECT_EQ(Suggest(locator.Get(),
+                    {{u"text", u"portland"}, {u"location", PointInDegrees(-70.25, 43.67)}})[0],
+            u"Portland, Maine, USA");
   EXPECT_THAT(
       Suggest(locator.Get(), {{u"text", u"port"}, {u"searchExtent", MakeBox(-80, 40, -60, 50)}}),
       ElementsAre(u"Portland, Maine, USA"));
@@ -194,7 +189,7 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
             locator->SetProperties(
                 MakeSet({{u"DefaultPath", first_.Path()}, {u"SafeLocatorName", u"Town"}}).Get()));
   for (const double x : {-179.99, 180.01, 540.01}) {  // maps turn around the world
-    const Properties near = {{u"text", u"salia"}, {u"location", MakePoint(x, -16.8)}};
+    const Properties near = {{u"text", u"salia"}, {u"location", PointInDegrees(x, -16.8)}};
     EXPECT_EQ(Suggest(locator.Get(), near)[0], u"Salia, Cakaudrove, FJ") << x;
     EXPECT_EQ(Suggest(locator.Get(), near, u"Proximity")[0], u"2128") << x;
   }
@@ -284,7 +279,7 @@ TEST_F(Places, AreNeverMissingAfterAFailedRead) {
 
   const Properties requests[] = {
       {{u"text", u"portland"}},
-      {{u"text", u"portland or"}, {u"location", MakePoint(-122, 45)}, {u"distance", 90000.0}},
+      {{u"text", u"portland or"}, {u"location", PointInDegrees(-122, 45)}, {u"distance", 90000.0}},
       {{u"text", u"salem"}, {u"CountryCode", u"USA"}},
       {{u"text", u"cit"}}};
   const auto ask = [&](Completer& completer) -> std::string {

@@ -18,16 +18,8 @@ HRESULT ServiceDefinitionMinimalLocator::InternalQueryInterface(const GUID& iid,
 
 HRESULT ServiceDefinitionMinimalLocator::GetMatchFields(IFields** out) {
   return GuardOut(out, [&] {
-    const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-    const ComPtr<ISpatialReference> reference = CreateWgs84SpatialReference();
-    if (!definition || !reference) return E_FAIL;
-    Check(reference->SetXYRange(-180, 180, -90, 90));
-    Check(definition->SetGeometryType(IGeometry::kPoint));
-    Check(definition->SetSpatialReference(reference.Get()));
-    const ComPtr<IFieldEdit> shape = NewField(u"Shape", kFieldGeometry);
-    Check(shape->PutGeometryDefinition(definition.Get()));
     const ComPtr<IFieldsEdit> fields = NewFields();
-    Check(fields->AddField(shape.Get()));
+    Check(fields->AddField(NewShapeField(u"Shape", IGeometry::kPoint, MakeDegrees().Get()).Get()));
     Check(fields->AddField(NewField(u"Status", kFieldText, -1).Get()));
     return fields.CopyTo(out);
   });

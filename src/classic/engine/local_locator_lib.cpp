@@ -92,12 +92,8 @@ bool NextResult(LE_Locator* engine, std::vector<Variant>* values) {
 ComPtr<IGeometryDefinition> DescribeShape(LE_Locator* engine) {
   ComPtr<ISpatialReference> reference;
   CheckEngine(LE_locator_describe_shape_parameters(engine, &reference));
-  if (!reference) Check(MakeSpatialReference(kUnknownReferenceText, reference.Out()));
-  ComPtr<IGeometryDefinition> definition;
-  Check(CreateInstance(kGeometryDefinitionClass, definition.Out()));
-  Check(definition->SetGeometryType(IGeometry::kPoint));
-  Check(definition->SetSpatialReference(reference.Get()));
-  return definition;
+  if (!reference) reference = MakeSpatialReference(kUnknownReferenceText);
+  return MakeGeometryDefinition(IGeometry::kPoint, reference.Get());
 }
 
 }  // namespace

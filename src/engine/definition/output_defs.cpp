@@ -32,10 +32,7 @@ ComPtr<IGeometryDefinition> ReadGeometry(IXMLDOMNode* element) {
   bool has_z = false, has_m = false;
   ReadAttribute(element, u"is_3D", &has_z);
   ReadAttribute(element, u"has_m", &has_m);
-  auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-  if (!geometry) throw StatusError{E_OUTOFMEMORY};
-  Check(geometry->SetGeometryType(IGeometry::kPoint));
-  Check(geometry->SetSpatialReference(reference.Get()));
+  auto geometry = MakeGeometryDefinition(IGeometry::kPoint, reference.Get());
   Check(geometry->SetHasZ(ToVariantBool(has_z)));
   Check(geometry->SetHasM(ToVariantBool(has_m)));
   return geometry;

@@ -80,9 +80,7 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
   Check(parser->GetCoordref(coordinates.Out()));
   if (!coordinates) throw StatusError{E_INVALIDARG};
   Check(CopySpatialReference(coordinates.Get(), opened->reference.Out()));
-  opened->wgs84 = CreateWgs84SpatialReference();
-  if (!opened->wgs84) throw StatusError{E_FAIL};
-  Check(opened->wgs84->SetXYRange(-180, 180, -90, 90));
+  opened->wgs84 = MakeDegrees();
   int32_t code = 0;
   Check(opened->reference->GetFactoryCode(&code));
   opened->is_wgs84 = code == 4326;
@@ -90,9 +88,7 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
   VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
   Check(coordinates->HasZ(&has_z));
   Check(coordinates->HasM(&has_m));
-  Check(CreateInstance(kGeometryDefinitionClass, opened->shape.Out()));
-  Check(opened->shape->SetGeometryType(IGeometry::kPoint));
-  Check(opened->shape->SetSpatialReference(opened->reference.Get()));
+  opened->shape = MakeGeometryDefinition(IGeometry::kPoint, opened->reference.Get());
   Check(opened->shape->SetHasZ(has_z));
   Check(opened->shape->SetHasM(has_m));
 }

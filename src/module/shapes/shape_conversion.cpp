@@ -58,9 +58,8 @@ HRESULT CopySpatialReference(ICoordref* source, ISpatialReference** out) {
   if (!source) return E_INVALIDARG;
   return Guard([&] {
     BString text;
-    ComPtr<ISpatialReference> copy;
     Check(source->GetText(text.Out()));
-    Check(MakeSpatialReference(text.c_str(), copy.Out()));
+    ComPtr<ISpatialReference> copy = MakeSpatialReference(text.c_str());
     double x = 0, y = 0, units = 0;
     Check(source->GetXY(&x, &y, &units));
     Check(copy->SetXYDomain(x, y, units));

@@ -295,6 +295,11 @@ ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length) 
   field->PutLength(length);
   return field;
 }
+ComPtr<IFieldEdit> NewShapeField(const char16_t* name, int32_t type, ISpatialReference* reference) {
+  ComPtr<IFieldEdit> field = NewField(name, kFieldGeometry);
+  Check(field->PutGeometryDefinition(MakeGeometryDefinition(type, reference).Get()));
+  return field;
+}
 ComPtr<IFieldsEdit> NewFields(bool joined) { return MakeObject<CFields>(joined); }
 
 String ListedName(std::u16string_view name) {

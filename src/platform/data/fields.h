@@ -16,6 +16,7 @@
 namespace Vrel {
 
 struct IGeometryDefinition;  // platform/geometry/geometry.h
+struct ISpatialReference;
 
 enum FieldType : int32_t {    //  variant                  column
   kFieldInt16 = 0,            //  VT_I2                    SMALLINT
@@ -84,6 +85,8 @@ struct IFieldsEdit : IFields {
 // ---- Short ways for C++ callers; the makers throw std::bad_alloc ------------------------------
 
 ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length = 0);
+// For shapes of an IGeometry::Type.
+ComPtr<IFieldEdit> NewShapeField(const char16_t* name, int32_t type, ISpatialReference* reference);
 // `joined`: the fields of a joined query, named "Table.Column". FindField then also takes the bare
 // column.
 ComPtr<IFieldsEdit> NewFields(bool joined = false);

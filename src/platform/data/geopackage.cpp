@@ -334,10 +334,7 @@ void TableInfo::Complete(bool joined) {
     if (column.type == kFieldIdentifier && identifier < 0) identifier = static_cast<int32_t>(i);
     if (column.type == kFieldGeometry) {
       if (shape < 0) shape = static_cast<int32_t>(i);
-      auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-      if (!definition) throw StatusError{E_FAIL};
-      Check(definition->SetGeometryType(column.geometry_type));
-      Check(definition->SetSpatialReference(column.reference.Get()));
+      const auto definition = MakeGeometryDefinition(column.geometry_type, column.reference.Get());
       Check(definition->SetHasZ(ToVariantBool(column.has_z)));
       Check(definition->SetHasM(ToVariantBool(column.has_m)));
       Check(field->PutGeometryDefinition(definition.Get()));

@@ -143,6 +143,14 @@ ComPtr<IEnvelope> MakeEnvelope(const Box& box, const HeldReference& reference) {
   return envelope;
 }
 
+ComPtr<IEnvelope> MakeEnvelope(double x_min, double y_min, double x_max, double y_max,
+                               ISpatialReference* reference) {
+  const ComPtr<Envelope> box = MakeObject<Envelope>();
+  Check(box->SetSpatialReference(reference));
+  Check(box->SetBounds(x_min, y_min, x_max, y_max));
+  return box;
+}
+
 HRESULT NewEnvelope(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Envelope>(outer, iid, out);
 }

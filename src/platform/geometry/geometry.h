@@ -1,9 +1,7 @@
 // Points, envelopes, multipoints, lines and polygons, spatial references, what a shape field
 // holds, the binary form of shapes, and positions written as text.
 //
-//   ComPtr<ISpatialReference> wgs84, mercator;
-//   MakeSpatialReference(kWgs84Text, wgs84.Out());
-//   MakeSpatialReference(u"EPSG:3857", mercator.Out());
+//   const auto wgs84 = MakeSpatialReference(kWgs84Text), mercator = MakeSpatialReference(u"EPSG:3857");
 //   auto point = CreateObject<IPoint>(kPointClass);              // core/create.h
 //   point->SetSpatialReference(wgs84.Get());
 //   point->SetXY(10, 50);                                        // x is east, always
@@ -78,6 +76,7 @@ inline constexpr char16_t kUnknownReferenceText[] = u"{B286C06B-0879-11D2-AACA-0
 // Reads any text that PROJ reads: well-known text old and new, "EPSG:3857", PROJ strings. Null,
 // empty or unreadable: E_INVALIDARG.
 HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out);
+ComPtr<ISpatialReference> MakeSpatialReference(const char16_t* text);  // throws a StatusError
 // The reference in well-known text of version 1 or 2, with its axes, for files that other tools
 // read. What cannot be said so, and the unknown reference, comes as GetText has it, with S_FALSE.
 HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out);
@@ -128,6 +127,7 @@ struct IPoint : IGeometry {
   virtual HRESULT GetM(double* out) = 0;  // the same
   virtual HRESULT SetM(double m) = 0;
 };
+ComPtr<IPoint> MakePoint(double x, double y, ISpatialReference* reference = nullptr);
 
 // A box. Its bounds are kept as given: a minimum above its maximum and an x beyond 180 degrees are
 // neither refused nor swapped.
@@ -144,6 +144,8 @@ struct IEnvelope : IGeometry {
   // common leaves it empty.
   virtual HRESULT Intersect(IGeometry* other) = 0;
 };
+ComPtr<IEnvelope> MakeEnvelope(double x_min, double y_min, double x_max, double y_max,
+                               ISpatialReference* reference = nullptr);
 
 // The parts and vertices of a multipoint, line or polygon, as whole arrays. Part i begins at vertex
 // first_vertices[i]; the parts of a polygon are its rings, outer and inner in any order; a
@@ -209,6 +211,8 @@ struct IGeometryDefinition : IUnknown {
   virtual HRESULT GetHasM(VARIANT_BOOL* out) = 0;
   virtual HRESULT SetHasM(VARIANT_BOOL value) = 0;
 };
+// `type` is an IGeometry::Type. Throws a StatusError.
+ComPtr<IGeometryDefinition> MakeGeometryDefinition(int32_t type, ISpatialReference* reference);
 
 // ---- Binary form of stored shapes --------------------------------------------------------------
 

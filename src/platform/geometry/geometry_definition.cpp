@@ -74,6 +74,13 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
 
 }  // namespace
 
+ComPtr<IGeometryDefinition> MakeGeometryDefinition(int32_t type, ISpatialReference* reference) {
+  const auto definition = MakeObject<GeometryDefinition>();
+  Check(definition->SetGeometryType(type));
+  Check(definition->SetSpatialReference(reference));
+  return definition;
+}
+
 HRESULT NewGeometryDefinition(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<GeometryDefinition>(outer, iid, out);
 }

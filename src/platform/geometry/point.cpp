@@ -86,6 +86,13 @@ ComPtr<IPoint> MakePoint(Position position, const HeldReference& reference) {
   return point;
 }
 
+ComPtr<IPoint> MakePoint(double x, double y, ISpatialReference* reference) {
+  ComPtr<Point> point = MakeObject<Point>();
+  Check(point->SetSpatialReference(reference));
+  Check(point->SetXY(x, y));
+  return point;
+}
+
 HRESULT NewPoint(IUnknown* outer, const GUID& iid, void** out) {
   return CreateComponent<Point>(outer, iid, out);
 }

@@ -44,6 +44,12 @@ HRESULT MakeSpatialReference(const char16_t* text, ISpatialReference** out) {
   });
 }
 
+ComPtr<ISpatialReference> MakeSpatialReference(const char16_t* text) {
+  ComPtr<ISpatialReference> reference;
+  Check(MakeSpatialReference(text, reference.Out()));
+  return reference;
+}
+
 ComPtr<ISpatialReference> FindSpatialReference(const char16_t* text) {
   ComPtr<ISpatialReference> reference;
   const HRESULT hr = MakeSpatialReference(text, reference.Out());

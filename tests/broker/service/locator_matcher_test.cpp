@@ -27,12 +27,6 @@ using testing::ElementsAre;
 
 constexpr char16_t kSeparators[] = u" ,";
 
-ComPtr<ISpatialReference> Reference(const char16_t* text) {
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(S_OK, MakeSpatialReference(text, reference.Out()));
-  return reference;
-}
-
 class LocatorMatcher : public testing::Test {
  protected:
   HRESULT Create(const std::vector<MatcherParticipant>& participants = {}) {
@@ -175,7 +169,8 @@ TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
   data_.AddLocator(u"South", {{u"Elm"}}, {10, -52, 12, -50});
   data_.AddLocator(u"Unknown", {{u"Elm"}});
   ASSERT_TRUE(DeleteFile(JoinPath(data_.folder, u"Freq/Unknown/1.bounds")));
-  ASSERT_EQ(S_OK, Create({{u"South", Reference(kWgs84Text)}, {u"North", Reference(kWgs84Text)}}));
+  ASSERT_EQ(S_OK, Create({{u"South", MakeSpatialReference(kWgs84Text)},
+                          {u"North", MakeSpatialReference(kWgs84Text)}}));
 
   const auto near = [&](double x, double y, double distance) {
     const double point[] = {x, y};
@@ -191,12 +186,12 @@ TEST_F(LocatorMatcher, FindsLocatorsByPlace) {
   EXPECT_THAT(near(371, 51, 0), ElementsAre(u"North", u"Unknown"));  // maps turn around the world
 
   const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-  extent->SetSpatialReference(Reference(u"EPSG:3857").Get());
+  extent->SetSpatialReference(MakeSpatialReference(u"EPSG:3857").Get());
   extent->SetBounds(1200000, 6500000, 1300000, 6600000);  // 10.8 to 11.7 east, 50.3 to 50.9 north
   std::vector<uint32_t> flags;
   ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
   EXPECT_THAT(flags, ElementsAre(1, 0, 0));
-  extent->SetSpatialReference(Reference(kWgs84Text).Get());
+  extent->SetSpatialReference(MakeSpatialReference(kWgs84Text).Get());
   extent->SetBounds(-350, -55, -348.5, -51);
   ASSERT_EQ(S_OK, matcher_->FlagByExtent(extent.Get(), &flags));
   EXPECT_THAT(flags, ElementsAre(0, 1, 0));

@@ -653,8 +653,7 @@ TEST(LocatingTest, GivesTheAddressOfAPlace) {
     SCOPED_TRACE(testing::Message() << test.x << " " << test.y << " " << test.distance);
     engine.Set("ReverseDistance", test.distance);
     engine.Set("ReverseDistanceUnits", test.unit);
-    const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetXY(test.x, test.y);
+    const ComPtr<IPoint> point = MakePoint(test.x, test.y);
     ComPtr<IPoint> place;
     std::vector<std::string> texts;
     const int32_t code =
@@ -676,8 +675,7 @@ TEST(LocatingTest, FindsNoHouseWhereThereAreNone) {
     row->SetValue(FindField(engine.table.Get(), field), Variant(0));
   }
   ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
-  const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(51, 3);
+  const ComPtr<IPoint> point = MakePoint(51, 3);
   ComPtr<IPoint> place;
   std::vector<std::string> texts;
   ASSERT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));
@@ -718,12 +716,8 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
       [&](const char16_t* name, int32_t type, const GUID& shape_class, std::vector<double> xy,
           std::initializer_list<std::pair<const char16_t*, const char16_t*>> values) {
         const ComPtr<IFieldsEdit> fields = NewFields();
-        const ComPtr<IFieldEdit> shape_field = NewField(u"SHAPE", kFieldGeometry);
-        const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-        geometry->SetGeometryType(type);
-        shape_field->PutGeometryDefinition(geometry.Get());
         fields->AddField(NewField(u"OBJECTID", kFieldIdentifier).Get());
-        fields->AddField(shape_field.Get());
+        fields->AddField(NewShapeField(u"SHAPE", type, nullptr).Get());
         for (const auto& [field, value] : values) {
           fields->AddField(NewField(field, kFieldText, 40).Get());
         }
@@ -774,8 +768,7 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
     engine.properties.push_back({"RD.Table1.Column", "ID"});
   };
   const auto nearest = [&](double x) {
-    const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetXY(x, 1);
+    const ComPtr<IPoint> point = MakePoint(x, 1);
     ComPtr<IPoint> place;
     std::vector<std::string> texts;
     EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));

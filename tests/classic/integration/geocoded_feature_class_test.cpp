@@ -30,13 +30,8 @@ class GeocodedFeatureClassTest : public testing::Test {
       fields->AddField(NewField(field, kFieldText, 80).Get());
     }
     if (is_matched) {
-      const ComPtr<IFieldEdit> shape = NewField(u"Shape", kFieldGeometry);
-      const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-      ComPtr<ISpatialReference> meters;
-      MakeSpatialReference(reference, meters.Out());
-      geometry->SetSpatialReference(meters.Get());
-      shape->PutGeometryDefinition(geometry.Get());
-      fields->AddField(shape.Get());
+      const ComPtr<ISpatialReference> system = MakeSpatialReference(reference);
+      fields->AddField(NewShapeField(u"Shape", IGeometry::kPoint, system.Get()).Get());
       fields->AddField(NewField(u"Status", kFieldText, 1).Get());
       fields->AddField(NewField(u"Score", kFieldInt16).Get());
     }

@@ -275,11 +275,8 @@ TEST(OutputDefs, WritesAShapeInItsOwnCoordinates) {
       u"<output component='X' type='float'/></outputs>");
   LE::OutputDefs outputs;
   ASSERT_EQ(definition->ReadOutputs(&outputs), S_OK);
-  ComPtr<ISpatialReference> degrees;
-  ASSERT_EQ(MakeSpatialReference(kWgs84Text, degrees.Out()), S_OK);
-  const auto place = CreateObject<IPoint>(kPointClass);
-  place->SetSpatialReference(degrees.Get());
-  place->SetXY(10, 50);
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IPoint> place = MakePoint(10, 50, degrees.Get());
   const ComPtr<Candidate> street = MakeCandidate(Elm());
   street->SetShape(place.Get());
   const auto write = [&] {
@@ -366,22 +363,16 @@ TEST(Ranking, OrdersByFieldAndPlace) {
   // 50 km around (0, 0), in degrees and in meters.
   for (const char16_t* system : {u"EPSG:4326", u"EPSG:3857"}) {
     LocationBasedRankingStrategy near({});
-    ComPtr<ISpatialReference> reference;
-    ASSERT_EQ(MakeSpatialReference(system, reference.Out()), S_OK);
-    const auto place = CreateObject<IPoint>(kPointClass);
-    place->SetSpatialReference(reference.Get());
-    place->SetXY(0, 0);
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(system);
+    const ComPtr<IPoint> place = MakePoint(0, 0, reference.Get());
     const bool degrees = system[5] == u'4';
     ASSERT_EQ(near.SetLocation(place.Get(), degrees ? 50000 * 180 / 20015077.0 : 50000), S_OK);
     EXPECT_EQ(near.IgnoreScores(&ignore), S_OK);
     EXPECT_TRUE(ignore);
     candidate->score = 0.9;
     auto rank_at = [&](double x) {
-      const auto point = CreateObject<IPoint>(kPointClass);
-      ComPtr<ISpatialReference> wgs84;
-      MakeSpatialReference(kWgs84Text, wgs84.Out());
-      point->SetSpatialReference(wgs84.Get());
-      point->SetXY(x, 0);
+      const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
+      const ComPtr<IPoint> point = MakePoint(x, 0, wgs84.Get());
       candidate->SetShape(point.Get());
       return rank(near, {});
     };
@@ -401,15 +392,9 @@ TEST(Ranking, OrdersByFieldAndPlace) {
 
 TEST(Ranking, KnowsTheLeastRankOfABox) {
   LocationBasedRankingStrategy near({});
-  ComPtr<ISpatialReference> degrees, meters;
-  ASSERT_EQ(MakeSpatialReference(u"EPSG:4326", degrees.Out()), S_OK);
-  ASSERT_EQ(MakeSpatialReference(u"EPSG:3857", meters.Out()), S_OK);
-  const auto make_point = [&](double x, double y) {
-    const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(degrees.Get());
-    point->SetXY(x, y);
-    return point;
-  };
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(u"EPSG:4326");
+  const ComPtr<ISpatialReference> meters = MakeSpatialReference(u"EPSG:3857");
+  const auto make_point = [&](double x, double y) { return MakePoint(x, y, degrees.Get()); };
   double least = 0;
   EXPECT_EQ(near.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
   ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);

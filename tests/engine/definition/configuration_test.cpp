@@ -323,8 +323,7 @@ TEST(Configuration, TakesASpatialReferenceOnce) {
   ComPtr<ICoordref> reference;
   EXPECT_EQ(definition->GetSpatialReference(reference.Out()), E_UNEXPECTED);
   auto set = [&](const char16_t* system) {
-    ComPtr<ISpatialReference> made;
-    EXPECT_EQ(MakeSpatialReference(system, made.Out()), S_OK);
+    const ComPtr<ISpatialReference> made = MakeSpatialReference(system);
     const auto geometry = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
     geometry->SetSpatialReference(made.Get());
     EXPECT_EQ(UxCoordrefWrapper::Create(geometry.Get(), reference.Out()), S_OK);

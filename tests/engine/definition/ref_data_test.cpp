@@ -249,8 +249,7 @@ TEST_F(QueriesTest, FollowOneAnother) {
   ASSERT_EQ(query->GetCoordref(reference.Out()), S_OK);
   BString text;
   EXPECT_EQ(reference->GetText(text.Out()), S_OK);
-  ComPtr<ISpatialReference> made;
-  ASSERT_EQ(MakeSpatialReference(text.c_str(), made.Out()), S_OK);
+  const ComPtr<ISpatialReference> made = MakeSpatialReference(text.c_str());
   int32_t code = 0;
   EXPECT_EQ(made->GetFactoryCode(&code), S_OK);
   EXPECT_EQ(code, 4326);

@@ -13,12 +13,6 @@ namespace {
 
 using testing::ElementsAre;
 
-ComPtr<IGeometry> MakePoint(double x, double y) {
-  const auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(x, y);
-  return point;
-}
-
 struct TestCandidate final : Candidate {
   HRESULT GetShape(IGeometry** out) override {
     ++shapes_asked;
@@ -123,8 +117,7 @@ TEST(ParserResultArray, KeepsWhatAnExtentMeets) {
   CSearchExtent extent;
   array->FilterByExtent(extent);
   EXPECT_EQ(array->size(), 4);
-  const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetBounds(0, 0, 5, 5);
+  const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 5, 5);
   extent.SetGeometry(box.Get());
   array->FilterByExtent(extent);
   EXPECT_THAT(Addresses(*array), ElementsAre(u"a", u"c"));
@@ -141,8 +134,7 @@ TEST(ParserResultArray, FailsWithTheIndex) {
   const auto array = Collect({{0.9, 0, u"a"}});
   array->AddCandidate(broken.Get(), false);
   EXPECT_THROW(array->RemoveDuplicates(false), StatusError);
-  const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetBounds(0, 0, 5, 5);
+  const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 5, 5);
   CSearchExtent extent;
   extent.SetGeometry(box.Get());
   EXPECT_THROW(array->FilterByExtent(extent), StatusError);

@@ -195,8 +195,7 @@ TEST(ParserTest, TellsItsCopiesOfNewWords) {
 
 TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
-  auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-  extent->SetBounds(-72.5885, 42.0999, -72.585, 42.1001);
+  const ComPtr<IEnvelope> extent = MakeEnvelope(-72.5885, 42.0999, -72.585, 42.1001);
   ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), nullptr, 0));
   EXPECT_THAT(Best(parser, u"201 N Main St"), SizeIs(1));
   extent->SetBounds(10, 10, 11, 11);
@@ -245,8 +244,7 @@ TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
                              testing::Contains(u"82 120 N MIAN ST, Springfield, MA 01101")));
   for (const auto& [x, best] : {std::pair{-72.589, u"82 120 N MIAN ST, Springfield, MA 01101"},
                                 {-71.589, u"88 120 N MAIN AVE, Springfield, MA 01101"}}) {
-    auto place = CreateObject<IPoint>(kPointClass);
-    place->SetXY(x, 42.1);
+    const ComPtr<IPoint> place = MakePoint(x, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
     ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
     EXPECT_THAT(Answers(parser), ElementsAre(best));
@@ -285,8 +283,7 @@ TEST(ParserTest, LooksAgainAtHousesNearAPlace) {
       },
       false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
-  const auto place = CreateObject<IPoint>(kPointClass);
-  place->SetXY(-72.589, 42.1);
+  const ComPtr<IPoint> place = MakePoint(-72.589, 42.1);
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
   EXPECT_THAT(Best(parser, u"120 4444 N Main St, Springfield"),
               ElementsAre(u"?4445 N MAIN ST, Springfield, MA 01101"));
@@ -547,8 +544,7 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
     EXPECT_EQ(type, Variant(tag));
   }
   // The second parse takes its records from the first: what lies elsewhere stays out there, too.
-  const auto elsewhere = CreateObject<IEnvelope>(kEnvelopeClass);
-  elsewhere->SetBounds(10, 10, 11, 11);
+  const ComPtr<IEnvelope> elsewhere = MakeEnvelope(10, 10, 11, 11);
   ASSERT_EQ(S_OK, parser->SetSearchArea(elsewhere.Get(), nullptr, 0));
   EXPECT_THAT(Best(parser, u"120 4444 N Main St"), IsEmpty());
 }
@@ -689,8 +685,8 @@ TEST(ParserTest, NeedsNoReferenceData) {
   constexpr const char16_t* kMake = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D08}";
   StandInMethod::Register(kMake, [](const StandInMethod::Call& call) {
     const auto candidate = MakeObject<Candidate>();
-    const auto point = CreateObject<IPoint>(kPointClass);
-    point->SetXY(ToNumber<double>(call.Text(0)), ToNumber<double>(call.Text(1)));
+    const ComPtr<IPoint> point =
+        MakePoint(ToNumber<double>(call.Text(0)), ToNumber<double>(call.Text(1)));
     candidate->score = 1;
     candidate->SetShape(point.Get());
     *call.out = Variant(static_cast<ICandidate*>(candidate.Get())).Detach();
@@ -748,10 +744,8 @@ TEST(ParserTest, RefusesResultsThatLieTooDeep) {
 TEST(ParserTest, StandsPlacesThatAreNone) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   constexpr double kInfinity = std::numeric_limits<double>::infinity();
-  const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-  extent->SetBounds(-kInfinity, -kInfinity, kInfinity, kInfinity);
-  const auto place = CreateObject<IPoint>(kPointClass);
-  place->SetXY(kInfinity, 42.1);
+  const ComPtr<IEnvelope> extent = MakeEnvelope(-kInfinity, -kInfinity, kInfinity, kInfinity);
+  const ComPtr<IPoint> place = MakePoint(kInfinity, 42.1);
   for (const auto& [box, point] : {std::pair{extent.Get(), static_cast<IPoint*>(nullptr)},
                                    {static_cast<IEnvelope*>(nullptr), place.Get()},
                                    {extent.Get(), place.Get()}}) {
@@ -765,8 +759,7 @@ TEST(ParserTest, StandsPlacesThatAreNone) {
 // Whichever read of a request fails: the answer is complete, or there is none.
 TEST(ParserTest, TellsAnUnreadableIndexFromOneWithoutTheAddress) {
   StreetLocator town({}, false, 8'000);
-  auto place = CreateObject<IPoint>(kPointClass);
-  place->SetXY(-72.59, 42.1);
+  const ComPtr<IPoint> place = MakePoint(-72.59, 42.1);
   for (IPoint* location : {static_cast<IPoint*>(nullptr), place.Get()}) {
     StringArray expected;
     int failures = 0;
@@ -818,8 +811,7 @@ TEST(ParserTest, MakesACandidateOfARecord) {
 TEST(ParserTest, PutsTheNearestCandidatesFirst) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   for (const double x : {-72.5899, -72.5861}) {  // at either end of the street
-    auto place = CreateObject<IPoint>(kPointClass);
-    place->SetXY(x, 42.1);
+    const ComPtr<IPoint> place = MakePoint(x, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
     ASSERT_EQ(S_OK, parser->ParseText(u"N Main St", VARIANT_FALSE, VARIANT_FALSE));
     const ComPtr<IQuery> query = parser.As<IQuery>();
@@ -857,15 +849,13 @@ TEST(ParserTest, FindsTheNearestOfManyCrossings) {
   StreetLocator town({}, false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const double x : {-72.59, -70.59, -69.59}) {
-    const auto place = CreateObject<IPoint>(kPointClass);
-    place->SetXY(x, 42.1);
+    const ComPtr<IPoint> place = MakePoint(x, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
     for (const VARIANT_BOOL best_only : {VARIANT_TRUE, VARIANT_FALSE}) {
       ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", best_only, VARIANT_FALSE));
       ExpectFirstAnswerAt(x, parser);
     }
-    const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-    box->SetBounds(x - 0.5, 42, x + 0.5, 43);
+    const ComPtr<IEnvelope> box = MakeEnvelope(x - 0.5, 42, x + 0.5, 43);
     ASSERT_EQ(S_OK, parser->SetSearchArea(box.Get(), nullptr, 0));
     EXPECT_THAT(Best(parser, u"N Main St & Elm Street"), SizeIs(1));
     ASSERT_EQ(S_OK, parser->ParseText(u"N Main St & Elm Street", VARIANT_TRUE, VARIANT_FALSE));
@@ -888,8 +878,7 @@ TEST(ParserTest, FindsTheNearestOfManyThatArePerfect) {
       false, 0, streets);
   const ComPtr<IParserQuery> parser = town.OpenParser();
   for (const double x : {-72.59, -70.59, -66.59}) {
-    const auto place = CreateObject<IPoint>(kPointClass);
-    place->SetXY(x, 42.1);
+    const ComPtr<IPoint> place = MakePoint(x, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
     ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));
     ExpectFirstAnswerAt(x, parser);
@@ -922,8 +911,7 @@ TEST(ParserTest, TakesTheNearestOfCloseScores) {
       false, 0, streets);
   ComPtr<IParserQuery> parser = town.OpenParser();
   const auto find = [&](double x) {
-    const auto place = CreateObject<IPoint>(kPointClass);
-    place->SetXY(-72.589 + x, 42.1);
+    const ComPtr<IPoint> place = MakePoint(-72.589 + x, 42.1);
     EXPECT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
     return Best(parser, u"120 N Main St");
   };
@@ -992,8 +980,7 @@ TEST(ParserTest, FindsTheHouseNearestToAPlace) {
     return number;
   };
   const double own = rank();
-  const auto earlier = CreateObject<IPoint>(kPointClass);
-  earlier->SetXY(-72.58, 42.1);
+  const ComPtr<IPoint> earlier = MakePoint(-72.58, 42.1);
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, earlier.Get(), 0.01));
   EXPECT_THAT(Best(parser, u"120 N Main St"), SizeIs(1));
   EXPECT_EQ(rank(), own);

@@ -46,15 +46,10 @@ ComPtr<Candidate> MakeStreet(const char16_t* from, const char16_t* to, const cha
   return candidate;
 }
 
-Variant Point(double x, double y) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(x, y);
-  return point;
-}
+Variant Point(double x, double y) { return MakePoint(x, y); }
 
 TestMethod::Properties Parameters(TestMethod::Properties more = {}) {
-  ComPtr<ISpatialReference> meters;
-  EXPECT_EQ(MakeSpatialReference(u"EPSG:32618", meters.Out()), S_OK);
+  const ComPtr<ISpatialReference> meters = MakeSpatialReference(u"EPSG:32618");
   more.insert(more.end(), {{u"FromField", u"from"},
                            {u"ToField", u"to"},
                            {u"SideField", u"side"},

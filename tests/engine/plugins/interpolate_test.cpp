@@ -12,12 +12,6 @@ namespace Vrel {
 
 namespace {
 
-ComPtr<ISpatialReference> Reference(const char16_t* text) {
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(MakeSpatialReference(text, reference.Out()), S_OK);
-  return reference;
-}
-
 // {x, y} of the method's answer, no numbers when it is no point.
 std::array<double, 2> PlaceOf(const TestMethod& method) {
   std::array<double, 2> place = {NAN, NAN};
@@ -33,7 +27,7 @@ class InterpolateTest : public testing::Test {
  protected:
   // A street of 10 m in a projected reference.
   const Variant street_ = ComPtr<IPrimitiveShape>(TestShape::Make({{{0, 0}, {10, 0}}}));
-  const Variant meters_ = Reference(u"EPSG:32618");
+  const Variant meters_ = MakeSpatialReference(u"EPSG:32618");
 
   void ExpectPlace(const TestMethod& method, double x, double y) {
     const auto [found_x, found_y] = PlaceOf(method);

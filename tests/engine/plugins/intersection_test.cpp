@@ -36,8 +36,7 @@ TEST(IntersectionTest, StreetsThatMeetAtTheirEnds) {
     EXPECT_EQ(PropertyOf(street.Get(), u"Pct_along"), Variant(i ? 0 : 100));
   }
 
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetBounds(0, 0, 99, 99);
+  const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 99, 99);
   method.Run({ListOf({a}), ListOf({b, c}), box});
   EXPECT_TRUE(CandidatesOf(method.value).empty()) << "outside the extent";
 }
@@ -397,8 +396,7 @@ TEST_F(NearestCrossingTest, WhatCountsAsACrossing) {
   EXPECT_EQ(Ask(-10, 1, {west, MakeStreet({u"Circle", u"L"}, ring)}), "0 0 A Circle");
   EXPECT_EQ(Ask(-10, 1, {west, MakeStreet({u"Circle", u""}, ring)}), "none");
 
-  ComPtr<ISpatialReference> degrees;
-  ASSERT_EQ(MakeSpatialReference(kWgs84Text, degrees.Out()), S_OK);
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
   method_.Configure(
       {{u"Locator.SpatialReference", Variant(degrees)}, {u"FeatureNameFields", u"name0"}});
   const auto reef = MakeStreet({u"R"}, {{170, 0}, {179, 0}}),

@@ -86,11 +86,7 @@ inline Variant PointAt(double x, double y, const char16_t* reference = nullptr) 
   return point;
 }
 // As the property "Locator.SpatialReference".
-inline Variant InMeters() {
-  ComPtr<ISpatialReference> meters;
-  EXPECT_EQ(MakeSpatialReference(u"EPSG:32618", meters.Out()), S_OK);
-  return meters;
-}
+inline Variant InMeters() { return MakeSpatialReference(u"EPSG:32618"); }
 
 }  // namespace Vrel
 

@@ -39,8 +39,7 @@ TEST(PointMethodsTest, CreatesPointsFromNumbers) {
   EXPECT_EQ(create.Run({u"West", 10, u"", 50}), E_INVALIDARG);
   EXPECT_EQ(create.Run({u"W", 10, u"N"}), E_INVALIDARG);
 
-  ComPtr<ISpatialReference> mercator;
-  MakeSpatialReference(u"EPSG:3857", mercator.Out());
+  const ComPtr<ISpatialReference> mercator = MakeSpatialReference(u"EPSG:3857");
   create.Configure({{u"Locator.SpatialReference", mercator}});
   EXPECT_EQ(create.Run({u"", 10, u"", 50}), S_OK);
   EXPECT_EQ(PlaceOf(create.value), "1.11319e+06 6.44628e+06");
@@ -248,8 +247,7 @@ TEST_F(CentroidTest, KeepsLargeAreas) {
   method_.Configure({{u"KeepAreasFrom", 100}});
   for (const auto& [system, meter] :
        {std::pair(u"EPSG:3857", 1.0), std::pair(u"EPSG:4326", 1 / 111195.0)}) {
-    ComPtr<ISpatialReference> reference;
-    ASSERT_EQ(MakeSpatialReference(system, reference.Out()), S_OK);
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(system);
     for (const double size : {60, 80}) {  // along each side
       const double side = size * meter;
       const double corners[] = {0, 0, 0, side, side, side, side, 0, 0, 0};

@@ -108,8 +108,7 @@ TEST_F(RealStreetsTest, PlacesLeadBackToTheirHouses) {
                 S_OK);
       double xy[2];
       ReadPoint(place, xy);
-      auto location = CreateObject<IPoint>(kPointClass);
-      location->SetXY(xy[0], xy[1]);
+      const ComPtr<IPoint> location = MakePoint(xy[0], xy[1]);
       auto candidate = MakeObject<Candidate>();
       candidate->computed_row = street;
       candidate->values_bound = true;

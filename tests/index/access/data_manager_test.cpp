@@ -359,8 +359,7 @@ TEST(ExtractIndex, ThreadsTakeTurns) {
     target = MakeObject<MemoryStorageOpener>();
     threads.emplace_back([&] {
       const TempFolder folder;
-      const auto north = CreateObject<IEnvelope>(kEnvelopeClass);
-      north->SetBounds(-180, 0, 180, 90);
+      const ComPtr<IEnvelope> north = MakeEnvelope(-180, 0, 180, 90);
       EXPECT_EQ(index->ExtractIndex(north.Get(), target.Get(), (folder / u"extract").c_str()),
                 S_OK);
     });

@@ -103,9 +103,7 @@ ComPtr<IGeometry> Polygon(std::vector<double> xy) {
 }
 
 ComPtr<IGeometry> Box(double x_min, double y_min, double x_max, double y_max) {
-  const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  EXPECT_EQ(box->SetBounds(x_min, y_min, x_max, y_max), S_OK);
-  return box;
+  return MakeEnvelope(x_min, y_min, x_max, y_max);
 }
 
 // The values and shape of each record, and that its shape leads back to it.

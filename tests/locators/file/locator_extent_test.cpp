@@ -23,12 +23,8 @@ class LocatorExtent : public FileLocatorTest {
   }
   static ComPtr<IEnvelope> NewArea(double x_min, double y_min, double x_max, double y_max,
                                    const char16_t* reference = kWgs84Text) {
-    auto area = CreateObject<IEnvelope>(kEnvelopeClass);
-    ComPtr<ISpatialReference> system;
-    MakeSpatialReference(reference, system.Out());
-    area->SetSpatialReference(system.Get());
-    area->SetBounds(x_min, y_min, x_max, y_max);
-    return area;
+    const ComPtr<ISpatialReference> system = MakeSpatialReference(reference);
+    return MakeEnvelope(x_min, y_min, x_max, y_max, system.Get());
   }
   String StatusIn(const char16_t* extract_folder, const char16_t* line) {
     const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder / extract_folder);

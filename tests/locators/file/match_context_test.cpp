@@ -86,9 +86,7 @@ class NotingParser final : public ComObject<IParserQuery, IQuery> {
     candidate->SetAuxText(item.language);
     candidate->values = NewPropertySet();
     candidate->values->SetProperty(u"Addr_type", Variant(item.type));
-    auto point = CreateObject<IPoint>(kPointClass);
-    point->SetSpatialReference(reference.Get());
-    point->SetXY(item.x, item.y);
+    const ComPtr<IPoint> point = MakePoint(item.x, item.y, reference.Get());
     candidate->geometry = point;
     return Variant(static_cast<ICandidate*>(candidate.Get())).CopyTo(out);
   }
@@ -380,16 +378,10 @@ TEST_F(MatchContextTest, CategoriesChooseAmongAddressesAndCrossings) {
 // ---- Where to look -----------------------------------------------------------------------------
 
 ComPtr<IUnknown> Place(double x, double y) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(CreateWgs84SpatialReference().Get());
-  point->SetXY(x, y);
-  return point;
+  return MakePoint(x, y, CreateWgs84SpatialReference().Get());
 }
 ComPtr<IUnknown> Box(double x_min, double x_max) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetSpatialReference(CreateWgs84SpatialReference().Get());
-  box->SetBounds(x_min, 2, x_max, 1);
-  return box;
+  return MakeEnvelope(x_min, 2, x_max, 1, CreateWgs84SpatialReference().Get());
 }
 
 TEST_F(MatchContextTest, ThePlaceAndTheBoxOfARequestAreProjected) {

@@ -220,8 +220,7 @@ TEST_F(FileLocatorTest, FindsTheAddressAtAPlace) {
   const auto locator = OpenAs<IReverseGeocoding>();
   const ComPtr<IPoint> in_degrees = NewPoint(-72.5895, 42.1001);
   const ComPtr<IPoint> in_meters = NewPoint(-72.5895, 42.1001);
-  ComPtr<ISpatialReference> mercator;
-  MakeSpatialReference(u"EPSG:3857", mercator.Out());
+  const ComPtr<ISpatialReference> mercator = MakeSpatialReference(u"EPSG:3857");
   ASSERT_EQ(S_OK, in_meters->Project(mercator.Get()));
   const ComPtr<IPoint> on_turned_map = NewPoint(-72.5895 - 720, 42.1001);
   for (const auto& place : {in_degrees, in_meters, on_turned_map}) {
@@ -283,13 +282,13 @@ TEST_F(FileLocatorTest, WritesPlacesInTheCoordinatesThatItsOutputsName) {
 
     const auto place_of = [&](IPropertySet* answer) {
       const ComPtr<IPoint> point = PointOf(answer);
-      ComPtr<ISpatialReference> reference, degrees;
+      ComPtr<ISpatialReference> reference;
       double x = 0, y = 0;
       int32_t code = 0;
       point->GetSpatialReference(reference.Out());
       reference->GetFactoryCode(&code);
       EXPECT_EQ(in_degrees ? 3857 : 4326, code);
-      MakeSpatialReference(kWgs84Text, degrees.Out());
+      const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
       EXPECT_EQ(S_OK, point->Project(degrees.Get()));
       point->GetXY(&x, &y);
       return ToUtf8(Format(u"%.4f %.4f", x, y));

@@ -30,7 +30,7 @@ class Geocoding final : public ComObject<IAddressGeocoding> {
 TEST(GeometryFields, GiveACopyOfTheirReference) {
   ComPtr<IFieldsEdit> fields = NewFields();
   ComPtr<IField> found;
-  ComPtr<ISpatialReference> reference, copy;
+  ComPtr<ISpatialReference> copy;
   fields->AddField(NewField(u"Name", kFieldText).Get());
   EXPECT_EQ(FindGeometryField(fields.Get(), found.Out()), E_FAIL);
   EXPECT_FALSE(found);
@@ -45,7 +45,7 @@ TEST(GeometryFields, GiveACopyOfTheirReference) {
   auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
   shape->PutGeometryDefinition(definition.Get());
   EXPECT_TRUE(Failed(GetGeometryFieldDefinition(fields.Get(), copy.Out())));
-  MakeSpatialReference(kWgs84Text, reference.Out());
+  const ComPtr<ISpatialReference> reference = MakeSpatialReference(kWgs84Text);
   definition->SetSpatialReference(reference.Get());
   shape->PutGeometryDefinition(definition.Get());
   auto locator = MakeObject<Geocoding>(fields.Get());

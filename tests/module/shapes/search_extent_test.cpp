@@ -14,8 +14,7 @@ namespace {
 using Bounds = std::array<double, 4>;
 
 ComPtr<IEnvelope> Box(const Bounds& b, const char16_t* reference = kWgs84Text) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetBounds(b[0], b[1], b[2], b[3]);
+  const ComPtr<IEnvelope> box = MakeEnvelope(b[0], b[1], b[2], b[3]);
   ComPtr<ISpatialReference> system;
   if (reference) EXPECT_EQ(MakeSpatialReference(reference, system.Out()), S_OK);
   box->SetSpatialReference(system.Get());

@@ -14,8 +14,8 @@ namespace {
 using testing::ElementsAre;
 
 ComPtr<IGeometry> Convert(TestShape* shape, int32_t expected_type) {
-  ComPtr<ISpatialReference> wgs84, kept;
-  EXPECT_EQ(MakeSpatialReference(kWgs84Text, wgs84.Out()), S_OK);
+  ComPtr<ISpatialReference> kept;
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   ComPtr<IGeometry> geometry;
   EXPECT_EQ(ShapeConversion::ToFrameworkGeometry(shape, wgs84.Get(), geometry.Out()), S_OK);
   int32_t type = 0;

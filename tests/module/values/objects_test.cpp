@@ -12,8 +12,7 @@ namespace Vrel {
 namespace {
 
 TEST(Objects, Copies) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(1, 2);
+  const ComPtr<IPoint> point = MakePoint(1, 2);
   ComPtr<IPoint> copy;
   ASSERT_EQ(CloneAs(point.Get(), copy.Out()), S_OK);
   point->SetXY(3, 4);

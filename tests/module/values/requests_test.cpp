@@ -10,17 +10,14 @@ namespace Vrel {
 namespace {
 
 TEST(Requests, GiveAPlaceOrNone) {
-  ComPtr<ISpatialReference> wgs84, mercator;
-  ASSERT_EQ(MakeSpatialReference(kWgs84Text, wgs84.Out()), S_OK);
-  ASSERT_EQ(MakeSpatialReference(u"EPSG:3857", mercator.Out()), S_OK);
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
+  const ComPtr<ISpatialReference> mercator = MakeSpatialReference(u"EPSG:3857");
   const auto read = [&](const Variant& value) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     request->SetProperty(u"searchExtent", value);
     return ReadGeometry<IEnvelope>(request.Get(), u"searchExtent", mercator.Get());
   };
-  const auto extent = CreateObject<IEnvelope>(kEnvelopeClass);
-  extent->SetSpatialReference(wgs84.Get());
-  extent->SetBounds(0, 0, 10, 10);
+  const ComPtr<IEnvelope> extent = MakeEnvelope(0, 0, 10, 10, wgs84.Get());
   double x_min, y_min, x_max = 0, y_max;
   read(Variant(extent))->GetBounds(&x_min, &y_min, &x_max, &y_max);
   EXPECT_NEAR(x_max, 1113194.9, 0.1);

@@ -10,12 +10,6 @@ namespace Vrel {
 
 namespace {
 
-ComPtr<ISpatialReference> Reference(const char16_t* text) {
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(MakeSpatialReference(text, reference.Out()), S_OK);
-  return reference;
-}
-
 TEST(Units, ToMetersAndArcs) {
   struct Row {
     const char16_t* name;
@@ -52,8 +46,8 @@ TEST(Units, ToMetersAndArcs) {
 
 TEST(Units, OfSpatialReferences) {
   MapUnit degrees, feet;
-  ASSERT_EQ(GetSpatialReferenceInfo(Reference(kWgs84Text).Get(), &degrees), S_OK);
-  ASSERT_EQ(GetSpatialReferenceInfo(Reference(u"EPSG:2225").Get(), &feet), S_OK);
+  ASSERT_EQ(GetSpatialReferenceInfo(MakeSpatialReference(kWgs84Text).Get(), &degrees), S_OK);
+  ASSERT_EQ(GetSpatialReferenceInfo(MakeSpatialReference(u"EPSG:2225").Get(), &feet), S_OK);
   EXPECT_TRUE(degrees.IsGeographic());
   EXPECT_FALSE(feet.IsGeographic());
   EXPECT_NEAR(DistanceToMapUnits(100, DistanceUnit::kMeters, degrees), 0.000899322, 1e-9);
@@ -61,7 +55,7 @@ TEST(Units, OfSpatialReferences) {
   EXPECT_EQ(DistanceToMapUnits(7, DistanceUnit::kReferenceDataUnits, feet), 7);
 
   for (const ComPtr<ISpatialReference>& none :
-       {ComPtr<ISpatialReference>(), Reference(kUnknownReferenceText)}) {
+       {ComPtr<ISpatialReference>(), MakeSpatialReference(kUnknownReferenceText)}) {
     MapUnit unit;
     ASSERT_EQ(GetSpatialReferenceInfo(none.Get(), &unit), S_OK);
     EXPECT_TRUE(unit.IsGeographic());

@@ -19,12 +19,7 @@ VARIANT_BOOL Flag(IField* field, HRESULT (IField::*get)(VARIANT_BOOL*)) {
 }
 
 ComPtr<IFieldEdit> ShapeField(int32_t geometry_type) {
-  ComPtr<IFieldEdit> field = NewField(u"Shape", kFieldGeometry);
-  ComPtr<IGeometryDefinition> definition =
-      CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-  definition->SetGeometryType(geometry_type);
-  field->PutGeometryDefinition(definition.Get());
-  return field;
+  return NewShapeField(u"Shape", geometry_type, nullptr);
 }
 
 TEST(Field, BeginsOpenForEverything) {

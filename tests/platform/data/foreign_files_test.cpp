@@ -322,8 +322,7 @@ TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
 class ForeignReferencesTest : public StoreTest {
  protected:
   ComPtr<ITable> CreateIn(const char16_t* system, const String& name) {
-    ComPtr<ISpatialReference> reference;
-    EXPECT_EQ(S_OK, MakeSpatialReference(system, reference.Out()));
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(system);
     ComPtr<IFields> fields = MakeFields({{u"Id", kFieldIdentifier}, {u"Shape", kFieldGeometry}});
     ComPtr<IField> shape;
     ComPtr<IGeometryDefinition> definition;
@@ -364,8 +363,7 @@ TEST_F(ForeignReferencesTest, MayHaveTheirTextInVersion2Only) {
                 "INSERT INTO gpkg_geometry_columns VALUES ('T', 'Shape', 'POINT', 100007, 0, 0)"));
   ComPtr<ITable> table = Reopen(u"T");
   ComPtr<IPoint> point = MakePoint(10, 50);
-  ComPtr<ISpatialReference> wgs84;
-  MakeSpatialReference(kWgs84Text, wgs84.Out());
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   point->SetSpatialReference(wgs84.Get());
   ComPtr<ICursor> cursor;
   ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));

@@ -100,8 +100,7 @@ TEST(XmlPropertySet, TakesReferencesByTheirDefinition) {
   const ComPtr<IPropertySet> metadata = NewMetadata();
   const auto writer = CreateObject<IMetadataValueWriter>(kMetadataValueWriterClass);
   const auto tags = metadata.As<IXmlPropertySetTags>();
-  ComPtr<ISpatialReference> reference;
-  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, reference.Out()));
+  const ComPtr<ISpatialReference> reference = MakeSpatialReference(kWgs84Text);
   const auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
   definition->SetSpatialReference(reference.Get());
   EXPECT_EQ(S_OK, writer->WriteValue(tags.Get(), u"GeometryType", Variant(u"Vector")));

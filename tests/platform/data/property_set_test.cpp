@@ -61,12 +61,6 @@ ComPtr<IPropertySet> CloneOf(IPropertySet* set) {
   return clone.As<IPropertySet>();
 }
 
-ComPtr<IPoint> MakePoint(double x, double y) {
-  ComPtr<IPoint> point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(x, y);
-  return point;
-}
-
 double XOf(const Variant& value) {
   double x = 0, y = 0;
   EXPECT_EQ(QueryFor<IPoint>(value.Get().punkVal)->GetXY(&x, &y), S_OK);

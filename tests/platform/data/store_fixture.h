@@ -29,23 +29,13 @@ struct FieldRow {
 inline ComPtr<IFields> MakeFields(std::initializer_list<FieldRow> rows) {
   ComPtr<IFieldsEdit> fields = NewFields();
   for (const FieldRow& row : rows) {
-    ComPtr<IFieldEdit> field = NewField(row.name, row.type, row.length);
-    if (row.type == kFieldGeometry) {
-      auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-      ComPtr<ISpatialReference> reference;
-      MakeSpatialReference(kWgs84Text, reference.Out());
-      definition->SetSpatialReference(reference.Get());
-      field->PutGeometryDefinition(definition.Get());
-    }
+    const ComPtr<IFieldEdit> field =
+        row.type == kFieldGeometry
+            ? NewShapeField(row.name, IGeometry::kPoint, MakeSpatialReference(kWgs84Text).Get())
+            : NewField(row.name, row.type, row.length);
     fields->AddField(field.Get());
   }
   return fields;
-}
-
-inline ComPtr<IPoint> MakePoint(double x, double y) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetXY(x, y);
-  return point;
 }
 
 // The values of a new row, in field order from `first` on.

@@ -498,15 +498,9 @@ TEST_F(TablesTest, ShowsAllFieldsWhateverIsAskedFor) {
 // What a shape column holds is of its type and in its reference, whatever is handed in.
 TEST_F(TablesTest, FitsShapesToTheirColumn) {
   ComPtr<IFieldsEdit> fields = NewFields();
-  ComPtr<IFieldEdit> field = NewField(u"Shape", kFieldGeometry);
-  auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
-  ComPtr<ISpatialReference> mercator, wgs84;
-  ASSERT_EQ(S_OK, MakeSpatialReference(u"EPSG:3857", mercator.Out()));
-  ASSERT_EQ(S_OK, MakeSpatialReference(kWgs84Text, wgs84.Out()));
-  definition->SetSpatialReference(mercator.Get());
-  definition->SetGeometryType(IGeometry::kPolygon);
-  field->PutGeometryDefinition(definition.Get());
-  fields->AddField(field.Get());
+  const auto wgs84 = MakeSpatialReference(kWgs84Text),
+             mercator = MakeSpatialReference(u"EPSG:3857");
+  fields->AddField(NewShapeField(u"Shape", IGeometry::kPolygon, mercator.Get()).Get());
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table;
   ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"Areas", fields.Get(), nullptr, nullptr,

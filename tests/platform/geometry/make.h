@@ -16,25 +16,13 @@ namespace Vrel {
 using Reference = ComPtr<ISpatialReference>;
 using Ring = std::vector<double>;  // x-y pairs
 
-inline Reference MakeReference(const char16_t* text) {
-  Reference reference;
-  EXPECT_EQ(MakeSpatialReference(text, reference.Out()), S_OK);
-  return reference;
-}
-
-inline ComPtr<IPoint> MakePoint(double x, double y, const Reference& reference = {}) {
-  auto point = CreateObject<IPoint>(kPointClass);
-  point->SetSpatialReference(reference.Get());
-  point->SetXY(x, y);
-  return point;
+inline ComPtr<IPoint> MakePoint(double x, double y, const Reference& reference) {
+  return MakePoint(x, y, reference.Get());
 }
 
 inline ComPtr<IEnvelope> MakeBox(double x_min, double y_min, double x_max, double y_max,
                                  const Reference& reference = {}) {
-  auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-  box->SetSpatialReference(reference.Get());
-  box->SetBounds(x_min, y_min, x_max, y_max);
-  return box;
+  return MakeEnvelope(x_min, y_min, x_max, y_max, reference.Get());
 }
 
 inline ComPtr<IPointCollection> MakeParts(const GUID& clsid, const std::vector<Ring>& parts,

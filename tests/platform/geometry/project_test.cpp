@@ -29,9 +29,9 @@ TEST(Project, ConvertsPoints) {
       {kWgs84Text, kFeetText, -122, 37.5, 6126548.244, 2008012.813},
   };
   for (const Case& c : cases) {
-    ComPtr<IPoint> point = MakePoint(c.x, c.y, MakeReference(c.from));
+    ComPtr<IPoint> point = MakePoint(c.x, c.y, MakeSpatialReference(c.from));
     point->SetZ(7);
-    Reference target = MakeReference(c.to), held;
+    Reference target = MakeSpatialReference(c.to), held;
     ASSERT_EQ(point->Project(target.Get()), S_OK);
     double x = 0, y = 0, z = 0;
     EXPECT_EQ(point->GetXY(&x, &y), S_OK);
@@ -45,8 +45,9 @@ TEST(Project, ConvertsPoints) {
 }
 
 TEST(Project, LeavesCoordinatesAloneWhereNothingIsToConvert) {
-  Reference wgs84 = MakeReference(kWgs84Text), same = MakeReference(u"EPSG:4326");
-  Reference mercator = MakeReference(u"EPSG:3857"), unknown = MakeReference(kUnknownReferenceText);
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), same = MakeSpatialReference(u"EPSG:4326");
+  Reference mercator = MakeSpatialReference(u"EPSG:3857"),
+            unknown = MakeSpatialReference(kUnknownReferenceText);
   struct Case {
     const char* name;
     Reference from, to, after;
@@ -69,7 +70,8 @@ TEST(Project, LeavesCoordinatesAloneWhereNothingIsToConvert) {
 }
 
 TEST(Project, FailsWithoutATraceWhenAVertexCannotBeConverted) {
-  Reference wgs84 = MakeReference(kWgs84Text), mercator = MakeReference(u"EPSG:3857"), held;
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), mercator = MakeSpatialReference(u"EPSG:3857"),
+            held;
   ComPtr<IPointCollection> line = MakeParts(kLineClass, {{10, 50, 11, 95}}, wgs84);
   ComPtr<IPointCollection> before = CloneOf(line);
   EXPECT_EQ(line->Project(mercator.Get()), E_FAIL);
@@ -77,7 +79,8 @@ TEST(Project, FailsWithoutATraceWhenAVertexCannotBeConverted) {
             TakeErrorText());
   EXPECT_TRUE(AreEqual(line, before));
   // A plant's own system has no place on the earth.
-  ComPtr<IPoint> point = MakePoint(10, 50, MakeReference(u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]"));
+  ComPtr<IPoint> point =
+      MakePoint(10, 50, MakeSpatialReference(u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]"));
   EXPECT_EQ(point->Project(wgs84.Get()), E_FAIL);
   EXPECT_EQ(XY(point), (std::vector<double>{10, 50}));
   // The failure is not remembered.
@@ -87,7 +90,8 @@ TEST(Project, FailsWithoutATraceWhenAVertexCannotBeConverted) {
 }
 
 TEST(Project, EmptyPointTakesTheReferenceAndHandsOutNoLocation) {
-  Reference wgs84 = MakeReference(kWgs84Text), mercator = MakeReference(u"EPSG:3857"), held;
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), mercator = MakeSpatialReference(u"EPSG:3857"),
+            held;
   ComPtr<IPoint> point = CreateObject<IPoint>(kPointClass);
   point->SetSpatialReference(wgs84.Get());
   double x = 7, y = 8;
@@ -99,18 +103,19 @@ TEST(Project, EmptyPointTakesTheReferenceAndHandsOutNoLocation) {
 }
 
 TEST(Project, EnvelopeHoldsTheWholeBox) {
-  Reference wgs84 = MakeReference(kWgs84Text);
+  Reference wgs84 = MakeSpatialReference(kWgs84Text);
   // The lower border bulges between its corners.
   ComPtr<IEnvelope> states = MakeBox(-125, 24, -66, 50, wgs84);
-  ASSERT_EQ(states->Project(MakeReference(u"EPSG:5070").Get()), S_OK);
+  ASSERT_EQ(states->Project(MakeSpatialReference(u"EPSG:5070").Get()), S_OK);
   EXPECT_NEAR(Bounds(states)[1], 109000, 2000);
   // Most of the world does not fit into the British grid; London does.
   ComPtr<IEnvelope> world = MakeBox(-180, -90, 180, 90, wgs84);
-  Reference british = MakeReference(u"EPSG:27700");
+  Reference british = MakeSpatialReference(u"EPSG:27700");
   ASSERT_EQ(world->Project(british.Get()), S_OK);
   EXPECT_TRUE(Covers(world, MakePoint(531979, 179607, british)));
   // Across the 180th meridian in one piece.
-  ComPtr<IEnvelope> fiji = MakeBox(220000, 5660000, 360000, 5870000, MakeReference(u"EPSG:32601"));
+  ComPtr<IEnvelope> fiji =
+      MakeBox(220000, 5660000, 360000, 5870000, MakeSpatialReference(u"EPSG:32601"));
   ASSERT_EQ(fiji->Project(wgs84.Get()), S_OK);
   EXPECT_NEAR(Bounds(fiji)[0], 178.836, 0.001);
   EXPECT_NEAR(Bounds(fiji)[2], 181.002, 0.001);
@@ -118,14 +123,14 @@ TEST(Project, EnvelopeHoldsTheWholeBox) {
   for (const char16_t* datum : {u"EPSG:4301", u"EPSG:4203", u"EPSG:4807"}) {
     SCOPED_TRACE(ToUtf8(datum));
     ComPtr<IEnvelope> there = MakeBox(-180, -90, 180, 90, wgs84);
-    ASSERT_EQ(there->Project(MakeReference(datum).Get()), S_OK);
+    ASSERT_EQ(there->Project(MakeSpatialReference(datum).Get()), S_OK);
     ASSERT_EQ(there->Project(wgs84.Get()), S_OK);
     EXPECT_NEAR(Bounds(there)[0], -180, 0.1);
     EXPECT_NEAR(Bounds(there)[2], 180, 0.1);
   }
   for (const char16_t* datum : {u"EPSG:4301", u"EPSG:4203"}) {
-    ComPtr<IEnvelope> earth = MakeBox(-180, -85, 180, 85, MakeReference(datum));
-    ASSERT_EQ(earth->Project(MakeReference(u"EPSG:3857").Get()), S_OK);
+    ComPtr<IEnvelope> earth = MakeBox(-180, -85, 180, 85, MakeSpatialReference(datum));
+    ASSERT_EQ(earth->Project(MakeSpatialReference(u"EPSG:3857").Get()), S_OK);
     EXPECT_NEAR(Bounds(earth)[0], -20037508, 5000);
     EXPECT_NEAR(Bounds(earth)[2], 20037508, 5000);
   }
@@ -137,7 +142,7 @@ TEST(Project, EnvelopeHoldsTheWholeBox) {
 
 // Every thread gets the results of one thread; a conversion is made once, not for each point.
 TEST(ProjectThreads, AgreeAndAreQuick) {
-  Reference wgs84 = MakeReference(kWgs84Text), feet = MakeReference(kFeetText);
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), feet = MakeSpatialReference(kFeetText);
   constexpr int kPoints = 5000, kThreads = 8;
   auto project = [&](std::vector<double>* results) {
     for (int i = 0; i < kPoints; ++i) {

@@ -38,7 +38,7 @@ TEST(Reference, TellsKindUnitAndCode) {
   };
   for (const Expected& expected : cases) {
     SCOPED_TRACE(String(expected.text).size());
-    Reference reference = MakeReference(expected.text);
+    Reference reference = MakeSpatialReference(expected.text);
     BString text;
     int32_t kind = -1, code = -1;
     double unit_size = 0;
@@ -53,7 +53,7 @@ TEST(Reference, TellsKindUnitAndCode) {
     for (const int version : {1, 2}) {
       EXPECT_EQ(WellKnownText(reference.Get(), version, text.Out()),
                 expected.text == std::u16string_view(kUnknownReferenceText) ? S_FALSE : S_OK);
-      EXPECT_TRUE(AreEqual(MakeReference(text.c_str()), reference)) << version;
+      EXPECT_TRUE(AreEqual(MakeSpatialReference(text.c_str()), reference)) << version;
     }
   }
 }
@@ -77,12 +77,12 @@ TEST(Reference, RefusesWhatIsNoCoordinateSystem) {
   for (const char16_t* text :
        {static_cast<const char16_t*>(nullptr), u"", u"garbage", u"EPSG:1", u"EPSG:7030",
         u"+proj=pipeline +step +proj=merc", u"GEOGC\"WGS 84\",DATUM[\"WGS_1984\"]]"}) {
-    Reference reference = MakeReference(kWgs84Text);
+    Reference reference = MakeSpatialReference(kWgs84Text);
     EXPECT_EQ(MakeSpatialReference(text, reference.Out()), E_INVALIDARG) << ToUtf8(ViewOf(text));
     EXPECT_FALSE(reference);
   }
   EXPECT_EQ(MakeSpatialReference(kWgs84Text, nullptr), E_POINTER);
-  EXPECT_TRUE(MakeReference(u"S-JTSK [JTSK03] / Krovak East North"));  // a name
+  EXPECT_TRUE(MakeSpatialReference(u"S-JTSK [JTSK03] / Krovak East North"));  // a name
 }
 
 // A text may come from a request: it opens no file of its own choice.
@@ -120,8 +120,9 @@ TEST(Reference, ReadsGridsFromFilesOnly) {
 
   const auto latitude = [](const std::string& name) {
     const ComPtr<IPoint> point = MakePoint(
-        10, 20, MakeReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
-    const bool is_projected = point->Project(MakeReference(kWgs84Text).Get()) == S_OK;
+        10, 20,
+        MakeSpatialReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
+    const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
     return is_projected ? XY(point)[1] : 0;
   };
   EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
@@ -139,12 +140,12 @@ TEST(Reference, RefusesEndlessDescriptions) {
 }
 
 TEST(Reference, EqualsByDefinitionAndDomains) {
-  Reference wgs84 = MakeReference(kWgs84Text);
-  EXPECT_TRUE(AreEqual(wgs84, MakeReference(kWithoutCodes)));
-  EXPECT_TRUE(AreEqual(wgs84, MakeReference(u"EPSG:4326")));
-  EXPECT_FALSE(AreEqual(wgs84, MakeReference(u"EPSG:3857")));
+  Reference wgs84 = MakeSpatialReference(kWgs84Text);
+  EXPECT_TRUE(AreEqual(wgs84, MakeSpatialReference(kWithoutCodes)));
+  EXPECT_TRUE(AreEqual(wgs84, MakeSpatialReference(u"EPSG:4326")));
+  EXPECT_FALSE(AreEqual(wgs84, MakeSpatialReference(u"EPSG:3857")));
   EXPECT_FALSE(AreEqual(wgs84, CreateObject<ISpatialReference>(kSpatialReferenceClass)));
-  EXPECT_TRUE(AreEqual(MakeReference(kUnknownReferenceText),
+  EXPECT_TRUE(AreEqual(MakeSpatialReference(kUnknownReferenceText),
                        CreateObject<ISpatialReference>(kSpatialReferenceClass)));
   Reference copy = CloneOf(wgs84);
   EXPECT_TRUE(AreEqual(wgs84, copy));
@@ -154,7 +155,7 @@ TEST(Reference, EqualsByDefinitionAndDomains) {
 
 TEST(Reference, CarriesDomainsAndRangesAsTheyWereSet) {
   double a, b, c, d;
-  Reference wgs84 = MakeReference(kWgs84Text), mercator = MakeReference(u"EPSG:3857");
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), mercator = MakeSpatialReference(u"EPSG:3857");
   EXPECT_EQ(mercator->GetXYRange(&a, &b, &c, &d), S_OK);
   EXPECT_EQ((std::vector{a, b, c, d}), (std::vector{-1e8, 1e8, -1e8, 1e8}));
   EXPECT_EQ(wgs84->GetXYRange(&a, &b, &c, &d), S_OK);
@@ -185,7 +186,7 @@ TEST(Definition, HoldsWhatAFieldHolds) {
   auto definition = CreateObject<IGeometryDefinition>(kGeometryDefinitionClass);
   int32_t type = 0;
   VARIANT_BOOL has_z = VARIANT_TRUE;
-  Reference reference = MakeReference(kWgs84Text);
+  Reference reference = MakeSpatialReference(kWgs84Text);
   EXPECT_EQ(definition->GetGeometryType(&type), S_OK);
   EXPECT_EQ(type, IGeometry::kPoint);
   EXPECT_EQ(definition->GetHasZ(&has_z), S_OK);
@@ -198,10 +199,10 @@ TEST(Definition, HoldsWhatAFieldHolds) {
   auto edit = ComPtr<IGeometryDefinition>::Attach(static_cast<IGeometryDefinition*>(editor));
   edit->SetGeometryType(IGeometry::kPolygon);
   edit->SetHasM(VARIANT_TRUE);
-  edit->SetSpatialReference(MakeReference(kWgs84Text).Get());
+  edit->SetSpatialReference(MakeSpatialReference(kWgs84Text).Get());
   ComPtr<IGeometryDefinition> copy = CloneOf(definition);
   EXPECT_TRUE(AreEqual(definition, copy));
-  copy->SetSpatialReference(MakeReference(u"EPSG:3857").Get());
+  copy->SetSpatialReference(MakeSpatialReference(u"EPSG:3857").Get());
   EXPECT_FALSE(AreEqual(definition, copy));
 }
 

@@ -114,7 +114,7 @@ TEST(Wkb, ReadsSingleFormsOfBothByteOrders) {
   const uint8_t big_line[] = {0,    0,    0, 0, 2, 0, 0, 0, 2,  // two vertices
                               0x3F, 0xF0, 0, 0, 0, 0, 0, 0, 0x40, 0,    0, 0, 0, 0, 0, 0,
                               0x40, 8,    0, 0, 0, 0, 0, 0, 0x40, 0x10, 0, 0, 0, 0, 0, 0};
-  Reference wgs84 = MakeReference(kWgs84Text);
+  Reference wgs84 = MakeSpatialReference(kWgs84Text);
   ComPtr<IGeometry> line;
   ASSERT_EQ(GeometryFromWkb(big_line, wgs84.Get(), line.Out()), S_OK);
   EXPECT_TRUE(AreEqual(line, ComPtr<IGeometry>(MakeParts(kLineClass, {{1, 2, 3, 4}}, wgs84))));
@@ -155,7 +155,7 @@ TEST(Saved, RefusesMultipointsWithoutTheirParts) {
 
 TEST(Saved, ComeBackEqual) {
   std::vector<ComPtr<IUnknown>> objects;
-  Reference reference = MakeReference(u"EPSG:3857");
+  Reference reference = MakeSpatialReference(u"EPSG:3857");
   reference->SetXYRange(0.1, 0.7, 3, 9);
   reference->SetMDomain(1, 3);
   for (const ComPtr<IGeometry>& shape : Shapes()) {
@@ -166,7 +166,7 @@ TEST(Saved, ComeBackEqual) {
   definition->SetGeometryType(IGeometry::kLine);
   definition->SetSpatialReference(reference.Get());
   objects.insert(objects.end(),
-                 {reference, definition, MakeReference(kUnknownReferenceText),
+                 {reference, definition, MakeSpatialReference(kUnknownReferenceText),
                   MakeBox(5, 6, 3, 4, reference), CreateObject<IEnvelope>(kEnvelopeClass),
                   CreateObject<IGeometryDefinition>(kGeometryDefinitionClass)});
   for (const ComPtr<IUnknown>& object : objects) {
@@ -197,7 +197,7 @@ TEST(Saved, ComeBackEqual) {
 
 // A request's properties go to another thread by value.
 TEST(SavedThreads, LeaveTheOriginalAlone) {
-  ComPtr<IPoint> point = MakePoint(1113194.908, 6446275.841, MakeReference(u"EPSG:3857"));
+  ComPtr<IPoint> point = MakePoint(1113194.908, 6446275.841, MakeSpatialReference(u"EPSG:3857"));
   point->SetHasZ(VARIANT_TRUE);
   point->SetZ(12.5);
   ComPtr<IPropertySet> request = NewPropertySet();
@@ -214,7 +214,7 @@ TEST(SavedThreads, LeaveTheOriginalAlone) {
     Variant value;
     ASSERT_EQ(loaded->GetProperty(u"Location", value.Out()), S_OK);
     ComPtr<IPoint> location = QueryFor<IPoint>(value.Get().punkVal);
-    EXPECT_EQ(location->Project(MakeReference(kWgs84Text).Get()), S_OK);
+    EXPECT_EQ(location->Project(MakeSpatialReference(kWgs84Text).Get()), S_OK);
     EXPECT_NEAR(XY(location)[0], 10, 1e-6);
   }).join();
   EXPECT_TRUE(AreEqual(point, before));

@@ -122,7 +122,7 @@ TEST(Proximity, StaysOnTheShape) {
       {"box", MakeBox(0, 0, 10, 10), 13, 14, 10, 10, 5},
       {"point", MakePoint(1, 1), 4, 5, 1, 1, 5},
   };
-  Reference wgs84 = MakeReference(kWgs84Text), held;
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), held;
   for (const Case& c : cases) {
     SCOPED_TRACE(c.name);
     c.shape->SetSpatialReference(wgs84.Get());
@@ -200,7 +200,7 @@ TEST(Line, MidpointIgnoresGaps) {
 }
 
 TEST(Envelope, ExpandsAndIntersects) {
-  Reference wgs84 = MakeReference(kWgs84Text), mercator = MakeReference(u"EPSG:3857");
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), mercator = MakeSpatialReference(u"EPSG:3857");
   ComPtr<IEnvelope> box = MakeBox(0, 0, 10, 10, wgs84);
   EXPECT_EQ(box->Expand(1, 2), S_OK);
   EXPECT_EQ(Bounds(box), (std::vector<double>{-1, -2, 11, 12}));
@@ -224,7 +224,7 @@ TEST(Envelope, ExpandsAndIntersects) {
 }
 
 TEST(Shapes, HandOutTheirBoxWithTheirReference) {
-  Reference wgs84 = MakeReference(kWgs84Text), held;
+  Reference wgs84 = MakeSpatialReference(kWgs84Text), held;
   ComPtr<IEnvelope> box;
   ASSERT_EQ(MakeParts(kLineClass, {{1, 8, 3, 2}}, wgs84)->GetEnvelope(box.Out()), S_OK);
   EXPECT_EQ(Bounds(box), (std::vector<double>{1, 2, 3, 8}));

@@ -14,7 +14,7 @@ TEST(GridReference, GoesThereAndBack) {
     for (const char16_t* reference :
          {static_cast<const char16_t*>(nullptr), kWgs84Text, kUnknownReferenceText, u"EPSG:4258"}) {
       ComPtr<IPoint> point = CreateObject<IPoint>(kPointClass);
-      if (reference) point->SetSpatialReference(MakeReference(reference).Get());
+      if (reference) point->SetSpatialReference(MakeSpatialReference(reference).Get());
       ASSERT_EQ(PointFromGridReference(c.text, point.Get()), S_OK);
       EXPECT_NEAR(XY(point)[0], c.x, 1e-6);
       EXPECT_NEAR(XY(point)[1], c.y, 1e-6);
@@ -24,7 +24,7 @@ TEST(GridReference, GoesThereAndBack) {
     }
   }
   // In the point's own system.
-  ComPtr<IPoint> utm = MakePoint(0, 0, MakeReference(u"EPSG:32632"));
+  ComPtr<IPoint> utm = MakePoint(0, 0, MakeSpatialReference(u"EPSG:32632"));
   ASSERT_EQ(PointFromGridReference(u"32UMV1234567890", utm.Get()), S_OK);
   EXPECT_NEAR(XY(utm)[0], 412345.5, 1e-3);
   BString text;

@@ -41,8 +41,7 @@ ComPtr<IUnknown> ThroughAFile(IUnknown* object) {
 
 TEST(ObjectXmlSerializer, GivesBackEveryValueUnitByUnit) {
   const auto point = MakePoint(8.5, 47.25);
-  ComPtr<ISpatialReference> reference;
-  MakeSpatialReference(kWgs84Text, reference.Out());
+  const ComPtr<ISpatialReference> reference = MakeSpatialReference(kWgs84Text);
   point->SetSpatialReference(reference.Get());
   const auto nested = NewPropertySet(), set = NewPropertySet();
   nested->SetProperty(u"Fields", Variant(MakeFields({{u"City", kFieldText, 40}})));

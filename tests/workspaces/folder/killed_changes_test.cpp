@@ -163,11 +163,8 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
 TEST_F(KilledChanges, LeaveNoHalfPackage) {
   const TempFolder source;
   const auto manager = MakeObject<LocatorManager>();
-  const auto area = CreateObject<IEnvelope>(kEnvelopeClass);
-  ComPtr<ISpatialReference> degrees;
-  MakeSpatialReference(kWgs84Text, degrees.Out());
-  area->SetSpatialReference(degrees.Get());
-  area->SetBounds(-72.6, 42.09, -72.5885, 42.11);
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IEnvelope> area = MakeEnvelope(-72.6, 42.09, -72.5885, 42.11, degrees.Get());
   AddStreets(u"Streets", AddSuggestionWords);
   ASSERT_EQ(S_OK, workspace->BuildSuggestions(u"Streets"));
   fs::copy(folder.Native(), source.Native(), fs::copy_options::recursive);

@@ -229,8 +229,7 @@ TEST(Suggestions, ShowTheStreetThatHasTheTypedHouse) {
   CreateStreetTable(town.folder / u"town.gpkg", u"Streets", streets);
   town.AddStreets(u"Streets", AddSuggestionWords);
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
-  const auto map = CreateObject<IEnvelope>(kEnvelopeClass);
-  map->SetBounds(-72.7, 42, -72.5, 42.2);
+  const ComPtr<IEnvelope> map = MakeEnvelope(-72.7, 42, -72.5, 42.2);
   for (const ComPtr<IEnvelope>& within : {ComPtr<IEnvelope>(), map}) {
     EXPECT_THAT(Suggest(town.OpenAs<ICompleter>().Get(), u"606 ke", u"", within),
                 Contains(u"606 KEST, Springfield, MA"))

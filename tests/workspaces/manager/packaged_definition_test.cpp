@@ -34,11 +34,8 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
 
   ComPtr<ILocatorName> streets;
   workspace->GetLocatorName(u"Streets", streets.Out());
-  const auto west = CreateObject<IEnvelope>(kEnvelopeClass);
-  ComPtr<ISpatialReference> degrees;
-  MakeSpatialReference(kWgs84Text, degrees.Out());
-  west->SetSpatialReference(degrees.Get());
-  west->SetBounds(-72.6, 42.09, -72.5885, 42.11);
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IEnvelope> west = MakeEnvelope(-72.6, 42.09, -72.5885, 42.11, degrees.Get());
   for (IEnvelope* area : {static_cast<IEnvelope*>(nullptr), west.Get()}) {
     const String to = folder / (area ? u"part" : u"whole");
     ComPtr<IEnumBSTR> packaged;

@@ -301,8 +301,7 @@ TEST(ProximityFilter, ProjectsRecordsOrLeavesThemOut) {
     bool is_found;
   } rows[] = {{u"EPSG:3857", true}, {u"LOCAL_CS[\"Plant\",UNIT[\"Meter\",1]]", false}};
   for (const auto& row : rows) {
-    ComPtr<ISpatialReference> reference;
-    ASSERT_EQ(MakeSpatialReference(row.reference, reference.Out()), S_OK);
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(row.reference);
     town.filter.SetSpatialReference(reference.Get());
     uint32_t id = 0;
     NearestPoint point;

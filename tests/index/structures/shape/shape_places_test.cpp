@@ -147,9 +147,8 @@ ComPtr<IGeometry> Polygon(const std::vector<double>& xy, const char16_t* referen
   EXPECT_EQ(polygon->SetPoints(1, &first, static_cast<uint32_t>(xy.size() / 2), xy.data(), nullptr,
                                nullptr),
             S_OK);
-  ComPtr<ISpatialReference> wgs84, target;
-  EXPECT_EQ(MakeSpatialReference(kWgs84Text, wgs84.Out()), S_OK);
-  EXPECT_EQ(MakeSpatialReference(reference, target.Out()), S_OK);
+  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
+  const ComPtr<ISpatialReference> target = MakeSpatialReference(reference);
   EXPECT_EQ(polygon->SetSpatialReference(wgs84.Get()), S_OK);
   EXPECT_EQ(polygon->Project(target.Get()), S_OK);
   return polygon;
