@@ -17,6 +17,7 @@
 #include "module/diag/locator_logger.h"
 #include "module/diag/logger.h"
 #include "module/values/field_names.h"
+#include "module/values/objects.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/requests.h"
@@ -252,10 +253,7 @@ void BrokerCompositeLocator::ReadCategoryDocument(const String& path) {
   // What stands below a category belongs to its class.
   const std::function<void(IArray*, const int32_t*)> add = [&](IArray* nodes,
                                                                const int32_t* of_parent) {
-    for (int32_t i = 0, count = CountOf(nodes); i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(nodes->Element(i, item.Out()));
-      const auto node = item.As<IPropertySet>();
+    for (const auto& node : ElementsOf<IPropertySet>(nodes)) {
       if (!node) throw StatusError{E_NOINTERFACE};
       Variant children;
       String name = RequiredText(node.Get(), u"name");
@@ -605,12 +603,8 @@ HRESULT BrokerCompositeLocator::SetParticipantFlags(const BitSet& marks, IProper
 HRESULT BrokerCompositeLocator::SetParticipantFlagsInArray(const BitSet& marks,
                                                            IArray* candidates) {
   return Guard([&] {
-    for (int32_t i = 0, count = CountOf(candidates); i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(candidates->Element(i, item.Out()));
-      if (const auto candidate = item.As<IPropertySet>()) {
-        Check(SetParticipantFlags(marks, candidate.Get()));
-      }
+    for (const auto& candidate : ElementsOf<IPropertySet>(candidates)) {
+      if (candidate) Check(SetParticipantFlags(marks, candidate.Get()));
     }
   });
 }

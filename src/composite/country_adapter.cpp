@@ -4,6 +4,7 @@
 #include "composite/request_kinds.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/diag/scoped_match_timer.h"
+#include "module/values/objects.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/core/create.h"
 
@@ -50,10 +51,7 @@ HRESULT CountryAdapter::FindCandidates(IPropertySet* address,
   return Run([&] {
     ComPtr<IArray> all, accepted = NewArray();
     Check(Call(locator_.Get(), find, address, all.Out()));
-    for (int32_t i = 0, count = CountOf(all.Get()); i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(all->Element(i, item.Out()));
-      const auto candidate = QueryFor<IPropertySet>(item.Get());
+    for (const auto& candidate : ElementsOf<IPropertySet>(all.Get())) {
       if (!candidate) return E_NOINTERFACE;
       if (filter_.Accepts(candidate.Get())) Check(accepted->Add(candidate.Get()));
     }

@@ -15,6 +15,7 @@
 #include "module/com/enum_string.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -698,10 +699,7 @@ namespace {
 
 // The node of that name in a list, which gets a copy when it has none.
 ComPtr<IPropertySet> OwnNode(const String& name, IPropertySet* node, IArray* list) {
-  for (int32_t i = 0, count = CountOf(list); i < count; ++i) {
-    ComPtr<IUnknown> item;
-    Check(list->Element(i, item.Out()));
-    auto each = item.As<IPropertySet>();
+  for (const auto& each : ElementsOf<IPropertySet>(list)) {
     const String known = RequiredText(each.Get(), u"name");
     if (CompareNoCase(known, name) == 0) return each;
   }
@@ -714,12 +712,7 @@ ComPtr<IPropertySet> OwnNode(const String& name, IPropertySet* node, IArray* lis
 
 void AddCategories(IArray* nodes, size_t participant, CompositeCategoryMixin::Table* table,
                    IArray* hierarchy) {
-  int32_t count = 0;
-  Check(nodes->Count(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IUnknown> item;
-    Check(nodes->Element(i, item.Out()));
-    const auto node = item.As<IPropertySet>();
+  for (const auto& node : ElementsOf<IPropertySet>(nodes)) {
     if (!node) throw StatusError{E_NOINTERFACE};
     String name = RequiredText(node.Get(), u"name");
     const ComPtr<IPropertySet> own = OwnNode(name, node.Get(), hierarchy);

@@ -170,14 +170,8 @@ HRESULT CompositeLocator::WriteTimingFields(std::span<const int64_t> times,
 HRESULT CompositeLocator::AddTimingInfo(std::span<const int64_t> times, IArray* answers) const {
   if (!timing_info_) return S_OK;
   return Guard([&] {
-    int32_t count = 0;
-    Check(answers->Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(answers->Element(i, item.Out()));
-      if (const auto answer = item.As<IPropertySet>()) {
-        Check(WriteTimingFields(times, answer.Get()));
-      }
+    for (const auto& answer : ElementsOf<IPropertySet>(answers)) {
+      if (answer) Check(WriteTimingFields(times, answer.Get()));
     }
   });
 }

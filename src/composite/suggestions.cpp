@@ -5,6 +5,7 @@
 
 #include "composite/composite_locator.h"
 #include "locators/base/magic_key.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 
@@ -22,12 +23,8 @@ struct Suggestion {
 };
 
 void TakeSuggestions(const WL& participant, IArray* from, std::vector<Suggestion>* to) {
-  int32_t count = 0;
-  Check(from->Count(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IUnknown> item;
-    Check(from->Element(i, item.Out()));
-    Suggestion suggestion = {item.As<IPropertySet>(), &participant};
+  for (const auto& values : ElementsOf<IPropertySet>(from)) {
+    Suggestion suggestion = {values, &participant};
     if (!suggestion.values) throw StatusError{E_FAIL};
     GetPropertyAsDouble(suggestion.values.Get(), u"IntegralScore", &suggestion.score);
     GetPropertyAsULong(suggestion.values.Get(), u"Priority", &suggestion.priority);

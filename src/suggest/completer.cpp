@@ -178,17 +178,13 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
 
 std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& settings) {
   std::vector<CGGCompleter::Settings> participants;
-  int32_t count = 0;
-  Check(settings.participants->Count(&count));
-  if (count < 1) throw StatusError{E_UNEXPECTED};
+  const auto items = ElementsOf<IPropertySet>(settings.participants);
+  if (items.empty()) throw StatusError{E_UNEXPECTED};
   default_rows_ = 5;
   most_rows_ = 50;
   constexpr size_t kMostUses = 300;
   std::map<String, size_t> uses;  // of each index
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IUnknown> item;
-    Check(settings.participants->Element(i, item.Out()));
-    const auto set = QueryFor<IPropertySet>(item.Get());
+  for (const ComPtr<IPropertySet>& set : items) {
     if (!set) continue;
     CGGCompleter::Settings participant;
     if (Succeeded(GetPropertyAsString(set.Get(), u"CL.Locator", &participant.path))) {

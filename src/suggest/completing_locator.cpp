@@ -193,11 +193,7 @@ HRESULT CompletingLocator::Suggest(IPropertySet* request, IArray** out) {
     Check(completer_->Suggest(request, rows.Out()));
     const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(
         std::chrono::steady_clock::now() - start);
-    const int32_t count = CountOf(rows.Get());
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(rows->Element(i, item.Out()));
-      const auto row = QueryFor<IPropertySet>(item.Get());
+    for (const auto& row : ElementsOf<IPropertySet>(rows.Get())) {
       if (!row) throw StatusError{E_NOINTERFACE};
       Check(row->SetProperty(u"Match_time", Variant(static_cast<double>(time.count()))));
     }

@@ -9,6 +9,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "new_set.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/store_fixture.h"
 #include "platform/system/files.h"
@@ -19,12 +20,6 @@ namespace {
 
 using Geocoding::CRefHandle;
 using Record = SRemoteAddressLocatorCache;
-
-ComPtr<IPropertySet> NewSet(const std::vector<std::pair<const char16_t*, Variant>>& values) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : values) set->SetProperty(name, value);
-  return set;
-}
 
 // A locator on a server, and what stands for it when it was made from its description.
 class RemoteLocator final

@@ -3,6 +3,7 @@
 #include "broker/candidate_order.h"
 #include "broker/locator_ranking.h"
 #include "composite/composite_test.h"
+#include "module/values/objects.h"
 
 namespace Vrel {
 
@@ -67,10 +68,8 @@ std::string Rank(const StringArray& candidates, const AddressTypeRanks& types,
   }
   EXPECT_EQ(S_OK, RankPOICandidates(types, place, &list));
   std::string shown;
-  for (int32_t i = 0; i < CountOf(list.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    list->Element(i, item.Out());
-    shown += ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"text")) + " ";
+  for (const auto& item : ElementsOf<IPropertySet>(list.Get())) {
+    shown += ToUtf8(TextOf(item.Get(), u"text")) + " ";
   }
   return shown;
 }

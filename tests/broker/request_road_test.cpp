@@ -4,6 +4,7 @@
 
 #include "broker/broker_test.h"
 #include "locators/base/magic_key.h"
+#include "module/values/objects.h"
 
 namespace Vrel {
 
@@ -542,10 +543,7 @@ TEST_P(TiersTest, ACountryAnswersOnlyForItself) {
     ComPtr<IArray> found;
     EXPECT_EQ(S_OK, broker->FindCandidates(NewSet(request).Get(), found.Out()));
     std::string shown;
-    for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
-      ComPtr<IUnknown> item;
-      found->Element(i, item.Out());
-      const auto candidate = item.As<IPropertySet>();
+    for (const auto& candidate : ElementsOf<IPropertySet>(found.Get())) {
       shown += ToUtf8(TextOf(candidate.Get(), u"Status") + TextOf(candidate.Get(), u"Score")) + " ";
     }
     return shown;
@@ -575,10 +573,8 @@ TEST_P(TiersTest, ARequestCanAskHowTheBrokerDecides) {
           NewSet({{u"Street", Variant(u"12 Elm St")}, {u"FullBrokeringTest", Variant(true)}}).Get(),
           found.Out()));
   std::vector<std::string> texts;
-  for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    found->Element(i, item.Out());
-    texts.push_back(ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"Match_addr")));
+  for (const auto& item : ElementsOf<IPropertySet>(found.Get())) {
+    texts.push_back(ToUtf8(TextOf(item.Get(), u"Match_addr")));
   }
   EXPECT_THAT(texts, testing::ElementsAre("Summary : Grid[5] One[3] Two[1] ",
                                           "Combinations : One[40], Two[20]",

@@ -20,6 +20,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/test_locators.h"
+#include "new_set.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
 #include "workspaces/folder/locator_file.h"
@@ -68,12 +69,6 @@ class ScriptedTable {
     return Failed(hr) ? hr : rows.FlushOutput();
   }
 };
-
-inline ComPtr<IPropertySet> NewSet(const std::vector<std::pair<const char16_t*, Variant>>& values) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : values) set->SetProperty(name, value);
-  return set;
-}
 
 // "City=Ulm;Street=Elm": by name, objects as "*".
 inline std::string Show(IPropertySet* set) {

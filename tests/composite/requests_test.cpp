@@ -8,6 +8,7 @@
 #include "composite/composite_test.h"
 #include "interfaces/index/search/data_manager.h"
 #include "locators/base/magic_key.h"
+#include "module/values/objects.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
@@ -35,10 +36,7 @@ class Requests : public CompositeTest, public testing::WithParamInterface<bool> 
     ComPtr<IArray> list;
     const HRESULT hr = (composite.Get()->*find)(NewSet(request).Get(), list.Out());
     std::string joined;
-    for (int32_t i = 0, n = CountOf(list.Get()); i < n; ++i) {
-      ComPtr<IUnknown> item;
-      list->Element(i, item.Out());
-      const auto each = item.As<IPropertySet>();
+    for (const auto& each : ElementsOf<IPropertySet>(list.Get())) {
       joined += (joined.empty() ? "" : " | ") + ToUtf8(TextOf(each.Get(), u"Loc_name")) + ": " +
                 ToUtf8(TextOf(each.Get(), u"Match_addr"));
     }
@@ -345,10 +343,8 @@ TEST_F(CompositeTest, ThreadsAnswerInTheOrderOfTheParticipants) {
   ASSERT_EQ(composite->FindCandidates(NewSet({{u"location", Variant(location)}}).Get(), list.Out()),
             S_OK);
   std::vector<std::string> answers;
-  for (int32_t i = 0; i < CountOf(list.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    list->Element(i, item.Out());
-    answers.push_back(ToUtf8(TextOf(item.As<IPropertySet>().Get(), u"Match_addr")));
+  for (const auto& item : ElementsOf<IPropertySet>(list.Get())) {
+    answers.push_back(ToUtf8(TextOf(item.Get(), u"Match_addr")));
   }
   EXPECT_THAT(answers, ElementsAre("Slow", "Middle", "Fast"));
   double x = 0, y;

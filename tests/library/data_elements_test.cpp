@@ -124,7 +124,7 @@ TEST(DataElements, TellWhatATownsLocatorAndItsStyleNeed) {
     EXPECT_EQ(S_OK, roles->CreateReferenceDataFilters(0, filters.Out()));
     EXPECT_EQ(1, CountOf(filters.Get()));
     EXPECT_EQ(S_OK, roles->GetReferenceDataFields(0, fields.Out()));
-    EXPECT_NE("", NamesOf(fields));
+    EXPECT_FALSE(ListFields(fields.Get()).empty());
     EXPECT_EQ(S_OK, roles->GetAddressFields(fields.Out()));
     EXPECT_EQ("Street City State Zip", NamesOf(fields));
     VARIANT_BOOL aliases = VARIANT_FALSE;

@@ -7,6 +7,7 @@
 #include "platform/data/store_fixture.h"
 #include "platform/progress/host_tracker.h"
 #include "remote_test.h"
+#include "stop_at.h"
 
 namespace Vrel {
 
@@ -15,23 +16,6 @@ namespace {
 constexpr int32_t kCount = 500;
 constexpr const char16_t* kColumns = u"Road,,Town";
 constexpr const char16_t* kAnswers = u"Status,Match_addr,Shape";
-
-// Stops the run once so many answers are written.
-class StopAfter final : public ComObject<ITrackCancel> {
- public:
-  explicit StopAfter(int32_t rows) : left_(rows) {}
-  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT get_Progressor(IUnknown** out) override {
-    *out = nullptr;
-    return S_OK;
-  }
-  HRESULT Cancel() override { return E_NOTIMPL; }
-  HRESULT Reset() override { return E_NOTIMPL; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(--left_ > 0, go_on); }
-
- private:
-  int32_t left_;
-};
 
 class RemoteTables : public testing::TestWithParam<Service> {
  protected:
@@ -155,7 +139,7 @@ TEST_P(RemoteTables, GetTheAnswersOfSingleRequests) {
 
 TEST_P(RemoteTables, KeepWhatIsDoneWhenTheHostStops) {
   const auto output = NewAnswers();
-  EXPECT_EQ(S_OK, Match(output.Get(), MakeObject<StopAfter>(100).Get()));
+  EXPECT_EQ(S_OK, Match(output.Get(), MakeObject<StopAt>(99).Get()));
   ExpectAnswers(output.Get(), 100);
 }
 

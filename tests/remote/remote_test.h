@@ -10,6 +10,7 @@
 
 #include "file_locators.h"
 #include "http_server.h"
+#include "module/values/objects.h"
 #include "platform/data/arrays.h"
 #include "remote/navteq_address_locator.h"
 #include "remote/tarnwell_address_locator.h"
@@ -110,14 +111,8 @@ inline ComPtr<IEnvelope> NewBox(double x_min, double y_min, double x_max, double
 
 inline Candidates FindAll(ILocator* locator, IPropertySet* address, HRESULT expected = S_OK) {
   ComPtr<IArray> found;
-  Candidates all;
   EXPECT_EQ(expected, QueryFor<IAddressCandidates>(locator)->FindCandidates(address, found.Out()));
-  for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    found->Element(i, item.Out());
-    all.push_back(item.As<IPropertySet>());
-  }
-  return all;
+  return ElementsOf<IPropertySet>(found.Get());
 }
 
 inline ComPtr<IPropertySet> PropertiesOf(IUnknown* locator) {

@@ -8,8 +8,10 @@
 #include "interfaces/index/search/data_manager.h"
 #include "memory_storage.h"
 #include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "new_set.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
@@ -28,22 +30,6 @@ using testing::IsEmpty;
 
 using Properties = std::vector<std::pair<const char16_t*, Variant>>;
 
-ComPtr<IPropertySet> MakeSet(const Properties& properties) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : properties) set->SetProperty(name, value);
-  return set;
-}
-
-std::vector<ComPtr<IPropertySet>> Items(const ComPtr<IArray>& array) {
-  std::vector<ComPtr<IPropertySet>> items;
-  for (int32_t i = 0; i < CountOf(array.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    EXPECT_EQ(S_OK, array->Element(i, item.Out()));
-    items.push_back(QueryFor<IPropertySet>(item.Get()));
-  }
-  return items;
-}
-
 String TextOf(const ComPtr<IPropertySet>& set, const char16_t* name) {
   String text;
   GetPropertyAsString(set.Get(), name, &text, u"absent");
@@ -53,9 +39,9 @@ String TextOf(const ComPtr<IPropertySet>& set, const char16_t* name) {
 StringArray Suggest(ICompleter* completer, const Properties& request,
                     const char16_t* name = u"Text") {
   ComPtr<IArray> rows;
-  EXPECT_EQ(S_OK, completer->Suggest(MakeSet(request).Get(), rows.Out()));
+  EXPECT_EQ(S_OK, completer->Suggest(NewSet(request).Get(), rows.Out()));
   StringArray texts;
-  for (const auto& row : Items(rows)) texts.push_back(TextOf(row, name));
+  for (const auto& row : ElementsOf<IPropertySet>(rows.Get())) texts.push_back(TextOf(row, name));
   return texts;
 }
 
@@ -82,11 +68,11 @@ class Places : public testing::Test {
   }
   ComPtr<IPropertySet> LocatorSettings(const Properties& more = {}) const {
     ComPtr<IPropertySet> settings =
-        MakeSet({{u"DefaultPath", first_.Path()},
-                 {u"SafeLocatorName", u"Town"},
-                 {u"CL.Locator", Variant::Array(MakeTexts({u"A", u"B", u"C"}))},
-                 {u"CL.A.LocWks", first_.Path()},
-                 {u"CL.B.LocWks", second_.Path()}});
+        NewSet({{u"DefaultPath", first_.Path()},
+                {u"SafeLocatorName", u"Town"},
+                {u"CL.Locator", Variant::Array(MakeTexts({u"A", u"B", u"C"}))},
+                {u"CL.A.LocWks", first_.Path()},
+                {u"CL.B.LocWks", second_.Path()}});
     for (const auto& [name, value] : more) settings->SetProperty(name, value);
     return settings;
   }
@@ -159,7 +145,7 @@ TEST_F(Places, AreNotSuggestedByHalfALocator) {
   EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings({{u"CL.Locator", u"X"}}).Get()));
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("CL.X.LocWks"));
   ComPtr<IArray> rows;
-  EXPECT_EQ(E_FAIL, locator->Suggest(MakeSet({{u"text", u"a"}}).Get(), rows.Out()));
+  EXPECT_EQ(E_FAIL, locator->Suggest(NewSet({{u"text", u"a"}}).Get(), rows.Out()));
 }
 
 TEST_F(Places, AreReadAnewAfterTheirIndexHasChanged) {
@@ -187,7 +173,7 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
   const auto locator = MakeObject<CompletingLocator>();
   ASSERT_EQ(S_OK,
             locator->SetProperties(
-                MakeSet({{u"DefaultPath", first_.Path()}, {u"SafeLocatorName", u"Town"}}).Get()));
+                NewSet({{u"DefaultPath", first_.Path()}, {u"SafeLocatorName", u"Town"}}).Get()));
   for (const double x : {-179.99, 180.01, 540.01}) {  // maps turn around the world
     const Properties near = {{u"text", u"salia"}, {u"location", PointInDegrees(x, -16.8)}};
     EXPECT_EQ(Suggest(locator.Get(), near)[0], u"Salia, Cakaudrove, FJ") << x;
@@ -246,7 +232,7 @@ TEST_F(Places, AreFoundInAnOpenIndex) {
   };
   for (const auto& each : cases) {
     ComPtr<IArray> found;
-    EXPECT_EQ(each.result, completer->Suggest(MakeSet(each.request).Get(), found.Out()));
+    EXPECT_EQ(each.result, completer->Suggest(NewSet(each.request).Get(), found.Out()));
     EXPECT_EQ(each.rows, CountOf(found.Get()));
   }
 }
@@ -286,10 +272,11 @@ TEST_F(Places, AreNeverMissingAfterAFailedRead) {
     std::string answers;
     for (const Properties& request : requests) {
       ComPtr<IArray> rows;
-      const HRESULT hr = completer.Suggest(MakeSet(request).Get(), rows.Out());
+      const HRESULT hr = completer.Suggest(NewSet(request).Get(), rows.Out());
       if (hr == kIndexUnreadable) return "failed";
       EXPECT_EQ(hr, S_OK);
-      for (const auto& row : Items(rows)) answers += ToUtf8(TextOf(row, u"Text")) + "; ";
+      for (const auto& row : ElementsOf<IPropertySet>(rows.Get()))
+        answers += ToUtf8(TextOf(row, u"Text")) + "; ";
     }
     std::vector<uint32_t> records;
     const HRESULT hr = completer.FindRecords(u"Salem, Oregon, USA", &records);
@@ -345,7 +332,7 @@ TEST_F(Places, HaveTheirCategoriesAsATree) {
   ASSERT_EQ(S_OK, locator->GetCategoryHierarchy(tree.Out()));
   const std::function<String(const ComPtr<IArray>&)> show = [&](const ComPtr<IArray>& nodes) {
     String text;
-    for (const auto& node : Items(nodes)) {
+    for (const auto& node : ElementsOf<IPropertySet>(nodes.Get())) {
       Variant below;
       text += TextOf(node, u"name");
       if (node->GetProperty(u"categories", below.Out()) == S_OK) {

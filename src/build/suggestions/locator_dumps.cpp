@@ -83,6 +83,25 @@ void AddCellsBetween(const GeoPoint& a, const String& cell_a, const GeoPoint& b,
   AddCellsBetween(middle, cell, b, cell_b, cells);
 }
 
+// False for a shape that leaves the world.
+bool FindCells(const SShapeData& shape, const ToDegrees& to_degrees, std::set<String>* cells) {
+  cells->clear();
+  auto point = shape.points.begin();
+  for (const uint32_t count : shape.parts) {
+    GeoPoint last;
+    String cell, last_cell;
+    for (uint32_t k = 0; k < count && point != shape.points.end(); ++k, ++point) {
+      const GeoPoint place = to_degrees(point->x, point->y);
+      if (!FindCell(place, &cell)) return false;
+      cells->insert(cell);
+      if (k > 0) AddCellsBetween(last, last_cell, place, cell, cells);
+      last = place;
+      last_cell = cell;
+    }
+  }
+  return true;
+}
+
 // The names of cells, numbered as they come.
 class CellNames {
  public:
@@ -207,29 +226,14 @@ void LocatorSteps::DumpGeohashes() {
   CellNames names;
   CTmpFileArray<UIntPair> shape_cells, shape_records, record_cells;
   shape_cells.Create(locator_.GetIntermediatePath(u"shape_cells"));
-  String cell, last_cell;
   std::set<String> cells;
   SShapeData shape;
   for (uint32_t i = 0; i < shape_count; ++i) {
     shapes->GetShapeData(i, &shape);
-    cells.clear();
-    auto point = shape.points.begin();
-    for (const uint32_t count : shape.parts) {
-      GeoPoint last;
-      for (uint32_t k = 0; k < count && point != shape.points.end(); ++k, ++point) {
-        const GeoPoint place = to_degrees(point->x, point->y);
-        if (!FindCell(place, &cell)) {
-          if (log_) {
-            log_->Log("Error on encode geohash. Check projection", Geocoding::kLogCritical);
-          }
-          Show(u"Error on geohash encode. Check projection");
-          throw StatusError{FailWith(E_FAIL, u"A shape lies outside the world. Check projection")};
-        }
-        cells.insert(cell);
-        if (k > 0) AddCellsBetween(last, last_cell, place, cell, &cells);
-        last = place;
-        last_cell = cell;
-      }
+    if (!FindCells(shape, to_degrees, &cells)) {
+      if (log_) log_->Log("Error on encode geohash. Check projection", Geocoding::kLogCritical);
+      Show(u"Error on geohash encode. Check projection");
+      throw StatusError{FailWith(E_FAIL, u"A shape lies outside the world. Check projection")};
     }
     for (const String& name : cells) shape_cells.Append({i, names.Add(name)});
     ShowPosition(i);

@@ -366,55 +366,64 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   if (!shape) return {};
   Check(shape->GetGeometryType(&type));
   Nearest nearest{0, {}};
-  EngineMatch& match = nearest.match;
-  match.id = row.id;
-  match.reference_id = row.reference_id;
-  match.parts = row.parts;
-  const auto [x, y] = place;
-  if (type != IGeometry::kLine) {
-    const ComPtr<IPoint> from = MakePoint(x, y);
-    ComPtr<IPoint> on_shape;
-    const auto proximity = shape.As<IProximity>();
-    if (!proximity || Failed(proximity->GetNearestPoint(from.Get(), on_shape.Out(), nullptr))) {
-      return {};
-    }
-    double near_x, near_y;
-    Check(on_shape->GetXY(&near_x, &near_y));
-    nearest.distance = std::hypot((near_x - x) * table_.XScale(y), near_y - y);
-    PlaceOnRow(shape, &match);
-    return nearest;
-  }
+  nearest.match.id = row.id;
+  nearest.match.reference_id = row.reference_id;
+  nearest.match.parts = row.parts;
+  const bool has_address = type == IGeometry::kLine ? FindHouseOnLine(row, shape, place, &nearest)
+                                                    : PlaceOnShape(shape, place, &nearest);
+  return has_address ? std::optional(std::move(nearest)) : std::nullopt;
+}
 
-  const ComPtr<IPrimitiveShape> line = EngineShape(shape.Get());
-  NearestOnLine on_line;
-  Check(PolylinePointHelper(line.Get(), x, y, table_.XScale(y), &on_line));
-  nearest.distance = on_line.distance;
-  match.is_on_line = true;
-  size_t side = on_line.side == NearestOnLine::kRight ? 1 : 0;
-  // From 0 to 0 means that there are no houses.
+bool AddressMatcher::PlaceOnShape(const ComPtr<IGeometry>& shape, Place place,
+                                  Nearest* nearest) const {
+  const auto [x, y] = place;
+  const auto proximity = shape.As<IProximity>();
+  ComPtr<IPoint> on_shape;
+  if (!proximity ||
+      Failed(proximity->GetNearestPoint(MakePoint(x, y).Get(), on_shape.Out(), nullptr))) {
+    return false;
+  }
+  double near_x, near_y;
+  Check(on_shape->GetXY(&near_x, &near_y));
+  nearest->distance = std::hypot((near_x - x) * table_.XScale(y), near_y - y);
+  PlaceOnRow(shape, &nearest->match);
+  return true;
+}
+
+namespace {
+
+bool IsNumber(const String& text) { return text.find_first_not_of(u"0123456789") == String::npos; }
+
+// From 0 to 0 means that there are no houses.
+bool HasHouses(const StreetSide& side) {
   const auto is_zero = [](const String& text) {
     return text.find_first_not_of(u'0') == String::npos;
   };
-  const auto has_range = [&](size_t at) {
-    const auto& [from, to, zone] = row.sides[at];
-    return !from.empty() && !to.empty() && !(is_zero(from) && is_zero(to));
-  };
-  if (!has_range(side) && has_range(1 - side)) side = 1 - side;
+  return !side.from.empty() && !side.to.empty() && !(is_zero(side.from) && is_zero(side.to));
+}
+
+}  // namespace
+
+bool AddressMatcher::FindHouseOnLine(const ReferenceRow& row, const ComPtr<IGeometry>& shape,
+                                     Place place, Nearest* nearest) const {
+  const auto [x, y] = place;
+  const ComPtr<IPrimitiveShape> line = EngineShape(shape.Get());
+  NearestOnLine on_line;
+  Check(PolylinePointHelper(line.Get(), x, y, table_.XScale(y), &on_line));
+  nearest->distance = on_line.distance;
+  // Where one side has no houses, those of the other one are meant.
+  size_t side = on_line.side == NearestOnLine::kRight ? 1 : 0;
+  if (!HasHouses(row.sides[side]) && HasHouses(row.sides[1 - side])) side = 1 - side;
+  const auto& [from, to, zone] = row.sides[side];
+  EngineMatch& match = nearest->match;
+  match.is_on_line = true;
   match.side = side == 0 ? u'L' : u'R';
-  if (table_.HasSideZones()) match.parts[kZone] = row.sides[side].zone;
-  if (!has_range(side)) {
-    if (table_.HasRanges()) return {};  // no houses on this side
-    match.point = NewPoint(on_line.x, on_line.y);
-    return nearest;
-  }
-  const String &from = row.sides[side].from, &to = row.sides[side].to;
-  const auto is_number = [](const String& text) {
-    return text.find_first_not_of(u"0123456789") == String::npos;
-  };
-  if (!is_number(from) || !is_number(to)) {  // "N50W100": the nearer end
+  match.point = NewPoint(on_line.x, on_line.y);
+  if (table_.HasSideZones()) match.parts[kZone] = zone;
+  if (!HasHouses(row.sides[side])) return !table_.HasRanges();
+  if (!IsNumber(from) || !IsNumber(to)) {  // "N50W100": the nearer end
     match.parts[kHouse] = on_line.position < 0.5 ? from : to;
-    match.point = NewPoint(on_line.x, on_line.y);
-    return nearest;
+    return true;
   }
   HouseOnLine house;
   const LineOffsets offsets{side == 0 ? side_offset_ : -side_offset_, settings_.end_offset / 100,
@@ -424,7 +433,7 @@ std::optional<AddressMatcher::Nearest> AddressMatcher::NearestOnRow(const Refere
   match.parts[kHouse] = ToWide(std::to_string(house.number));
   match.percent = 100 * house.position;
   match.point = NewPoint(house.point.x, house.point.y);
-  return nearest;
+  return true;
 }
 
 std::optional<AddressMatcher::Nearest> AddressMatcher::NearestIntersection(

@@ -87,6 +87,10 @@ class AddressMatcher {
   std::optional<Nearest> NearestAddress(const std::vector<int64_t>& ids, Place place);
   std::optional<Nearest> NearestIntersection(const std::vector<int64_t>& ids, Place place);
   std::optional<Nearest> NearestOnRow(const ReferenceRow& row, Place place) const;
+  // These complete the match, which has the parts of its row. False when it has no address.
+  bool PlaceOnShape(const ComPtr<IGeometry>& shape, Place place, Nearest* nearest) const;
+  bool FindHouseOnLine(const ReferenceRow& row, const ComPtr<IGeometry>& shape, Place place,
+                       Nearest* nearest) const;
 
   const EngineSettings& settings_;
   const ReferenceTable& table_;

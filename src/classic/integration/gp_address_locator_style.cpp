@@ -198,11 +198,8 @@ HRESULT GPAddressLocatorStyle::CreateReferenceDataFilters(int32_t table, IArray*
   return WithTable(table, [&](RDTable& found) {
     if (!found.filters.Get()) return E_FAIL;
     const ComPtr<IArray> filters = NewArray();
-    for (int32_t i = 0; i < CountOf(found.filters.Get()); ++i) {
-      ComPtr<IUnknown> item;
+    for (const auto& identifier : ElementsOf<IClassIdentifier>(found.filters.Get())) {
       GUID clsid;
-      Check(found.filters.Get()->Element(i, item.Out()));
-      const auto identifier = item.As<IClassIdentifier>();
       if (!identifier || Failed(identifier->Get(&clsid))) continue;
       if (const auto filter = CreateObject<IUnknown>(clsid)) Check(filters->Add(filter.Get()));
     }

@@ -118,16 +118,14 @@ bool OrimundLocator::PickedText::IsAnsweredBy(IPropertySet* answer) const {
 ComPtr<IArray> OrimundLocator::PickedText::Arrange(IArray* candidates) const {
   const Label label(text);
   if (label.words.empty()) return ComPtr(candidates);
-  std::vector<ComPtr<IUnknown>> groups[3];
-  for (int32_t i = 0, count = CountOf(candidates); i < count; ++i) {
-    ComPtr<IUnknown> candidate;
+  std::vector<ComPtr<IPropertySet>> groups[3];
+  for (const auto& candidate : ElementsOf<IPropertySet>(candidates)) {
     String address_text;
-    Check(candidates->Element(i, candidate.Out()));
-    GetPropertyAsString(candidate.As<IPropertySet>().Get(), u"Match_addr", &address_text);
+    GetPropertyAsString(candidate.Get(), u"Match_addr", &address_text);
     const Label address(address_text);
     const bool is_street = BeginsWith(address.WithoutNumber(), label.WithoutNumber());
     const bool is_named = BeginsWith(address.words, label.words);
-    groups[is_named ? 0 : is_street ? 1 : 2].push_back(std::move(candidate));
+    groups[is_named ? 0 : is_street ? 1 : 2].push_back(candidate);
   }
   const ComPtr<IArray> arranged = NewArray();
   for (const auto& group : groups) {
@@ -225,11 +223,7 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
     if (Failed(hr)) return hr;
     // Only keys of places name a record, and with it this locator.
     const bool are_places = CompareNoCase(style_.type, u"POI") == 0;
-    const int32_t count = hr == S_OK ? CountOf(rows.Get()) : 0;
-    for (int32_t i = 0; i < count; ++i) {
-      ComPtr<IUnknown> item;
-      Check(rows->Element(i, item.Out()));
-      const auto row = QueryFor<IPropertySet>(item.Get());
+    for (const auto& row : ElementsOf<IPropertySet>(hr == S_OK ? rows.Get() : nullptr)) {
       if (!row) throw StatusError{E_INVALIDARG};
       if (are_places) NameSource(row.Get());
       row->SetProperty(u"Priority", Variant(style_.priority));

@@ -1,4 +1,5 @@
-// From one object to another: a copy, or the thing that a name stands for, asked for one interface.
+// From one object to another: a copy, the thing that a name stands for, or the elements of a list,
+// asked for one interface.
 //
 //   ComPtr<IPoint> point;
 //   if (HRESULT hr = CloneAs(location, point.Out()); Failed(hr)) return hr;
@@ -7,6 +8,10 @@
 #ifndef MODULE_VALUES_OBJECTS_H_
 #define MODULE_VALUES_OBJECTS_H_
 
+#include <vector>
+
+#include "platform/com/com_object.h"
+#include "platform/data/arrays.h"
 #include "platform/data/names.h"
 
 namespace Vrel {
@@ -35,6 +40,18 @@ HRESULT OpenName(IUnknown* name, I** out) {
   if (HRESULT hr = opener->Open(opened.Out()); Failed(hr)) return hr;
   if (!opened) return E_POINTER;
   return opened->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+}
+
+// In order; null for an element that lacks I. Throws a StatusError.
+template <class I>
+std::vector<ComPtr<I>> ElementsOf(IArray* list) {
+  std::vector<ComPtr<I>> elements(CountOf(list));
+  for (int32_t i = 0; i < static_cast<int32_t>(elements.size()); ++i) {
+    ComPtr<IUnknown> element;
+    Check(list->Element(i, element.Out()));
+    elements[i] = element.As<I>();
+  }
+  return elements;
 }
 
 }  // namespace Vrel

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/definition/definition_xml.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
@@ -95,11 +96,7 @@ String OwnText(const Element* element) { return TextOf(Child(element, u"#text"))
 
 std::optional<String> FindAttribute(const Element* element, const char16_t* name) {
   if (!element || element->IsText()) return std::nullopt;
-  BString text;
-  const HRESULT hr = element->node->getAttribute(name, text.Out());
-  Check(hr);
-  if (hr != S_OK) return std::nullopt;
-  return text.Str();
+  return LE::FindAttribute(element->node.Get(), name);
 }
 
 String Attribute(const Element* element, const char16_t* name) {

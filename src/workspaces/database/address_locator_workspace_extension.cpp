@@ -6,6 +6,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "module/core/basic_enumerator.h"
 #include "module/values/properties.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -21,20 +22,12 @@ namespace Vrel {
 
 namespace {
 
+using NoDatasetNames = LE::BasicEnumerator<IEnumDatasetName>;
+
 constexpr HRESULT kNeedsNewItem = static_cast<HRESULT>(0x80042602);
 constexpr uint32_t kTitleMessage = 1006, kBeginMessage = 1007, kEndMessage = 1010,
                    kNoWorkspaceMessage = 1019, kNameMessage = 1028, kNoTableMessage = 1033,
                    kNoMetadataMessage = 1037, kNotAddedMessage = 1038;
-
-class NoDatasetNames final : public ComObject<IEnumDatasetName> {
- public:
-  HRESULT Next(IDatasetName** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return S_FALSE;
-  }
-  HRESULT Reset() override { return S_OK; }
-};
 
 }  // namespace
 

@@ -146,9 +146,8 @@ ComPtr<IPortalGroup> FindPortalGroup(const String& path) {
   ComPtr<IArray> connections;
   ComPtr<IPortalGroup> found;
   Check(source->GetConnections(connections.Out()));
-  for (int32_t i = 0, count = CountOf(connections.Get()); i < count; ++i) {
-    ComPtr<IUnknown> name, opened;
-    Check(connections->Element(i, name.Out()));
+  for (const ComPtr<IUnknown>& name : ElementsOf<IUnknown>(connections.Get())) {
+    ComPtr<IUnknown> opened;
     Check(OpenName(name.Get(), opened.Out()));
     const auto content = opened.As<IPortalContent>();
     VARIANT_BOOL is_excluded = VARIANT_FALSE;

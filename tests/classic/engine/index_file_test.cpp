@@ -11,24 +11,11 @@
 #include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
 #include "platform/engine/errors.h"
+#include "stop_at.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 namespace {
-
-// Says "no" at the n-th question.
-class CancelAfter final : public ComObject<ITrackCancel> {
- public:
-  explicit CancelAfter(int rows) : rows_(rows) {}
-  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT get_Progressor(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Cancel() override { return E_NOTIMPL; }
-  HRESULT Reset() override { return E_NOTIMPL; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(--rows_ > 0, go_on); }
-
- private:
-  int rows_;
-};
 
 std::string FirstOf(EngineClient* engine, const char* line) {
   std::vector<EngineAnswer> answers = engine->Find({line});
@@ -168,8 +155,7 @@ TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   String before, after;
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &before));
-  EXPECT_EQ(LE_CANCELLED,
-            LE_refresh_locator(engine.properties, "", MakeObject<CancelAfter>(2).Get()));
+  EXPECT_EQ(LE_CANCELLED, LE_refresh_locator(engine.properties, "", MakeObject<StopAt>(1).Get()));
   {
     const FullDisk disk(5000);
     EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_refresh_locator(engine.properties, "", nullptr));

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "document_stream.h"
 #include "platform/com/com_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/data/property_set.h"
@@ -28,31 +29,9 @@ inline ComPtr<IStream> StreamOf(std::string_view bytes) {
   return stream;
 }
 
-// A stream of a document of an older version.
-class OldStream final : public ComObject<IStream, IStreamVersion> {
- public:
-  explicit OldStream(int32_t version) : version_(version) {}
-  HRESULT Read(void* to, uint32_t count, uint32_t* read) override {
-    return stream_->Read(to, count, read);
-  }
-  HRESULT Write(const void* from, uint32_t count, uint32_t* written) override {
-    return stream_->Write(from, count, written);
-  }
-  HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-    return stream_->Seek(offset, origin, position);
-  }
-  HRESULT GetSize(uint64_t* out) override { return stream_->GetSize(out); }
-  HRESULT GetVersion(int32_t* out) override { return HandOut(version_, out); }
-  HRESULT PutVersion(int32_t) override { return E_NOTIMPL; }
-
- private:
-  const ComPtr<IStream> stream_ = NewMemoryStream();
-  const int32_t version_;
-};
-
 template <class Value>
 std::string Saved(Value& value, int32_t document_version = 9) {
-  const auto stream = MakeObject<OldStream>(document_version);
+  const auto stream = MakeObject<DocumentStream>(document_version);
   EXPECT_EQ(S_OK, value.Save(stream.Get(), VARIANT_TRUE));
   return BytesOf(stream.Get());
 }

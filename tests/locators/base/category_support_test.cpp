@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "module/values/objects.h"
 #include "module/xml/xml.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -38,10 +39,7 @@ class Locator final : public ComObject<CategorySupportMixin> {
 // "Address(de=Adresse)[Point Address]"
 std::string Describe(IArray* nodes) {
   std::string text;
-  for (int32_t i = 0; i < CountOf(nodes); ++i) {
-    ComPtr<IUnknown> node;
-    nodes->Element(i, node.Out());
-    const auto set = node.As<IPropertySet>();
+  for (const auto& set : ElementsOf<IPropertySet>(nodes)) {
     Variant name, translations, children, german;
     set->GetProperty(u"name", name.Out());
     set->GetProperty(u"localizedNames", translations.Out());

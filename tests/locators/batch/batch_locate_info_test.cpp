@@ -8,6 +8,7 @@
 
 #include "locators/batch/host_rows.h"
 #include "module/values/variants.h"
+#include "new_set.h"
 
 namespace Vrel {
 
@@ -31,12 +32,6 @@ class Events final : public ComObject<ITrackCancel, IBatchEvents> {
   }
   HRESULT End() override { return S_OK; }
 };
-
-ComPtr<IPropertySet> MakeSet(std::initializer_list<std::pair<const char16_t*, Variant>> values) {
-  const ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : values) set->SetProperty(name, value);
-  return set;
-}
 
 class Batch : public StoreTest {
  protected:
@@ -111,12 +106,11 @@ class Batch : public StoreTest {
       request->GetProperty(u"City", city.Out());
       asked_ += ToUtf8(ToText(city)) + ";";
       const bool is_found = ToText(city) != u"Ulm";
-      const auto result = is_found
-                              ? MakeSet({{u"Status", u"M"},
-                                         {u"Match_addr", ToText(street) + u", " + ToText(city)},
-                                         {u"City", city},
-                                         {u"Loc_name", u"Towns"}})
-                              : MakeSet({{u"Status", u"U"}});
+      const auto result = is_found ? NewSet({{u"Status", u"M"},
+                                             {u"Match_addr", ToText(street) + u", " + ToText(city)},
+                                             {u"City", city},
+                                             {u"Loc_name", u"Towns"}})
+                                   : NewSet({{u"Status", u"U"}});
       hr = batch_.SetResult(output.Get(), result.Get());
       if (Succeeded(hr)) hr = batch_.WriteOutputRow(output.Get());
       if (Failed(hr)) return hr;
@@ -143,7 +137,7 @@ TEST_F(Batch, WritesNewRowsWithTheFieldsToCopy) {
                                                {u"Loc_name", kFieldText, 20},
                                                {u"Match_type", kFieldText, 2},
                                                {u"Key", kFieldText, 3}});
-  ASSERT_EQ(S_OK, Init(output, u"Status,Match_addr,Ref_ID", MakeSet({{u"Key", u"Town"}}), true));
+  ASSERT_EQ(S_OK, Init(output, u"Status,Match_addr,Ref_ID", NewSet({{u"Key", u"Town"}}), true));
   EXPECT_EQ(S_OK, Run());
   EXPECT_THAT(RowsOf(output.Get()), ElementsAre("M|Elm St, |-1|Towns|A|O'H", "U||-1||A|Ulm",
                                                 "M|Fir St, |-1|Towns|A|Köl"));
@@ -173,7 +167,7 @@ TEST_F(Batch, FindsTheRowsOfAnotherTableByTheirKey) {
                         {u"Köln", 3.0, Variant::Date(45353), u"?"},
                         {u"Rome", 0.2, Variant::Date(45352), u"?"},
                         {u"O'Hara", 0.1, Variant::Date(45351), u"?"}});
-    ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{key.output, key.input}}), false));
+    ASSERT_EQ(S_OK, Init(output, u"Status", NewSet({{key.output, key.input}}), false));
     EXPECT_EQ(S_OK, Run()) << ToUtf8(name);
     EXPECT_EQ(ReadColumn(output.Get(), 4), (StringArray{u"U", u"M", u"?", u"M"})) << ToUtf8(name);
   }
@@ -190,7 +184,7 @@ TEST_F(Batch, FindsRowsByTimesInAnyForm) {
         Format(u"Times%d", ++tables).c_str(),
         {{u"Id", kFieldIdentifier}, {u"Time", kFieldText, 30}, {u"Status", kFieldText, 1}});
     Fill(output.Get(), {{u"2024-02-28", u"?"}, {u"2024-02-29", u"?"}, {noon, u"?"}, {day, u"?"}});
-    ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Time", u"Asked"}}), false));
+    ASSERT_EQ(S_OK, Init(output, u"Status", NewSet({{u"Time", u"Asked"}}), false));
     EXPECT_EQ(S_OK, Run()) << ToUtf8(noon);
     EXPECT_EQ(ReadColumn(output.Get(), 2), (StringArray{u"?", u"M", u"U", u"M"})) << ToUtf8(noon);
   }
@@ -201,7 +195,7 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
       u"Answers",
       {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 40}, {u"Status", kFieldText, 1}});
   Fill(output.Get(), {{u"Ulm", u"?"}});
-  ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Key", u"Town"}}), false));
+  ASSERT_EQ(S_OK, Init(output, u"Status", NewSet({{u"Key", u"Town"}}), false));
   EXPECT_EQ(E_FAIL, Run());
   ComPtr<IErrorInfo> reason;
   BString sentence;
@@ -213,9 +207,9 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
   EXPECT_EQ(ReadColumn(output.Get(), 2), StringArray{u"?"});
 
   EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status,Score", nullptr, true));
-  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", MakeSet({{u"Key", u"Nothing"}}), true));
-  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", MakeSet({{u"Nothing", u"Town"}}), true));
-  EXPECT_EQ(E_FAIL, Init(output, u"Status", MakeSet({{u"Key", 7}}), true));
+  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", NewSet({{u"Key", u"Nothing"}}), true));
+  EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", NewSet({{u"Nothing", u"Town"}}), true));
+  EXPECT_EQ(E_FAIL, Init(output, u"Status", NewSet({{u"Key", 7}}), true));
   EXPECT_EQ(E_INVALIDARG, batch_.Init(locator_->Identity(), input_.Get(), u"", nullptr,
                                       locator_->Identity(), u"", nullptr, nullptr, true, true));
 }
@@ -223,7 +217,7 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
 TEST_F(Batch, SortsItsRowsWhenTheLocatorAsksForIt) {
   const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 9}});
   locator_->properties->SetProperty(u"BatchPresortInputs", Variant(u"City"));
-  ASSERT_EQ(S_OK, Init(output, u"", MakeSet({{u"Key", u"Town"}}), true));
+  ASSERT_EQ(S_OK, Init(output, u"", NewSet({{u"Key", u"Town"}}), true));
   EXPECT_EQ(S_OK, Run());
   EXPECT_EQ(asked_, "Köln;O'Hara;Ulm;");
   EXPECT_THAT(RowsOf(output.Get()), ElementsAre("O'Hara", "Ulm", "Köln"));  // as in the input
@@ -233,7 +227,7 @@ TEST_F(Batch, GivesManyRowsOfStoredTablesAtOnce) {
   const auto output = CreateTable(
       u"Answers", {{u"Id", kFieldIdentifier}, {u"Status", kFieldText, 1}, {u"Key", kFieldText, 9}});
   Fill(output.Get(), {{u"-", u"old"}});
-  ASSERT_EQ(S_OK, Init(output, u"Status", MakeSet({{u"Key", u"Town"}}), true));
+  ASSERT_EQ(S_OK, Init(output, u"Status", NewSet({{u"Key", u"Town"}}), true));
   std::vector<BatchLocateInfo::Row> first, second;
   ASSERT_EQ(S_OK, batch_.NextInputRows(2, &first));
   ASSERT_EQ(S_OK, batch_.NextInputRows(2, &second));
@@ -242,7 +236,7 @@ TEST_F(Batch, GivesManyRowsOfStoredTablesAtOnce) {
   // Whoever is done first writes first; the table has the rows in the order of the input.
   for (const auto* rows : {&second, &first}) {
     for (const BatchLocateInfo::Row& row : *rows) {
-      EXPECT_EQ(S_OK, batch_.SetResult(row.output.Get(), MakeSet({{u"Status", u"M"}}).Get()));
+      EXPECT_EQ(S_OK, batch_.SetResult(row.output.Get(), NewSet({{u"Status", u"M"}}).Get()));
     }
     EXPECT_EQ(S_OK, batch_.WriteOutputRows(*rows));
   }
@@ -279,7 +273,7 @@ TEST_F(Batch, TakesColumnsWithAnyName) {
   const String address = ListedName(kNames[0]) + u"," + ListedName(kNames[1]);
   ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), input.Get(), address.c_str(), nullptr,
                               output.Get(), ListedName(kNames[3]).c_str(),
-                              MakeSet({{kNames[0], kNames[2]}}).Get(), nullptr, true, true));
+                              NewSet({{kNames[0], kNames[2]}}).Get(), nullptr, true, true));
   std::vector<BatchLocateInfo::Row> rows;
   ASSERT_EQ(S_OK, batch_.NextInputRows(1, &rows));
   const ComPtr<IPropertySet> request = NewPropertySet();
@@ -288,7 +282,7 @@ TEST_F(Batch, TakesColumnsWithAnyName) {
   request->GetProperty(u"Street", street.Out());
   request->GetProperty(u"City", city.Out());
   EXPECT_EQ(ToText(street) + ToText(city), u"Elm StUlm");
-  ASSERT_EQ(S_OK, batch_.SetResult(rows[0].output.Get(), MakeSet({{kNames[3], u"found"}}).Get()));
+  ASSERT_EQ(S_OK, batch_.SetResult(rows[0].output.Get(), NewSet({{kNames[3], u"found"}}).Get()));
   ASSERT_EQ(S_OK, batch_.WriteOutputRows(rows));
   ASSERT_EQ(S_OK, batch_.FlushOutput());
   EXPECT_THAT(RowsOf(output.Get()), ElementsAre("found|mine"));
@@ -390,7 +384,7 @@ TEST_F(BatchThreads, ShareTheRowsOfARecyclingCursor) {
                                                                 {u"Number", kFieldInt32}})
                                                         .Get()));
   ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road", sink.Get(),
-                                          u"Match_addr", MakeSet({{u"Number", u"Number"}}).Get(),
+                                          u"Match_addr", NewSet({{u"Number", u"Number"}}).Get(),
                                           events_.Get()));
   const auto work = [&] {
     ComPtr<IRow> input;
@@ -401,7 +395,7 @@ TEST_F(BatchThreads, ShareTheRowsOfARecyclingCursor) {
       EXPECT_EQ(S_OK, batch_.GetRequest(input.Get(), request.Get()));
       Variant street;
       request->GetProperty(u"Street", street.Out());
-      EXPECT_EQ(S_OK, batch_.SetResult(output.Get(), MakeSet({{u"Match_addr", street}}).Get()));
+      EXPECT_EQ(S_OK, batch_.SetResult(output.Get(), NewSet({{u"Match_addr", street}}).Get()));
       EXPECT_EQ(S_OK, batch_.WriteOutputRow(output.Get()));
     }
     EXPECT_EQ(hr, S_FALSE);

@@ -8,6 +8,7 @@
 #include "module/diag/locator_log.h"
 #include "module/diag/recording_logger.h"
 #include "module/shapes/wgs84.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/data/fields.h"
@@ -347,10 +348,8 @@ TEST_F(MatchContextTest, CategoriesChooseAmongAddressesAndCrossings) {
     EXPECT_EQ(S_OK, context_->FindCandidates(request(category).Get(),
                                              MatchContext::kMinimumCandidateScore, found.Out()));
     String joined;
-    for (int32_t i = 0; i < CountOf(found.Get()); ++i) {
-      ComPtr<IUnknown> item;
-      found->Element(i, item.Out());
-      joined += TextOf(item.As<IPropertySet>(), u"Addr_type").substr(0, 7) + u" ";
+    for (const auto& item : ElementsOf<IPropertySet>(found.Get())) {
+      joined += TextOf(item, u"Addr_type").substr(0, 7) + u" ";
     }
     return joined;
   };

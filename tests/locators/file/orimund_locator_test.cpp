@@ -13,6 +13,7 @@
 #include "locators/style/ref_data_style.h"
 #include "module/diag/locator_log.h"
 #include "module/diag/recording_logger.h"
+#include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "module/workspaces/sharing_analyzer.h"
 #include "platform/com/failure.h"
@@ -160,14 +161,12 @@ TEST_F(FileLocatorTest, ListsCandidates) {
   ASSERT_EQ(S_OK, locator->FindMatchingCandidates(request.Get(), matching.Out()));
   ASSERT_GT(CountOf(all.Get()), CountOf(matching.Get()));
   double before = 100;
-  for (int32_t i = 0; i < CountOf(all.Get()); ++i) {
-    ComPtr<IUnknown> item;
-    all->Element(i, item.Out());
-    const double score = NumberOf(item.As<IPropertySet>().Get(), u"Score");
+  for (const auto& item : ElementsOf<IPropertySet>(all.Get())) {
+    const double score = NumberOf(item.Get(), u"Score");
     EXPECT_LE(score, before);
     EXPECT_GE(score, 50);
     before = score;
-    EXPECT_EQ(u"-", TextOf(item.As<IPropertySet>().Get(), u"Status")) << "only matches have one";
+    EXPECT_EQ(u"-", TextOf(item.Get(), u"Status")) << "only matches have one";
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include "comma_locale.h"
 #include "module/values/variants.h"
+#include "new_set.h"
 #include "platform/core/create.h"
 #include "platform/data/property_set.h"
 #include "platform/engine/properties.h"
@@ -15,21 +16,15 @@ namespace {
 
 using testing::ElementsAre;
 
-ComPtr<IPropertySet> SetOf(std::initializer_list<std::pair<const char16_t*, Variant>> values) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : values) EXPECT_EQ(set->SetProperty(name, value), S_OK);
-  return set;
-}
-
 TEST(Properties, SingleValues) {
   CommaLocale german;
   ASSERT_TRUE(german.IsSet());
-  ComPtr<IPropertySet> set = SetOf({{u"number", Variant(1.5)},
-                                    {u"digits", Variant(u" 42 ")},
-                                    {u"word", Variant(u"yes")},
-                                    {u"true", Variant(u"True")},
-                                    {u"null", Variant::Null()},
-                                    {u"list", StringArrayToSafeArray({u"1"})}});
+  ComPtr<IPropertySet> set = NewSet({{u"number", Variant(1.5)},
+                                     {u"digits", Variant(u" 42 ")},
+                                     {u"word", Variant(u"yes")},
+                                     {u"true", Variant(u"True")},
+                                     {u"null", Variant::Null()},
+                                     {u"list", StringArrayToSafeArray({u"1"})}});
   struct Row {
     const char16_t* name;
     HRESULT result;
@@ -93,7 +88,7 @@ TEST(Properties, FlagsWrittenByHand) {
       {StringArrayToSafeArray({u"true", u"true"}), -1},
   };
   for (const Row& row : rows) {
-    ComPtr<IPropertySet> set = SetOf({{u"flag", row.value}});
+    ComPtr<IPropertySet> set = NewSet({{u"flag", row.value}});
     for (bool absent : {false, true}) {
       bool flag = !absent;
       EXPECT_EQ(GetPropertyBoolDefault(set.Get(), u"flag", &flag, absent),
@@ -131,7 +126,7 @@ TEST(Properties, SizesOfMemory) {
       {StringArrayToSafeArray({u"1 MB"}), E_FAIL, 0},
   };
   for (const Row& row : rows) {
-    ComPtr<IPropertySet> set = SetOf({{u"RuntimeMemoryLimit", row.value}});
+    ComPtr<IPropertySet> set = NewSet({{u"RuntimeMemoryLimit", row.value}});
     uint64_t bytes = 1;
     EXPECT_EQ(GetPropertyByteCount(set.Get(), u"RuntimeMemoryLimit", &bytes), row.result);
     EXPECT_EQ(bytes, row.bytes) << ToUtf8(VariantToText(row.value));
@@ -142,10 +137,11 @@ TEST(Properties, SizesOfMemory) {
 }
 
 TEST(Properties, OneOrSeveralTexts) {
-  ComPtr<IPropertySet> set = SetOf({{u"two", StringArrayToSafeArray({u"a", u"b"})},
-                                    {u"null", Variant::Null()},
-                                    {u"quoted", Variant(u"(a b\"")},
-                                    {u"numbers", Variant::Array(SafeArrayCreateVector(VT_R8, 2))}});
+  ComPtr<IPropertySet> set =
+      NewSet({{u"two", StringArrayToSafeArray({u"a", u"b"})},
+              {u"null", Variant::Null()},
+              {u"quoted", Variant(u"(a b\"")},
+              {u"numbers", Variant::Array(SafeArrayCreateVector(VT_R8, 2))}});
   StringArray texts{u"old"};
   String text = u"old";
   EXPECT_EQ(GetPropertyStrings(set.Get(), u"two", &texts), S_OK);
@@ -188,14 +184,14 @@ TEST(Properties, FromNamesAndValues) {
 
 TEST(Properties, AsNamesAndTexts) {
   const ComPtr<IPropertySet> set =
-      SetOf({{u"Table", Variant(u"Streets")},
-             {u"geocodepath", StringArrayToSafeArray({u"C:\\a", u"D:\\b"})},
-             {u"Fields", StringArrayToSafeArray({u"Straße", u"", u"Zone"})},
-             {u"Flag", Variant(true)},
-             {u"Score", Variant(1.5)},
-             {u"Null", Variant::Null()},
-             {u"Object", Variant(NewPropertySet())},
-             {u"Numbers", Variant::Array(SafeArrayCreateVector(VT_R8, 2))}});
+      NewSet({{u"Table", Variant(u"Streets")},
+              {u"geocodepath", StringArrayToSafeArray({u"C:\\a", u"D:\\b"})},
+              {u"Fields", StringArrayToSafeArray({u"Straße", u"", u"Zone"})},
+              {u"Flag", Variant(true)},
+              {u"Score", Variant(1.5)},
+              {u"Null", Variant::Null()},
+              {u"Object", Variant(NewPropertySet())},
+              {u"Numbers", Variant::Array(SafeArrayCreateVector(VT_R8, 2))}});
   std::vector<NameValuePair> pairs;
   ASSERT_EQ(PropertySetToNameValuePairs(set.Get(), &pairs), S_OK);
   EXPECT_EQ(pairs, (std::vector<NameValuePair>{{u"Table", u"Streets"},
@@ -216,10 +212,10 @@ TEST(Properties, AsNamesAndTexts) {
 }
 
 TEST(Properties, Prefixes) {
-  ComPtr<IPropertySet> set = SetOf({{u"Ref::Path", Variant(u"x")},
-                                    {u"REF::Table", Variant(7)},
-                                    {u"Reference::Path", Variant(u"y")},
-                                    {u"Style::CLSID", Variant(u"{1}")}});
+  ComPtr<IPropertySet> set = NewSet({{u"Ref::Path", Variant(u"x")},
+                                     {u"REF::Table", Variant(7)},
+                                     {u"Reference::Path", Variant(u"y")},
+                                     {u"Style::CLSID", Variant(u"{1}")}});
   ASSERT_EQ(GetPrefixedProperties(set.Get(), u"ref", u"Style"), S_OK);
   int32_t count = 0;
   set->Count(&count);
@@ -233,13 +229,13 @@ TEST(Properties, Prefixes) {
 
 TEST(Properties, FileBasedLocators) {
   const std::pair<ComPtr<IPropertySet>, bool> rows[] = {
-      {SetOf({{u"RD.LocatorIndex", Variant(u"")}}), true},
-      {SetOf({{u"RD.LocatorIndex", StringArrayToSafeArray({u"a", u"b"})}}), true},
-      {SetOf({{u"RD.LocatorIndex", StringArrayToSafeArray({})}}), false},
-      {SetOf({{u"RD.LocatorIndex", Variant::Null()}}), false},
-      {SetOf({{u"CLSID", Variant(u"{da70b7e3-10b2-42e3-bff7-6c81355862bc}")}}), true},
-      {SetOf({{u"CLSID", Variant(u"{DA70B7E3-10B2-42E3-BFF7-6C81355862BD}")}}), false},
-      {SetOf({{u"CLSID", Variant(u"none")}}), false},
+      {NewSet({{u"RD.LocatorIndex", Variant(u"")}}), true},
+      {NewSet({{u"RD.LocatorIndex", StringArrayToSafeArray({u"a", u"b"})}}), true},
+      {NewSet({{u"RD.LocatorIndex", StringArrayToSafeArray({})}}), false},
+      {NewSet({{u"RD.LocatorIndex", Variant::Null()}}), false},
+      {NewSet({{u"CLSID", Variant(u"{da70b7e3-10b2-42e3-bff7-6c81355862bc}")}}), true},
+      {NewSet({{u"CLSID", Variant(u"{DA70B7E3-10B2-42E3-BFF7-6C81355862BD}")}}), false},
+      {NewSet({{u"CLSID", Variant(u"none")}}), false},
       {nullptr, false},
   };
   for (const auto& [set, expected] : rows) EXPECT_EQ(HasLocatorIndex(set.Get()), expected);

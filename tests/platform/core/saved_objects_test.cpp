@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "document_stream.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
@@ -185,29 +186,11 @@ TEST_F(SavedObjects, WhatIsSavedCanBeLoadedHoweverDeepItIs) {
   EXPECT_EQ(saved, E_FAIL);
 }
 
-// A stream for an older reader.
-class OldStream final : public ComObject<IStream, IStreamVersion> {
- public:
-  explicit OldStream(int32_t version) : version_(version) {}
-  HRESULT Read(void*, uint32_t, uint32_t*) override { return E_NOTIMPL; }
-  HRESULT Write(const void*, uint32_t, uint32_t*) override { return E_NOTIMPL; }
-  HRESULT Seek(int64_t, uint32_t, uint64_t*) override { return E_NOTIMPL; }
-  HRESULT GetSize(uint64_t*) override { return E_NOTIMPL; }
-  HRESULT GetVersion(int32_t* out) override {
-    *out = version_;
-    return S_OK;
-  }
-  HRESULT PutVersion(int32_t) override { return E_NOTIMPL; }
-
- private:
-  int32_t version_;
-};
-
 TEST_F(SavedObjects, VersionForTheReader) {
   const int16_t table[] = {-1, 2, 2, 2, 2, 2, 2, 2, 2, 3};
   EXPECT_EQ(HmStreamGetSaveVersion(stream_.Get(), table), 3);
   for (auto [document, saved] : {std::pair{0, -1}, {8, 2}, {9, 3}, {12, 3}, {-5, -1}}) {
-    ComPtr<OldStream> stream = MakeObject<OldStream>(document);
+    ComPtr<DocumentStream> stream = MakeObject<DocumentStream>(document);
     EXPECT_EQ(HmStreamGetSaveVersion(stream.Get(), table), saved) << document;
   }
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "new_process.h"
+#include "new_set.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/names.h"
@@ -10,12 +11,6 @@
 namespace Vrel {
 
 namespace {
-
-ComPtr<IPropertySet> SetOf(std::initializer_list<std::pair<const char16_t*, Variant>> properties) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (auto& [name, value] : properties) set->SetProperty(name, value);
-  return set;
-}
 
 Variant ValueIn(IPropertySet* set, const char16_t* name) {
   Variant value;
@@ -35,7 +30,7 @@ TEST(ConnectionText, KeepsValuesAndHidesThePassword) {
     TempFolder home;
     setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
     ComPtr<IPropertySet> set =
-        SetOf({{u"DATABASE", Variant(u"a;b(c)")}, {u"PASSWORD", Variant(u"Tiger")}});
+        NewSet({{u"DATABASE", Variant(u"a;b(c)")}, {u"PASSWORD", Variant(u"Tiger")}});
     BString text;
     ASSERT_EQ(WriteConnectionText(set.Get(), text.Out()), S_OK);
     EXPECT_TRUE(text.View().starts_with(u"DATABASE=(a;b(c));ENCRYPTED_PASSWORD={{17}}["))
@@ -105,7 +100,7 @@ TEST(ConnectionText, ReadsBackWhatItWrote) {
   for (auto& [value, written] : cases) {
     BString text;
     ComPtr<IPropertySet> read;
-    ASSERT_EQ(WriteConnectionText(SetOf({{u"K", value}, {u"L", value}}).Get(), text.Out()), S_OK);
+    ASSERT_EQ(WriteConnectionText(NewSet({{u"K", value}, {u"L", value}}).Get(), text.Out()), S_OK);
     EXPECT_EQ(text.Str(), u"K=" + String(written) + u";L=" + written);
     ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK);
     EXPECT_EQ(ValueIn(read.Get(), u"K"), value) << ToUtf8(written);
@@ -118,18 +113,18 @@ TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
                                ArrayOf({u"a,b", u"c"}), ArrayOf({u"a", u"b;c"})}) {
     BString text;
     EXPECT_TRUE(
-        Failed(WriteConnectionText(SetOf({{u"K", value}, {u"L", value}}).Get(), text.Out())));
+        Failed(WriteConnectionText(NewSet({{u"K", value}, {u"L", value}}).Get(), text.Out())));
   }
   // But the only one may be the path of a file, with any folders.
   for (const char16_t* path : {u"/1) Towns/a", u"/a(b/c", u"/a;b)/c"}) {
     BString text;
     ComPtr<IPropertySet> read;
-    ASSERT_EQ(WriteConnectionText(SetOf({{u"K", Variant(path)}}).Get(), text.Out()), S_OK);
+    ASSERT_EQ(WriteConnectionText(NewSet({{u"K", Variant(path)}}).Get(), text.Out()), S_OK);
     ASSERT_EQ(ReadConnectionText(text.c_str(), read.Out()), S_OK) << ToUtf8(text);
     EXPECT_EQ(ValueIn(read.Get(), u"K"), Variant(path)) << ToUtf8(text);
   }
   BString text;
-  EXPECT_TRUE(Failed(WriteConnectionText(SetOf({{u"A=B", Variant(1)}}).Get(), text.Out())));
+  EXPECT_TRUE(Failed(WriteConnectionText(NewSet({{u"A=B", Variant(1)}}).Get(), text.Out())));
   for (const char16_t* line : {u"A=(b", u"A=b)", u"A=b);C=(d", u"A", u"=b", u"A={{8}}x"}) {
     ComPtr<IPropertySet> set;
     EXPECT_TRUE(Failed(ReadConnectionText(line, set.Out()))) << ToUtf8(line);
@@ -137,14 +132,14 @@ TEST(ConnectionText, RefusesWhatCouldNotBeReadBack) {
   }
   ComPtr<IPropertySet> set;
   ASSERT_EQ(ReadConnectionText(u" A = b ;; C=d;", set.Out()), S_OK);
-  EXPECT_TRUE(SameContent(set.Get(), SetOf({{u"A", Variant(u"b")}, {u"C", Variant(u"d")}}).Get()));
+  EXPECT_TRUE(SameContent(set.Get(), NewSet({{u"A", Variant(u"b")}, {u"C", Variant(u"d")}}).Get()));
 }
 
 TEST(ConnectionText, FailsWhereThePasswordCannotBeHidden) {
   InNewProcess([] {
     setenv("XDG_DATA_HOME", "/dev/null/none", 1);
     ComPtr<IPropertySet> set =
-        SetOf({{u"DATABASE", Variant(u"a")}, {u"PASSWORD", Variant(u"Tiger")}});
+        NewSet({{u"DATABASE", Variant(u"a")}, {u"PASSWORD", Variant(u"Tiger")}});
     BString text;
     EXPECT_EQ(WriteConnectionText(set.Get(), text.Out()), E_FAIL);
     EXPECT_TRUE(text.IsNull());

@@ -10,6 +10,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
+#include "new_set.h"
 #include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
 #include "platform/data/names.h"
@@ -23,11 +24,6 @@ namespace {
 
 using testing::ElementsAre;
 
-ComPtr<IPropertySet> SetOf(std::initializer_list<std::pair<const char16_t*, Variant>> values) {
-  ComPtr<IPropertySet> set = NewPropertySet();
-  for (const auto& [name, value] : values) EXPECT_EQ(set->SetProperty(name, value), S_OK);
-  return set;
-}
 String Value(const ComPtr<IPropertySet>& set, const char16_t* name) {
   String text;
   GetPropertyAsString(set.Get(), name, &text, u"(none)");
@@ -104,7 +100,7 @@ TEST(ReferenceData, EntriesHaveNamesAndDisplayNames) {
       {u"T,\"open", nullptr},
   };
   for (const auto& one : kTables) {
-    Tables tables(SetOf({{u"RD.Table", one.entry}, {u"RD.T.Column", Variant()}}));
+    Tables tables(NewSet({{u"RD.Table", one.entry}, {u"RD.T.Column", Variant()}}));
     ASSERT_EQ(tables.status, one.display_name ? S_OK : E_FAIL) << ToUtf8(one.entry);
     if (!one.display_name) continue;
     EXPECT_EQ(TextOf(tables.Table().Get(), &IReferenceDataTable::DisplayName),
@@ -124,7 +120,7 @@ TEST(ReferenceData, EntriesHaveNamesAndDisplayNames) {
       {u"Zone,\"ZIP", nullptr},
   };
   for (const auto& one : kFields) {
-    Tables tables(SetOf({{u"RD.Table", u"T"}, {u"RD.T.Column", one.entry}}));
+    Tables tables(NewSet({{u"RD.Table", u"T"}, {u"RD.T.Column", one.entry}}));
     ASSERT_EQ(tables.status, one.field ? S_OK : E_FAIL) << ToUtf8(one.entry);
     if (!one.field) continue;
     const ComPtr<IReferenceDataField> field = tables.Field(0);
@@ -138,14 +134,14 @@ TEST(ReferenceData, EntriesHaveNamesAndDisplayNames) {
               one.field);
     EXPECT_EQ(TextOf(field.Get(), &IReferenceDataField::FieldName), "(fails)");
   }
-  EXPECT_EQ(Tables(SetOf({{u"RD.Table", Variant()}})).status, S_OK);
+  EXPECT_EQ(Tables(NewSet({{u"RD.Table", Variant()}})).status, S_OK);
   EXPECT_EQ(Tables(NewPropertySet()).status, E_FAIL);
-  EXPECT_EQ(Tables(SetOf({{u"RD.Table", u"T"}})).status, E_FAIL);
+  EXPECT_EQ(Tables(NewSet({{u"RD.Table", u"T"}})).status, E_FAIL);
 }
 
 TEST(ReferenceData, IndexesBelongToTheTablesTheyName) {
   const auto names = [](std::initializer_list<std::pair<const char16_t*, Variant>> more) {
-    ComPtr<IPropertySet> set = SetOf(more);
+    ComPtr<IPropertySet> set = NewSet(more);
     set->SetProperty(u"RD.Table", Variant(u"Table1"));
     set->SetProperty(u"RD.Table1.Column", Variant());
     Tables tables(set);
@@ -185,14 +181,14 @@ class ReferenceDatasetsTest : public StoreTest {
   }
   // Two tables: one with an identifier, a shape and a name, one with an optional name.
   ComPtr<IPropertySet> Properties() {
-    return SetOf({{u"DefaultPath", folder_ / u""},
-                  {u"UseRelativePaths", u"TRUE"},
-                  {u"RD.Table", StringArrayToSafeArray({u"T", u"U"})},
-                  {u"RD.T.Column", StringArrayToSafeArray({u"ID", u"Shape", u"Street"})},
-                  {u"RD.U.Column", u"Other,x,false"},
-                  {u"RD.Val.T.Street", StringArrayToSafeArray({u"STREET", u"NAME"})},
-                  {u"RD.IdxTable", u"I,x"},
-                  {u"RD.I.IdxColumn", u"T.Street"}});
+    return NewSet({{u"DefaultPath", folder_ / u""},
+                   {u"UseRelativePaths", u"TRUE"},
+                   {u"RD.Table", StringArrayToSafeArray({u"T", u"U"})},
+                   {u"RD.T.Column", StringArrayToSafeArray({u"ID", u"Shape", u"Street"})},
+                   {u"RD.U.Column", u"Other,x,false"},
+                   {u"RD.Val.T.Street", StringArrayToSafeArray({u"STREET", u"NAME"})},
+                   {u"RD.IdxTable", u"I,x"},
+                   {u"RD.I.IdxColumn", u"T.Street"}});
   }
 
   ComPtr<IWorkspace> workspace_;
@@ -271,10 +267,10 @@ TEST_F(ReferenceDatasetsTest, NameTheirMainIndex) {
       {roads, u"Old.idx", u"Roads.idx"},
   };
   for (const auto& one : kCases) {
-    const ComPtr<IPropertySet> set = SetOf({{u"DefaultPath", folder_ / u""},
-                                            {u"RD.Table", u"T"},
-                                            {u"RD.T.Column", Variant()},
-                                            {u"RD.IndexFile", u"F"}});
+    const ComPtr<IPropertySet> set = NewSet({{u"DefaultPath", folder_ / u""},
+                                             {u"RD.Table", u"T"},
+                                             {u"RD.T.Column", Variant()},
+                                             {u"RD.IndexFile", u"F"}});
     if (one.old_name) set->SetProperty(u"RD.IndexFileName", Variant(one.old_name));
     Tables tables(set);
     ASSERT_EQ(tables.SetDataset(one.table.Get()), S_OK);
@@ -291,7 +287,7 @@ TEST_F(ReferenceDatasetsTest, NameTheirMainIndex) {
 // Names in an enterprise database have their owner; a read-only locator keeps the one it has.
 TEST_F(ReferenceDatasetsTest, NameTheirIndexTables) {
   const ComPtr<IPropertySet> connection =
-      SetOf({{u"DATABASE", folder_ / kFile}, {u"USER", u"ann"}});
+      NewSet({{u"DATABASE", folder_ / kFile}, {u"USER", u"ann"}});
   ComPtr<IWorkspace> database;
   ASSERT_EQ(CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
                 ->OpenFromProperties(connection.Get(), 0, database.Out()),
@@ -355,14 +351,14 @@ TEST_F(ReferenceDatasetsTest, HandTheirFieldsOn) {
   EXPECT_EQ(read_only.tables.CopyFrom(from.tables.List().Get()), E_UNEXPECTED);
   EXPECT_FALSE(read_only.Field(0).As<IReferenceDataFieldEdit>());
   EXPECT_FALSE(read_only.Index().As<IReferenceDataIndexEdit>());
-  Tables fewer(SetOf({{u"RD.Table", u"T"}, {u"RD.T.Column", u"ID"}}));
+  Tables fewer(NewSet({{u"RD.Table", u"T"}, {u"RD.T.Column", u"ID"}}));
   EXPECT_EQ(fewer.tables.CopyFrom(from.tables.List().Get()), E_FAIL);
 }
 
 TEST(ReferenceData, FiltersComeFromTheirClassTexts) {
-  Tables tables(SetOf({{u"RD.Table", u"T"},
-                       {u"RD.T.Column", u"Shape"},
-                       {u"RD.T.Filter", u"vrelMorvex.GxFilterShapefiles"}}));
+  Tables tables(NewSet({{u"RD.Table", u"T"},
+                        {u"RD.T.Column", u"Shape"},
+                        {u"RD.T.Filter", u"vrelMorvex.GxFilterShapefiles"}}));
   ComPtr<IArray> filters, classes;
   ComPtr<IUnknown> item;
   GUID clsid;

@@ -13,6 +13,7 @@
 #include "killed_process.h"
 #include "log_lines.h"
 #include "module/com/enum_string.h"
+#include "module/values/objects.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -72,10 +73,8 @@ StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t*
   ComPtr<IArray> rows;
   EXPECT_EQ(S_OK, completer->Suggest(request.Get(), rows.Out()));
   StringArray texts;
-  for (int32_t i = 0; i < CountOf(rows.Get()); ++i) {
-    ComPtr<IUnknown> row;
-    EXPECT_EQ(S_OK, rows->Element(i, row.Out()));
-    texts.push_back(TextOf(QueryFor<IPropertySet>(row.Get()).Get(), u"Text"));
+  for (const auto& row : ElementsOf<IPropertySet>(rows.Get())) {
+    texts.push_back(TextOf(row.Get(), u"Text"));
   }
   return texts;
 }

@@ -5,6 +5,7 @@
 #include "interfaces/locators/composite_locator.h"
 #include "platform/data/arrays.h"
 #include "platform/progress/progress.h"
+#include "stop_at.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/folder/folder_test.h"
 
@@ -35,20 +36,6 @@ ComPtr<TestLocatorName> NameOf(IUnknown* locator) {
   return name;
 }
 
-// Stops the work when it is asked for the n-th time.
-class Stop final : public ComObject<ITrackCancel> {
- public:
-  explicit Stop(int left) : left_(left) {}
-  HRESULT put_Progressor(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT get_Progressor(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Cancel() override { return E_NOTIMPL; }
-  HRESULT Reset() override { return E_NOTIMPL; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override { return HandOut(--left_ > 0, go_on); }
-
- private:
-  int left_;
-};
-
 TEST(CompileLocator, OnlyTheParticipantsOfComposites) {
   const auto locator = MakeObject<TestLocator>();
   const ComPtr<ILocatorName> plain(NameOf(static_cast<ILocator*>(locator.Get())).Get());
@@ -72,9 +59,9 @@ TEST(CompileLocator, OnlyTheParticipantsOfComposites) {
   EXPECT_EQ(3, compiled);
   EXPECT_EQ(S_OK, run(NameOf(static_cast<ILocator*>(empty.Get())).Get()));
   EXPECT_EQ(0, compiled);
-  EXPECT_EQ(E_ABORT, run(outer_name.Get(), MakeObject<Stop>(1).Get()));
+  EXPECT_EQ(E_ABORT, run(outer_name.Get(), MakeObject<StopAt>(0).Get()));
   EXPECT_EQ(0, compiled);
-  EXPECT_EQ(E_ABORT, run(outer_name.Get(), MakeObject<Stop>(3).Get()));
+  EXPECT_EQ(E_ABORT, run(outer_name.Get(), MakeObject<StopAt>(2).Get()));
   EXPECT_EQ(1, compiled);
   EXPECT_EQ(E_NOINTERFACE, run(NameOf(NewPropertySet().Get()).Get()));
   answer = E_ACCESSDENIED;

@@ -1,5 +1,6 @@
 #include "workspaces/names/locator_workspace_name.h"
 
+#include "document_stream.h"
 #include "module/values/objects.h"
 #include "platform/core/saved_objects.h"
 #include "workspaces/folder/folder_test.h"
@@ -7,28 +8,6 @@
 namespace Vrel {
 
 namespace {
-
-// Part of a document of some version.
-class DocumentStream final : public ComObject<IStream, IStreamVersion> {
- public:
-  explicit DocumentStream(int32_t version) : version_(version) {}
-  HRESULT Read(void* buffer, uint32_t count, uint32_t* read) override {
-    return bytes_->Read(buffer, count, read);
-  }
-  HRESULT Write(const void* bytes, uint32_t count, uint32_t* written) override {
-    return bytes_->Write(bytes, count, written);
-  }
-  HRESULT Seek(int64_t offset, uint32_t origin, uint64_t* position) override {
-    return bytes_->Seek(offset, origin, position);
-  }
-  HRESULT GetSize(uint64_t* out) override { return bytes_->GetSize(out); }
-  HRESULT GetVersion(int32_t* out) override { return HandOut(version_, out); }
-  HRESULT PutVersion(int32_t) override { return E_NOTIMPL; }
-
- private:
-  const int32_t version_;
-  const ComPtr<IStream> bytes_ = NewMemoryStream();
-};
 
 class WorkspaceNameTest : public FolderTest {
  protected:
