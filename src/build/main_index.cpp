@@ -20,7 +20,8 @@ namespace Vrel {
 
 namespace {
 
-// The forms of a key that the grammar of its field knows.
+// The forms of a key that the grammar of its field knows, and the key without a remark behind it:
+// "Neustadt (Hessen)" is found as Neustadt, too.
 class CStandardizerWrp final : public EngineObject<CStandardizerI> {
  public:
   explicit CStandardizerWrp(ComPtr<IStandardizer> standardizer)
@@ -33,6 +34,9 @@ class CStandardizerWrp final : public EngineObject<CStandardizerI> {
     }
     const size_t before = forms->size();
     for (BString form; list->Next(form.Out()) == S_OK;) forms->push_back(form.Str());
+    const std::u16string_view key = text;
+    const size_t remark = key.find(u" (");
+    if (remark != key.npos) forms->emplace_back(key.substr(0, remark));
     return forms->size() > before;
   }
 

@@ -199,7 +199,8 @@ TEST_F(Town, KnowsPlacesByOtherNames) {
            {"New York", "New York, US"},
            // The signs of names.
            {"Saint Louis, US", "St. Louis, US"},
-           {"Neustadt (Hessen)", "Neustadt (Hessen), DE"}}) {
+           {"Neustadt (Hessen)", "Neustadt (Hessen), DE"},
+           {"Neustadt, Germany", "Neustadt (Hessen), DE"}}) {
     EXPECT_THAT(Run("find cities/All '" + typed + "'").text, testing::StartsWith(answer)) << typed;
   }
   // A place is no rival of itself.
