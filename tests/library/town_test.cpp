@@ -485,6 +485,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // In Canada flats stand in front.
       {"305-73 Cole Rd, Guelph, ON", {"S 73 Cole Rd", "", "", "S 73 Cole Rd"}},
       {"12-14 Cole Rd, Guelph, ON", {"S 14 Cole Rd", "", "", "S 14 Cole Rd"}},
+      {"312–14 Cole Rd, Guelph, ON", {"S 312 Cole Rd", "", "", "S 312 Cole Rd"}},
       {"Lots 9 & 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "", "S Mill Rd"}},
       {"Elm St #125", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"00 Mill Rd", {"S Mill Rd", "T Mill Rd", "", "S Mill Rd"}},
@@ -965,6 +966,8 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"901 Eml St", u"Larkhaven", u"", u"", "(none)"},  // neither the name nor the number
       {u"12 Elm Hill Rd", u"Larkhaven", u"ME", u"04998", "04998, Larkhaven, ME"},
       {u"Elm St & 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
+      {u"NB Elm St / 1st St (bus)", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
+      {u"Elm St S/O 1st St", u"Larkhaven", u"", u"", "Elm St & 1st St, Larkhaven, ME 04998"},
       // A wrong code, one that nobody has, one without its zero, an unknown village.
       {u"12 Elm St", u"Larkhaven", u"ME", u"04999", "12 Elm St, Larkhaven, ME 04998"},
       {u"12 Elm St", u"Larkhaven", u"ME", u"99999", "12 Elm St, Larkhaven, ME 04998"},

@@ -28,9 +28,10 @@ TEST(PlainText, ReadsWhatSignsStandFor) {
 
 TEST(PlainText, FoldsLettersOfPhonesAndScripts) {
   String text =
-      u"\uFEFF１\uFE0F\u20E3２，Steven’s `ｏld` ʻEwa\u3000٣١، x\u2011y\u00A0E\u200Blm Montréal";
+      u"\uFEFF１\uFE0F\u20E3２，Steven’s `ｏld` ʻEwa\u3000٣١، x\u2011\u2013y\u00A0E\u200Blm "
+      u"Montréal";
   FoldLetters(&text);
-  EXPECT_EQ(text, u"12,Steven's 'old' 'Ewa 31, x-y Elm Montréal");
+  EXPECT_EQ(text, u"12,Steven's 'old' 'Ewa 31, x--y Elm Montréal");
 }
 
 }  // namespace
