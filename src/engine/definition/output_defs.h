@@ -32,8 +32,8 @@ struct OutputDef {
   // The field's type and its values' kind are those of `ref` in the reference data.
   static constexpr int32_t kFromData = -1;
 
-  bool batch_mode = true;      // whether batches write the field
-  bool candidate_mode = true;  // whether single requests do
+  bool batch_mode = true;      // whether single answers and tables have the field
+  bool candidate_mode = true;  // whether lists of candidates do
   bool enabled = true;         // when false, rows and descriptions leave the field out
   String name;
   String alias;
