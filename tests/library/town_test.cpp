@@ -215,7 +215,8 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
          "Lark,CA,California,Kern County,US,2000,-117.6,35\n"
          "Otterton,TX,Texas,Harris County,US,50000,-95.4,29.8\n"
          "Otterton,MO,Missouri,Texas County,US,2000,-92,37.3\n"
-         "Tamarind,03,St. Élise,Coast (North),LC,700,-61,13.9\n";
+         "Tamarind,03,St. Élise,Coast (North),LC,700,-61,13.9\n"
+         "Wesna,65,Samer Oblast,,RU,3000,50.1,53.2\n";
   ASSERT_EQ(Run("load regions.csv regions.gpkg/places").status, 0);
   ASSERT_EQ(Run("create regions/All 'World - Places' regions.gpkg/places").status, 0);
   for (const auto& [typed, answer] : std::initializer_list<std::pair<std::string, const char*>>{
@@ -244,6 +245,13 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Tamarind, St. Elise", "Tamarind, St. Élise, LC"},
            {"Tamarind, Coast (North), St. Lucia", "Tamarind, St. Élise, LC"},
            {"1012 AB Tamarind, Saint Lucia", "Tamarind, St. Élise, LC"},
+           {"Wesna, Samer", "Wesna, Samer Oblast, RU"},
+           // Other orders, and what stands in front of a name.
+           {"Russia, Wesna", "Wesna, Samer Oblast, RU"},
+           {"Texas, Larkia", "No match"},
+           {"44310 Wesna", "Wesna, Samer Oblast, RU"},
+           {"1200 Wesna", "No match"},  // may be a house
+           {"Town of Otterton, MO", "Otterton, Missouri, US"},
            // Names alone with an error in them.
            {"Larkja", "Larkia, Victoria, AU"},
            {"Lrakia", "Larkia, Victoria, AU"},
