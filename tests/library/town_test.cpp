@@ -232,6 +232,7 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"Otterton, Harris County, USA", "Otterton, Texas, US"},
            {"Lark, Harris County, USA", "No match"},
            {"Larkia, VIC, Australia", "Larkia, Victoria, AU"},
+           {"Larkia VIC 3888", "Larkia, Victoria, AU"},
            {"Larkia, VA, Australia", "Larkia, Victoria, AU"},  // not in Virginia
            {"Otterton, Northside, TX", "Otterton, Texas, US"},
            {"Otterton, MO 65466, USA", "Otterton, Missouri, US"},
@@ -252,6 +253,7 @@ TEST_F(Town, FindsNoPlaceInAnotherRegion) {
            {"44310 Wesna", "Wesna, Samer Oblast, RU"},
            {"1200 Wesna", "No match"},  // may be a house
            {"Town of Otterton, MO", "Otterton, Missouri, US"},
+           {"Otterton/MO", "Otterton, Missouri, US"},
            // Names alone with an error in them.
            {"Larkja", "Larkia, Victoria, AU"},
            {"Lrakia", "Larkia, Victoria, AU"},
