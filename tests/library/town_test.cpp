@@ -1328,14 +1328,15 @@ TEST_F(Town, CompletesWhatIsTyped) {
                                     "Þorlark,01,Lorn,IS,3000,-20.1,64.2\n"
                                     "Larkfjörður,01,Lorn,IS,3000,-20.2,64.3\n"
                                     "Larkadası,01,Lorn,TR,3000,30.1,39.2\n"
-                                    "Sankt Larken,01,Lorn,AT,3000,15.1,47.2\n";
+                                    "Sankt Larken,01,Lorn,AT,3000,15.1,47.2\n"
+                                    "West Larkby,01,Lorn,GB,3000,-3.2,54.3\n";
   const std::string far = Path("suggest/Far");
   ASSERT_EQ(Run("load " + Path("far.csv") + " " + Path("town.gpkg/Far")).status, 0);
   ASSERT_EQ(
       Run("create " + far + " 'World - Places' " + Path("town.gpkg/Far") + " --suggestions").status,
       0);
   for (const char* typed : {"hanbyeol korea", "aleifua samoa", "makelu congo", "tshimbi congo",
-                            "larkford, uk", "großlark deutschland"}) {
+                            "larkford, uk", "großlark deutschland", "w larkb"}) {
     EXPECT_EQ(Run("suggest " + far + " '" + typed + "'").status, 0) << typed;
   }
   // Letters that few keyboards have.
