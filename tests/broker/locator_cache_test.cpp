@@ -250,11 +250,6 @@ TEST_F(LocatorCacheTestWithProxies, ReplacesNoFileThatIsNoCache) {
   std::string bytes;
   ASSERT_TRUE(ReadWholeFile(path, &bytes));
   EXPECT_EQ(bytes, "Dear Anna");
-  // A link is as good as what it leads to.
-  ASSERT_TRUE(DeleteFile(path));
-  std::filesystem::create_symlink(".profile", NativePath(path));
-  EXPECT_FALSE(Save(&cache, S_FALSE));
-  EXPECT_FALSE(FileExists(path));
   // One that is damaged is still a cache.
   ASSERT_TRUE(DeleteFile(path));
   Write("<?xml version='1.0'?>\n<Cache version='2'><Loc");

@@ -263,8 +263,10 @@ namespace {
 
 // "RD.IndexFileName" may name any file, also another locator's.
 void CheckIndexPlace(const IndexPlace& place) {
+  FileSystemPath entry(place.path);
+  entry.SetExtension(u".loc");
   if (IsFreeOrOurs(place.path, {u".lox", u".aig", u".idx"}, StreetIndex::BeginsAsIndex) &&
-      (place.is_own || !BelongsToLocator(place.path))) {
+      (place.is_own || !FileExists(entry.Text()))) {
     return;
   }
   throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};

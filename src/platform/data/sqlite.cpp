@@ -348,6 +348,9 @@ String ReasonOf(sqlite3* db, int result) {
       return with_name(CFileException::kSharingViolation);
     case SQLITE_READONLY:
     case SQLITE_PERM:
+      if (const char* file = sqlite3_db_filename(db, "main"); file && !MayBeWritten(file)) {
+        return ToWide(file) + u" is another user's file in a folder of everybody.";
+      }
       return with_name(CFileException::kAccessDenied);
     case SQLITE_NOMEM:
     case SQLITE_INTERRUPT:

@@ -12,6 +12,7 @@
 #include "platform/data/stored_shape.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
+#include "platform/system/owners.h"
 
 namespace Vrel {
 
@@ -229,6 +230,11 @@ void Transaction::Change::Add(const Bounds& more) {
   bounds.y_min = std::min(bounds.y_min, more.y_min);
   bounds.x_max = std::max(bounds.x_max, more.x_max);
   bounds.y_max = std::max(bounds.y_max, more.y_max);
+}
+
+bool Store::IsReadOnly() const {
+  const char* const file = sqlite3_db_filename(db_, "main");
+  return sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
 void Store::Begin() {

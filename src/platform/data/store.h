@@ -70,7 +70,7 @@ class Store {
   Store& operator=(const Store&) = delete;
 
   sqlite3* db() const { return db_; }
-  bool IsReadOnly() const { return sqlite3_db_readonly(db_, "main") == 1; }
+  bool IsReadOnly() const;
   Statement Prepare(std::string_view sql) { return Statement(db_, sql); }
   void Run(const std::string& sql) { Prepare(sql).Run(); }
   // For SQL that holds text from outside (condition.h): it can read, and nothing else.

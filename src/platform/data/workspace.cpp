@@ -236,7 +236,7 @@ HRESULT CWorkspace::CreateQuery(IQueryDefinition** out) {
 // ---- Metadata ----------------------------------------------------------------------------------
 
 // In a folder the document of a locator is its definition. That of a sent locator may be a link to any
-// document of the user, who would change it with the locator, and hand it on with a copy.
+// document of the user, who would hand it on with a copy.
 String CWorkspace::DefinitionOf(std::u16string_view locator) const {
   constexpr std::u16string_view kDefinition = u".loc.xml";
   if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
@@ -245,7 +245,6 @@ String CWorkspace::DefinitionOf(std::u16string_view locator) const {
   const std::filesystem::path target = std::filesystem::canonical(NativePath(path), error);
   const String name = ToWide(target.filename().string());
   const size_t end = name.size() - std::min(name.size(), kDefinition.size());
-  // Where there is nothing yet, FileReplacement asks.
   if (!error && CompareNoCase(std::u16string_view(name).substr(end), kDefinition) != 0) {
     throw StatusError{FailWith(E_ACCESSDENIED, path + u" is a link that leads to no definition.")};
   }

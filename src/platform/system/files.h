@@ -40,22 +40,21 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
-// and group; refuses one that is read-only, and strangers' links (architecture.md).
+// and group; refuses one that is read-only. A link gives way to the new file: nothing is written where it
+// leads, as somebody else may have made it.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
-// Where a link leads, also when there is nothing yet; what is no link stays. Empty for another user's
-// link in a folder of everybody, and for one that leads to itself.
-std::string FollowLink(std::string native_path);
 // Whether that would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 // The gate for files whose paths come from settings: those may be a stranger's, and so may the texts
 // that are written. False for all but a new or empty file with one of the extensions, and one whose
-// first bytes, 256 at most, are `ours`. Where a link leads counts, not its own name.
+// first bytes, 256 at most, are `ours`.
 //
 //   if (!IsFreeOrOurs(settings.path, {u".log"}, BeginsAsLog)) …
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start));
-// Whether it is a locator's entry, or a definition or index with its entry beside it.
-bool BelongsToLocator(std::u16string_view path);
+// For files that are changed in place by other means: where a link leads, also when there is nothing yet.
+// What is no link stays. Empty for another user's link in a folder of everybody.
+std::string FollowLink(std::string native_path);
 // The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
 // or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what
 // a hidden name leads to, as programs keep their settings: others' files may have been unpacked into the
@@ -175,12 +174,13 @@ struct FolderEntry {
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 
+// What is written is no link, and has no other name.
 enum class FileMode : uint32_t {
   kRead = 0,         // existing; others may read
   kUpdate = 1,       // existing, read and write; nobody else may use it
   kCreate = 0x1000,  // new or emptied, read and write; nobody else may use it
   // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
-  // owner only, never opened through a link, refused when it is another user's.
+  // owner only, refused when it is another user's.
   kKeep = 0x3000,
   kReadAlone = 0x10,  // existing, read; nobody else may use it. Needs the right to write it, too
 };
@@ -265,7 +265,7 @@ class CMemFile final : public CFileBase {
 };
 
 // A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
-// it. Mode "a" is for logs that the host names: for their owner only, no link and no stranger's.
+// it. Mode "a" is for logs that the host names: for their owner only, and no stranger's.
 FILE* OpenTextFile(std::u16string_view path, const char* mode);
 
 }  // namespace Vrel

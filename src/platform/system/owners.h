@@ -9,22 +9,34 @@
 
 namespace Vrel {
 
+inline std::string FolderOf(const std::string& path) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  return folder.empty() ? "." : folder;
+}
+
 // Whether the user can rely on what `maker` has put at the path: not where everybody may put
 // something, unless he owns the folder. The system itself asks the same of links and files there,
 // where its protection is on.
 inline bool IsReliable(uid_t maker, const std::string& path) {
-  const std::string folder = path.substr(0, path.rfind('/') + 1);
   struct stat status;
   return maker == geteuid() || maker == 0 ||
-         (stat(folder.empty() ? "." : folder.c_str(), &status) == 0 &&
+         (stat(FolderOf(path).c_str(), &status) == 0 &&
           (status.st_uid == maker || !(status.st_mode & S_IWOTH)));
+}
+
+// Whether the user may write into a file that is there, or replace it. Where each may delete only what is
+// his own, as in /tmp, somebody else may have put it where the user expects a new one, to read that.
+// Elsewhere people share their files on purpose.
+inline bool MayBeWritten(const std::string& path) {
+  struct stat file, folder;
+  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path) ||
+         (stat(FolderOf(path).c_str(), &folder) == 0 && !(folder.st_mode & S_ISVTX));
 }
 
 // Whether a file has the owner of its folder.
 inline bool HasFolderOwner(const std::string& path) {
   struct stat file, folder;
-  return stat(path.c_str(), &file) == 0 &&
-         stat(path.substr(0, path.rfind('/') + 1).c_str(), &folder) == 0 &&
+  return stat(path.c_str(), &file) == 0 && stat(FolderOf(path).c_str(), &folder) == 0 &&
          file.st_uid == folder.st_uid;
 }
 

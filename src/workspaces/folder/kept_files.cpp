@@ -21,34 +21,21 @@ struct KeptFile {
 };
 constexpr KeptFile kEntry = {u".loc", u".old=loc"}, kDefinition = {u".loc.xml", u".old=xml"};
 
-// Changes go where it leads. So of a link the content is kept, and written back there.
-bool IsLink(const String& path) {
-  std::error_code error;
-  return std::filesystem::is_symlink(NativePath(path), error);
-}
-
-// What cannot be written will not change. It may be a stranger's link to what only the user can read.
+// Of a link the link itself is kept: it may lead to what only the user can read.
 bool Keep(const String& path, const KeptFile& file) {
   const String from = path + file.extension, to = path + file.kept;
-  if (!FileExists(from) || !CanWriteWholeFile(from)) return true;
+  if (!FileExists(from)) return true;
   std::error_code error;
-  if (!IsLink(from)) {
-    std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);
-    if (!error) return true;
-  }
-  return CopyFile(from, to);
+  std::filesystem::copy_symlink(NativePath(from), NativePath(to), error);
+  if (error) std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);
+  return !error || CopyFile(from, to);
 }
 
 // The entry is restored last: while its kept copy exists, an interrupted restore can be repeated.
 void BringBack(const String& path) {
   if (!FileExists(path + kEntry.kept)) return;
   for (const KeptFile& file : {kDefinition, kEntry}) {
-    const String kept = path + file.kept, to = path + file.extension;
-    if (!IsLink(to)) {
-      MoveFile(kept, to, /*replace=*/true);
-    } else if (CopyFile(kept, to)) {
-      DeleteFile(kept);
-    }
+    MoveFile(path + file.kept, path + file.extension, /*replace=*/true);
   }
 }
 

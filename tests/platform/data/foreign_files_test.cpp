@@ -317,6 +317,25 @@ TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("link.gpkg is another user's link"));
 }
 
+// What the user takes for a new file of his own may be one that somebody else has put there, to read it.
+TEST_F(ForeignFilesTest, AreOnlyReadInAFolderLikeTmp) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  const std::string file = ToUtf8(folder_ / kFile);
+  ASSERT_EQ(0, chown(file.c_str(), 65534, 65534));
+  for (const mode_t mode : {01777, 0777}) {  // where nobody's files are safe, people share them
+    ASSERT_EQ(0, chmod(folder_.Native().c_str(), mode));
+    const ComPtr<IWorkspace> workspace = Open();
+    EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(OpenTable(workspace.Get(), u"T").Get(), 1));
+    ComPtr<ITable> table;
+    EXPECT_EQ(mode == 0777 ? S_OK : E_ACCESSDENIED,
+              QueryFor<ITableStore>(workspace.Get())
+                  ->CreateTable(u"Mine", MakeFields({{u"Id", kFieldIdentifier}}).Get(), nullptr,
+                                nullptr, nullptr, table.Out()));
+    if (!table) EXPECT_THAT(ReasonOfFailure(), HasSubstr("is another user's file"));
+  }
+}
+
 // ---- Spatial references ------------------------------------------------------------------------
 
 class ForeignReferencesTest : public StoreTest {

@@ -158,9 +158,9 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
   }
 }
 
-// Where everybody may put links and files, only those of the user, of root and of the folder's owner
-// count. In other folders those who may are no strangers.
-TEST(Files, LinksAndLogsOfStrangersAreRefused) {
+// Where everybody may put files, only those of the user, of root and of the folder's owner count. In other
+// folders those who may are no strangers.
+TEST(Files, LogsOfStrangersAreRefused) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
   constexpr uid_t kUser = 1234, kOther = 65534, kOwner = 4321;
@@ -170,41 +170,21 @@ TEST(Files, LinksAndLogsOfStrangersAreRefused) {
     bool is_reliable;
   } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
                 {01777, 0, true},       {0777, kOther, false}, {0775, kOther, true}};
+  const std::string native = folder.Native(), log = native + "/log";
+  WriteText(folder / u"log", "");
+  chmod(log.c_str(), 0666);
+  ASSERT_EQ(0, chown(native.c_str(), kOwner, kUser));
   for (const auto& each : kCases) {
     SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
-    const String shared = folder / u"shared", target = folder / u"Town.lox";
-    const std::string native = NativePath(shared);
-    const auto give = [](const std::string& path, uid_t user) {
-      ASSERT_EQ(0, lchown(path.c_str(), user, kUser));
-    };
-    ASSERT_TRUE(CreateFolder(shared));
-    WriteText(target, "old");
-    WriteText(shared + u"/log", "");
-    WriteText(shared + u"/Town.loc", "entry");
-    std::filesystem::create_symlink("../Town.lox", native + "/Town.lox");
-    give(folder.Native(), kUser);
-    give(native, kOwner);
-    give(NativePath(target), kUser);
-    give(native + "/Town.lox", each.maker);
-    give(native + "/log", each.maker);
-    chmod((native + "/log").c_str(), 0666);
+    ASSERT_EQ(0, chown(log.c_str(), each.maker, kUser));
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
-    const auto write = [&] {
-      if (setgroups(0, nullptr) != 0 || setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
-      FILE* log = OpenTextFile(shared + u"/log", "a");
-      // A file that was replaced belongs to who did it: that must not keep him from doing it again.
-      const bool is_written = WriteWholeFile(shared + u"/Town.lox", "new") &&
-                              WriteWholeFile(shared + u"/Town.lox", "newer");
-      return (log ? 1 : 0) + (is_written ? 2 : 0);
-    };
-    EXPECT_EQ(each.is_reliable ? 3 : 0, InChild(false, write));
-    EXPECT_EQ(each.is_reliable ? "newer" : "old", ReadText(target));
-    std::filesystem::remove_all(native);
+    EXPECT_EQ(each.is_reliable ? 1 : 0, InChild(false, [&] {
+                if (setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
+                return OpenTextFile(folder / u"log", "a") ? 1 : 0;
+              }));
   }
-
   // The path of this one may be a stranger's, too, so he would read what is written into his log.
-  WriteText(folder / u"log", "");
-  ASSERT_EQ(0, chown(NativePath(folder / u"log").c_str(), kOther, kOther));
+  ASSERT_EQ(0, chown(log.c_str(), kOther, kOther));
   EXPECT_EQ(kErrorAccessDenied,
             ErrorOf([&] { return CFile().Open(folder / u"log", FileMode::kKeep); }));
 }
@@ -233,6 +213,11 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
             }));
   EXPECT_EQ(u"65534 5678 664", rights());
   EXPECT_EQ("a member's", ReadText(path));
+
+  // But in a folder such as /tmp somebody may have put it there to read what the user writes.
+  chmod(folder.Native().c_str(), 01777);
+  EXPECT_FALSE(CanWriteWholeFile(path));
+  EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(path, "root's"); }));
 }
 
 // A file that is being written is as large as an index.
@@ -385,62 +370,22 @@ TEST(Files, FoldersAreListedByPattern) {
   EXPECT_THAT(list(u"none"), IsEmpty());
 }
 
-// One that came out of an archive may lead to any file of the user.
-TEST(Files, LinksLeadWritersToFilesOfTheSameKindOnly) {
-  const struct {
-    const char *link, *target;
-    bool may_write;
-  } kCases[] = {
-      {"Town.lox", "far.LOX", true},          {"Town.lox", "Taxes.txt", false},
-      {"Town.loc.xml", "far.loc.xml", true},  {"Town.loc.xml", "Taxes.xml", false},
-      {"Town.loc.xml", "new.loc.xml", true},  {"Town.loc.xml", ".profile", false},
-      {"Locators.xml", "dotfiles.xml", true},
-  };
-  for (const auto& each : kCases) {
+// One that came out of an archive may lead to any file of the user, or to where others read a new one.
+TEST(Files, NothingIsWrittenWhereALinkLeads) {
+  for (const char* target : {"old", "new"}) {
     TempFolder folder;
-    const bool is_new = each.target[0] == '.' || each.target[0] == 'n';
-    WriteText(folder / u"Town.loc", "entry");  // of the locator that is changed
-    if (!is_new) WriteText(folder / ToWide(each.target), "due");
-    std::filesystem::create_symlink(each.target, folder.Native() + "/" + each.link);
-    EXPECT_EQ(each.may_write, CanWriteWholeFile(folder / ToWide(each.link))) << each.target;
-    EXPECT_EQ(each.may_write, WriteWholeFile(folder / ToWide(each.link), "new")) << each.target;
-    const String target = folder / ToWide(each.target);
-    EXPECT_EQ(each.may_write || !is_new, FileExists(target)) << each.target;
-    if (FileExists(target)) EXPECT_EQ(each.may_write ? "new" : "due", ReadText(target));
-    EXPECT_EQ(each.may_write, CFile().Open(folder / ToWide(each.link), FileMode::kCreate));
-    if (FileExists(target)) EXPECT_EQ(each.may_write ? "" : "due", ReadText(target));
-  }
-}
-
-// Nor does a link lead to another locator, and none at all is followed for a new one: that gets files of
-// its own.
-TEST(Files, LinksLeadWritersToNoOtherLocator) {
-  for (const char16_t* file : {u"Town.loc.xml", u"Town.lox"}) {
-    TempFolder folder;
-    const String live = folder / u"loc/" + file, sent = folder / u"sent/" + file;
-    ASSERT_TRUE(CreateFolder(folder / u"loc") && CreateFolder(folder / u"sent"));
-    WriteText(folder / u"loc/Town.loc", "entry");
-    WriteText(live, "live");
-    const auto link = [&] {
-      std::filesystem::remove(NativePath(sent));
-      std::filesystem::create_symlink("../loc/" + ToUtf8(file), NativePath(sent));
-    };
-    link();
-    WriteText(folder / u"sent/Town.loc", "entry");
-    EXPECT_FALSE(CanWriteWholeFile(sent));
-    EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(sent, "new"); }));
-    EXPECT_EQ("live", ReadText(sent));
-    ASSERT_TRUE(DeleteFile(folder / u"sent/Town.loc"));
-    for (const char16_t* gone :
-         {u"", u"Town.loc", file}) {  // a file without an entry is somebody's, too
-      DeleteFile(folder / u"loc/" + gone);
-      link();
-      EXPECT_TRUE(WriteWholeFile(sent, "new"));
-      EXPECT_FALSE(std::filesystem::is_symlink(NativePath(sent)));
-      EXPECT_EQ("new", ReadText(sent));
-      EXPECT_EQ(String(gone) != file, FileExists(live));
-      if (FileExists(live)) EXPECT_EQ("live", ReadText(live));
+    const String link = folder / u"Town.lox";
+    WriteText(folder / u"old", "due");
+    std::filesystem::create_symlink(target, NativePath(link));
+    for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
+      EXPECT_FALSE(CFile().Open(link, mode));
     }
+    for (const char* mode : {"a", "w", "r+"}) EXPECT_EQ(nullptr, OpenTextFile(link, mode));
+    EXPECT_TRUE(CanWriteWholeFile(link) && WriteWholeFile(link, "whole"));
+    EXPECT_FALSE(std::filesystem::is_symlink(NativePath(link)));
+    EXPECT_EQ("whole", ReadText(link));
+    EXPECT_EQ("due", ReadText(folder / u"old"));
+    EXPECT_FALSE(FileExists(folder / u"new"));
   }
 }
 
@@ -634,10 +579,6 @@ TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
 
   ASSERT_TRUE(CFile().Open(folder / u"log", FileMode::kKeep));
   EXPECT_EQ(0600u, rights(folder / u"log"));
-  std::filesystem::create_symlink("log", folder.Native() + "/link");
-  EXPECT_FALSE(CFile().Open(folder / u"link", FileMode::kKeep));
-  EXPECT_EQ(nullptr, OpenTextFile(folder / u"link", "a"));
-  EXPECT_TRUE(CFile().Open(folder / u"link", FileMode::kRead));
 }
 
 // Archives can give one more name to any file of the user.
@@ -645,7 +586,7 @@ TEST(CFile, WhatIsWrittenInPlaceHasOneName) {
   TempFolder folder;
   WriteText(folder / u"letter.txt", "Dear Anna,");
   std::filesystem::create_hard_link(folder.Native() + "/letter.txt", folder.Native() + "/log");
-  for (const FileMode mode : {FileMode::kCreate, FileMode::kKeep}) {
+  for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
     EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return CFile().Open(folder / u"log", mode); }));
   }
   EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", "a"));

@@ -163,7 +163,7 @@ TEST_F(ForeignFiles, AreNoWayToFilesOfTheUser) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Taxes.txt", text));
     fs::remove(index);
     fs::create_symlink("Taxes.txt", index);
-    EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr)));
+    EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
     EXPECT_EQ(text, Everything()["Taxes.txt"]);
   }
   fs::remove(index);
@@ -171,10 +171,10 @@ TEST_F(ForeignFiles, AreNoWayToFilesOfTheUser) {
   EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
 }
 
-// Nor to another locator of the user: a new one of the same name as the links gets files of its own.
+// Nor to another locator of the user: what is changed gets files of its own.
 TEST_F(ForeignFiles, AreNoWayToAnotherLocator) {
   fs::create_directory(folder.Native() + "/new");
-  for (const char* file : {"Streets.lox", "Streets.loc.xml"}) {
+  for (const char* file : {"Streets.lox", "Streets.loc.xml", "town.gpkg"}) {
     fs::create_symlink(std::string("../") + file, folder.Native() + "/new/" + file);
   }
   const auto live = [&] {
@@ -185,8 +185,7 @@ TEST_F(ForeignFiles, AreNoWayToAnotherLocator) {
   const auto before = live();
   const auto place = LocatorWorkspace::Open(folder / u"new");
   fs::copy_file(folder.Native() + "/Streets.loc", folder.Native() + "/new/Streets.loc");
-  EXPECT_TRUE(Failed(place->RebuildLocator(u"Streets", nullptr)));
-  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("a link to a file of another locator"));
+  EXPECT_EQ(S_OK, place->RebuildLocator(u"Streets", nullptr));
   EXPECT_EQ(before, live());
 
   fs::remove(folder.Native() + "/new/Streets.loc");
@@ -198,7 +197,7 @@ TEST_F(ForeignFiles, AreNoWayToAnotherLocator) {
   EXPECT_EQ(with_other, live());
 }
 
-// So may its definition, which is changed with the locator and goes into a copy.
+// So may its definition, which goes into a copy.
 TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
   const std::string definition = folder.Native() + "/Streets.loc.xml", accounts = "<accounts/>";
   ASSERT_TRUE(WriteWholeFile(folder / u"accounts.xml", accounts));
@@ -212,9 +211,8 @@ TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
     return std::pair(workspace->GetMetadata(u"Streets", metadata.Out()), written);
   };
   EXPECT_EQ(std::pair(E_ACCESSDENIED, E_ACCESSDENIED), read_and_write("accounts.xml"));
-  EXPECT_EQ(E_ACCESSDENIED, read_and_write("new.xml").second);
+  EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("new.xml"));
   EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/Streets.loc.xml"));
-  EXPECT_EQ(std::pair(S_OK, S_OK), read_and_write("data/new.loc.xml"));
   EXPECT_EQ(accounts, Everything()["accounts.xml"]);
   EXPECT_FALSE(FileExists(folder / u"new.xml"));
 
@@ -222,7 +220,7 @@ TEST_F(ForeignFiles, AreNoWayToDocumentsOfTheUser) {
   fs::remove(definition);
   fs::create_symlink("accounts.xml", definition);
   const KeptFiles kept(folder / u"", u"Streets");
-  EXPECT_FALSE(FileExists(folder / u"Streets.old=xml"));
+  EXPECT_TRUE(fs::is_symlink(folder.Native() + "/Streets.old=xml"));
 }
 
 }  // namespace

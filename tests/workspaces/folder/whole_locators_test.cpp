@@ -19,6 +19,8 @@ namespace Vrel {
 
 namespace {
 
+constexpr const char16_t* kFiles[] = {u"Streets.lox", u"Streets.loc.xml", u"Streets.loc"};
+
 class WholeLocators : public testing::Test, protected FileLocators {
  protected:
   void SetUp() override {
@@ -172,22 +174,28 @@ TEST_F(WholeLocators, TakeAnyNameThatTheDiskHasRoomFor) {
   }
 }
 
-// A large index may lie on another disk, and a link leads there, even before it is built.
-TEST_F(WholeLocators, StayWhereTheirLinksLead) {
+// Somebody else may have made the links: what is changed takes their place.
+TEST_F(WholeLocators, LeaveWhatLinksLeadToAsItIs) {
   TempFolder disk;
-  const String index = folder / u"Streets.lox";
-  ASSERT_TRUE(DeleteFile(index));
-  std::filesystem::create_symlink(disk.Native() + "/far.lox", NativePath(index));
-  for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
-    ExpectAsBefore("linked");
-    EXPECT_TRUE(std::filesystem::is_symlink(NativePath(index)));
-    EXPECT_TRUE(FileExists(disk / u"far.lox"));
+  const auto read = [&] {
+    std::vector<std::string> bytes(std::size(kFiles));
+    for (size_t i = 0; i < bytes.size(); ++i) {
+      EXPECT_TRUE(ReadWholeFile(disk / kFiles[i], &bytes[i], kLargestDocument));
+    }
+    return bytes;
+  };
+  for (const char16_t* file : kFiles) {
+    ASSERT_TRUE(CopyFile(folder / file, disk / file) && DeleteFile(folder / file));
+    std::filesystem::create_symlink(NativePath(disk / file), NativePath(folder / file));
   }
-  // No link stays under the old name: the next locator of that name would write through it.
-  EXPECT_EQ(S_OK, Rename());
-  EXPECT_FALSE(FileExists(index));
-  EXPECT_TRUE(std::filesystem::is_symlink(NativePath(folder / u"Roads.lox")));
+  const auto before = read();
+  EXPECT_EQ(S_OK, Save());
+  EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
+  ExpectAsBefore("linked");
+  for (const char16_t* file : kFiles) {
+    EXPECT_FALSE(std::filesystem::is_symlink(NativePath(folder / file))) << ToUtf8(file);
+  }
+  EXPECT_EQ(before, read());
 }
 
 // What stands where one of the new files has to go.
