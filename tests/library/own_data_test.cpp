@@ -362,7 +362,7 @@ TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
         "number,street,city,state,zip,lon,lat\n14,N Main St,Salem,ME,04998,-69.2,43.2\n"
         "16,S Main St,Salem,ME,04998,-69.3,43.2\n20,N Main St,Salem,ME,04998,-69.2,43.3\n"
         "20,S Main St,Salem,ME,04998,-69.3,43.3\n93,Elm St,Salem,ME,04998,-69.4,43.2\n"
-        "93,Elm St,Dover,ME,04998,-69.5,43.2\n");
+        "93,Elm St,Dover,ME,04998,-69.5,43.2\n95,Elm St,East Dover,ME,04998,-69.6,43.2\n");
   Run("load a.csv t.gpkg/a");
   Run("create A" + std::string(kStyle) + "t.gpkg/a");
   for (const auto& [asked, found] :
@@ -375,6 +375,7 @@ TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
         std::pair("93 Elm St, leave at door, Salem", "93 Elm St, Salem"),
         std::pair("93 Elm St, leave at door, Dover", "93 Elm St, Dover"),
         std::pair("93 Elm St w/garage, Salem", "93 Elm St, Salem"),
+        std::pair("Store, 95 Elm St (off), East Dover", "95 Elm St, East Dover"),
         std::pair("93 Elm St w/garage, Dover", "93 Elm St, Dover")}) {
     EXPECT_THAT(Run("find A '" + std::string(asked) + ", ME 04998'"), HasSubstr(found)) << asked;
   }

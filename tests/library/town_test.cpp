@@ -1035,6 +1035,10 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"Otter Cove: 150 Harbor Rd - garage", u"", u"", u"", "(none)"},
       {u"150 Harbor Rd / Smallville, ME", u"", u"", u"", "(none)"},
       {u"150 Harbor Rd / 04997 Smallville", u"", u"", u"", "(none)"},
+      // No number of a house, and no code.
+      {u"Unit 12 to 120 Elm St", u"Larkhaven", u"", u"", "120 Elm St, Larkhaven, ME 04998"},
+      {u"R.R. #12, Elm St", u"Larkhaven", u"", u"", "Elm St, Larkhaven, ME 04998"},
+      {u"12A/B Elm St (case 60687)", u"Larkhaven", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
       // One field too late, the number alone, and a code in the place of the town.
       {u"Jane Doe", u"12 Elm St", u"Larkhaven", u"ME 04998", "12 Elm St, Larkhaven, ME 04998"},
       {u"12", u"Elm St", u"Larkhaven", u"ME", "12 Elm St, Larkhaven, ME 04998"},
