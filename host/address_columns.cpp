@@ -279,8 +279,7 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     if (part == parts_.end()) part = parts_.begin();
     if (!is_exact && !part->pieces.empty()) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    Quoted(ToUtf8(part->field) + "=" + Excerpt(text)) + "; there are " +
-                    Joined(inputs_));
+                    ForShell(ToUtf8(part->field) + "=" + text) + "; there are " + Joined(inputs_));
     }
     part->pieces.push_back({name});
     for (Part& each : parts_) each.is_exact |= is_exact && each.field == part->field;
@@ -321,9 +320,7 @@ void AddressColumns::FindAddress() {
 
 void AddressColumns::Ask(const String& field, const std::vector<Column>& columns) const {
   std::string choice;
-  for (const Column& column : columns) {
-    Append(&choice, Quoted(Excerpt(ToUtf8(column.column))), " or ");
-  }
+  for (const Column& column : columns) Append(&choice, ForShell(ToUtf8(column.column)), " or ");
   throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(field) +
                     ". End this command with the one that is meant, " + choice,
                 command_ + " --column");

@@ -66,9 +66,9 @@ std::string EncodingOf(std::string_view first_line) {
 
 std::string CommandToRewrite(const std::string& command, const std::string& path,
                              const std::string& ending) {
-  const std::filesystem::path file(path);
+  const std::filesystem::path file(InCommand(path));
   const std::string made = file.parent_path() / (file.stem().string() + ending);
-  return command + ' ' + ForShell(path) + " >" + ForShell(FreePath(made));
+  return command + ' ' + Quoted(file) + " >" + Quoted(FreePath(made));
 }
 
 std::string CommandToRecode(const std::string& path, const std::string& from,

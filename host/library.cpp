@@ -74,13 +74,7 @@ std::string Folded(const std::string& sentence, FILE* stream) {
 
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
   std::string text = Folded(Plain(WithFewBlanks(sentence)), stream);
-  if (command != Plain(command)) {
-    text +=
-        ".\n  The command is not shown: a name in it is long or has unusual signs. Rename that "
-        "first.";
-  } else if (!command.empty()) {
-    text += ":\n  " + command;
-  }
+  if (!command.empty()) text += ":\n  " + Plain(command);
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
 }
@@ -151,33 +145,26 @@ std::string Quoted(const std::string& text) {
     return std::isalnum(unit) || unit >= 0x80 || std::strchr("_-+.,:/=@%", unit);
   };
   if (!text.empty() && std::ranges::all_of(text, is_plain)) return text;
-  if (text.find('\'') == text.npos) return '\'' + text + '\'';
+  // Double quotes are easier to read around others, but there "!" repeats an old command.
+  const bool has_quote = text.find('\'') != text.npos && text.find('!') == text.npos;
   std::string quoted;
   for (const char unit : text) {
-    if (std::strchr("\"$`\\", unit)) quoted += '\\';
-    quoted += unit;
+    if (has_quote && std::strchr("\"$`\\", unit)) quoted += '\\';
+    quoted += !has_quote && unit == '\'' ? "'\\''" : std::string(1, unit);
   }
-  return '"' + quoted + '"';
+  return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
 }
 
 std::string InCommand(const std::string& name) {
   constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
   const String letters = ToWide(name);
-  const auto are_two_blanks = [](char16_t one, char16_t next) {
-    return IsSpace(one) && IsSpace(next);
-  };
-  const bool is_fit = Plain(name) == name && name.find_first_of("\"$`\\!") == name.npos &&
-                      std::ranges::adjacent_find(letters, are_two_blanks) == letters.end() &&
-                      (letters.size() <= kMost || std::ranges::none_of(letters, IsSpace));
-  return is_fit ? name : "\n";
+  const std::string quoted = '\'' + name;  // so that blanks at its beginning count, too
+  const bool is_long = letters.size() > kMost && std::ranges::any_of(letters, IsSpace);
+  return is_long || Plain(WithFewBlanks(quoted)) != quoted ? "NAME" : name;
 }
 
 std::string ForGdal(const std::string& file, const std::string& kind) {
-  return Quoted(kind + (file.find(':') == file.npos ? InCommand(file) : "\n"));
-}
-
-std::string ForGdal(const std::string& file) {
-  return ForGdal(file, std::filesystem::exists(file) ? "GPKG:" : "");
+  return Quoted(kind + (file.find_first_of(":\"") == file.npos ? InCommand(file) : "NAME"));
 }
 
 std::string FreePath(const std::string& path) {
@@ -207,10 +194,10 @@ void* LoadLibrary() {
 }
 
 std::string Followed(const std::string& path) {
-  const auto named = (std::filesystem::absolute(path) / "").lexically_normal().parent_path();
+  const std::filesystem::path whole = std::filesystem::absolute(path);
   std::error_code error;
-  const std::filesystem::path meant = std::filesystem::weakly_canonical(named, error);
-  return error || meant == named ? path : meant.string();
+  const std::filesystem::path meant = std::filesystem::weakly_canonical(whole, error);
+  return error || meant == (whole / "").lexically_normal().parent_path() ? path : meant.string();
 }
 
 // ---- Tables ------------------------------------------------------------------------------------
@@ -312,7 +299,6 @@ ComPtr<ITable> OpenTable(const std::string& path) {
                   (names.empty() ? "" : "; it has " + Joined(names)));
   }
   Must(hr, "The table " + path + " cannot be opened");
-  if (!path.starts_with(at.file)) Print(path + " lies in " + at.file);
   return table;
 }
 
@@ -357,9 +343,12 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (Succeeded(hr)) {
     const std::string sentence = "The file " + path_.file + " already has a table \"" +
                                  path_.table + "\": choose another name";
-    if (std::ranges::none_of(TablesOf(file.Get(), path_.file), [&](const String& name) {
-          return CompareNoCase(name, ToWide(path_.table)) == 0;
-        })) {
+    const auto is_it = [&](const String& name) {
+      return CompareNoCase(name, ToWide(path_.table)) == 0;
+    };
+    // Out of an archive the file may also be one of the user's by another name.
+    if (std::filesystem::hard_link_count(path_.file) > 1 ||
+        std::ranges::none_of(TablesOf(file.Get(), path_.file), is_it)) {
       throw Trouble(sentence);
     }
     throw Trouble(sentence + ". If nobody needs that table, this deletes it",

@@ -66,18 +66,16 @@ void* LoadLibrary();
 
 // An argument as the user has to write it in a shell.
 std::string Quoted(const std::string& text);
-// A name as it may stand in a command that is printed to be copied. Somebody else may have made it so that it fills lines
-// of the terminal, which look like commands of ours, or means another file there. Then it is a line end, for which
-// Print shows no command, but says why.
+// A name as it stands in a command that is printed to be copied. Somebody else may have made it so that it fills
+// lines of the terminal, which look like commands of ours: such a one is NAME there, which the user fills in.
 std::string InCommand(const std::string& name);
 inline std::string ForShell(const std::string& name) { return Quoted(InCommand(name)); }
 // As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
 inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
 inline const std::string kOgrinfo = "ogrinfo --config SPATIALITE_LOAD NO ";
-// A file as GDAL's commands name it, with its kind, such as "CSV:". Where GDAL guesses that, some files make it read others
-// and ask servers, and so do names with a colon.
-std::string ForGdal(const std::string& file, const std::string& kind);
-std::string ForGdal(const std::string& file);  // a GeoPackage, which may be yet to be made
+// A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
+// servers. Names with a colon or marks may mean others to it.
+std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // The path, or where links on the way lead: out of an archive they may lead to any file of the user, who has to see
 // which one is read, changed or deleted.
 std::string Followed(const std::string& path);
@@ -90,6 +88,7 @@ std::string CommandLine(const std::vector<std::string>& arguments);
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {
   explicit TablePath(const std::string& path);
+  std::string Text() const { return file + '/' + table; }
   std::string file, table;
 };
 ComPtr<IWorkspace> OpenFile(const std::string& file);

@@ -319,7 +319,7 @@ void Load(const std::string& csv, const std::string& path) {
   } else if (placed < count) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
-  Print(Counted(count, "row", "rows") + missing + " in " + to.file + '/' + to.table +
+  Print(Counted(count, "row", "rows") + missing + " in " + to.Text() +
         (shapes.HasColumns() ? "" : ": it has no columns such as lon and lat, or x and y"));
   shapes.TellDoubt();
   for (const Remark& remark : file.Remarks()) Print(remark.sentence, remark.command);

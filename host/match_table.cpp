@@ -151,7 +151,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   const TablePath made(job.output);
   Print("  GDAL lists the unmatched", kOgr2ogr + FreePath("unmatched.csv") + " " +
                                           ForGdal(made.file) + " " + ForShell(made.table) +
-                                          " -where " + Quoted("Status = 'U'"));
+                                          " -where " + ForShell("Status = 'U'"));
   if (found > 0) return;
   Print(
       "None was found: look whether the right column was taken, and try one address with "
@@ -191,6 +191,8 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");
   const ComPtr<ITable> input = OpenTable(input_path);
+  const std::string read = TablePath(input_path).Text();
+  if (read != input_path) Print(input_path + " is " + read);
 
   // The answer's fields, then the columns of the input, but not its shape.
   const ComPtr<IFieldsEdit> fields = NewFields();

@@ -23,8 +23,10 @@ std::string StartOf(const std::string& file) {
 
 std::string GdalCommand(const std::string& kind, const std::string& file, const TablePath& to,
                         const std::string& options) {
-  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file) + " " + ForGdal(file, kind) +
-         " -nln " + ForShell(to.table) + (options.empty() ? "" : " " + options);
+  const bool is_new = !std::filesystem::exists(to.file);
+  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file, is_new ? "" : "GPKG:") + " " +
+         ForGdal(file, kind) + " -nln " + ForShell(to.table) +
+         (options.empty() ? "" : " " + options);
 }
 
 void RefuseOtherFile(const std::string& file, const TablePath& to) {
@@ -37,7 +39,7 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   };
   if (bytes.starts_with("SQLite format 3")) {
     refuse("a database: if it is a GeoPackage, its tables need no loading, as in " +
-           Quoted(file + "/TABLE"));
+           ForShell(file + "/TABLE"));
   }
   if (ending == ".zip") refuse("packed: unpack it, and load the file that it holds");
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {

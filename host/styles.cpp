@@ -170,7 +170,7 @@ void AssignColumn(const Role& role, ITable* data, const std::string& path,
     if (alike.size() > 1) {
       throw Trouble("Several columns of " + path + " may play the role " + role.name + ": " +
                     Joined(alike) + "; choose one, as in " +
-                    Quoted(role.name + "=" + Excerpt(ToUtf8(alike[0]))));
+                    ForShell(role.name + "=" + ToUtf8(alike[0])));
     }
     column = alike[0];
   }
@@ -293,7 +293,7 @@ void TellOfTown(ITable* data, const std::string& path, const std::string& role, 
           way.command);
   } else {
     Print("  If " + Joined(towns, " or ") + " has the towns, name it, as in " +
-          Quoted(role + '=' + Excerpt(ToUtf8(towns[0]))));
+          ForShell(role + '=' + ToUtf8(towns[0])));
   }
 }
 
@@ -446,10 +446,11 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
       if (!table.is_required) continue;
       throw Trouble("The table " + table.name + " is missing" + as_in);
     }
-    const std::string& path = choice.mapped();
+    const TablePath from(choice.mapped());
+    const std::string path = from.Text();
     const ComPtr<ITable> data = OpenTable(path);
     taken.push_back({table, data, path});
-    const TablePath from(path), first(taken[0].path);
+    const TablePath first(taken[0].path);
     if (!std::filesystem::equivalent(first.file, from.file)) {
       throw Trouble("The tables " + taken[0].path + " and " + path +
                         " have to lie in one GeoPackage; GDAL copies one to the other",

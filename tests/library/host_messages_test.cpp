@@ -139,13 +139,16 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   Write("a.csv", "name\nElm\n");
   const std::string next = "To load this file, install the new version with this command:";
   Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
-  for (const std::string file :
-       {"own.gpkg:2.gpkg", "'my\n.gpkg'", "'my  own.gpkg'", "'$HOME.gpkg'"}) {
+  for (const auto& [file, shown] :
+       {std::pair<std::string, std::string>("own.gpkg:2.gpkg", " GPKG:NAME "),
+        {"'\"own.gpkg\"'", " GPKG:NAME "},
+        {"'my\n.gpkg'", " GPKG:NAME "},
+        {"'   own.gpkg'", " GPKG:NAME "},
+        {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
     Run("load a.csv " + file + "/a");
-    EXPECT_THAT(Run("load a.csv " + file + "/a").text,
-                HasSubstr("this deletes it.\n  The command"));
+    EXPECT_THAT(Run("load a.csv " + file + "/a").text, HasSubstr(shown + "-sql"));
   }
-  EXPECT_THAT(Run("load far.csv a.gpkg/far").text, HasSubstr("of their system.\n  The command"));
+  EXPECT_THAT(Run("load far.csv a.gpkg/far").text, HasSubstr("X_POSSIBLE_NAMES=NAME -oo"));
   EXPECT_THAT(Run("load a.csv 'x\\..\\own.gpkg/a'").text, HasSubstr("rename what is called so"));
 }
 
@@ -158,7 +161,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
-           {"load 'b" + line + ".csv' a.gpkg/b", " Rename that first.\n"},
+           {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 NAME >NAME-utf8.csv\n"},
            {create + " number=none", "it has number, no  rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",

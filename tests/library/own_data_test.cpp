@@ -102,6 +102,9 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   std::filesystem::create_directory_symlink(".", folder_.Native() + "/sent");
   EXPECT_THAT(Run("load houses.csv sent/own.gpkg/houses", 2), Not(HasSubstr("sent/")));
   EXPECT_THAT(Run("load sent/houses.csv a.gpkg/a"), HasSubstr("sent/houses.csv is /"));
+  std::filesystem::create_hard_link(folder_.Native() + "/own.gpkg", folder_.Native() + "/x.gpkg");
+  EXPECT_THAT(Run("load houses.csv x.gpkg/houses", 2), Not(HasSubstr("DROP")));
+  std::filesystem::remove(folder_.Native() + "/x.gpkg");
   EXPECT_EQ(Run("load houses.csv own.gpkg/gpkg_contents", 2),
             "The file own.gpkg already has a table \"gpkg_contents\": choose another name.\n");
 
