@@ -91,7 +91,11 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     FindPlaces();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
     const bool needs_street = chosen.empty() && street && KnowsStreets(ComPtr<ILocator>(locator));
-    if (needs_street ? street->pieces.empty() : Columns().empty()) RefuseAll();
+    if (needs_street ? street->pieces.empty() : Columns().empty()) {
+      throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
+                        ListColumns(table_.Get()) + ". Name the one that does",
+                    command_ + " --column NAME");
+    }
   }
   FillFields();
 }
@@ -104,7 +108,7 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
   if (!inputs) throw Trouble("This locator finds no addresses");
   Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
   ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-    const String kind = NamesLike(name)[0];
+    const String kind = PlainName(name);
     Variant known;
     inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
     names->Add(kind, TextsOf(known));
@@ -324,12 +328,6 @@ void AddressColumns::Ask(const String& field, const std::vector<Column>& columns
   throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(field) +
                     ". End this command with the one that is meant, " + choice,
                 command_ + " --column");
-}
-
-void AddressColumns::RefuseAll() const {
-  throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
-                    ListColumns(table_.Get()) + ". Name the one that does",
-                command_ + " --column NAME");
 }
 
 void AddressColumns::FindStreet(Part* street) {

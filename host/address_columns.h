@@ -71,7 +71,6 @@ class AddressColumns {
   String NumbersOf(const Column& street, bool by_name = false) const;
   bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
   [[noreturn]] void Ask(const String& field, const std::vector<Column>& columns) const;
-  [[noreturn]] void RefuseAll() const;
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }

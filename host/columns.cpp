@@ -34,10 +34,8 @@ std::optional<KnownNames::Name> KnownNames::Find(std::u16string_view column, siz
 }
 
 StringArray ColumnsOf(ITable* table) {
-  ComPtr<IFields> fields;
   StringArray columns;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+  ForEachField(table, [&](IField*, const String& name, int32_t type) {
     if (type != kFieldGeometry && type != kFieldIdentifier) columns.push_back(name);
   });
   return columns;
@@ -53,23 +51,19 @@ StringArray ColumnsLike(ITable* table, const StringArray& names) {
   return whole.empty() ? cut : whole;
 }
 
-StringArray NamesLike(const String& field) {
+String PlainName(const String& field) {
   static const std::vector<StringArray> kMeanings = {{u"Street", u"Address"},
                                                      {u"State", u"Region"},
                                                      {u"Zip", u"Postal", u"Zone"},
                                                      {u"Country", u"CountryCode"}};
   for (const StringArray& names : kMeanings) {
-    for (const String& name : names) {
-      if (CompareNoCase(name, field) == 0) return names;
-    }
+    if (IsIn(names, field)) return names[0];
   }
-  return {field};
+  return field;
 }
 
 bool MeanTheSame(const String& field, const String& other) {
-  const StringArray names = NamesLike(field);
-  return std::any_of(names.begin(), names.end(),
-                     [&](const String& name) { return CompareNoCase(name, other) == 0; });
+  return CompareNoCase(PlainName(field), PlainName(other)) == 0;
 }
 
 std::string ListColumns(ITable* table) { return Joined(ColumnsOf(table)); }

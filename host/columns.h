@@ -40,8 +40,8 @@ class KnownNames {
 // In the order of the table. Cut names count only when there is no whole one.
 StringArray ColumnsLike(ITable* table, const StringArray& names);
 
-// The names that locators give to the same part of an address, as Zip and Postal: this one among them.
-StringArray NamesLike(const String& field);
+// Locators give several names to a part of an address, such as Zip and Postal: the first of them, or the given one.
+String PlainName(const String& field);
 bool MeanTheSame(const String& field, const String& other);
 
 // The names of all columns but the shape and the identifier; as a text for messages.

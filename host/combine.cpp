@@ -195,7 +195,7 @@ class CompositeDefinition {
   // For a field that participants name differently: "Zone" becomes "Zip", which other hosts send, too.
   void UsePlainName(const String& name) {
     ForEachField(inputs_.Get(), [&](IField* field, const String& each, int32_t) {
-      if (each == name) ComPtr<IField>(field).As<IFieldEdit>()->PutName(NamesLike(name)[0].c_str());
+      if (each == name) ComPtr<IField>(field).As<IFieldEdit>()->PutName(PlainName(name).c_str());
     });
   }
 

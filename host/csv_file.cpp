@@ -71,11 +71,6 @@ std::string CommandToRewrite(const std::string& command, const std::string& path
   return command + ' ' + Quoted(file) + " >" + Quoted(FreePath(made));
 }
 
-std::string CommandToRecode(const std::string& path, const std::string& from,
-                            const std::string& to) {
-  return CommandToRewrite("iconv -f " + from + " -t " + to, path, "-utf8.csv");
-}
-
 void CheckIsFile(const std::string& path) {
   std::error_code error;
   if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
@@ -238,7 +233,7 @@ void CsvFile::CheckIsText(const std::string& line) {
                    ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
                      "Macintosh or DOS program"
                    : ""),
-       CommandToRecode(path_, encoding, "UTF-8"));
+       CommandToRewrite("iconv -f " + encoding + " -t UTF-8", path_, "-utf8.csv"));
 }
 
 size_t CsvFile::SkipBlanks(size_t at) const {

@@ -26,9 +26,6 @@ void CheckIsFile(const std::string& path);
 // The command that writes a file anew, beside it, with what another command makes of it.
 std::string CommandToRewrite(const std::string& command, const std::string& path,
                              const std::string& ending);
-// The same in another encoding.
-std::string CommandToRecode(const std::string& path, const std::string& from,
-                            const std::string& to);
 
 class CsvFile {
  public:

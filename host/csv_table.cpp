@@ -1,6 +1,5 @@
 #include "csv_table.h"
 
-#include <array>
 #include <set>
 
 #include "columns.h"
@@ -10,15 +9,9 @@ namespace Host {
 namespace {
 
 // Nobody is called so, spelt just so.
-constexpr std::array<std::string_view, 7> kNothing = {"NULL",   "null", "\\N", "<Null>",
-                                                      "(null)", "nan",  "NaN"};
+constexpr std::string_view kNothing[] = {"NULL", "null", "\\N", "<Null>", "(null)", "nan", "NaN"};
 // Namibia or the province of Naples, and a town in Italy.
-constexpr std::array<std::string_view, 2> kNames = {"NA", "None"};
-
-template <size_t kSize>
-bool IsOneOf(const std::array<std::string_view, kSize>& words, const std::string& text) {
-  return std::ranges::find(words, text) != words.end();
-}
+constexpr std::string_view kNames[] = {"NA", "None"};
 
 bool IsNumber(const std::string& text) {
   std::string_view rest;
@@ -56,7 +49,7 @@ bool WasMadeUtf8Twice(const std::string& text) { return text.find("\u00C3\xC2") 
 bool IsShape(const std::string& whole) {
   if (IsBinaryShape(whole)) return true;
   const std::string text(WithoutSystem(whole));
-  constexpr std::array<std::string_view, 3> kKinds = {"POINT", "LINESTRING", "POLYGON"};
+  constexpr std::string_view kKinds[] = {"POINT", "LINESTRING", "POLYGON"};
   const size_t open = text.find('('), inside = text.find_first_not_of("( ", open);
   const bool is_empty = text.ends_with(" EMPTY");
   if (inside == text.npos && !is_empty) return false;
@@ -66,7 +59,8 @@ bool IsShape(const std::string& whole) {
   if (kind == "GEOMETRYCOLLECTION") return true;
   if (kind.starts_with("MULTI")) kind.erase(0, 5);
   kind.erase(kind.find_last_not_of("ZM") + 1);
-  return IsOneOf(kKinds, kind) && (is_empty || IsDigit(text[inside]) || text[inside] == '-');
+  return std::ranges::count(kKinds, kind) > 0 &&
+         (is_empty || IsDigit(text[inside]) || text[inside] == '-');
 }
 
 // "a, b and c"
@@ -152,11 +146,11 @@ void CsvTable::Survey() {
       const std::string& text = Cell(column);
       if (text.empty()) {
         column.has_empty = true;
-      } else if (IsOneOf(kNothing, text)) {
+      } else if (std::ranges::count(kNothing, text) > 0) {
         ++column.words[text];
         // Beside NaN in a column of numbers, some programs write NA for what is missing.
         column.has_empty |= CompareNoCase(ToWide(text), u"nan") != 0;
-      } else if (IsOneOf(kNames, text)) {
+      } else if (std::ranges::count(kNames, text) > 0) {
         ++column.words[text];
       } else {
         const size_t digits = DigitsBehindComma(text);
@@ -280,7 +274,7 @@ std::vector<Remark> CsvTable::Remarks() const {
   if (!twisted_.empty()) {
     remarks.push_back({"Letters with accents are spoilt, as in " + Excerpt(twisted_) +
                            ", and will not be found. This mostly mends the file; load it then",
-                       CommandToRecode(path_, "UTF-8", "WINDOWS-1252")});
+                       CommandToRewrite("iconv -f UTF-8 -t WINDOWS-1252", path_, "-utf8.csv")});
   }
   return remarks;
 }

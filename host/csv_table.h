@@ -52,7 +52,6 @@ class CsvTable {
   // Whether most texts of a column are shapes, such as "POINT (-69.2 43.2)".
   bool HoldsShapes(size_t column) const { return all_[column].shapes > 0; }
   bool HoldsPlaces(size_t column) const { return all_[column].places > 0; }  // for SplitPlace
-  [[noreturn]] void Fail(const std::string& what) const { file_->Fail(what); }
   void Rewind() { file_.emplace(path_); }  // the next row is the first one
 
   // What was changed or may have to be.

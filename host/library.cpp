@@ -111,11 +111,6 @@ void Warn(const std::string& sentence, const std::string& command) {
 }
 
 int RunProgram(int (*run)(int, char**), int count, char** arguments) {
-  const auto fail = [](const std::string& sentence, const std::string& command) {
-    std::fflush(stdout);
-    Warn(sentence + (command.empty() ? "." : ""), command);
-    return 2;
-  };
   SetServerNotice([](const std::string& server) {
     Warn("What is looked for goes to the server " + server + '.');
   });
@@ -125,10 +120,12 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
       throw Trouble(std::string("The output cannot be written: ") + std::strerror(errno));
     }
     return status;
-  } catch (const Trouble& trouble) {
-    return fail(trouble.what(), trouble.command);
   } catch (const std::exception& error) {
-    return fail(error.what(), "");
+    const auto* const trouble = dynamic_cast<const Trouble*>(&error);
+    const std::string command = trouble ? trouble->command : "";
+    std::fflush(stdout);
+    Warn(error.what() + std::string(command.empty() ? "." : ""), command);
+    return 2;
   }
 }
 
@@ -184,11 +181,7 @@ std::string CommandLine(const std::vector<std::string>& arguments) {
 }
 
 void* LoadLibrary() {
-  std::string file =
-      std::filesystem::read_symlink("/proc/self/exe").replace_filename(VREL_LIBRARY_NAME);
-  // Else the system looks for it.
-  if (!std::filesystem::exists(file)) file = VREL_LIBRARY_NAME;
-  void* library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  void* library = dlopen(VREL_LIBRARY_NAME, RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Trouble(std::string("The library cannot be loaded: ") + dlerror());
   return library;
 }
@@ -285,25 +278,6 @@ StringArray TablesOf(ITableStore* file, const std::string& path) {
   return names;
 }
 
-}  // namespace
-
-ComPtr<ITable> OpenTable(const std::string& path) {
-  const TablePath at(path);
-  if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
-  const auto file = OpenFile(at.file).As<ITableStore>();
-  ComPtr<ITable> table;
-  const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
-  if (hr == kTableNotFound) {
-    const StringArray names = TablesOf(file.Get(), at.file);
-    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
-                  (names.empty() ? "" : "; it has " + Joined(names)));
-  }
-  Must(hr, "The table " + path + " cannot be opened");
-  return table;
-}
-
-namespace {
-
 // While this object exists, the program may wait for a file that another one has locked: it says so
 // when that takes long.
 class WaitNotice {
@@ -324,6 +298,21 @@ class WaitNotice {
 
 }  // namespace
 
+ComPtr<ITable> OpenTable(const std::string& path) {
+  const TablePath at(path);
+  if (!std::filesystem::exists(at.file)) throw Trouble("There is no file " + at.file);
+  const auto file = OpenFile(at.file).As<ITableStore>();
+  ComPtr<ITable> table;
+  const HRESULT hr = file->OpenTable(ToWide(at.table).c_str(), table.Out());
+  if (hr == kTableNotFound) {
+    const StringArray names = TablesOf(file.Get(), at.file);
+    throw Trouble("The file " + at.file + " has no table \"" + at.table + "\"" +
+                  (names.empty() ? "" : "; it has " + Joined(names)));
+  }
+  Must(hr, "The table " + path + " cannot be opened");
+  return table;
+}
+
 NewTable::NewTable(const std::string& path) : path_(path) {
   const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
@@ -343,12 +332,9 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (Succeeded(hr)) {
     const std::string sentence = "The file " + path_.file + " already has a table \"" +
                                  path_.table + "\": choose another name";
-    const auto is_it = [&](const String& name) {
-      return CompareNoCase(name, ToWide(path_.table)) == 0;
-    };
     // Out of an archive the file may also be one of the user's by another name.
     if (std::filesystem::hard_link_count(path_.file) > 1 ||
-        std::ranges::none_of(TablesOf(file.Get(), path_.file), is_it)) {
+        !IsIn(TablesOf(file.Get(), path_.file), ToWide(path_.table))) {
       throw Trouble(sentence);
     }
     throw Trouble(sentence + ". If nobody needs that table, this deletes it",
@@ -504,6 +490,11 @@ std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {
     sets[i] = set.As<IPropertySet>();
   }
   return sets;
+}
+
+bool IsIn(const StringArray& texts, std::u16string_view text) {
+  return std::ranges::any_of(texts,
+                             [&](const String& each) { return CompareNoCase(each, text) == 0; });
 }
 
 std::string Joined(const StringArray& texts, const char* between) {

@@ -61,7 +61,7 @@ std::string Counted(int64_t count, const char* one, const char* several);
 // Throws for a failed status code: the sentence, and what the library says about the reason.
 void Must(HRESULT hr, const std::string& sentence);
 
-// The one beside this program, else the installed one. Returns its handle.
+// Where this program finds vrelplatform, too. Returns its handle.
 void* LoadLibrary();
 
 // An argument as the user has to write it in a shell.
@@ -162,10 +162,12 @@ void Append(Text* list, const Text& text, const typename Text::value_type* betwe
   if (!list->empty()) *list += between;
   *list += text;
 }
+// Whether a text is in a list, letter case aside.
+bool IsIn(const StringArray& texts, std::u16string_view text);
 // Several texts for a sentence, each as an Excerpt: not for conditions or commands.
 std::string Joined(const StringArray& texts, const char* between = ", ");
 
-// Visits each column: visit(IField*, name, type).
+// Visits each field: visit(IField*, name, type).
 template <class Visit>
 void ForEachField(IFields* fields, Visit visit) {
   int32_t count = 0;
@@ -179,6 +181,12 @@ void ForEachField(IFields* fields, Visit visit) {
     field->GetType(&type);
     visit(field.Get(), name.Str(), type);
   }
+}
+template <class Visit>
+void ForEachField(ITable* table, Visit visit) {
+  ComPtr<IFields> fields;
+  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
+  ForEachField(fields.Get(), visit);
 }
 
 }  // namespace Host

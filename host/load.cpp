@@ -64,13 +64,17 @@ class Shapes {
  public:
   Shapes(CsvTable* file, const std::string& csv, const TablePath& to)
       : file_(file), csv_(csv), to_(to) {
-    MakeSpatialReference(kWgs84Text, wgs84_.Out());
     const CsvTable::Row& columns = file_->columns();
     for (size_t i = 0; i < columns.size() && !wkt_; ++i) {
       if (file_->HoldsShapes(i)) wkt_ = i;
     }
     if (wkt_) {
-      Must(Guard([&] { StartGeos(); }), "Shapes as well-known text cannot be read");
+      const HRESULT hr = Guard([&] {
+        geos_ = GEOS_init_r();
+        reader_ = GEOSWKTReader_create_r(geos_);
+        writer_ = GEOSWKBWriter_create_r(geos_);
+      });
+      Must(hr, "Shapes as well-known text cannot be read");
     } else {
       lon_ = FindColumn(columns, {u"lon", u"longitude", u"lng", u"long", u"x", u"x_coord", u"gpsx",
                                   u"longitud", u"intptlon"});
@@ -112,11 +116,6 @@ class Shapes {
   }
 
  private:
-  void StartGeos() {
-    geos_ = GEOS_init_r();
-    reader_ = GEOSWKTReader_create_r(geos_);
-    writer_ = GEOSWKBWriter_create_r(geos_);
-  }
   static int32_t TypeOf(IGeometry* shape) {
     int32_t type = 0;
     shape->GetGeometryType(&type);
@@ -250,7 +249,7 @@ class Shapes {
   int64_t elsewhere_ = 0;  // rows with numbers that are no degrees
   CsvFile::Rows unused_;
   Remark reason_;
-  ComPtr<ISpatialReference> wgs84_;
+  const ComPtr<ISpatialReference> wgs84_ = MakeSpatialReference(kWgs84Text);
   GEOSContextHandle_t geos_ = nullptr;
   GEOSWKTReader* reader_ = nullptr;
   GEOSWKBWriter* writer_ = nullptr;
@@ -260,20 +259,17 @@ class Shapes {
 // answers go into it.
 ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shapes) {
   const ComPtr<IFieldsEdit> fields = NewFields();
+  StringArray names;
+  for (const std::string& column : columns) names.push_back(ToWide(column));
   const auto free_name = [&](String name) {
-    const auto is_name = [&](const std::string& column) {
-      return CompareNoCase(ToWide(column), name) == 0;
-    };
-    while (std::ranges::any_of(columns, is_name)) name += u'_';
+    while (IsIn(names, name)) name += u'_';
     return name;
   };
   if (shapes.Any()) {
     const String name = free_name(u"Shape");
     fields->AddField(NewShapeField(name.c_str(), shapes.Type(), shapes.Reference()).Get());
   }
-  for (const std::string& column : columns) {
-    fields->AddField(NewField(ToWide(column).c_str(), kFieldText).Get());
-  }
+  for (const String& name : names) fields->AddField(NewField(name.c_str(), kFieldText).Get());
   fields->AddField(NewField(free_name(u"OBJECTID").c_str(), kFieldIdentifier).Get());
   return fields;
 }

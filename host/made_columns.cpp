@@ -122,9 +122,7 @@ class Table final : public ComObject<ITable, ITableCreation> {
 
 ComPtr<ITable> WithMadeColumns(const ComPtr<ITable>& table, std::vector<MadeColumn> columns) {
   const auto all = std::make_shared<Columns>();
-  ComPtr<IFields> fields;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
-  ForEachField(fields.Get(), [&](IField* field, const String&, int32_t) {
+  ForEachField(table.Get(), [&](IField* field, const String&, int32_t) {
     all->fields->AddField(field);
     ++all->first;
   });

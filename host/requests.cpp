@@ -87,8 +87,6 @@ std::string Reach(ILocator* locator) {
   return " within " + ToUtf8(ValueToUSString(distance)) + " meters";
 }
 
-ComPtr<ISpatialReference> Wgs84() { return MakeSpatialReference(kWgs84Text); }
-
 // The second line shows that the first one, which a locator's maker has chosen, is an answer and no advice.
 void PrintAnswer(IPropertySet* answer) {
   Print(AddressOf(answer));
@@ -97,7 +95,7 @@ void PrintAnswer(IPropertySet* answer) {
   const ComPtr<IPoint> point =
       shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
   double x = 0, y = 0;
-  if (point) point->Project(Wgs84().Get());  // as "reverse" takes them
+  if (point) point->Project(MakeSpatialReference(kWgs84Text).Get());  // as "reverse" takes them
   std::string line;
   if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("  %.6f %.6f", x, y));
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
@@ -137,7 +135,7 @@ Status Find(const std::string& path, const std::string& text, bool all) {
 
 Status Reverse(const std::string& path, double lon, double lat) {
   const ComPtr<ILocator> locator = OpenLocator(path);
-  const ComPtr<IPoint> point = MakePoint(lon, lat, Wgs84().Get());
+  const ComPtr<IPoint> point = MakePoint(lon, lat, MakeSpatialReference(kWgs84Text).Get());
   ComPtr<IPropertySet> address;
   HRESULT hr = Ask<IReverseGeocoding>(locator.Get(), "tell the address of a place")
                    ->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out());

@@ -63,12 +63,9 @@ StringArray NamesOfColumns(const String& part) {
 StringArray Spellings::WaysToWrite(const String& name) const {
   StringArray all = {name};
   for (const StringArray& group : groups_) {
-    const auto is = [](const String& text) {
-      return [&](const String& way) { return CompareNoCase(way, text) == 0; };
-    };
-    if (std::ranges::none_of(group, is(name))) continue;
+    if (!IsIn(group, name)) continue;
     for (const String& way : group) {
-      if (std::ranges::none_of(all, is(way))) all.push_back(way);
+      if (!IsIn(all, way)) all.push_back(way);
     }
   }
   return all;

@@ -138,10 +138,8 @@ Choices ReadChoices(const std::vector<std::string>& arguments) {
 
 // Of the shapes of a table; 0 without any.
 int32_t ShapeType(ITable* table) {
-  ComPtr<IFields> fields;
   int32_t shape = 0;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
-  ForEachField(fields.Get(), [&](IField* field, const String&, int32_t type) {
+  ForEachField(table, [&](IField* field, const String&, int32_t type) {
     ComPtr<IGeometryDefinition> definition;
     if (type != kFieldGeometry) return;
     shape = IGeometry::kPoint;

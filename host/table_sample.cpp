@@ -9,9 +9,7 @@ namespace Host {
 
 TableSample::TableSample(const ComPtr<ITable>& table) : table_(table) {
   constexpr size_t kMostRows = 1000, kLeastRows = 100, kMostTexts = 500'000, kLongest = 1000;
-  ComPtr<IFields> fields;
-  Must(table->get_Fields(fields.Out()), "The columns of a table cannot be read");
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t type) {
+  ForEachField(table.Get(), [&](IField*, const String& name, int32_t type) {
     if (type != kFieldGeometry && type != kFieldBinary) columns_.push_back(name);
   });
   if (columns_.empty()) return;
