@@ -261,12 +261,12 @@ int32_t LE_reverse_locate(LE_Locator* locator, IPoint* point, bool intersection,
 
 namespace {
 
-// "RD.IndexFileName" may name any file, also another locator's.
-void CheckIndexPlace(const IndexPlace& place) {
+// "RD.IndexFileName" may name any file: that of another locator, or one where others read what is private.
+void CheckIndexPlace(const IndexPlace& place, const String& folder = {}) {
   FileSystemPath entry(place.path);
   entry.SetExtension(u".loc");
   if (IsFreeOrOurs(place.path, {u".lox", u".aig", u".idx"}, StreetIndex::BeginsAsIndex) &&
-      (place.is_own || !FileExists(entry.Text()))) {
+      (place.is_own || (LiesBelow(entry.GetPath(true), folder) && !FileExists(entry.Text())))) {
     return;
   }
   throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
@@ -276,12 +276,7 @@ void BuildIndex(const LE_Properties& properties, IUnknown* cancel) {
   const IndexPlace place = FindIndexPlace(EngineProperties(properties));
   ++refreshes;
   if (place.path.empty()) return;
-  CheckIndexPlace(place);
-  // A new one lies with its locator: elsewhere others might read what is private.
-  if (!FileExists(place.path) && !LiesBelow(FileSystemPath(place.path).GetPath(true),
-                                            EngineProperties(properties).Text("DefaultPath"))) {
-    throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
-  }
+  CheckIndexPlace(place, EngineProperties(properties).Text("DefaultPath"));
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)),
                      QueryFor<ITrackCancel>(cancel).Get());
 }

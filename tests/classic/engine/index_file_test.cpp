@@ -239,7 +239,11 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   ASSERT_TRUE(CreateFolder(engine.folder / u"x"));
   engine.Set("RD.IndexFileName", "x/Streets.aig");
   EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
-  EXPECT_TRUE(FileExists(engine.folder / u"x/Streets.aig"));
+  // One that is there belongs to the data of somebody else.
+  ASSERT_TRUE(CopyFile(engine.folder / u"x/Streets.aig", shared / u"Streets.aig"));
+  engine.Set("RD.IndexFileName", (shared.Native() + "/Streets.aig").c_str());
+  EXPECT_EQ(0, engine.Locate({"150 Main St"}));
+  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
   engine.Set("RD.IndexFileName", "Streets.aig");
 
   // A main index belongs to the data: it stays when the locator goes.
