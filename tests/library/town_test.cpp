@@ -358,6 +358,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "53,,E Fig St,Salem,1970,4.95,5\n"
                                              "14,,Gum Rd Upper,Salem,1970,4.96,5\n"
                                              "2,,Gum Rd,Salem,1970,4.97,5\n"
+                                             "3,B,Plum Ct,Salem,1970,4.98,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
@@ -513,6 +514,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12 S Cove Rd, Salem", {"", "", "", ""}},
       {"I 12 W / Exit 3, Salem, MA", {"", "", "", ""}},  // no West St
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "", "T 12 E Oak St"}},
+      {"Plum Ct", {"S Plum Ct", "S Plum Ct", "", ""}},  // without the letter of its house
       {"12 Mtn Vw Rd",
        {"P 12 Mountain View Rd", "P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
       {"610-12 Mill Rd", {"", "", "", ""}},  // 610 and 612
