@@ -174,7 +174,7 @@ struct FolderEntry {
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 
-// What is written is no link, and has no other name.
+// What is made or written is no link, has no other name, and belongs to no stranger (owners.h).
 enum class FileMode : uint32_t {
   kRead = 0,         // existing; others may read
   kUpdate = 1,       // existing, read and write; nobody else may use it
@@ -265,7 +265,7 @@ class CMemFile final : public CFileBase {
 };
 
 // A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
-// it. Mode "a" is for logs that the host names: for their owner only, and no stranger's.
+// it. Mode "a" is for logs that the host names: they are made for their owner only.
 FILE* OpenTextFile(std::u16string_view path, const char* mode);
 
 }  // namespace Vrel

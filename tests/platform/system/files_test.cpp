@@ -158,9 +158,9 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
   }
 }
 
-// Where everybody may put files, only those of the user, of root and of the folder's owner count. In other
-// folders those who may are no strangers.
-TEST(Files, LogsOfStrangersAreRefused) {
+// In a folder such as /tmp, only files of the user, of root and of the folder's owner are written. Elsewhere
+// people share them on purpose.
+TEST(Files, NothingIsWrittenIntoFilesOfStrangers) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
   constexpr uid_t kUser = 1234, kOther = 65534, kOwner = 4321;
@@ -169,7 +169,7 @@ TEST(Files, LogsOfStrangersAreRefused) {
     uid_t maker;
     bool is_reliable;
   } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
-                {01777, 0, true},       {0777, kOther, false}, {0775, kOther, true}};
+                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true}};
   const std::string native = folder.Native(), log = native + "/log";
   WriteText(folder / u"log", "");
   chmod(log.c_str(), 0666);
@@ -178,9 +178,10 @@ TEST(Files, LogsOfStrangersAreRefused) {
     SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
     ASSERT_EQ(0, chown(log.c_str(), each.maker, kUser));
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
-    EXPECT_EQ(each.is_reliable ? 1 : 0, InChild(false, [&] {
+    EXPECT_EQ(each.is_reliable ? 3 : 0, InChild(false, [&] {
                 if (setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
-                return OpenTextFile(folder / u"log", "a") ? 1 : 0;
+                const int is_written = CFile().Open(folder / u"log", FileMode::kCreate) ? 2 : 0;
+                return is_written + (OpenTextFile(folder / u"log", "a") ? 1 : 0);
               }));
   }
   // The path of this one may be a stranger's, too, so he would read what is written into his log.
@@ -589,7 +590,7 @@ TEST(CFile, WhatIsWrittenInPlaceHasOneName) {
   for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
     EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return CFile().Open(folder / u"log", mode); }));
   }
-  EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", "a"));
+  for (const char* mode : {"a", "w"}) EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", mode));
   EXPECT_EQ("Dear Anna,", ReadText(folder / u"letter.txt"));
   ASSERT_TRUE(DeleteFile(folder / u"letter.txt"));
   EXPECT_TRUE(CFile().Open(folder / u"log", FileMode::kCreate));
