@@ -161,7 +161,8 @@ std::string InCommand(const std::string& name) {
 }
 
 std::string ForGdal(const std::string& file, const std::string& kind) {
-  return Quoted(kind + (file.find_first_of(":\"") == file.npos ? InCommand(file) : "NAME"));
+  const bool may_mean_another = file.find_first_of(":\"") != file.npos;
+  return Quoted(kind + (may_mean_another ? "RENAME_IT_FIRST" : InCommand(file)));
 }
 
 std::string FreePath(const std::string& path) {

@@ -74,7 +74,7 @@ inline std::string ForShell(const std::string& name) { return Quoted(InCommand(n
 inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
 inline const std::string kOgrinfo = "ogrinfo --config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
-// servers. Names with a colon or marks may mean others to it.
+// servers. One with a colon or marks in its name may mean another to it, and has to be renamed.
 std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // The path, or where links on the way lead: out of an archive they may lead to any file of the user, who has to see
 // which one is read, changed or deleted.

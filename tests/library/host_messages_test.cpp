@@ -140,8 +140,8 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   const std::string next = "To load this file, install the new version with this command:";
   Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
   for (const auto& [file, shown] :
-       {std::pair<std::string, std::string>("own.gpkg:2.gpkg", " GPKG:NAME "),
-        {"'\"own.gpkg\"'", " GPKG:NAME "},
+       {std::pair<std::string, std::string>("own.gpkg:2.gpkg", " GPKG:RENAME_IT_FIRST "),
+        {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
         {"'my\n.gpkg'", " GPKG:NAME "},
         {"'   own.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {

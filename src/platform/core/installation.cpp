@@ -113,7 +113,8 @@ String GetAppDataRoamingDir() {
       }
       if (IsUsers(own)) return Folder(place);  // nobody else was faster
     }
-    return Folder(of_account);
+    // As with a home in /tmp, where somebody else has made these folders.
+    return String(u"/nonexistent/");
   }();
   return folder;
 }

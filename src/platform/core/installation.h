@@ -28,7 +28,7 @@ BuildInformation GetCurrentBuildInformation();  // 10, 8.0, 0
 namespace VrelOSDir {
 String GetTempPathW();  // from TMPDIR, else the system's
 // XDG_DATA_HOME or its default, made when missing. Where the variables name the home of another user,
-// that of the account.
+// that of the account, and a folder that nobody has if that is another's, too.
 String GetAppDataRoamingDir();
 String GetSettingsDir();  // "Vrel" in it, made too, without a separator
 }  // namespace VrelOSDir

@@ -62,6 +62,14 @@ TEST(Installation, NoDataInTheHomeOfAnotherUser) {
                 }));
       EXPECT_TRUE(std::filesystem::is_empty(home.Native())) << variable;
     }
+    // Nor where the account's own home is another's: here that is "/".
+    EXPECT_EQ(0, InChild(false, [&] {
+                clearenv();
+                return chroot(home.Native().c_str()) == 0 &&
+                               VrelOSDir::GetSettingsDir() == u"/nonexistent/Vrel"
+                           ? 0
+                           : 1;
+              }));
   });
 }
 
