@@ -110,7 +110,8 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
   void SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input);
   void RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only);
   bool OnParse(const ParseTree& tree) override;
-  static bool HasPerfect(const Variant& value);
+  // Whether one that was left out of the lists may be better than the best of these candidates.
+  bool MayBeBetter(const Variant& value);
   void AddCandidates(IUnknown* value);
   void TraceCandidates(size_t count_before, bool any, double score_before);
   void SortCandidates();

@@ -249,7 +249,7 @@ HRESULT RecordSearch::FindCandidates(std::u16string_view name, bool original, IU
 
 void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
   SearchRun run(this, search, false);
-  const bool is_narrowed = !state_.area && AddRegion(&run, state_.minimum_match_score);
+  const bool is_narrowed = !state_.area && AddRegion(&run, state_.minimum_match_score).has_value();
   bool is_new = false;
   CachedResults* const found = caches_[search->name].Find(false, search->search.matches(), &is_new);
   if (is_new) {
@@ -261,20 +261,20 @@ void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
   if (is_narrowed) search->search.Undo();
 }
 
-bool RecordSearch::AddRegion(SearchRun* run, double score) {
+std::optional<double> RecordSearch::AddRegion(SearchRun* run, double score) {
   LE::DelayedSearch& search = run->search->search;
   // Towns narrow more, and lines have a second condition, that they are lines.
-  if (!state_.best_only || search.matches().size() != (run->is_list ? 2 : 1)) return false;
+  if (!state_.best_only || search.matches().size() != (run->is_list ? 2 : 1)) return {};
   for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(score, row_fields_)) {
     const auto field = static_cast<uint32_t>(word.field());
     if (std::ranges::count(state_.model->regions, field) == 0) continue;
     const ComPtr<IMatch> keys = FindKeys(word);
     if (!keys) continue;
     search.AddCondition(keys.Get(), field);
-    if (search.Prepare()) return true;
+    if (search.Prepare()) return word.limit();
     search.Undo();  // no relationship has both fields
   }
-  return false;
+  return {};
 }
 
 ComPtr<IMatch> RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
@@ -286,7 +286,6 @@ ComPtr<IMatch> RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
 }
 
 void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
-  const size_t all = ids->size();
   const ComPtr<IRecordBatch> records = OpenRecords(*ids);
   std::vector<uint32_t> fitting, own;
   for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(kPerfect, row_fields_)) {
@@ -301,9 +300,11 @@ void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
     for (size_t i = 0; i < own.size(); ++i) {
       if (std::ranges::binary_search(fitting, own[i])) (*ids)[count++] = (*ids)[i];
     }
+    if (count < ids->size()) {
+      left_out_limit_ = std::max(left_out_limit_, std::optional(word.limit()));
+    }
     ids->resize(count);
   }
-  has_left_out_ = has_left_out_ || ids->size() < all;
 }
 
 void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids) {
@@ -341,12 +342,13 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
     if (open.search == search) return open.list;
   }
   const auto run = std::make_shared<SearchRun>(this, search, true);
-  const bool is_in_region = only_fitting_ && AddRegion(run.get(), kPerfect);
+  std::optional<double> region;
+  if (only_fitting_) region = AddRegion(run.get(), kPerfect);
   bool is_new = false;
   CachedResults* const cached = caches_[search->name].Find(true, search->search.matches(), &is_new);
   if (is_new) ListAll(search, &cached->records);
-  if (is_in_region) search->search.Undo();
-  has_left_out_ = has_left_out_ || is_in_region;
+  if (region) search->search.Undo();
+  left_out_limit_ = std::max(left_out_limit_, region);
   run->listed = cached->records;
   // To find the keys of the words takes as long as to read so many lines.
   constexpr size_t kShort = 500;
@@ -384,7 +386,7 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
 void RecordSearch::BeginLists(bool only_fitting) {
   CloseLists();
   only_fitting_ = only_fitting;
-  has_left_out_ = false;
+  left_out_limit_.reset();
 }
 
 void RecordSearch::CloseLists() {

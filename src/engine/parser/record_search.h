@@ -12,6 +12,7 @@
 #define ENGINE_PARSER_RECORD_SEARCH_H_
 
 #include <map>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 
@@ -44,10 +45,10 @@ class RecordSearch final : public ParseIndex {
   // The result may be kNoIndex; `step` is the one to which it belongs.
   void EndParse(uint32_t result, uint32_t step);
   // Before a result is computed. Few of a country's streets with a name also have the type and the state that
-  // the request names. With `only_fitting` methods get these alone: what they find is all that can be
-  // perfect, and if nothing is and others were left out, the result is computed again with all.
+  // the request names. With `only_fitting` methods get these alone: if others may be better than what they find,
+  // the result is computed again with all.
   void BeginLists(bool only_fitting);
-  bool has_left_out() const { return has_left_out_; }
+  std::optional<double> left_out_limit() const { return left_out_limit_; }  // of their scores
   void CloseLists();  // that methods got: they may have kept them
 
   // Two houses near the number that is asked for, one as good as the other: on another street or in another
@@ -81,9 +82,9 @@ class RecordSearch final : public ParseIndex {
 
   // ---- Running a search ------------------------------------------------------------------------
   void RunNamedSearch(LE::NamedSearch* search);
-  // A street alone has a million records in a large country, and few of them lie in a state. Whether
-  // there is another condition now: without that state no record reaches the score.
-  bool AddRegion(SearchRun* run, double score);
+  // A street alone has a million records in a large country, and few of them lie in a state. If there is another
+  // condition now, gives what the records without that state score at most, which is less than `score`.
+  std::optional<double> AddRegion(SearchRun* run, double score);
   ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
 
   // ---- Lists of records ------------------------------------------------------------------------
@@ -162,10 +163,10 @@ class RecordSearch final : public ParseIndex {
     std::shared_ptr<SearchRun> run;
     ComPtr<RecordList> list;
   };
-  std::vector<OpenList> lists_;         // that methods got
-  bool only_fitting_ = false;           // stand in them
-  bool has_left_out_ = false;           // and there are others
-  ComPtr<ParseComponents> components_;  // made for the first record
+  std::vector<OpenList> lists_;           // that methods got
+  bool only_fitting_ = false;             // stand in them
+  std::optional<double> left_out_limit_;  // of the others
+  ComPtr<ParseComponents> components_;    // made for the first record
 };
 
 }  // namespace Vrel

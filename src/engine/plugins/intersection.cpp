@@ -281,7 +281,7 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
   }
   const ComPtr<IArray> crossings = NewArray();
   constexpr int kEnough = 20;  // several may be one place, as where a road has two lanes
-  int perfect = 0;
+  int count = 0;
   for (const Place& place : places) {
     if (extent.IsValid() && !extent.ContainsPoint(place.first[0].x, place.first[0].y)) continue;
     if (IsOneStreet(lists[0], place.first, lists[1], place.second)) continue;
@@ -304,9 +304,10 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
     for (const Pair& pair : pairs) {
       Check(crossings->Add((gives_streets_ ? TakeStreet(pair) : MakeCrossing(pair)).Get()));
     }
-    // The first perfect one is the answer, and others tell whether it is the only one.
-    const bool is_perfect = best_of && !pairs.empty() && pairs[0].GetScore() > 1 - kRounding;
-    if (is_perfect && ++perfect == kEnough) break;
+    // The first of the best ones is the answer, and others tell whether it is the only one.
+    const double best = (lists[0].best_score + lists[1].best_score) / 2;
+    if (best_of && !pairs.empty() && pairs[0].GetScore() > best - kRounding && ++count == kEnough)
+      break;
   }
   *out = crossings;
 }

@@ -69,8 +69,9 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     ComPtr<IShapeList> list;  // the same one, if it knows their shapes
     int32_t count = 0;
     std::vector<StreetEnd> ends;
-    ComPtr<ICandidate> best;  // the one that fits the name best, once somebody has asked for it
-    double best_score = 0;
+    ComPtr<ICandidate>
+        best;  // the one that fits the name best, once one was found that is not perfect
+    double best_score = 1;
   };
   // One that meets others: its address and score are read only then.
   struct MeetingStreet {

@@ -221,6 +221,26 @@ TEST(IntersectionTest, NoStreetCrossesItself) {
       << "a road that is asked by both of its names";
 }
 
+// A country has hundreds of places where two such streets cross, and none is perfect when a name is misspelt.
+TEST(IntersectionTest, FewOfManyThatAreEquallyGood) {
+  ComPtr<IArray> lists[] = {NewArray(), NewArray()};
+  for (const int list : {0, 1}) {
+    std::vector<ShapeSummary> shapes;
+    for (double x = 0; x < 3000; x += 100) {
+      const std::pair<double, double> end = list ? std::pair(x + 50, 0.0) : std::pair(x, 50.0);
+      lists[list]->Add(
+          MakeStreet({list ? u"Main St" : u"Elm St", u"St"}, {{x, 0}, end}, 0.9).Get());
+      shapes.push_back({2, false, {x, 0}, {end.first, end.second}, {x, 0, end.first, end.second}});
+    }
+    const std::vector<uint32_t> names(shapes.size(), list);
+    lists[list] = MakeObject<BestOnlyList>(lists[list], shapes, names);
+  }
+  TestMethod method(u"Intersection");
+  method.Configure({{u"FeatureTypeFields", StringArrayToSafeArray({u"Name1"})}});
+  EXPECT_EQ(method.Run({Variant(lists[0]), Variant(lists[1])}), S_OK);
+  EXPECT_EQ(CandidatesOf(method.value).size(), 20);
+}
+
 // One street meets Main St, another one with its name does not.
 TEST(IntersectionTest, AWrongTypeIsForgivenWhereNoStreetHasTheRightOne) {
   struct Street {
