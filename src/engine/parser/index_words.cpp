@@ -133,6 +133,12 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   return found->matches();
 }
 
+IMatch* IndexWords::FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) {
+  if (keys == known) return nullptr;
+  return static_cast<PIMatch*>(keys)->Without(
+      *static_cast<PIMatch*>(known), &matches_[static_cast<size_t>(symbol.dictionary_field)]);
+}
+
 ComPtr<IMatch> IndexWords::FindKeys(int32_t field,
                                     const std::function<bool(std::u16string_view)>& fit) const {
   const auto number = static_cast<size_t>(field);

@@ -45,6 +45,8 @@ class IndexWords {
   // cannot be read.
   std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set, uint32_t input,
                                    uint32_t text);
+  // What Find gave: see ParseIndex::FindOthers.
+  IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known);
   // All keys of a field that fit(text) accepts, as a match; null when the field has no dictionary.
   ComPtr<IMatch> FindKeys(int32_t field, const std::function<bool(std::u16string_view)>& fit) const;
   // A match as lines of a trace: what stands at `text`, how far it matches, and the keys.

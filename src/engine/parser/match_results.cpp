@@ -64,6 +64,26 @@ HRESULT PIMatch::GetKeyText(uint32_t, BSTR* out) {
   return Failed(hr) ? hr : S_FALSE;
 }
 
+PIMatch* PIMatch::Get(uint32_t length, std::vector<CGGSDHit> hits,
+                      std::vector<ComPtr<PIMatch>>* known) {
+  if (hits.empty()) return nullptr;
+  auto same = std::ranges::find_if(*known, [&](const ComPtr<PIMatch>& each) {
+    return each->length_ == length && each->hits_ == hits;
+  });
+  if (same == known->end()) {
+    same = known->insert(same, MakeObject<PIMatch>(length, std::move(hits)));
+  }
+  return same->Get();
+}
+
+PIMatch* PIMatch::Without(const PIMatch& other, std::vector<ComPtr<PIMatch>>* known) const {
+  std::vector<CGGSDHit> hits = hits_;
+  std::erase_if(hits, [&](const CGGSDHit& hit) {
+    return std::ranges::count(other.hits_, hit.id, &CGGSDHit::id) > 0;
+  });
+  return Get(length_, std::move(hits), known);
+}
+
 // ---- All matches at one place ------------------------------------------------------------------
 
 void PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
@@ -88,12 +108,7 @@ void PIMatchResult::Finish(std::vector<ComPtr<PIMatch>>* known) {
   for (auto& [length, hits] : hits_) {
     if (hits.empty()) continue;
     KeepBest(&hits);
-    auto same =
-        std::ranges::find_if(*known, [&](const auto& each) { return each->Has(length, hits); });
-    if (same == known->end()) {
-      same = known->insert(same, MakeObject<PIMatch>(length, std::move(hits)));
-    }
-    matches_.push_back({length, same->Get()});
+    matches_.push_back({length, PIMatch::Get(length, std::move(hits), known)});
   }
   hits_.clear();
 }

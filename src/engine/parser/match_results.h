@@ -32,9 +32,11 @@ class PIMatch final : public ComObject<IMatch> {
   HRESULT NextRecord(CGGSDHit* out) override;
   HRESULT Next(uint32_t* key) override;
   HRESULT GetKeyText(uint32_t key, BSTR* out) override;  // S_FALSE: only the dictionary knows it
-  bool Has(uint32_t length, const std::vector<CGGSDHit>& hits) const {
-    return length == length_ && hits == hits_;
-  }
+  // The one with these keys among those that are known, or a new one. Null without keys.
+  static PIMatch* Get(uint32_t length, std::vector<CGGSDHit> hits,
+                      std::vector<ComPtr<PIMatch>>* known);
+  // The same one for the keys that another one lacks.
+  PIMatch* Without(const PIMatch& other, std::vector<ComPtr<PIMatch>>* known) const;
 
  private:
   const uint32_t length_;

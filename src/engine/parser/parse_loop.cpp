@@ -234,10 +234,12 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
     if (best_score_ >= GetEnough(item.search_fallback)) index_matches_.back() = {};
   }
   for (std::span<const IndexMatch>& matches = index_matches_.back(); !matches.empty();) {
-    const IndexMatch& match = matches.front();
+    IndexMatch match = matches.front();
     matches = matches.subspan(1);
     const size_t end = begin + match.length;
-    if (!FitsBehind(item.after, end) || WasFound(item, match, begin)) continue;
+    if (!FitsBehind(item.after, end)) continue;
+    match.keys = FindNewKeys(item, match, begin);
+    if (!match.keys) continue;
     if (!options_.index->AddCondition(search, match, symbol)) {
       Report(StepOutcome::kIndexedRefused);
       continue;
@@ -257,21 +259,24 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
 
 // The alternatives of a symbol may look the same piece up in several ways, from strict to lenient. What a strict one
 // has found leads to nothing new.
-bool ParseLoop::WasFound(const GrammarItem& item, const IndexMatch& match, size_t begin) {
+IMatch* ParseLoop::FindNewKeys(const GrammarItem& item, const IndexMatch& match, size_t begin) {
   const auto is_alone = [&](uint32_t alternative) {
     const Alternative& each = grammar_->alternatives[alternative];
     return each.end == each.begin + 1 && each.result == kNoIndex;
   };
-  if (options_.observer || !is_alone(item.alternative)) return false;
+  IMatch* keys = match.keys;
+  if (options_.observer || !is_alone(item.alternative)) return keys;
   const uint32_t symbol = grammar_->alternatives[item.alternative].symbol;
-  for (uint32_t i = grammar_->symbols[symbol].begin; i < item.alternative; ++i) {
+  for (uint32_t i = grammar_->symbols[symbol].begin; keys && i < item.alternative; ++i) {
     const GrammarItem& other = grammar_->items[grammar_->alternatives[i].begin];
     if (!is_alone(i) || !other.IsSamePiece(item) || !IsTried(i)) continue;
     const std::span<const IndexMatch> found = options_.index->Find(
         other, cursor_.separator_set, cursor_.input, static_cast<uint32_t>(begin));
-    if (std::ranges::count(found, match.keys, &IndexMatch::keys) > 0) return true;
+    const auto known = std::ranges::find(found, match.length, &IndexMatch::length);
+    if (known == found.end()) continue;
+    keys = options_.index->FindOthers(grammar_->symbols[item.symbol], keys, known->keys);
   }
-  return false;
+  return keys;
 }
 
 bool ParseLoop::MatchDictionary(const GrammarItem& item, const Symbol& symbol, int16_t search) {

@@ -76,6 +76,9 @@ class RecordSearch final : public ParseIndex {
   void CloseSearch(int16_t search) override { searches_.Close(search); }
   bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) override;
   void RemoveLastCondition(int16_t search) override { searches_.RemoveLastCondition(search); }
+  IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) override {
+    return words_.FindOthers(symbol, keys, known);
+  }
 
  private:
   struct SearchRun;

@@ -72,6 +72,16 @@ TEST(PIMatchResult, HasOneMatchForTheSameKeys) {
   EXPECT_NE(gather(4, 0.9), match);
 }
 
+TEST(PIMatchResult, HasOneMatchForTheKeysThatAnotherLacks) {
+  const auto get = [](std::vector<CGGSDHit> hits) {
+    return PIMatch::Get(4, std::move(hits), &known);
+  };
+  const CGGSDHit exact = {.id = 1, .exact = true, .score = 1},
+                 found_again = {.id = 1, .score = 0.9}, other = {.id = 2, .score = 0.9};
+  EXPECT_EQ(get({found_again, other})->Without(*get({exact}), &known), get({other}));
+  EXPECT_FALSE(get({found_again})->Without(*get({exact, other}), &known));
+}
+
 // "Main St Ulm" may be written "Main Street Ulm": there the key "Main Street" has 11 units.
 TEST(PIMatchResult, CountsWhatStandsInTheText) {
   const SynonymMatcher::SegmentEnd ends[] = {{4, 4}, {7, 11}, {11, 15}};

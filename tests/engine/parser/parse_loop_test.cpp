@@ -72,6 +72,10 @@ class Collector final : public ParseHost, public ParseIndex {
     conditions_.pop_back();
   }
 
+  IMatch* FindOthers(const Symbol&, IMatch* keys, IMatch* known) override {
+    return keys == known ? nullptr : keys;
+  }
+
   StringArray parses;
   std::function<void()> on_parse;
   bool finds_the_same = false;  // with each element; else each finds keys of its own
