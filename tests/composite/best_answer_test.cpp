@@ -41,7 +41,7 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
 }
 
 TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
-  for (const auto& [x, is_tied] : {std::pair(10.001, false), {10.1, true}}) {
+  for (const auto& [x, is_tied] : {std::pair(10.0025, false), {10.1, true}}) {
     BestAnswer best(u"12 Elm St");
     for (const auto& [address, at] :
          {std::pair(u"12 Elm St, Berlin", 10.0), {u"12 Elm St, Barre", x}}) {

@@ -11,7 +11,6 @@
 #include "module/values/units.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
-#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -37,16 +36,6 @@ HRESULT GetPlace(IGeometry* shape, ISpatialReference* wgs84, double* x, double* 
   if (HRESULT hr = point->GetXY(x, y); Failed(hr)) return hr;
   *x = NormalizeLongitude(*x);
   return S_OK;
-}
-
-// The distance in degrees of arc, the shorter way round the globe.
-double Distance(double x0, double y0, double x1, double y1) {
-  const double dy = y0 - y1;
-  double dx = std::fmod(x0 - x1, 360);
-  if (dx < -180) dx += 360;
-  if (dx > 180) dx -= 360;
-  dx *= std::cos((y1 + y0) * 0.5 * kDegree);
-  return std::sqrt(dy * dy + dx * dx);
 }
 
 }  // namespace
@@ -117,7 +106,7 @@ HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, doub
     constexpr double kNowhere = 201;
     return candidate->SetRank((rank + 1) * (10.1 - score / 10) * kNowhere);
   }
-  const double distance = Distance(location_->x, location_->y, x, y);
+  const double distance = DistanceBetween(location_->x, location_->y, x, y, /*is_geographic=*/true);
   ComPtr<IPropertySet> properties;
   if (Succeeded(candidate->GetPropertySet(properties.Out()))) {
     properties->SetProperty(u"distance", Variant(distance * kMetersPerDegree));
@@ -129,8 +118,8 @@ HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent
                                                     double* out) {
   if (!out) return E_POINTER;
   if (!location_ || !location_->is_as_given || ranking_.field_index >= 0) return S_FALSE;
-  const double to_middle = Distance(location_->x, location_->y, (box.x_min + box.x_max) / 2,
-                                    (box.y_min + box.y_max) / 2);
+  const double to_middle = DistanceBetween(location_->x, location_->y, (box.x_min + box.x_max) / 2,
+                                           (box.y_min + box.y_max) / 2, /*is_geographic=*/true);
   // Meridians run together, so the size of the box counts more than once far away.
   constexpr double kRounding = 1e-6;
   const double size = std::hypot(box.x_max - box.x_min, box.y_max - box.y_min);

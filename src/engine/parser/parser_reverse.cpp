@@ -89,7 +89,7 @@ class DistanceMeter {
     if (const ComPtr<IPoint> point = copy.As<IPoint>()) {
       double x = 0, y = 0;
       if (Failed(point->GetXY(&x, &y))) return false;
-      *distance = is_projected_ ? std::hypot(x - x_, y - y_) : MeasureDegrees(x, y);
+      *distance = DistanceBetween(x_, y_, x, y, !is_projected_);
       return true;
     }
     if (!(is_projected_ ? FindNearest(copy.Get(), distance, nearest)
@@ -137,12 +137,6 @@ class DistanceMeter {
     *distance = found.distance;
     *nearest = MakePoint(xy, reference_);
     return true;
-  }
-
-  // On a sphere that is flat between the two, the shorter way round.
-  double MeasureDegrees(double x, double y) const {
-    const double scale = std::cos((y_ + y) / 2 * kDegree);
-    return std::hypot((x - TurnTowards(x_, x, x)) * scale, y - y_);
   }
 
   // Only lines and areas need it.

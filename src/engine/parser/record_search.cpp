@@ -11,7 +11,6 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/units.h"
-#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "module/shapes/shape_points.h"
+#include "module/values/units.h"
 #include "platform/com/com_object.h"
 #include "platform/geometry/coordinate_system.h"
 
@@ -145,8 +146,7 @@ void StreetWalk::Follow(const Start& start, int32_t end, double distance, double
 }
 
 double StreetWalk::DistanceFrom(const Start& start, double x, double y) const {
-  const double scale = geographic_ ? std::cos((y + start.nearest.y) * 0.5 * kDegree) : 1;
-  return std::hypot((x - start.nearest.x) * scale, y - start.nearest.y);
+  return DistanceBetween(start.nearest.x, start.nearest.y, x, y, geographic_);
 }
 
 void StreetWalk::Reach(const Start& start, Exit exit, double back, double bearing) {
