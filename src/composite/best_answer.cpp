@@ -57,9 +57,10 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (!best_.is_match) return true;
   if (tier_ == ChosenParticipant::kDecides) return false;
   if (wants_address_ && !best_.is_address) return next.tier > ChosenParticipant::kLast;
-  const bool may_tie = is_anywhere_ && !is_tied_;
-  return (best_.score < AnswerWorth::kAllAgrees || may_tie) && next.tier >= tier_ &&
-         (!wants_address_ || next.participant->knows_addresses);
+  if (wants_address_ && !next.participant->knows_addresses) return false;
+  const bool may_be_better = best_.score < AnswerWorth::kAllAgrees;
+  if (next.tier < tier_) return may_be_better && is_anywhere_;
+  return may_be_better || (is_anywhere_ && !is_tied_);
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {

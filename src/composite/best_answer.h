@@ -56,7 +56,7 @@ class BestAnswer {
 
   // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
   // all agrees with the request, and the request says where that is. Those of a lower tier know less of
-  // its words, and only count while what is wanted is missing.
+  // its words: where it names a town, they know nothing better.
   bool Wants(const ChosenParticipant& next) const;
 
   // Takes what a participant of this tier has answered. True when it is the best so far.

@@ -40,6 +40,23 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
   }
 }
 
+TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
+  WL next(u"Next", u"Next", u"", nullptr);
+  for (const auto& [text, may_be_there] :
+       {std::pair(u"12 Baver St", true), {u"12 Baver St, Barre", false}}) {
+    BestAnswer best(text);  // the first participant has a Baver St in another town
+    const auto take = [&](double score) {
+      return best.Take(WorthOf(Variant(u"PointAddress"), Variant(score),
+                               Variant(u"12 Beaver St, Barre, VT"), Variant()),
+                       3);
+    };
+    EXPECT_TRUE(take(96));
+    EXPECT_EQ(may_be_there, best.Wants({&next, 2})) << ToUtf8(text);
+    EXPECT_TRUE(take(100));
+    EXPECT_FALSE(best.Wants({&next, 2})) << ToUtf8(text);
+  }
+}
+
 TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
   for (const auto& [x, is_tied] : {std::pair(10.0025, false), {10.1, true}}) {
     BestAnswer best(u"12 Elm St");
