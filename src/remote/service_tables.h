@@ -118,23 +118,22 @@ inline constexpr ResponseFieldDef ForwardResponseFields[] = {
 };
 
 // The address of a point stands in two blocks of the answer, the more exact one first.
-inline constexpr ResponseFieldDef ReverseResponseFields[] = {
-#define VREL_BLOCK(block)                                                              \
-  {u"GeocodeResponse/" block "/formatted_address", u"Address", kFieldText, 120, 0, 0}, \
-      {u"GeocodeResponse/" block "/city", u"City", kFieldText, 20, 0, 0},              \
-      {u"GeocodeResponse/" block "/county", u"Neighborhood", kFieldText, 20, 0, 0},    \
-      {u"GeocodeResponse/" block "/province", u"Region", kFieldText, 2, 0, 0},         \
-      {u"GeocodeResponse/" block "/longitude", u"X", kFieldDouble, 0, 25, 6},          \
-      {u"GeocodeResponse/" block "/latitude", u"Y", kFieldDouble, 0, 25, 6},           \
-      {u"GeocodeResponse/" block "/distance", u"distance", kFieldDouble, 0, 25, 6},    \
-      {u"GeocodeResponse/" block "/Shape", u"Shape", kFieldGeometry, 0, 25, 6}, {      \
-    u"GeocodeResponse/" block "/Country", u"Country", kFieldText, 20, 0, 0             \
+#define VREL_BLOCK(block)                                                                \
+  {                                                                                      \
+    {u"GeocodeResponse/" block "/formatted_address", u"Address", kFieldText, 120, 0, 0}, \
+        {u"GeocodeResponse/" block "/city", u"City", kFieldText, 20, 0, 0},              \
+        {u"GeocodeResponse/" block "/county", u"Neighborhood", kFieldText, 20, 0, 0},    \
+        {u"GeocodeResponse/" block "/province", u"Region", kFieldText, 2, 0, 0},         \
+        {u"GeocodeResponse/" block "/longitude", u"X", kFieldDouble, 0, 25, 6},          \
+        {u"GeocodeResponse/" block "/latitude", u"Y", kFieldDouble, 0, 25, 6},           \
+        {u"GeocodeResponse/" block "/distance", u"distance", kFieldDouble, 0, 25, 6},    \
+        {u"GeocodeResponse/" block "/Shape", u"Shape", kFieldGeometry, 0, 25, 6}, {      \
+      u"GeocodeResponse/" block "/Country", u"Country", kFieldText, 20, 0, 0             \
+    }                                                                                    \
   }
-    VREL_BLOCK("street"),
-    VREL_BLOCK("poi"),
+inline constexpr ResponseFieldDef ReverseResponseFields[][9] = {VREL_BLOCK("street"),
+                                                                VREL_BLOCK("poi")};
 #undef VREL_BLOCK
-};
-inline constexpr size_t kReverseFieldsOfStreet = std::size(ReverseResponseFields) / 2;
 
 }  // namespace Vrel
 

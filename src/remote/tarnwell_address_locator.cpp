@@ -319,8 +319,7 @@ ComPtr<IPropertySet> TarnwellAddressLocator::RequestAddress(double longitude, do
                                            settings().reverse_name + u'?' + query));
   if (!response) return nullptr;
   // The street, else the point of interest. A region is not near enough to be an address.
-  const std::span<const ResponseFieldDef> all = ReverseResponseFields;
-  for (const auto fields : {all.first(kReverseFieldsOfStreet), all}) {
+  for (const auto& fields : ReverseResponseFields) {
     const Candidates found = ReadTarnwellResults(
         response,
         {{fields, kLastLeaf}, Own().scoring, 0, *Own().divisions, CSearchExtent(), degrees()});
