@@ -587,28 +587,6 @@ BrokerCompositeLocator::ParticipantKind BrokerCompositeLocator::KindOf(const WL&
                                 : kOrdinary;
 }
 
-HRESULT BrokerCompositeLocator::SetParticipantFlags(const BitSet& marks, IPropertySet* result) {
-  VARIANT_BOOL is_shown = VARIANT_FALSE;
-  GetOutputUsageInfo(&is_shown);
-  if (!is_shown) return S_OK;
-  return Guard([&] {
-    for (const auto& participant : Current().participants) {
-      const String name = Format(u"_L%d_%s", participant->index, participant->name);
-      const int32_t took_part = marks[participant->index];
-      Check(result->SetProperty(name.c_str(), Variant(took_part)));
-    }
-  });
-}
-
-HRESULT BrokerCompositeLocator::SetParticipantFlagsInArray(const BitSet& marks,
-                                                           IArray* candidates) {
-  return Guard([&] {
-    for (const auto& candidate : ElementsOf<IPropertySet>(candidates)) {
-      if (candidate) Check(SetParticipantFlags(marks, candidate.Get()));
-    }
-  });
-}
-
 // ---- How the participants rate -----------------------------------------------------------------
 
 HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
@@ -703,12 +681,10 @@ HRESULT BrokerCompositeLocator::AskRankingService(uint32_t kind, const BrokerReq
     SharedRequestRow row{.kind = kind};
     row.SetText(request.text);
     Check(ReadSearchExtentToRow(request.values.Get(), &row));
-    if (request.location) {
-      ComPtr<IEnvelope> around;
-      Check(request.location->GetEnvelope(around.Out()));
-      Check(around->Expand(request.distance, request.distance));
+    if (request.place.location) {
       SharedExtent& extent = row.location_extent;
-      Check(around->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max));
+      Check(request.place.GetSurroundings()->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max,
+                                                       &extent.y_max));
     }
     Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
     CompleteNames(ratings);

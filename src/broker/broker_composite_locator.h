@@ -57,9 +57,7 @@ struct BrokerRequest {
   String text;                  // the same with blanks between them
   bool is_single_line = false;
 
-  ComPtr<IGeometry> location;  // where the answers should be, in their coordinates; may be null
-  double distance = 0;         // around it
-  double hundred_meters = 0;
+  WantedPlace place;  // read by RequestRoad: a table has none
 
   ComPtr<CLocatorMatcherI> matcher;  // null while another process ranks and nobody needed it
 
@@ -146,7 +144,7 @@ class BrokerCompositeLocator
 
   // ---- Choosing participants -------------------------------------------------------------------
 
-  // Reads the texts of the input fields. SetCandidateDistance reads the location later.
+  // Reads the texts of the input fields.
   HRESULT PrepareRequest(IPropertySet* values, BrokerRequest* out) const;
   // Chooses the one that "Loc_name" names, or the only one that accepts the country code. Else all
   // that can know the answer, those first that know most of the words.
@@ -172,10 +170,6 @@ class BrokerCompositeLocator
 
   enum ParticipantKind { kOrdinary, kGazetteer, kGeoCoordinate, kGeoName };
   static ParticipantKind KindOf(const WL& participant);
-
-  // Writes who took part into an answer, "_L0_Streets" = 1, when the locator shows that.
-  HRESULT SetParticipantFlags(const BitSet& marks, IPropertySet* result);
-  HRESULT SetParticipantFlagsInArray(const BitSet& marks, IArray* candidates);
 
   // ---- Recognition data ------------------------------------------------------------------------
 

@@ -5,13 +5,12 @@
 #include <limits>
 
 #include "module/values/properties.h"
+#include "module/values/requests.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
-#include "platform/geometry/coordinate_system.h"
-#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
@@ -89,6 +88,24 @@ double RankByPlace(double score, double distance, double search_distance) {
         search_distance < 0.5 ? std::min(0.1, weight) * 0.9 : weight * (1 - 0.1 / search_distance);
   }
   return (10.1 - score / 10) * (weight + 1);
+}
+
+ComPtr<IEnvelope> WantedPlace::GetSurroundings() const {
+  ComPtr<IEnvelope> box;
+  Check(location->GetEnvelope(box.Out()));
+  Check(box->Expand(distance, distance));
+  return box;
+}
+
+WantedPlace ReadWantedPlace(IPropertySet* request, ISpatialReference* reference) {
+  MapUnit unit;
+  double distance = 0;
+  Check(GetSpatialReferenceInfo(reference, &unit));
+  GetPropertyAsDouble(request, u"distance", &distance);
+  return {.location = ReadGeometry<IPoint>(request, u"location", reference),
+          .distance = DistanceToMapUnits(distance, DistanceUnit::kMeters, unit),
+          .tolerance = DistanceToMapUnits(100, DistanceUnit::kMeters, unit),
+          .is_geographic = unit.IsGeographic()};
 }
 
 HRESULT RankPOICandidates(const AddressTypeRanks& types, const WantedPlace& place,

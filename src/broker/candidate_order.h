@@ -1,8 +1,7 @@
 // One order for the candidates of several participants.
 //
 //   AddressTypeRanks types = {{u"PointAddress", {2}}, {u"StreetAddress", {1}}};
-//   HRESULT hr = RankPOICandidates(types, {.location = point.Get(), .tolerance = 100},
-//                                  &candidates);
+//   HRESULT hr = RankPOICandidates(types, ReadWantedPlace(request, reference), &candidates);
 //
 // Candidates of one participant stay in its order, and so do points of interest, whoever found
 // them. Others are compared by these rules, the first one that tells them apart:
@@ -16,13 +15,13 @@
 
 #include <map>
 
-#include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
 struct IArray;
-struct IPoint;
+struct IPropertySet;
 
 struct LessNoCase {
   bool operator()(const String& a, const String& b) const { return CompareNoCase(a, b) < 0; }
@@ -36,11 +35,14 @@ using AddressTypeRanks = std::map<String, AddressTypeRank, LessNoCase>;
 
 // Where the request wants its answers to be, in the coordinates of the candidates.
 struct WantedPlace {
-  IPoint* location = nullptr;  // null: anywhere
-  double distance = 0;         // within it all places are almost as good
-  double tolerance = 0;
+  ComPtr<IPoint> location;  // null: anywhere
+  double distance = 0;      // within it all places are almost as good
+  double tolerance = 0;     // 100 meters
   bool is_geographic = false;
+  ComPtr<IEnvelope> GetSurroundings() const;
 };
+// From "location" and "distance". Throws a StatusError.
+WantedPlace ReadWantedPlace(IPropertySet* request, ISpatialReference* reference);
 
 // A missing array is made. After a failure the old order stands.
 HRESULT RankPOICandidates(const AddressTypeRanks& types, const WantedPlace& place,

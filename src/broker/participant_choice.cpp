@@ -251,11 +251,8 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
         });
       }
     }
-    if (request->location) {
-      ComPtr<IEnvelope> around;
-      Check(request->location->GetEnvelope(around.Out()));
-      Check(around->Expand(request->distance, request->distance));
-      Check(matcher->FlagByExtent(around.Get(), &near_location));
+    if (request->place.location) {
+      Check(matcher->FlagByExtent(request->place.GetSurroundings().Get(), &near_location));
     }
     Check(RankLocatorsByRatings(settings_.ranked_limit, words, phrases, in_extent, near_location,
                                 ranks));

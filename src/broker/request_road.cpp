@@ -6,6 +6,7 @@
 #include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
+#include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
@@ -21,10 +22,7 @@ HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
 
   Check(broker_.EnsureInitialized(hand_settings));
   request_.is_single_line = broker_.IsSingleLineRequest(values);
-  broker_.SetCandidateDistance(values);
-  request_.location = broker_.distance_reference_.location;
-  request_.distance = broker_.distance_reference_.distance;
-  request_.hundred_meters = broker_.distance_reference_.hundred_meters;
+  request_.place = ReadWantedPlace(values, broker_.Current().reference.Get());
   marks_.assign(broker_.Current().participants.size(), false);
 
   HRESULT hr = S_OK;
@@ -94,25 +92,31 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
 
 void RequestRoad::Finish() {
   times_[0] = watch_.Stop();
-  if (kind_.result == RequestKind::kMatch && best_.HasMatch()) {
-    broker_.SetParticipantFlags(marks_, result_.match.Get());
-    broker_.WriteTimingFields(times_, result_.match.Get());
-  }
+  if (kind_.result == RequestKind::kMatch && best_.HasMatch()) WriteUsage(result_.match.Get());
   if (kind_.result != RequestKind::kCandidates) return;
   if (broker_.settings_.matcher_version >= 260 && !request_.wants_address) {
     Check(broker_.EstimateArrayResultByCountry(request_, result_.candidates.Get()));
   }
-  const auto location = request_.location.As<IPoint>();
-  int32_t reference = ISpatialReference::kGeographic;
-  broker_.Current().reference->GetKind(&reference, nullptr);
-  Check(RankPOICandidates(broker_.settings_.address_types,
-                          {.location = location.Get(),
-                           .distance = request_.distance,
-                           .tolerance = request_.hundred_meters,
-                           .is_geographic = reference == ISpatialReference::kGeographic},
-                          &result_.candidates));
-  broker_.SetParticipantFlagsInArray(marks_, result_.candidates.Get());
-  broker_.AddTimingInfo(times_, result_.candidates.Get());
+  Check(RankPOICandidates(broker_.settings_.address_types, request_.place, &result_.candidates));
+  for (const auto& candidate : ElementsOf<IPropertySet>(result_.candidates.Get())) {
+    if (candidate) WriteUsage(candidate.Get());
+  }
+}
+
+void RequestRoad::WriteUsage(IPropertySet* answer) const {
+  VARIANT_BOOL shows_participants = VARIANT_FALSE, shows_times = VARIANT_FALSE;
+  broker_.GetOutputUsageInfo(&shows_participants);
+  broker_.GetOutputTimingInfo(&shows_times);
+  for (const auto& participant : broker_.Current().participants) {
+    if (!shows_participants) break;
+    const String name = Format(u"_L%d_%s", participant->index, participant->name);
+    const int32_t took_part = marks_[participant->index];
+    Check(answer->SetProperty(name.c_str(), Variant(took_part)));
+  }
+  for (size_t i = 0; shows_times && i < times_.size(); ++i) {
+    const String name = i == 0 ? String(u"_TotalTime") : Format(u"_ElapsedTime%d", i);
+    Check(answer->SetProperty(name.c_str(), Variant(static_cast<double>(times_[i]))));
+  }
 }
 
 // ---- A suggestion that was picked --------------------------------------------------------------

@@ -49,7 +49,9 @@ class RequestRoad {
   void RescoreByCountry(double score);
 
   void Take(const ChosenParticipant& from, const ParticipantAnswer& answer);
-  void Finish();  // orders what was found and tells who took part and how long it took
+  void Finish();  // orders what was found
+  // Tells who took part, "_L0_Streets" = 1, and how long it took, when the locator shows that.
+  void WriteUsage(IPropertySet* answer) const;
 
   void Tell(const char16_t* operation, const char16_t* text) const;
 

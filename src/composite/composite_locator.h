@@ -313,21 +313,6 @@ class CompositeLocator
   BatchRequestFields MapRequestFields(const InputColumns& columns,
                                       const BatchLocateInfo& rows) const;
 
-  // ---- Diagnostics of a derived locator --------------------------------------------------------
-
-  // The first time is that of the request, the others are those of its steps. Nothing is written
-  // unless timing is switched on.
-  HRESULT WriteTimingFields(std::span<const int64_t> times, IPropertySet* answer) const;
-  HRESULT AddTimingInfo(std::span<const int64_t> times, IArray* answers) const;
-  // Keeps the request's "location" and "distance" in the coordinates of the answers.
-  HRESULT SetCandidateDistance(IPropertySet* request);
-  struct DistanceReference {
-    ComPtr<IGeometry> location;  // null without one
-    double distance = 0;
-    double hundred_meters = 0;
-  };
-  DistanceReference distance_reference_;
-
   // ---- Failures --------------------------------------------------------------------------------
 
   // Adds to the thread's list of errors, with what was said about the reason, and returns the code.

@@ -1,5 +1,4 @@
-// The address at a point, in the composite's own address fields; and what a derived locator writes
-// about times and distances.
+// The address at a point, in the composite's own address fields.
 #include "composite/composite_locator.h"
 #include "engine/definition/failures.h"
 #include "locators/base/missing_request.h"
@@ -8,7 +7,6 @@
 #include "module/values/properties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
-#include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
 
@@ -152,54 +150,6 @@ HRESULT CompositeLocator::RebuildAddress(const WL& participant, IPropertySet* an
   }
   if (!participant.flags.use_directly) PrefixLocatorName(participant.name, address.Get());
   return address.CopyTo(out);
-}
-
-// ---- Times and distances -----------------------------------------------------------------------
-
-HRESULT CompositeLocator::WriteTimingFields(std::span<const int64_t> times,
-                                            IPropertySet* answer) const {
-  if (!timing_info_) return S_OK;
-  return Guard([&] {
-    for (size_t i = 0; i < times.size(); ++i) {
-      const String name = i == 0 ? String(u"_TotalTime") : Format(u"_ElapsedTime%d", i);
-      Check(answer->SetProperty(name.c_str(), Variant(static_cast<double>(times[i]))));
-    }
-  });
-}
-
-HRESULT CompositeLocator::AddTimingInfo(std::span<const int64_t> times, IArray* answers) const {
-  if (!timing_info_) return S_OK;
-  return Guard([&] {
-    for (const auto& answer : ElementsOf<IPropertySet>(answers)) {
-      if (answer) Check(WriteTimingFields(times, answer.Get()));
-    }
-  });
-}
-
-HRESULT CompositeLocator::SetCandidateDistance(IPropertySet* request) {
-  if (!request) return E_INVALIDARG;
-  return Guard([&] {
-    distance_reference_ = {};
-    Variant value;
-    if (Failed(request->GetProperty(u"location", value.Out()))) return S_OK;
-    const auto location = ObjectOf<IGeometry>(value);
-    if (!location) return S_OK;
-
-    DistanceReference reference;
-    double distance = 0;
-    MapUnit unit;
-    Check(CloneAs(location.Get(), reference.location.Out()));
-    Check(reference.location->Project(setup_.reference.Get()));
-    GetPropertyAsDouble(request, u"distance", &distance);
-    Check(GetSpatialReferenceInfo(setup_.reference.Get(), &unit));
-    constexpr double kHalfCircumference = 20015077;  // of the sphere for degrees, in meters
-    const double per_unit =
-        unit.IsGeographic() ? 180 / kHalfCircumference * kDegree / unit.size : 1 / unit.size;
-    reference.distance = distance * per_unit;
-    reference.hundred_meters = 100 * per_unit;
-    distance_reference_ = reference;
-    return S_OK;
-  });
 }
 
 }  // namespace Vrel

@@ -74,9 +74,24 @@ std::string Rank(const StringArray& candidates, const AddressTypeRanks& types,
   return shown;
 }
 
+TEST(CandidateOrder, ReadsTheWantedPlaceInTheCoordinatesOfTheAnswers) {
+  ComPtr<ISpatialReference> degrees;
+  ASSERT_EQ(S_OK, NewPoint(0, 0, u"EPSG:4326")->GetSpatialReference(degrees.Out()));
+  const ComPtr<IPoint> location = NewPoint(1113194.908, 0, u"EPSG:3857");
+  const WantedPlace place = ReadWantedPlace(
+      NewSet({{u"location", Variant(location)}, {u"distance", Variant(1000)}}).Get(),
+      degrees.Get());
+  double x = 0, y = 0;
+  ASSERT_EQ(S_OK, place.location->GetXY(&x, &y));
+  EXPECT_NEAR(x, 10, 1e-6);
+  EXPECT_NEAR(place.distance, 0.0089932, 1e-7);
+  EXPECT_NEAR(place.tolerance, 0.00089932, 1e-8);
+  EXPECT_FALSE(ReadWantedPlace(NewPropertySet().Get(), degrees.Get()).location);
+}
+
 TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
   const ComPtr<IPoint> origin = NewPoint(0, 0, u"EPSG:3857");
-  const WantedPlace anywhere, here = {origin.Get(), 0, 100, false};
+  const WantedPlace anywhere, here = {origin, 0, 100, false};
   const AddressTypeRanks types = {{u"Point", {2}}, {u"Street", {1}}, {u"First", {3, 7}}};
   // The participant's own order stands.
   EXPECT_EQ(Rank({u"A Street 80 0", u"A Street 90 0"}, types, anywhere), "A80 A90 ");
@@ -92,9 +107,9 @@ TEST(CandidateOrder, ComparesCandidatesOfDifferentParticipants) {
   EXPECT_EQ(Rank({u"A Street 90 500", u"B Street 90 0"}, types, here), "B90 A90 ");
   // A place on the other side of the date line is near.
   const ComPtr<IPoint> west_of_line = NewPoint(179.9, 0, u"EPSG:4326");
-  EXPECT_EQ(Rank({u"A Street 90 170", u"B Street 90 -179.9"}, types,
-                 {west_of_line.Get(), 0, 0.001, true}),
-            "B90 A90 ");
+  EXPECT_EQ(
+      Rank({u"A Street 90 170", u"B Street 90 -179.9"}, types, {west_of_line, 0, 0.001, true}),
+      "B90 A90 ");
 
   EXPECT_NEAR(RankByPlace(90, 0.2, 0.3), 1.199, 1e-4);
   EXPECT_NEAR(RankByPlace(90, 0.2, 0), 1.7995, 1e-4);

@@ -1,4 +1,4 @@
-// What batches and derived locators ask of the composite.
+// What batches ask of the composite.
 #include "composite/composite_test.h"
 
 namespace Vrel {
@@ -7,10 +7,6 @@ namespace {
 
 class Derived final : public CompositeLocator {
  public:
-  using CompositeLocator::AddTimingInfo;
-  using CompositeLocator::distance_reference_;
-  using CompositeLocator::SetCandidateDistance;
-
   std::string For(const char16_t* participant, const char16_t* address_fields) {
     EXPECT_EQ(EnsureInitialized(), S_OK);
     const int32_t at = FindLocatorIndexByName(Current().participants, participant);
@@ -70,36 +66,6 @@ TEST_F(CompositeTest, EachParticipantGetsTheColumnsOfItsOwnFields) {
   locator = MakeObject<Derived>();
   ASSERT_EQ(locator->SetProperties(definition.Get()), S_OK);
   EXPECT_EQ(locator->For(u"Streets", u",,,,any name"), "any name,,,");
-}
-
-TEST_F(CompositeTest, TimesAndDistancesAreWrittenForDerivedLocators) {
-  const ComPtr<IPropertySet> definition = Definition({u"Points"});
-  definition->SetProperty(u"DefaultPath", Variant(folder / u""));
-  const auto locator = MakeObject<Derived>();
-  ASSERT_EQ(locator->SetProperties(definition.Get()), S_OK);
-  ASSERT_EQ(locator->CheckLocatorValid(), S_OK);
-
-  const ComPtr<IPropertySet> answer = NewPropertySet();
-  const ComPtr<IArray> answers = NewArray();
-  answers->Add(answer.Get());
-  const int64_t times[] = {40, 10, 30};
-  EXPECT_EQ(locator->AddTimingInfo(times, answers.Get()), S_OK);
-  EXPECT_EQ(Show(answer.Get()), "");
-  locator->SetOutputTimingInfo(VARIANT_TRUE);
-  EXPECT_EQ(locator->AddTimingInfo(times, answers.Get()), S_OK);
-  EXPECT_EQ(Show(answer.Get()), "_ElapsedTime1=10;_ElapsedTime2=30;_TotalTime=40");
-
-  const ComPtr<IPoint> location = NewPoint(1113194.908, 0, u"EPSG:3857");
-  ASSERT_EQ(locator->SetCandidateDistance(
-                NewSet({{u"location", Variant(location)}, {u"distance", Variant(1000)}}).Get()),
-            S_OK);
-  double x = 0, y = 0;
-  locator->distance_reference_.location.As<IPoint>()->GetXY(&x, &y);
-  EXPECT_NEAR(x, 10, 1e-6);
-  EXPECT_NEAR(locator->distance_reference_.distance, 0.0089932, 1e-7);
-  EXPECT_NEAR(locator->distance_reference_.hundred_meters, 0.00089932, 1e-8);
-  ASSERT_EQ(locator->SetCandidateDistance(NewPropertySet().Get()), S_OK);
-  EXPECT_FALSE(locator->distance_reference_.location);
 }
 
 }  // namespace
