@@ -187,7 +187,7 @@ TEST(MemoryRegistry, DestroysWhatIsLeftTheOldestFirst) {
     registry.Unregister(keys[1]);
     delete second;
     EXPECT_EQ(registry.Find(keys[1]), nullptr) << "a late answer to a finished row";
-    EXPECT_EQ(registry.Count(), 3u);
+    EXPECT_EQ(registry.Items().size(), 3u);
     registry.Clear();
     EXPECT_THAT(gone, ElementsAre(0, 2, 3));
     uint64_t key;

@@ -25,11 +25,6 @@ void CMemoryRegistry::Unregister(uint64_t key) {
   items_.erase(key);
 }
 
-size_t CMemoryRegistry::Count() const {
-  HmAutoLock guard(lock_);
-  return items_.size();
-}
-
 std::vector<CMemoryRegistryItemI*> CMemoryRegistry::Items() const {
   HmAutoLock guard(lock_);
   std::vector<CMemoryRegistryItemI*> items;

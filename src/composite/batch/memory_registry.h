@@ -32,8 +32,7 @@ class CMemoryRegistry {
 
   HRESULT Register(CMemoryRegistryItemI* item, uint64_t* key);  // or E_OUTOFMEMORY
   CMemoryRegistryItemI* Find(uint64_t key) const;
-  void Unregister(uint64_t key);  // an unknown key is none of a living item
-  size_t Count() const;
+  void Unregister(uint64_t key);                     // an unknown key is none of a living item
   std::vector<CMemoryRegistryItemI*> Items() const;  // the oldest first
   void Clear();                                      // destroys what is left, the oldest first
 

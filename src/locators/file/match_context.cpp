@@ -65,6 +65,13 @@ class RecordOfNumber final : public ComObject<IDatabaseRecord> {
   const uint32_t number_;
 };
 
+// That of the first one; 0 when there is none.
+double BestScore(const std::vector<ComPtr<ICandidate>>& candidates) {
+  double score = 0;
+  if (!candidates.empty()) Check(candidates[0]->GetScore(&score));
+  return score;
+}
+
 // The reference data may know an address without a shape: that is no match.
 bool HasPlace(const ComPtr<ICandidate>& candidate) {
   ComPtr<IGeometry> shape;
@@ -271,8 +278,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     Inputs inputs = Prepare(request);
     if (inputs.is_for_others) return {};
     Candidates found = FindAsWritten(inputs, threshold, best_only);
-    double score = 0;
-    if (!found.empty()) Check(found[0]->GetScore(&score));
+    const double score = BestScore(found);
     if (score * 100 >= minimum_match_score_ || Tells(IQuery::kTimedOut) ||
         Tells(IQuery::kEndedByGrammar) || !JoinFields(&inputs)) {
       return found;
@@ -281,9 +287,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     Candidates others;
     const HRESULT hr = Guard([&] { others = FindAsWritten(inputs, threshold, best_only); });
     if (EndsRequest(hr)) throw StatusError{hr};
-    double other_score = 0;
-    if (!others.empty()) Check(others[0]->GetScore(&other_score));
-    return other_score > score ? others : found;
+    return BestScore(others) > score ? others : found;
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
     LogMistake(u"A request has a longer address than the fields of the locator take.");
@@ -295,10 +299,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
 MatchContext::Candidates MatchContext::FindAsWritten(const Inputs& inputs, Threshold threshold,
                                                      bool best_only) {
   Candidates found = Search(inputs, threshold, best_only, exact_presearch_);
-  if (!exact_presearch_) return found;
-  double score = 0;
-  if (!found.empty()) Check(found[0]->GetScore(&score));
-  if (LE::RoundToDigits(score * 100, 2) >= 100) return found;
+  if (!exact_presearch_ || LE::RoundToDigits(BestScore(found) * 100, 2) >= 100) return found;
   return Search(inputs, threshold, best_only, /*exact_only=*/false);
 }
 

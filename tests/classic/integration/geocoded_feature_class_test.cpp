@@ -102,45 +102,30 @@ TEST_F(GeocodedFeatureClassTest, FollowsEditedAddresses) {
   EXPECT_EQ("U 0", Place());
 }
 
-// The locator's four fields have no column of their own.
+// The locator's four fields have no column of their own. Nor does an answer replace the address in a
+// column that is named like one of its fields.
 TEST_F(GeocodedFeatureClassTest, FollowsAddressesOfOneColumn) {
   FileLocators town;
   town.AddStreets();
-  const ComPtr<ITable> features = NewTable(u"Found", true, kWgs84Text);
-  ASSERT_EQ(S_OK, town.workspace.As<ILocatorAttach>()->AttachLocator(
-                      town.Open().Get(), features.Get(), addresses_.Get(), u",,,,Address", nullptr,
-                      nullptr, u"Status,Score", nullptr));
-  RelatedTables<GeocodedFeature> host(features, addresses_);
-  const ComPtr<IPropertySet> settings = Settings(u"False");
-  settings->SetProperty(u"OriginalAddressFieldNames",
-                        StringArrayToSafeArray({u"", u"", u"", u"", u"Address"}));
-  ASSERT_EQ(S_OK, host.Extend<GeocodedFeatureClassExtension>(settings.Get()));
-  const ComPtr<IRow> address = host.Add({{u"Address", u"150 N Main St"}});
-  EXPECT_EQ("M", host.StoredText(u"Status"));
-  EXPECT_EQ("150 N Main St", host.StoredText(u"Address"));
-  EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
-  EXPECT_EQ("U", host.StoredText(u"Status"));
-}
-
-// Nor does an answer replace the address in a column that is named like one of its fields.
-TEST_F(GeocodedFeatureClassTest, KeepsAddressesAsTheyWereWritten) {
-  FileLocators town;
-  town.AddStreets();
-  const ComPtr<ITable> features = NewTable(u"Found", true, kWgs84Text);
-  ASSERT_EQ(S_OK, town.workspace.As<ILocatorAttach>()->AttachLocator(
-                      town.Open().Get(), features.Get(), addresses_.Get(), u",,,,Match_addr",
-                      nullptr, nullptr, u"Status,Score", nullptr));
-  RelatedTables<GeocodedFeature> host(features, addresses_);
-  const ComPtr<IPropertySet> settings = Settings(u"False");
-  settings->SetProperty(u"OriginalAddressFieldNames",
-                        StringArrayToSafeArray({u"", u"", u"", u"", u"Address"}));
-  ASSERT_EQ(S_OK, host.Extend<GeocodedFeatureClassExtension>(settings.Get()));
-  const ComPtr<IRow> address = host.Add({{u"Address", u"150 n. main st"}});
-  EXPECT_EQ("M", host.StoredText(u"Status"));
-  EXPECT_EQ("150 n. main st", host.StoredText(u"Match_addr"));
-  EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
-  EXPECT_EQ("U", host.StoredText(u"Status"));
-  EXPECT_EQ("150 Nowhere", host.StoredText(u"Match_addr"));
+  for (const auto& [column, street] :
+       {std::pair(u"Address", u"150 N Main St"), std::pair(u"Match_addr", u"150 n. main st")}) {
+    const ComPtr<ITable> features = NewTable(column, true, kWgs84Text);
+    ASSERT_EQ(S_OK,
+              town.workspace.As<ILocatorAttach>()->AttachLocator(
+                  town.Open().Get(), features.Get(), addresses_.Get(),
+                  (u",,,," + String(column)).c_str(), nullptr, nullptr, u"Status,Score", nullptr));
+    RelatedTables<GeocodedFeature> host(features, addresses_);
+    const ComPtr<IPropertySet> settings = Settings(u"False");
+    settings->SetProperty(u"OriginalAddressFieldNames",
+                          StringArrayToSafeArray({u"", u"", u"", u"", u"Address"}));
+    ASSERT_EQ(S_OK, host.Extend<GeocodedFeatureClassExtension>(settings.Get()));
+    const ComPtr<IRow> address = host.Add({{u"Address", street}});
+    EXPECT_EQ("M", host.StoredText(u"Status"));
+    EXPECT_EQ(ToUtf8(ViewOf(street)), host.StoredText(column));
+    EXPECT_EQ(S_OK, host.Change(address, u"Address", u"150 Nowhere"));
+    EXPECT_EQ("U", host.StoredText(u"Status"));
+    EXPECT_EQ("150 Nowhere", host.StoredText(column));
+  }
 }
 
 TEST_F(GeocodedFeatureClassTest, OnlyUnmatchesByDefault) {

@@ -79,6 +79,15 @@ StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t*
   return texts;
 }
 
+void RebuildWithOakStreet(const FileLocators& town) {
+  constexpr Street kNew[] = {
+      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
+  ComPtr<ITable> table;
+  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
+  InsertStreets(table.Get(), kNew);
+  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+}
+
 TEST(Suggestions, LieInTheStorageOfTheirLocator) {
   Town town;
   EXPECT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses), ElementsAre());
@@ -428,12 +437,7 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
   // Whoever has the locator open goes on with it.
   const auto open = town.OpenAs<IAddressGeocoding>();
   Geocode(open.Get(), u"2 Elm Street");
-  constexpr Street kNew[] = {
-      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
-  InsertStreets(table.Get(), kNew);
-  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+  RebuildWithOakStreet(town);
 
   int patience = 0;
   HRESULT hr = E_ABORT;
@@ -482,12 +486,7 @@ TEST(SuggestionsThreads, ShareAnIndexUntilItIsBuiltAnew) {
   }
   for (std::thread& thread : threads) thread.join();
 
-  constexpr Street kNew[] = {
-      {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
-  InsertStreets(table.Get(), kNew);
-  ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
+  RebuildWithOakStreet(town);
   ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
   EXPECT_THAT(Suggest(open().Get(), u"2 oak"), ElementsAre(u"2 OAK ST, Springfield, MA"));
   EXPECT_THAT(Suggest(locators[0].Get(), u"2 oak"), ElementsAre());
