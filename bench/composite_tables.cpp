@@ -132,7 +132,7 @@ class Participant final : public ComObject<ILocator, IAddressGeocoding, IAddress
                      const char16_t* fields, IPropertySet* copies, ITrackCancel*) override {
     BatchLocateInfo rows;
     const HRESULT hr = rows.Init(static_cast<ILocator*>(this), input, columns, nullptr, output,
-                                 fields, copies, nullptr, true, true);
+                                 fields, copies, nullptr, true);
     return Failed(hr) ? hr : Match(rows);
   }
   HRESULT GetMatchFields(IFields** out) override {

@@ -92,7 +92,7 @@ HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields
     const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
     BatchLocateInfo rows;
     Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                    fields_to_copy, tracker, separate_output, /*keep_rows=*/true));
+                    fields_to_copy, tracker, separate_output));
     ComPtr<IFields> match_fields;
     Check(GetMatchFields(match_fields.Out()));
     const BatchResultFields fields(match_fields.Get(), rows);

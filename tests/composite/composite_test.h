@@ -47,7 +47,7 @@ class ScriptedTable {
   HRESULT Match(const std::function<int(int row)>& each = [](int) { return 1; }) const {
     BatchLocateInfo rows;
     HRESULT hr = rows.Init(locator.Get(), input.Get(), columns.c_str(), nullptr, output.Get(),
-                           output_fields.c_str(), copies.Get(), tracker.Get(), true, true);
+                           output_fields.c_str(), copies.Get(), tracker.Get(), true);
     if (Failed(hr)) return hr;
     ComPtr<IRow> row;
     ComPtr<IRowBuffer> answer;

@@ -359,7 +359,7 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
     BatchLocateInfo rows;
     rows.joins_columns = rows.may_lack_columns = true;
     Check(rows.Init(Outer(), input, address_fields, filter, output, output_fields, properties,
-                    tracker, is_separate, /*keep_rows=*/false));
+                    tracker, is_separate));
     const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, filter);
 
     std::optional<String> last;

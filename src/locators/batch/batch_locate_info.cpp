@@ -134,7 +134,7 @@ StringArray ReadInputNames(IUnknown* locator) {
 HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
                               const char16_t* where, IUnknown* output,
                               const char16_t* output_fields, IPropertySet* fields_to_copy,
-                              ITrackCancel* tracker, bool separate_output, bool keep_rows) {
+                              ITrackCancel* tracker, bool separate_output) {
   output_sink_.Reset();
   output_table_ = QueryFor<ITable>(output);
   if (!input || !output_table_) return E_INVALIDARG;
@@ -161,8 +161,8 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
     if (answers_ == Answers::kRowsOfInput) {
       Check(input->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
     } else {
-      const bool recycling = !keep_rows && !presort_;
-      Check(input->OpenCursor(filter.Get(), ToVariantBool(recycling), cursor.Out()));
+      // Threads and blocks need rows that stay as they are when the next one is read.
+      Check(input->OpenCursor(filter.Get(), /*recycling=*/VARIANT_FALSE, cursor.Out()));
     }
     input_.Open(std::move(cursor));
     MapInput(locator);

@@ -4,7 +4,7 @@
 //   BatchLocateInfo batch;
 //   HRESULT hr = batch.Init(locator, input, u"Street,City", nullptr,
 //                           output, u"Status,Shape", copies,
-//                           tracker, true, true);
+//                           tracker, true);
 //   if (Failed(hr)) return hr;
 //   ComPtr<IRow> address;
 //   ComPtr<IRowBuffer> answer;
@@ -87,14 +87,12 @@ class BatchLocateInfo {
   //   without, output = input       into the input's own row
   //   without, another output       into the row whose fields to copy have the values of the input
   //
-  // `keep_rows` is for threads: an input row stays as it is when the next one is read. Copies,
-  // where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
+  // Copies, where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
   // a table not all fields to copy, or the input none of the address fields, or no column in
   // the place of one. One that it lacks beside others never has a value, and the log says so.
   HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
                const char16_t* where, IUnknown* output, const char16_t* output_fields,
-               IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output,
-               bool keep_rows);
+               IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output);
   // The rows of a host, each answer into a new row. Threads may share them, too.
   HRESULT InitForRowSource(IUnknown* locator, ICursor* rows, const char16_t* address_fields,
                            IRowSink* output, const char16_t* output_fields,

@@ -51,7 +51,7 @@ struct BatchRequest {
   HRESULT Open(IUnknown* locator, BatchLocateInfo* batch) const {
     batch->options = ComPtr(options);
     return input ? batch->Init(locator, input, address_fields, where, output, output_fields,
-                               fields_to_copy, tracker, separate_output, /*keep_rows=*/!by_key)
+                               fields_to_copy, tracker, separate_output)
                  : batch->InitForRowSource(locator, rows, address_fields, sink, output_fields,
                                            fields_to_copy, tracker);
   }

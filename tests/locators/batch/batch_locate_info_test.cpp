@@ -91,7 +91,7 @@ class Batch : public StoreTest {
   HRESULT Init(const ComPtr<ITable>& output, const char16_t* output_fields,
                const ComPtr<IPropertySet>& copies, bool separate) {
     return batch_.Init(locator_->Identity(), input_.Get(), u"Road,Town", nullptr, output.Get(),
-                       output_fields, copies.Get(), events_.Get(), separate, true);
+                       output_fields, copies.Get(), events_.Get(), separate);
   }
   // Finds all but "Ulm", each at the city that was asked for.
   HRESULT Run() {
@@ -211,7 +211,7 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
   EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", NewSet({{u"Nothing", u"Town"}}), true));
   EXPECT_EQ(E_FAIL, Init(output, u"Status", NewSet({{u"Key", 7}}), true));
   EXPECT_EQ(E_INVALIDARG, batch_.Init(locator_->Identity(), input_.Get(), u"", nullptr,
-                                      locator_->Identity(), u"", nullptr, nullptr, true, true));
+                                      locator_->Identity(), u"", nullptr, nullptr, true));
 }
 
 TEST_F(Batch, SortsItsRowsWhenTheLocatorAsksForIt) {
@@ -273,7 +273,7 @@ TEST_F(Batch, TakesColumnsWithAnyName) {
   const String address = ListedName(kNames[0]) + u"," + ListedName(kNames[1]);
   ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), input.Get(), address.c_str(), nullptr,
                               output.Get(), ListedName(kNames[3]).c_str(),
-                              NewSet({{kNames[0], kNames[2]}}).Get(), nullptr, true, true));
+                              NewSet({{kNames[0], kNames[2]}}).Get(), nullptr, true));
   std::vector<BatchLocateInfo::Row> rows;
   ASSERT_EQ(S_OK, batch_.NextInputRows(1, &rows));
   const ComPtr<IPropertySet> request = NewPropertySet();
@@ -293,7 +293,7 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
   const auto init = [&](const char16_t* address) {
     SetErrorInfo(nullptr);
     return batch_.Init(locator_->Identity(), input_.Get(), address, nullptr, output.Get(), u"",
-                       nullptr, nullptr, true, true);
+                       nullptr, nullptr, true);
   };
   EXPECT_EQ(S_OK, init(u"Raod,Town"));
   EXPECT_EQ(S_OK, init(u"Road, Town"));
