@@ -112,24 +112,17 @@ std::vector<TableRole> TablesOf(ILocator* style) {
   return all;
 }
 
-// What the user has given to "create": the tables and columns that play a role, and the one table
-// that was named without any.
-struct Choices {
-  std::map<std::string, std::string> by_role;
-  std::string table;
-};
-
-Choices ReadChoices(const std::vector<std::string>& arguments) {
-  Choices chosen;
+// The tables and columns that play a role, as the user has given them to "create", and without a name the one table
+// that has none.
+std::map<std::string, std::string> ReadChoices(const std::vector<std::string>& arguments) {
+  std::map<std::string, std::string> chosen;
   for (const std::string& argument : arguments) {
     const size_t sign = argument.find('=');
     const std::string role = argument.substr(0, sign);
     if (sign != std::string::npos && role.find('/') == std::string::npos) {
-      chosen.by_role[role] = argument.substr(sign + 1);
-    } else if (chosen.table.empty()) {
-      chosen.table = argument;
-    } else {
-      throw Trouble("The tables " + chosen.table + " and " + argument +
+      chosen[role] = argument.substr(sign + 1);
+    } else if (!chosen.emplace("", argument).second) {
+      throw Trouble("The tables " + chosen[""] + " and " + argument +
                     " need their roles, as in streets=" + argument);
     }
   }
@@ -419,23 +412,23 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     ComPtr<ITable> data;
     std::string path;
   };
-  Choices chosen = ReadChoices(arguments);
+  std::map<std::string, std::string> chosen = ReadChoices(arguments);
   const std::vector<TableRole> tables = TablesOf(style);
-  if (!chosen.table.empty()) {
-    const std::string role = RoleOf(tables, chosen.table);
-    if (!chosen.by_role.emplace(role, chosen.table).second) {
+  if (const auto table = chosen.extract("")) {
+    const std::string role = RoleOf(tables, table.mapped());
+    if (!chosen.emplace(role, table.mapped()).second) {
       throw Trouble("Two tables are to play the role " + role + ": name the role of each");
     }
   }
   std::string roles, missing;
   std::vector<Taken> taken;
   for (const TableRole& table : tables) {
-    const auto choice = chosen.by_role.extract(table.name);
+    const auto choice = chosen.extract(table.name);
     const std::string as_in = ": name it, as in " + table.name + "=town.gpkg/" + table.name;
     if (tables.size() > 1) Append(&roles, table.name, ", ");
     for (const Role& role : table.Roles()) {
       Append(&roles, role.name, ", ");
-      if (!choice && chosen.by_role.contains(role.name)) {
+      if (!choice && chosen.contains(role.name)) {
         throw Trouble("The role \"" + role.name + "\" is one of the table " + table.name +
                       ", which is missing" + as_in);
       }
@@ -457,11 +450,10 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));
-    AssignColumns(table, data.Get(), path, &chosen.by_role, &missing);
+    AssignColumns(table, data.Get(), path, &chosen, &missing);
   }
-  if (!chosen.by_role.empty()) {
-    throw Trouble("The style has no role \"" + chosen.by_role.begin()->first + "\"; it has " +
-                  roles);
+  if (!chosen.empty()) {
+    throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);
   }
   if (taken.empty()) throw Trouble("No table was named");
   if (!missing.empty()) {
