@@ -202,8 +202,7 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  // The library refuses one that is not reliable.
-  if (!FollowLink(file).empty()) file = Followed(file);
+  if (HasReliableLinks(file)) file = Followed(file);  // else the library says so
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,

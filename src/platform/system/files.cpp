@@ -266,19 +266,18 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
   }
 }
 
-std::string FollowLink(std::string path) {
+bool HasReliableLinks(std::string path) {
   constexpr int kMostLinks = 40;  // as the system
-  std::error_code error;
   struct stat status;
+  std::error_code error;
   for (int i = 0; i < kMostLinks && lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
        ++i) {
     if (!IsReliable(status.st_uid, path)) {
-      Refuse(ToWide(path), u" is another user's link in a folder of everybody.");
-      return {};
+      return Refuse(ToWide(path), u" is another user's link in a folder of everybody.");
     }
     path = std::filesystem::path(path).parent_path() / std::filesystem::read_symlink(path, error);
   }
-  return path;
+  return true;
 }
 
 namespace {
