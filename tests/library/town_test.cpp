@@ -510,6 +510,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // A name with a type inside.
       {"Gum Rd Upper 14", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
+      {"12 Oak St, W, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
       {"12 S Cove Rd, Salem", {"", "", "", ""}},
       {"I 12 W / Exit 3, Salem, MA", {"", "", "", ""}},  // no West St
