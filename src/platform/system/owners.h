@@ -15,13 +15,13 @@ inline std::string FolderOf(const std::string& path) {
 }
 
 // Whether the user can rely on what `maker` has put at the path: not where everybody may put
-// something, unless he owns the folder. The system itself asks the same of links and files there,
-// where its protection is on.
+// something, or where each member of a group may delete only his own, unless `maker` owns the folder.
+// The system itself asks the same of files there, where its protection is on.
 inline bool IsReliable(uid_t maker, const std::string& path) {
   struct stat status;
   return maker == geteuid() || maker == 0 ||
          (stat(FolderOf(path).c_str(), &status) == 0 &&
-          (status.st_uid == maker || !(status.st_mode & S_IWOTH)));
+          (status.st_uid == maker || !(status.st_mode & (S_IWOTH | S_ISVTX))));
 }
 
 // Whether the user may write into a file that is there, or replace it. Where each may delete only what is

@@ -169,7 +169,8 @@ TEST(Files, NothingIsWrittenIntoFilesOfStrangers) {
     uid_t maker;
     bool is_reliable;
   } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
-                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true}};
+                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true},
+                {01775, kOther, false}};
   const std::string native = folder.Native(), log = native + "/log";
   WriteText(folder / u"log", "");
   chmod(log.c_str(), 0666);
