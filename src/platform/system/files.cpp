@@ -311,8 +311,16 @@ void FlushFolder(const std::string& folder) {
   close(file);
 }
 
-// Only root may change the owner of a file, but a user may give it to a group that he is in.
-void TakeOwnerAndRights(int file, const struct stat& old) {
+// Only root may change the owner of a file, but a user may give it to a group that he is in. What a link leads
+// to tells from whom the new file is kept, but gives it to nobody: its owner may have made the link.
+void TakeOwnerAndRights(int file, const std::string& replaced) {
+  struct stat old, made;
+  if (stat(replaced.c_str(), &old) != 0 || fstat(file, &made) != 0) return;
+  std::error_code error;
+  if (std::filesystem::is_symlink(replaced, error)) {
+    fchmod(file, made.st_mode & old.st_mode & 0777);
+    return;
+  }
   [[maybe_unused]] const bool is_kept =
       fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
   fchmod(file, old.st_mode & 0777);
@@ -491,9 +499,6 @@ FileReplacement::~FileReplacement() {
 bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const std::string native = FindWritable(path);
   if (native.empty()) return false;
-  struct stat old;
-  const bool replace = lstat(native.c_str(), &old) == 0 && S_ISREG(old.st_mode);
-
   target_ = ToWide(native);
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
   ScratchHold::DeleteLeftovers(folder);
@@ -505,7 +510,7 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
     if (hold_.Take(scratch_)) break;
     if (LastError() != kErrorSharing) return false;
   }
-  if (replace) TakeOwnerAndRights(made.Descriptor(), old);
+  TakeOwnerAndRights(made.Descriptor(), native);
   if (file) *file = std::move(made);
   return true;
 }

@@ -378,6 +378,7 @@ TEST(Files, NothingIsWrittenWhereALinkLeads) {
     TempFolder folder;
     const String link = folder / u"Town.lox";
     WriteText(folder / u"old", "due");
+    ASSERT_EQ(0, chmod(NativePath(folder / u"old").c_str(), 0602));
     std::filesystem::create_symlink(target, NativePath(link));
     for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
       EXPECT_FALSE(CFile().Open(link, mode));
@@ -385,6 +386,10 @@ TEST(Files, NothingIsWrittenWhereALinkLeads) {
     for (const char* mode : {"a", "w", "r+"}) EXPECT_EQ(nullptr, OpenTextFile(link, mode));
     EXPECT_TRUE(CanWriteWholeFile(link) && WriteWholeFile(link, "whole"));
     EXPECT_FALSE(std::filesystem::is_symlink(NativePath(link)));
+    if (target == std::string("old")) {  // private there, and given to strangers
+      const auto rights = std::filesystem::status(NativePath(link)).permissions();
+      EXPECT_EQ(0600, static_cast<int>(rights));
+    }
     EXPECT_EQ("whole", ReadText(link));
     EXPECT_EQ("due", ReadText(folder / u"old"));
     EXPECT_FALSE(FileExists(folder / u"new"));
