@@ -507,6 +507,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // No letter of the house, where a blank stands between.
       {"0081 E Fig St", {"N 53 E Fig St", "N 53 E Fig St", "", ""}},
       {"E Fig St 81", {"N 53 E Fig St", "N 53 E Fig St", "", ""}},
+      {"Fig St E 53", {"P 53 E Fig St", "P 53 E Fig St", "P 53 E Fig St", ""}},
       // A name with a type inside.
       {"Gum Rd Upper 14", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
@@ -1039,6 +1040,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"150 Harbor Rd / Smallville, ME", u"", u"", u"", "(none)"},
       {u"150 Harbor Rd / 04997 Smallville", u"", u"", u"", "(none)"},
       // No number of a house, and no code.
+      {u"The 12 Building, 120 Elm St", u"Larkhaven", u"", u"", "120 Elm St, Larkhaven, ME 04998"},
       {u"Unit 12 to 120 Elm St", u"Larkhaven", u"", u"", "120 Elm St, Larkhaven, ME 04998"},
       {u"R.R. #12, Elm St", u"Larkhaven", u"", u"", "Elm St, Larkhaven, ME 04998"},
       {u"12A/B Elm St (case 60687)", u"Larkhaven", u"", u"", "12 Elm St, Larkhaven, ME 04998"},
@@ -1052,6 +1054,7 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       // A town is no answer for a house, and the middle of a code only a poor one.
       {u"12 Nowhere St", u"Larkhaven", u"ME", u"", "(none)"},
       {u"12 Nowhere St", u"Larkhaven", u"ME", u"04998", "04998, Larkhaven, ME"},
+      {u"PO Box 12", u"Larkhaven", u"ME", u"049981234", "04998, Larkhaven, ME"},
   };
   for (const char16_t* name : {u"Town", u"Apart"}) {
     ASSERT_EQ(S_OK, workspace->GetLocator(name, town.Out()));
