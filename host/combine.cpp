@@ -357,7 +357,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
     // A composite is only stored: it has no index to build.
     Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
          sentence);
-    definition.TellUnknown(path, as_broker);
+    definition.TellUnknown(at.folder + '/' + at.name, as_broker);
   } catch (...) {
     made.Delete();
     throw;

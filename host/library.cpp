@@ -156,7 +156,7 @@ std::string InCommand(const std::string& name) {
   constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
   const String letters = ToWide(name);
   const std::string quoted = '\'' + name;  // so that blanks at its beginning count, too
-  const bool is_long = letters.size() > kMost && std::ranges::any_of(letters, IsSpace);
+  const bool is_long = letters.size() > kMost && Quoted(name) != name;  // no mere path
   return is_long || Plain(WithFewBlanks(quoted)) != quoted ? "NAME" : name;
 }
 
@@ -443,12 +443,13 @@ NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folde
     if (is_new_) std::filesystem::remove(folder_);
     throw;
   }
+  const std::string folder = Followed(folder_);
+  if (folder != folder_) Print(folder_ + " is " + folder);
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
-    const std::string folder = Followed(folder_);
     const std::string sentence =
         "The folder " + folder + " already has a locator \"" + stored + "\": choose another name";
     // The files of an index may be moved; those of a composite name places beside them.

@@ -280,8 +280,8 @@ void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);
-  RefuseOtherFile(csv, to);
   if (const std::string read = Followed(csv); read != csv) Print(csv + " is " + read);
+  RefuseOtherFile(csv, to);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);
   const Work work;  // Ctrl-C leaves no table behind

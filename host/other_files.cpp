@@ -45,7 +45,8 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
     refuse("a workbook: save its sheet as \"CSV UTF-8\", and load that file");
   }
-  if (ending == ".shx" || ending == ".dbf") {
+  const bool is_part = ending == ".shx" || ending == ".dbf";
+  if (is_part) {
     shapes.replace_extension(".SHP");  // as old programs write all three names
     if (!std::filesystem::exists(shapes)) shapes.replace_extension(".shp");
   }
@@ -58,10 +59,12 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
     const std::string line = bytes.substr(0, bytes.find('\n'));
     const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
     // One may name a server that describes its coordinate system: GDAL reaches none this way.
-    refuse(sentence, GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to,
-                                 "--config GDAL_HTTP_PROXY none:"));
+    refuse(sentence, "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= " +
+                         GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to));
   }
-  if (StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
+  // By another ending, GDAL takes it for another format, which may lead to other files.
+  if ((is_part || ending == ".shp") &&
+      StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
     refuse(sentence, GdalCommand("", shapes, to));
   }
   if (letter == '<') {
@@ -69,7 +72,7 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
         "XML, perhaps a web page. GDAL's ogr2ogr makes tables of KML, GML and GPX, but let it "
         "read only what you trust: some files lead it to your others, and to servers");
   }
-  if (ending == ".shx" || ending == ".dbf") {
+  if (is_part) {
     refuse("part of a Shapefile that has no " + shapes.filename().string());
   }
 }

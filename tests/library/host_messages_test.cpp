@@ -144,6 +144,7 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
         {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
         {"'my\n.gpkg'", " GPKG:NAME "},
         {"'   own.gpkg'", " GPKG:NAME "},
+        {"'" + std::string(80, 'x') + "rm${IFS}x.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
     Run("load a.csv " + file + "/a");
     EXPECT_THAT(Run("load a.csv " + file + "/a").text, HasSubstr(shown + "-sql"));
@@ -364,6 +365,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
   Write("houses.DBF", "\3\0\n\0\0"s);
   Write("houses.shp", "\0\0\x27\x0A"s);
+  Write("roads.tab", "\0\0\x27\x0A"s);  // GDAL would read the tables that it names
   Write("OLD.DBF", "\3\0\n\0\0"s);
   Write("OLD.SHP", "\0\0\x27\x0A"s);
   Write("lone.dbf", "\3\0\n\0\0"s);
@@ -372,6 +374,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
   Write("lines.geojson", "{\"type\":\"Feature\",\"properties\":{}}\n{\"type\":\"Feature\"}\n");
   std::filesystem::create_symlink("elsewhere.gpkg", folder_.Native() + "/linked.gpkg");
+  std::filesystem::create_symlink("lines.geojson", folder_.Native() + "/link.geojson");
   // Whatever it is called, GDAL would read other files for it.
   Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
@@ -386,9 +389,10 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"houses.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
            {"OLD.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
            {"'my houses.geojson' b.gpkg/new",
-            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new "},
-           {"lines.geojson a.gpkg/a",
-            " GeoJSONSeq:lines.geojson -nln a --config GDAL_HTTP_PROXY none:\n"},
+            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
+           {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
+           {"link.geojson a.gpkg/a", "/lines.geojson\n"},
+           {"roads.tab a.gpkg/a", "the text is not UTF-8"},
            {"lines.geojson linked.gpkg/a",
             "linked.gpkg is a link that leads nowhere: delete it.\n"},
            {"sent.shp a.gpkg/a", "servers.\n"},

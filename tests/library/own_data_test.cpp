@@ -162,7 +162,7 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
 {"type": "Feature", "properties": {"number": "12", "street": "ELM ST", "city": "Salem", "region": "ME",
  "postcode": "04998"}, "geometry": {"type": "Point", "coordinates": [-69.2001, 43.2001]}}]})");
   const std::string advice = Run("load houses.geojson town.gpkg/houses", 2);
-  ASSERT_THAT(advice, HasSubstr("\n  ogr2ogr "));
+  ASSERT_THAT(advice, HasSubstr(" ogr2ogr "));
   Write("kept.csv", "name\nElm\n");
   Run("load kept.csv town.gpkg/kept");
   if (HasGdal()) {
