@@ -327,23 +327,16 @@ void BrokerCompositeLocator::ReadLocalization() {
 }
 
 void BrokerCompositeLocator::ReadInputFieldNames() {
-  input_names_.clear();
-  const auto add = [&](IField* field) {
-    BString name, alias;
-    Check(field->GetName(name.Out()));
-    Check(field->GetAlias(alias.Out()));
-    // The first address field may also be the one that takes a whole address.
-    for (const InputName& known : input_names_) {
-      if (name.View() == known.name) return;
-    }
-    input_names_.push_back({name.Str(), alias.Str()});
-  };
   ComPtr<IField> single_line;
   ComPtr<IFields> fields;
   Check(GetSingleLineAddressField(single_line.Out()));
-  add(single_line.Get());
   Check(GetAddressFields(fields.Out()));
-  for (const ComPtr<IField>& field : ListFields(fields.Get())) add(field.Get());
+  input_names_ = {NamesOf(single_line.Get())};
+  for (const ComPtr<IField>& field : ListFields(fields.Get())) {
+    // The first one may also be the one that takes a whole address.
+    InputName input = NamesOf(field.Get());
+    if (input.name != input_names_[0].name) input_names_.push_back(std::move(input));
+  }
 }
 
 HRESULT BrokerCompositeLocator::GetSupportedCountries(IStringList** out) {

@@ -208,6 +208,7 @@ class CompositeLocator
   struct InputName {
     String name, alias;  // a request may carry the value under either
   };
+  static InputName NamesOf(IField* field);  // throws a StatusError
   // What the properties and the participants give. It is read aside and replaced as a whole: a
   // composite is never half ready.
   struct Setup {
