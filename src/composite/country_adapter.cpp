@@ -2,27 +2,12 @@
 
 #include "composite/batch/result_writer.h"
 #include "composite/request_kinds.h"
-#include "module/diag/cancel_trackers.h"
+#include "locators/batch/batch_request.h"
+#include "locators/file/match_context.h"
 #include "module/diag/scoped_match_timer.h"
 #include "module/values/objects.h"
-#include "module/workspaces/workspaces.h"
-#include "platform/core/create.h"
 
 namespace Vrel {
-
-namespace {
-
-// A new one for each caller, who may change it.
-ComPtr<IPropertySet> MakeUnmatched() {
-  const auto shape = CreateObject<IPoint>(kPointClass);
-  if (!shape) throw std::bad_alloc();
-  const ComPtr<IPropertySet> result = NewPropertySet();
-  Check(result->SetProperty(u"Shape", Variant(shape)));
-  Check(result->SetProperty(u"Status", Variant(u"U")));
-  return result;
-}
-
-}  // namespace
 
 HRESULT CountryAdapter::Initialize(ILocator* locator, const WL& participant) {
   if (!locator) return E_INVALIDARG;
@@ -38,8 +23,8 @@ HRESULT CountryAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   return Run([&] {
     ComPtr<IPropertySet> answer;
     Check(Call(locator_.Get(), &IAddressGeocoding::GeocodeAddress, address, answer.Out()));
-    if (!answer || !filter_.Accepts(answer.Get())) answer = MakeUnmatched();
-    return answer.CopyTo(match);
+    return answer && filter_.Accepts(answer.Get()) ? answer.CopyTo(match)
+                                                   : MakeUnmatchedResult(match);
   });
 }
 
@@ -87,44 +72,38 @@ HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields
     return E_INVALIDARG;
   }
   if (!locator_) return E_UNEXPECTED;
-  return EditTable(output, [&] {
-    const bool separate_output = !IsSameObject(input, output);
-    const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
+  const BatchRequest request = {.input = input,
+                                .address_fields = address_fields,
+                                .where = where_clause,
+                                .output = output,
+                                .output_fields = output_fields,
+                                .fields_to_copy = fields_to_copy,
+                                .separate_output = !IsSameObject(input, output),
+                                .tracker = tracker};
+  return request.Write([&] {
+    const OutputSwitchGuard load_mode(request.separate_output ? output : nullptr);
     BatchLocateInfo rows;
-    Check(rows.Init(Outer(), input, address_fields, where_clause, output, output_fields,
-                    fields_to_copy, tracker, separate_output));
+    Check(request.Open(Outer(), &rows));
     ComPtr<IFields> match_fields;
     Check(GetMatchFields(match_fields.Out()));
     const BatchResultFields fields(match_fields.Get(), rows);
     BatchResultWriter writer(&rows, fields);
-    const TrackCancelHelper progress =
-        TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    const TrackCancelHelper progress = request.ShowProgress();
     ScopedMatchTimer timer;
-    ComPtr<IRow> row;
-    ComPtr<IRowBuffer> output_row;
-    while (IsThere(rows.NextInputRow(row.Out(), output_row.Out()))) {
+    return rows.MatchInTurn(tracker, [&](IRow* row, IRowBuffer* output_row) {
       timer.Restart();
       const ComPtr<IPropertySet> address = NewPropertySet();
-      Check(rows.GetRequest(row.Get(), address.Get()));
+      Check(rows.GetRequest(row, address.Get()));
       ComPtr<IPropertySet> match;
       const HRESULT hr = GeocodeAddress(address.Get(), match.Out());
-      if (hr == kFieldMissing) {
-        match = MakeUnmatched();
-      } else {
-        Check(hr);
-      }
+      Check(hr == kFieldMissing ? MakeUnmatchedResult(match.Out()) : hr);
       Check(match->SetProperty(u"Match_time", Variant(timer.ElapsedMs())));
       ResultRow answer(fields.names.size());
       for (size_t i = 0; i < answer.size(); ++i) {
         match->GetProperty(fields.names[i].c_str(), answer[i].Out());
       }
-      Check(writer.Write(output_row.Get(), answer));
-      rows.ReportProgress();
-      VARIANT_BOOL go_on = VARIANT_TRUE;
-      if (tracker) Check(tracker->Continue(&go_on));
-      if (!go_on) break;
-    }
-    return rows.FlushOutput();
+      Check(writer.Write(output_row, answer));
+    });
   });
 }
 

@@ -295,36 +295,23 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-// One request after the other.
-HRESULT RemoteLocator::MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker) {
-  ComPtr<IFields> fields;
-  Check(GetMatchFields(fields.Out()));
-  const StringArray names = ListFieldNames(fields.Get());
-  rows->NameResults(names);
-  const ComPtr<IPropertySet> request = NewPropertySet();
-  ComPtr<IRow> input;
-  ComPtr<IRowBuffer> output;
-  VARIANT_BOOL go_on = VARIANT_TRUE;
-  while (go_on && IsThere(rows->NextInputRow(input.Out(), output.Out()))) {
-    ComPtr<IPropertySet> match;
-    Check(request->SetProperties(Variant(), Variant()));
-    Check(rows->GetRequest(input.Get(), request.Get()));
-    Check(GeocodeAddress(request.Get(), match.Out()));
-    Check(rows->SetResult(output.Get(), match.Get()));
-    Check(rows->WriteOutputRow(output.Get()));
-    rows->ReportProgress();
-    if (tracker) tracker->Continue(&go_on);
-  }
-  return rows->FlushOutput();
-}
-
 HRESULT RemoteLocator::MatchBatch(const BatchRequest& request) {
   return request.Write([&] {
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
+    ComPtr<IFields> fields;
     Check(request.Open(Outer(), &rows));
+    Check(GetMatchFields(fields.Out()));
+    rows.NameResults(ListFieldNames(fields.Get()));
     const TrackCancelHelper progress = request.ShowProgress();
-    return MatchRows(&rows, request.tracker);
+    return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
+      const ComPtr<IPropertySet> address = NewPropertySet();
+      ComPtr<IPropertySet> match;
+      Check(rows.GetRequest(input, address.Get()));
+      Check(GeocodeAddress(address.Get(), match.Out()));
+      Check(rows.SetResult(output, match.Get()));
+      Check(rows.WriteOutputRow(output));
+    });
   });
 }
 

@@ -171,7 +171,6 @@ class RemoteLocator
  private:
   ComPtr<IFieldsEdit> MakeCandidateFields() const;
   HRESULT Find(IPropertySet* address, bool for_match, bool with_status, IArray** out);
-  HRESULT MatchRows(BatchLocateInfo* rows, ITrackCancel* tracker);
 
   const RemoteService& service_;
   std::shared_ptr<const RemoteSettings> settings_;

@@ -330,11 +330,8 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackC
 
   const StringArray wanted = FieldsOfColumns(rows->output_names(), fields);
   std::vector<Variant> result;
-  ComPtr<IRow> input;
-  ComPtr<IRowBuffer> output;
-  VARIANT_BOOL go_on = VARIANT_TRUE;
-  while (go_on && IsThere(rows->NextInputRow(input.Out(), output.Out()))) {
-    const StringArray address = ReadAddress(*rows, input.Get());
+  return rows->MatchInTurn(tracker, [&](IRow* input, IRowBuffer* output) {
+    const StringArray address = ReadAddress(*rows, input);
     turn.lock();
     if (changes_ != change) {
       CheckEngine(LE_locator_set_property(engine.get(), properties));
@@ -351,14 +348,11 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackC
       if (field != fields.end() && is_found) value = result[field - fields.begin()];
       if (!is_found && wanted[i] == u"Status") value = u"U";
       if (!is_found && wanted[i] == u"Score") value = 0;
-      Check(rows->SetOutputValue(output.Get(), column,
-                                 value.Kind() == VT_EMPTY ? Variant::Null() : value));
+      Check(
+          rows->SetOutputValue(output, column, value.Kind() == VT_EMPTY ? Variant::Null() : value));
     }
-    Check(rows->WriteOutputRow(output.Get()));
-    rows->ReportProgress();
-    if (tracker) tracker->Continue(&go_on);
-  }
-  return rows->FlushOutput();
+    Check(rows->WriteOutputRow(output));
+  });
 }
 
 HRESULT LocalLocatorLib::MatchTable(ILocator* locator, ITable* input,

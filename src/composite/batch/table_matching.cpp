@@ -130,28 +130,19 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
 
     TellParticipants(&IBatchLocateEvents::OnBatchStart);
     const BatchEvents end{this};
-    HRESULT hr;
-    ComPtr<IRow> input;
-    ComPtr<IRowBuffer> output;
-    while ((hr = rows.NextInputRow(input.Out(), output.Out())) == S_OK) {
-      const ComPtr<IPropertySet> address = request_fields.MakeRequest(input.Get());
+    return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
+      const ComPtr<IPropertySet> address = request_fields.MakeRequest(input);
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
       const HRESULT matched = MatchRow(address.Get(), match.Out());
       // After a participant's failure, `match` may still hold what an earlier participant gave.
-      if (Failed(matched) && (!match || EndsBatch(matched))) return matched;
+      if (!match || EndsBatch(matched)) Check(matched);
       ResultRow answer(fields.names.size());
       for (size_t i = 0; i < answer.size(); ++i) {
         answer[i] = BatchLocateInfo::GetResultValue(match.Get(), fields.names[i]);
       }
-      Check(writer.Write(output.Get(), answer));
-      rows.ReportProgress();
-      VARIANT_BOOL go_on = VARIANT_TRUE;
-      if (request.tracker) Check(request.tracker->Continue(&go_on));
-      if (!go_on) break;
-    }
-    Check(hr);
-    return rows.FlushOutput();
+      Check(writer.Write(output, answer));
+    });
   });
 }
 

@@ -364,11 +364,7 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
 
     std::optional<String> last;
     ComPtr<IPropertySet> parts;  // of that address; null when it cannot be read
-    ComPtr<IRow> address;
-    ComPtr<IRowBuffer> answer;
-    VARIANT_BOOL go_on = VARIANT_TRUE;
-    HRESULT hr = S_FALSE;
-    while (go_on && (hr = rows.NextInputRow(address.Out(), answer.Out())) == S_OK) {
+    Check(rows.MatchInTurn(tracker, [&](IRow* address, IRowBuffer* answer) {
       String text;
       for (const int32_t column : rows.address_columns()) {
         Variant value;
@@ -377,16 +373,12 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
       }
       if (!last || CompareNoCase(*last, text) != 0) {
         const HRESULT read = StandardizeAddress(text.c_str(), parts.Out());
-        if (IsReadFailure(read)) return read;
+        if (IsReadFailure(read)) throw StatusError{read};
         last = std::move(text);
       }
-      Check(rows.SetResult(answer.Get(), parts.Get()));
-      Check(rows.WriteOutputRow(answer.Get()));
-      rows.ReportProgress();
-      if (tracker) tracker->Continue(&go_on);
-    }
-    Check(hr);
-    Check(rows.FlushOutput());
+      Check(rows.SetResult(answer, parts.Get()));
+      Check(rows.WriteOutputRow(answer));
+    }));
     return is_separate ? S_OK : S_FALSE;
   });
 }

@@ -6,18 +6,13 @@
 //                           output, u"Status,Shape", copies,
 //                           tracker, true);
 //   if (Failed(hr)) return hr;
-//   ComPtr<IRow> address;
-//   ComPtr<IRowBuffer> answer;
-//   while ((hr = batch.NextInputRow(address.Out(), answer.Out())) == S_OK) {
+//   return batch.MatchInTurn(tracker, [&](IRow* address, IRowBuffer* answer) {
 //     …
-//     if (Succeeded(hr)) hr = batch.GetRequest(address.Get(), request.Get());
-//     if (Succeeded(hr)) hr = … match the request …
-//     if (Succeeded(hr)) hr = batch.SetResult(answer.Get(), result.Get());
-//     if (Succeeded(hr)) hr = batch.WriteOutputRow(answer.Get());
-//     if (Failed(hr)) return hr;
-//     batch.ReportProgress();
-//   }
-//   return Failed(hr) ? hr : batch.FlushOutput();
+//     Check(batch.GetRequest(address, request.Get()));
+//     … match the request …
+//     Check(batch.SetResult(answer, result.Get()));
+//     Check(batch.WriteOutputRow(answer));
+//   });
 //
 // Lists of fields are texts with commas between the names (ReadNameList in fields.h). Fields to copy are properties: the name
 // is that of the output's field, the value that of the input's field.
@@ -34,6 +29,7 @@
 
 #include "locators/batch/batch_presort_cache.h"
 #include "locators/batch/rows_by_key.h"
+#include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
@@ -151,6 +147,21 @@ class BatchLocateInfo {
   void ReportProgress();
   // Once after the last row: only then is everything in the output.
   HRESULT FlushOutput();
+
+  // All of that on one thread, until the tracker, which may be null, ends it: `match` writes each output
+  // row. Throws what that throws.
+  template <class Match>
+  HRESULT MatchInTurn(ITrackCancel* tracker, const Match& match) {
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    VARIANT_BOOL go_on = VARIANT_TRUE;
+    while (go_on && IsThere(NextInputRow(input.Out(), output.Out()))) {
+      match(input.Get(), output.Get());
+      ReportProgress();
+      if (tracker) tracker->Continue(&go_on);
+    }
+    return FlushOutput();
+  }
 
  private:
   // A value that goes with the row: into the new one, or as the key of the one that is there.
