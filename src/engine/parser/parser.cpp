@@ -249,7 +249,14 @@ HRESULT Parser::GenerateCandidates() {
     };
     if (result != kNoIndex && !search_.IsFruitless(result)) {
       compute(state_.best_only);
-      if (MayBeBetter(value)) compute(false);
+      if (MayBeBetter(value)) {
+        const Variant fitting = value;
+        compute(false);
+        // When time is up, the longer lists may lack what the others had.
+        if (state_.clock.has_expired() && fitting.Kind() == VT_UNKNOWN) {
+          AddCandidates(fitting.Get().punkVal);
+        }
+      }
     }
     if (value.Kind() == VT_UNKNOWN) AddCandidates(value.Get().punkVal);
     const bool any = candidates.size() != count_before;

@@ -501,6 +501,33 @@ TEST(ParserTest, KeepsTheBestHouseWhenTimeIsUp) {
   EXPECT_THAT(found, ElementsAre(u"1598 N MAIN ST, Springfield, MA 01101"));
 }
 
+// Of a country's streets those in the state are read first, and all others only where they may be better.
+TEST(ParserTest, KeepsTheCrossingOfTheStateWhenTimeIsUp) {
+  constexpr const char16_t* kWait = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D0B}";
+  static int calls;
+  StandInMethod::Register(kWait, [](const StandInMethod::Call& call) {
+    ++calls;
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    *call.out = Variant(MakeEnvelope(-1e9, -1e9, 1e9, 1e9)).Detach();
+    return S_OK;
+  });
+  StreetLocator town([&](String* xml) {
+    AddWaitMethod(xml, kWait, u"500");
+    ReplaceAll(xml, u"</method><format_ref ref=\"pair\"/>",
+               u"<parameter><method ref=\"wait\"/></parameter></method><format_ref ref=\"pair\"/>");
+    ReplaceAll(
+        xml, u"<relationship><field_ref ref=\"Name\"/></relationship>",
+        u"<relationship><field_ref ref=\"Name\"/></relationship><relationship><field_ref "
+        u"ref=\"Name\"/><field_ref ref=\"Town\"/><field_ref ref=\"Region\"/></relationship>");
+  });
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  StringArray found;
+  for (int i = 0; i < 10 && found.empty(); ++i)
+    found = Best(parser, u"N Mian Ave & Elm Ave, Springfield, MA");
+  EXPECT_THAT(found, SizeIs(1));
+  EXPECT_GT(calls, 1);
+}
+
 // Where thousands of houses have one place, such as that of their town.
 TEST(ParserTest, LooksAtTheClockWhileItMeasuresHouses) {
   constexpr const char16_t* kWait = u"{6B0C2D11-3E4F-4A5B-8C6D-7E8F9A0B1D0A}";
