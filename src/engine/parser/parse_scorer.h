@@ -115,7 +115,7 @@ class ParseScorer {
    public:
     int32_t field() const { return field_; }  // in which records have it
     const String& text() const { return leaf_->text; }
-    bool is_misspelt() const { return leaf_->is_misspelt; }  // and may stand for others
+    bool is_misspelt() const { return leaf_->is_misspelt; }        // and may stand for others
     double limit() const { return 1 + kRounding - leaf_->share; }  // of records without it
     bool Fits(std::u16string_view value) const {
       return (value.empty() && leaf_->empty_fits) || ScoreWord(*leaf_, value) > 0;
