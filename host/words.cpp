@@ -14,6 +14,7 @@
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
+#include "platform/system/owners.h"
 #include "platform/system/temp_folder_path.h"
 
 namespace Host {
@@ -30,8 +31,7 @@ Folder OpenFolder(int around, const std::string& path) {
                 closedir);
   struct stat own, above;
   if (!folder || fstat(dirfd(folder.get()), &own) != 0 ||
-      fstatat(dirfd(folder.get()), "..", &above, 0) != 0 ||
-      (own.st_uid != geteuid() && (above.st_mode & S_IWOTH))) {
+      fstatat(dirfd(folder.get()), "..", &above, 0) != 0 || !IsReliable(own.st_uid, above)) {
     throw Trouble("The folder " + path +
                   " cannot take the words: it is a link or missing, or belongs to somebody else");
   }

@@ -202,29 +202,30 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
 // Refuses a log or journal from which SQLite would write into its file what does not belong there: a log of
 // another file, or what a user has made who may not write the file, as everybody can in a folder such as
 // /tmp. What a killed program has left counts wherever it was brought. Nor does SQLite write into what has
-// another name, too, as an archive can give it to any file; it opens the log before the memory that it shares.
+// another name, too, as an archive can give it to any file. The memory that a log shares is asked about with
+// it, for SQLite opens that by itself.
 HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
     const std::string database = sqlite3_filename_database(name);
+    struct stat file = {}, left;
+    stat(database.c_str(), &file);
     for (const std::string& each : {std::string(name), database + "-shm"}) {
-      struct stat written;
-      if (lstat(each.c_str(), &written) == 0 && written.st_nlink > 1) {
+      if (lstat(each.c_str(), &left) != 0) continue;
+      if (left.st_nlink > 1) {
         return FailWith(E_FAIL, ToWide(each) + u" has another name, too. Put a copy in its place.");
       }
+      // Nobody can give a file to a group that he is not in.
+      const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH ||
+                             (file.st_mode & S_IWGRP && left.st_gid == file.st_gid);
+      if (may_write || IsReliable(left.st_uid, each)) continue;
+      return FailWith(E_FAIL, ToWide(each) +
+                                  u" is from a user who may not write the file that it belongs to. "
+                                  u"Move one of them elsewhere.");
     }
     if (flags & SQLITE_OPEN_WAL && !HasLog(sqlite3_database_file_object(name))) {
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
     }
-    struct stat left, file;
-    if (lstat(name, &left) != 0) return flags & SQLITE_OPEN_CREATE ? S_OK : E_FAIL;
-    if (IsReliable(left.st_uid, name) ||
-        (stat(database.c_str(), &file) == 0 &&
-         (left.st_uid == file.st_uid || file.st_mode & (S_IWGRP | S_IWOTH)))) {
-      return S_OK;
-    }
-    return FailWith(E_FAIL, ToWide(name) +
-                                u" is from a user who may not write the file that it belongs to. "
-                                u"Move one of them elsewhere.");
+    return S_OK;
   });
 }
 

@@ -14,14 +14,16 @@ inline std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-// Whether the user can rely on what `maker` has put at the path: not where everybody may put
+// Whether the user can rely on what `maker` has put into the folder: not where everybody may put
 // something, or where each member of a group may delete only his own, unless `maker` owns the folder.
 // The system itself asks the same of files there, where its protection is on.
+inline bool IsReliable(uid_t maker, const struct stat& folder) {
+  return maker == geteuid() || maker == 0 || maker == folder.st_uid ||
+         !(folder.st_mode & (S_IWOTH | S_ISVTX));
+}
 inline bool IsReliable(uid_t maker, const std::string& path) {
-  struct stat status;
-  return maker == geteuid() || maker == 0 ||
-         (stat(FolderOf(path).c_str(), &status) == 0 &&
-          (status.st_uid == maker || !(status.st_mode & (S_IWOTH | S_ISVTX))));
+  struct stat folder;
+  return stat(FolderOf(path).c_str(), &folder) == 0 && IsReliable(maker, folder);
 }
 
 // Whether the user may write into a file that is there, or replace it. Where each may delete only what is
@@ -29,8 +31,9 @@ inline bool IsReliable(uid_t maker, const std::string& path) {
 // Elsewhere people share their files on purpose.
 inline bool MayBeWritten(const std::string& path) {
   struct stat file, folder;
-  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path) ||
-         (stat(FolderOf(path).c_str(), &folder) == 0 && !(folder.st_mode & S_ISVTX));
+  return lstat(path.c_str(), &file) != 0 ||
+         (stat(FolderOf(path).c_str(), &folder) == 0 &&
+          (!(folder.st_mode & S_ISVTX) || IsReliable(file.st_uid, folder)));
 }
 
 // Whether a file has the owner of its folder.

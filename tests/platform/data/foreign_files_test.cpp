@@ -271,6 +271,8 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
       {"chown 1234 town.gpkg* && cp town.gpkg* copy && rm town.gpkg* && mv copy/* .", true},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-*", false},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 664 town.gpkg", true},
+      {"chown 1234 town.gpkg && chown 4321:4321 town.gpkg-* && chmod 664 town.gpkg", false},
+      {"chown 1234 town.gpkg* && touch town.gpkg-shm && chown 4321 town.gpkg-shm", false},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 755 .", true},
   };
   InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
@@ -297,10 +299,10 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
       if (each.is_taken) {
         EXPECT_EQ(StringArray{kind.name}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
       } else {
-        EXPECT_THAT(ReasonOfFailure(), HasSubstr(std::string("town.gpkg") + kind.kind));
+        EXPECT_THAT(ReasonOfFailure(), HasSubstr("is from a user who may not write the file"));
         EXPECT_TRUE(std::filesystem::exists(left));
       }
-      std::filesystem::remove(left);
+      for (const std::string& beside : {left, file + "-shm"}) std::filesystem::remove(beside);
     }
   }
 }
