@@ -1,9 +1,12 @@
 // From an identifier or a name to the factory of a class: class sources, the layer's table, the
 // registry.
 #include <dlfcn.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <vector>
 
 #include "platform/com/class_table.h"
@@ -11,6 +14,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/process.h"
 #include "platform/system/registry.h"
 
 namespace Vrel {
@@ -90,6 +94,16 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
 
 // ---- Registered modules ------------------------------------------------------------------------
 
+// Whether a file or folder belongs to the user, to root or to who has made this library.
+bool IsFromFriends(const std::string& path) {
+  static const char here = 0;
+  struct stat file, library;
+  return stat(path.c_str(), &file) == 0 &&
+         (file.st_uid == geteuid() || file.st_uid == 0 ||
+          (stat(NativePath(LibraryPath(&here)).c_str(), &library) == 0 &&
+           file.st_uid == library.st_uid));
+}
+
 // Asks the module that the registry names for the class. The module stays loaded, since nobody
 // knows when its last object is destroyed. No lock is held here: while it loads, the module may
 // call AddClassSource.
@@ -99,8 +113,14 @@ HRESULT AskModule(const GUID& clsid, const GUID& iid, void** out) {
   if (!RegReadText(HKEY_CLASSES_ROOT, key.c_str(), nullptr, &path)) {
     return CLASS_E_CLASSNOTAVAILABLE;
   }
-  std::string file = NativePath(path);
-  void* module = file.empty() ? nullptr : dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  std::error_code missing;
+  const std::filesystem::path file = std::filesystem::canonical(NativePath(path), missing);
+  if (missing) return CLASS_E_CLASSNOTAVAILABLE;
+  // Where it was, as below /tmp, somebody else may have put another one by now.
+  if (!IsFromFriends(file) || !IsFromFriends(file.parent_path())) {
+    return FailWith(E_ACCESSDENIED, u"The library " + path + u" belongs to somebody else.");
+  }
+  void* module = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   void* entry = module ? dlsym(module, "DllGetClassObject") : nullptr;
   if (!entry) return CLASS_E_CLASSNOTAVAILABLE;
   return reinterpret_cast<GetClassObjectFunction>(entry)(clsid, iid, out);

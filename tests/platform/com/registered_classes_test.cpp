@@ -1,6 +1,9 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "paths.h"
 #include "platform/core/values.h"
@@ -13,6 +16,7 @@ namespace {
 
 constexpr GUID kRegisteredClass = Uuid("8F5A1C9E-2E0B-4E53-9C6B-0F6D2B1A7C04");
 constexpr GUID kBrokenClass = Uuid("8F5A1C9E-2E0B-4E53-9C6B-0F6D2B1A7C05");
+constexpr GUID kStrangeClass = Uuid("8F5A1C9E-2E0B-4E53-9C6B-0F6D2B1A7C06");
 constexpr GUID kCategory = Uuid("40FC6ED5-2438-11CF-A3DB-080036F12502");
 
 // The registry lies in the user's data folder, which a process reads once: before the first test.
@@ -52,6 +56,24 @@ TEST(RegisteredClasses, AreMadeByTheirModule) {
   GUID clsid;
   EXPECT_EQ(CLSIDFromProgID(u"VRELTEST.registered.1", &clsid), S_OK);
   EXPECT_EQ(clsid, kRegisteredClass);
+}
+
+// The registered folder was below /tmp, and is gone: somebody else has made one of its name.
+TEST(RegisteredClasses, AreMadeByNoLibraryOfAStranger) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give a file away";
+  const TempFolder folder;
+  const std::string module = folder.Native() + "/module.so";
+  std::filesystem::copy(VREL_TEST_MODULE, module);
+  Write(ClassKey(kStrangeClass) + u"\\InprocServer32", ToWide(module));
+  ComPtr<IClassID> object;
+  for (const std::string& theirs : {module, folder.Native()}) {
+    ASSERT_EQ(chown(theirs.c_str(), 65534, 65534), 0);
+    EXPECT_EQ(CreateInstance(kStrangeClass, object.Out()), E_ACCESSDENIED) << theirs;
+    EXPECT_EQ(dlopen(module.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
+    ASSERT_EQ(chown(theirs.c_str(), 0, 0), 0);
+  }
+  EXPECT_EQ(CreateInstance(kStrangeClass, object.Out()), CLASS_E_CLASSNOTAVAILABLE);
+  EXPECT_NE(dlopen(module.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
 }
 
 TEST(RegisteredClasses, AreInCategories) {
