@@ -28,7 +28,7 @@ struct TimeOrigin {
 
 // A file beside the log keeps the moment for all processes: the counter and its frequency in
 // decimal digits, with a blank between. The counter begins anew with the machine, so a file that
-// names a moment to come, or none, gets the present one.
+// names a moment to come gets the present one. One that holds something else stays.
 void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
   HmMutex timer(u"GeocoderLoggerTimer");
   if (HmKernel::Wait(timer, 10'000) != 0) return;
@@ -36,12 +36,15 @@ void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
   if (!file.Open(String(log_path) + u".dt", FileMode::kKeep)) return;
   char text[64];
   std::string_view rest(text, file.Read(text, sizeof(text)));
-  TimeOrigin kept;
-  kept.counter = ToNumber<uint64_t>(rest, &rest);
-  kept.frequency = ToNumber<uint64_t>(rest, &rest);
-  if (kept.frequency != 0 && kept.counter <= origin->counter) {
-    *origin = kept;
-    return;
+  if (!rest.empty()) {
+    TimeOrigin kept;
+    kept.counter = ToNumber<uint64_t>(rest, &rest);
+    kept.frequency = ToNumber<uint64_t>(rest, &rest);
+    if (!rest.empty() || kept.frequency == 0) return;
+    if (kept.counter <= origin->counter) {
+      *origin = kept;
+      return;
+    }
   }
   const std::string line = ToUtf8(Format("%u %u", origin->counter, origin->frequency));
   file.Seek(0, CFile::kBegin);

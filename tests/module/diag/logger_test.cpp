@@ -192,7 +192,9 @@ TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
       {std::to_string(now - minute) + frequency, "00:01 Log started."},
       // Written before the machine was started again.
       {std::to_string(now + 60 * minute) + frequency, "00:00 Log started."},
+      // Written by somebody else.
       {"12", "00:00 Log started."},
+      {"2026 40 people", "00:00 Log started."},
   };
   for (const auto& one : kCases) {
     InNewProcess([&] {
@@ -203,6 +205,10 @@ TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
       ASSERT_TRUE(GetLogger(path, kLogLow, &log));
       EXPECT_THAT(ReadLog(path), ElementsAre(one.line));
       const std::string kept = ReadBytes(path + u".dt");
+      if (!one.kept.empty() && !one.kept.ends_with(frequency)) {
+        EXPECT_EQ(kept, one.kept);
+        return;
+      }
       EXPECT_THAT(kept, testing::MatchesRegex("[0-9]+" + frequency));
       EXPECT_LE(std::stoull(kept), QueryPerformanceCounter());
     });
