@@ -56,10 +56,10 @@ struct SLocatorInfo {
   // The smallest rank of each search label; empty without ranks.
   std::vector<uint32_t> ranks;
 
-  // A file of the steps, such as "rec_info".
-  String GetIntermediatePath(std::u16string_view extension) const {
-    const size_t dot = label_file.rfind(u'.');
-    return label_file.substr(0, dot) + u"." + String(extension);
+  // A file of the steps, such as "Town_rec_info". No other program gives its files such names: the options may
+  // come from somebody else, and with them the folder and the locator's name.
+  String GetIntermediatePath(std::u16string_view step) const {
+    return label_file.substr(0, label_file.rfind(u'.')) + u'_' + String(step);
   }
 };
 

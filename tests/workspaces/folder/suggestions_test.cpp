@@ -784,18 +784,17 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
   ASSERT_TRUE(ReadWholeFile(towns.folder / u"Global.loc.xml", &words));
   words.insert(words.find("<grammar>"), ToUtf8(kCategories));
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"Global.loc.xml", words));
-  // Lines that somebody else has written lead to no file of the user.
-  const String lines = towns.lines, letter = towns.folder / u"scratch/letter.txt";
-  std::string text;
-  ASSERT_TRUE(WriteWholeFile(letter, "Dear Anna,"));
-  for (const String& named : {letter, String(u"letter.txt")}) {
-    towns.lines = u"LabelAddressesFile=" + named + u' ' + lines;
-    EXPECT_EQ(E_FAIL, towns.Run(u"1"));
-    EXPECT_TRUE(ReadWholeFile(letter, &text));
+  // Lines that somebody else has written lead to no file of the user: neither by a name, nor by that of a locator
+  // beside files of another program.
+  const String own[] = {towns.folder / u"scratch/letter.txt", towns.folder / u"scratch/Places.wl"};
+  for (const String& file : own) ASSERT_TRUE(WriteWholeFile(file, "Dear Anna,"));
+  towns.lines += u" LabelAddressesFile=letter.txt";
+  ASSERT_EQ(S_OK, towns.Run(u"1"));
+  for (const String& file : own) {
+    std::string text;
+    EXPECT_TRUE(ReadWholeFile(file, &text));
     EXPECT_EQ("Dear Anna,", text);
   }
-  towns.lines = lines;
-  ASSERT_EQ(S_OK, towns.Run(u"1"));
 
   ASSERT_TRUE(WriteWholeFile(
       towns.folder / u"Global.loc",
