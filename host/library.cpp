@@ -23,17 +23,21 @@
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
+#include "platform/system/owners.h"
 
 namespace Host {
 
 namespace {
 
+void CheckName(const std::string& path) {
+  if (path.find('\\') == path.npos) return;
+  throw Trouble("The name " + path +  // the library would look for another file
+                " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
+}
+
 // "a/b" into "a" and "b"; without a slash the first part is empty.
 void Split(const std::string& path, std::string* first, std::string* last) {
-  if (path.find('\\') != path.npos) {  // the library would look for another file
-    throw Trouble("The name " + path +
-                  " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
-  }
+  CheckName(path);
   const size_t slash = path.rfind('/');
   *last = slash == std::string::npos ? path : path.substr(slash + 1);
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
@@ -41,12 +45,14 @@ void Split(const std::string& path, std::string* first, std::string* last) {
 
 // After the first letter no three blanks follow each other: two stand between the values of an answer.
 std::string WithFewBlanks(const std::string& sentence) {
+  constexpr std::u16string_view kFillers = u"\u115F\u1160\u2800\u3164\uFFA0";  // they look blank
   const String whole = ToWide(sentence);
   size_t at = 0, blanks = 0;
   while (at < whole.size() && IsSpace(whole[at])) ++at;
   String text = whole.substr(0, at);
   for (; at < whole.size(); ++at) {
-    blanks = IsSpace(whole[at]) ? blanks + 1 : 0;
+    const bool is_blank = IsSpace(whole[at]) || kFillers.find(whole[at]) != kFillers.npos;
+    blanks = is_blank ? blanks + 1 : 0;
     if (blanks <= 2) text += whole[at];
   }
   return ToUtf8(text);
@@ -122,9 +128,12 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
     return status;
   } catch (const std::exception& error) {
     const auto* const trouble = dynamic_cast<const Trouble*>(&error);
+    const auto* const path = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
     const std::string command = trouble ? trouble->command : "";
     std::fflush(stdout);
-    Warn(error.what() + std::string(command.empty() ? "." : ""), command);
+    Warn((path ? path->path1().string() + ": " + path->code().message() : error.what()) +
+             (command.empty() ? "." : ""),
+         command);
     return 2;
   }
 }
@@ -192,6 +201,12 @@ std::string Followed(const std::string& path) {
   std::error_code error;
   const std::filesystem::path meant = std::filesystem::weakly_canonical(whole, error);
   return error || meant == (whole / "").lexically_normal().parent_path() ? path : meant.string();
+}
+
+std::string TellFollowed(const std::string& path) {
+  const std::string meant = Followed(path);
+  if (meant != path) Print(path + " is " + meant);
+  return meant;
 }
 
 // ---- Tables ------------------------------------------------------------------------------------
@@ -435,16 +450,23 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
          });
 }
 
+bool MakeFolder(const std::string& folder) {
+  CheckName(folder);
+  const bool is_new = std::filesystem::create_directories(folder);
+  if (MayBeWritten(folder)) return is_new;
+  throw Trouble("The folder " + folder +
+                " is another user's in a folder of everybody: choose one of your own");
+}
+
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {
-  is_new_ = std::filesystem::create_directories(folder_);
+  is_new_ = MakeFolder(folder_);
   try {
     workspace_ = OpenLocatorFolder(folder_);
   } catch (...) {
     if (is_new_) std::filesystem::remove(folder_);
     throw;
   }
-  const std::string folder = Followed(folder_);
-  if (folder != folder_) Print(folder_ + " is " + folder);
+  const std::string folder = TellFollowed(folder_);
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
     BString text;

@@ -79,6 +79,7 @@ std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // The path, or where links on the way lead: out of an archive they may lead to any file of the user, who has to see
 // which one is read, changed or deleted.
 std::string Followed(const std::string& path);
+std::string TellFollowed(const std::string& path);  // and prints it when it is another
 // Where a command may write a new file: at this path, or with a number where something is there, be it a
 // link that leads nowhere yet.
 std::string FreePath(const std::string& path);
@@ -133,6 +134,10 @@ ComPtr<ILocatorWorkspace> OpenDefaultLocators();  // those and the styles of the
 ComPtr<ILocator> OpenLocator(const std::string& path);
 // Whether a locator answers with houses or streets, not only with the places of codes or towns.
 bool KnowsStreets(const ComPtr<ILocator>& locator);
+
+// Makes a folder, or answers false when it is there. In a folder such as /tmp one of somebody else is refused, who
+// could exchange what is written into it.
+bool MakeFolder(const std::string& folder);
 
 // A folder for a new locator. A folder that was made for it goes again unless it is kept.
 class NewLocatorFolder {

@@ -280,7 +280,7 @@ void Load(const std::string& csv, const std::string& path) {
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);
-  if (const std::string read = Followed(csv); read != csv) Print(csv + " is " + read);
+  TellFollowed(csv);
   RefuseOtherFile(csv, to);
   CsvTable file(csv);
   Shapes shapes(&file, csv, to);

@@ -65,7 +65,11 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   // By another ending, GDAL takes it for another format, which may lead to other files.
   if ((is_part || ending == ".shp") &&
       StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
-    refuse(sentence, GdalCommand("", shapes, to));
+    const std::string command = GdalCommand("", shapes, to);
+    for (const char* part : {".shp", ".SHP", ".dbf", ".DBF"}) {
+      if (shapes.replace_extension(part) != file) TellFollowed(shapes);
+    }
+    refuse(sentence, command);
   }
   if (letter == '<') {
     refuse(

@@ -165,7 +165,8 @@ Status Suggest(const std::string& path, const std::string& text) {
   }
   Must(hr, "The locator " + path + " cannot suggest");
   const std::vector<ComPtr<IPropertySet>> found = SetsIn(rows.Get());
-  for (const ComPtr<IPropertySet>& row : found) Print(TextOf(row.Get(), u"Text"));
+  // What a locator's maker has chosen is marked as a row: it could look like advice of this program.
+  for (const ComPtr<IPropertySet>& row : found) Print("- " + TextOf(row.Get(), u"Text"));
   if (!found.empty()) return kFound;
   Print("No suggestions.");
   return kNothingFound;

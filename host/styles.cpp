@@ -475,7 +475,8 @@ void ListStyles() {
   for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
     BString description;
     style->GetDescription(description.Out());
-    Print(NameOf(style.Get()));
+    Print(Quoted(
+        NameOf(style.Get())));  // as "create" takes it, and unlike a sentence of this program
     Print("    " + ToUtf8(description));
     std::vector<TableRole> tables;
     try {

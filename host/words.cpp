@@ -14,7 +14,6 @@
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
-#include "platform/system/owners.h"
 #include "platform/system/temp_folder_path.h"
 
 namespace Host {
@@ -29,11 +28,8 @@ Folder OpenFolder(int around, const std::string& path) {
   mkdirat(around, path.c_str(), 0777);
   Folder folder(fdopendir(openat(around, path.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
                 closedir);
-  struct stat own, above;
-  if (!folder || fstat(dirfd(folder.get()), &own) != 0 ||
-      fstatat(dirfd(folder.get()), "..", &above, 0) != 0 || !IsReliable(own.st_uid, above)) {
-    throw Trouble("The folder " + path +
-                  " cannot take the words: it is a link or missing, or belongs to somebody else");
+  if (!folder) {
+    throw Trouble("The folder " + path + " cannot take the words: it is a link, or missing");
   }
   return folder;
 }
@@ -81,7 +77,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   // folder of words, and a failure leaves the old one.
   const std::filesystem::path folder =
       (std::filesystem::absolute(data) / "").lexically_normal().parent_path();
-  std::filesystem::create_directories(folder.parent_path());
+  MakeFolder(folder);
   const Folder words = OpenFolder(AT_FDCWD, folder), known = OpenFolder(dirfd(words.get()), "Freq");
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());

@@ -144,6 +144,7 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
         {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
         {"'my\n.gpkg'", " GPKG:NAME "},
         {"'   own.gpkg'", " GPKG:NAME "},
+        {"'a\u2800\u3164\u2800b.gpkg'", " GPKG:NAME "},  // letters that look blank
         {"'" + std::string(80, 'x') + "rm${IFS}x.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
     Run("load a.csv " + file + "/a");
@@ -365,6 +366,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("houses.xlsx", "PK\3\4\x14\0\6\0"s);
   Write("houses.DBF", "\3\0\n\0\0"s);
   Write("houses.shp", "\0\0\x27\x0A"s);
+  Write("linked.shp", "\0\0\x27\x0A"s);
   Write("roads.tab", "\0\0\x27\x0A"s);  // GDAL would read the tables that it names
   Write("OLD.DBF", "\3\0\n\0\0"s);
   Write("OLD.SHP", "\0\0\x27\x0A"s);
@@ -374,7 +376,11 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("my houses.geojson", "{\"type\": \"FeatureCollection\",\n");
   Write("lines.geojson", "{\"type\":\"Feature\",\"properties\":{}}\n{\"type\":\"Feature\"}\n");
   std::filesystem::create_symlink("elsewhere.gpkg", folder_.Native() + "/linked.gpkg");
-  std::filesystem::create_symlink("lines.geojson", folder_.Native() + "/link.geojson");
+  for (const auto& [to, link] : {std::pair("lines.geojson", "link.geojson"),
+                                 {"lone.dbf", "linked.dbf"},
+                                 {"self.gpkg", "self.gpkg"}}) {
+    std::filesystem::create_symlink(to, folder_.Native() + '/' + link);
+  }
   // Whatever it is called, GDAL would read other files for it.
   Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
@@ -392,6 +398,8 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
             " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
            {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
            {"link.geojson a.gpkg/a", "/lines.geojson\n"},
+           {"linked.shp a.gpkg/a", "linked.dbf is /"},
+           {"old.csv self.gpkg/a", "self.gpkg: Too many levels of symbolic links.\n"},
            {"roads.tab a.gpkg/a", "the text is not UTF-8"},
            {"lines.geojson linked.gpkg/a",
             "linked.gpkg is a link that leads nowhere: delete it.\n"},

@@ -111,6 +111,16 @@ class Town : public testing::Test {
   static HostOutput Run(const std::string& arguments) {
     return RunHostIn(folder_->Native(), arguments);
   }
+  // The rows, each of which the host marks, so that none looks like a sentence of its own.
+  static std::string Suggest(const std::string& locator, const std::string& typed) {
+    std::istringstream lines(Run("suggest " + locator + " '" + typed + "'").text);
+    std::string rows;
+    for (std::string line; std::getline(lines, line);) {
+      EXPECT_TRUE(line.starts_with("- ")) << line;
+      rows += line.substr(2) + '\n';
+    }
+    return rows;
+  }
 
   static std::optional<TempFolder> folder_;
 };
@@ -626,6 +636,14 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
        {"sent/Places", "sent/Freq/Places", "sent/new/Other words/Freq/Places",
         "sent/new/Located words/Freq/Places"}) {
     EXPECT_TRUE(std::filesystem::exists(Path(kept + "/mine"))) << kept;
+  }
+
+  EXPECT_THAT(Run("words 'sent\\x' loc/Places").text,
+              testing::HasSubstr("rename what is called so"));
+  // Nor does a locator come into what somebody else has made in a folder of everybody.
+  if (geteuid() == 0) {
+    EXPECT_THAT(Run("combine 'sent/new/Strange words/All' loc/Places").text,
+                testing::HasSubstr("is another user's in a folder of everybody"));
   }
 
   // Also what comes while the words are being written.
@@ -1305,11 +1323,10 @@ TEST_F(Town, CompletesWhatIsTyped) {
     ASSERT_EQ(made.status, 0) << made.text;
     for (const char* typed : {"12 elm", "12 Elm Street lark", "12 Elm St., Larkhaven",
                               "12 larkhaven elm", "12 elm st larkhaven me 049"}) {
-      const HostOutput rows = Run("suggest " + locator + " '" + typed + "'");
-      EXPECT_EQ(rows.status, 0) << typed;
-      EXPECT_THAT(rows.text, testing::StartsWith("12 Elm St, Larkhaven, ME")) << typed;
+      EXPECT_THAT(Suggest(locator, typed), testing::StartsWith("12 Elm St, Larkhaven, ME"))
+          << typed;
     }
-    EXPECT_THAT(Run("suggest " + locator + " '12 st jam'").text,
+    EXPECT_THAT(Suggest(locator, "12 st jam"),
                 testing::StartsWith("12 Saint James St, Larkhaven, ME"));
     EXPECT_EQ(Run("suggest " + locator + " 'xyzzy'").status, 1);
     EXPECT_THAT(Run("find " + locator + " '12 Elm St, Larkhaven'").text,
@@ -1324,7 +1341,7 @@ TEST_F(Town, CompletesWhatIsTyped) {
            {"lark", "Larkhaven, Maine, US\nLarkhaven, Nova Scotia, CA\n"},  // the larger one first
            {"larkhaven canada", "Larkhaven, Nova Scotia, CA\n"},
            {"port lark me", "Port Lark, Maine, US\n"}}) {
-    EXPECT_EQ(Run("suggest " + places + " '" + typed + "'").text, rows) << typed;
+    EXPECT_EQ(Suggest(places, typed), rows) << typed;
   }
   // A name that several countries are called by leads to the one that people mean, or to all.
   std::ofstream(Path("far.csv")) << "name,admin1_code,admin1_name,country,population,lon,lat\n"
@@ -1354,15 +1371,14 @@ TEST_F(Town, CompletesWhatIsTyped) {
        {"Grosslark", "GROSSLARK", "Aerlark", "Thorlark", "Larkfjordur", "Larkadasi"}) {
     EXPECT_EQ(Run("find " + far + " " + typed).status, 0) << typed;
   }
-  for (const char* command : {"suggest ", "find "}) {
-    EXPECT_THAT(Run(command + far + " 'St. Larken'").text, testing::StartsWith("Sankt Larken, "));
-  }
+  EXPECT_THAT(Suggest(far, "St. Larken"), testing::StartsWith("Sankt Larken, "));
+  EXPECT_THAT(Run("find " + far + " 'St. Larken'").text, testing::StartsWith("Sankt Larken, "));
   const std::string codes = Path("suggest/Postal");
   ASSERT_EQ(Run("create " + codes + " 'United States and Canada - Postal Codes' " +
                 Path("town.gpkg/postal_codes") + " --suggestions")
                 .status,
             0);
-  EXPECT_EQ(Run("suggest " + codes + " b9z").text, "B9Z 9Z9, Larkhaven, NS\n");
+  EXPECT_EQ(Suggest(codes, "b9z"), "B9Z 9Z9, Larkhaven, NS\n");
 }
 
 // Streets that have the typed house come first, those that cannot have it last and without it.
@@ -1431,8 +1447,7 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
     const std::string locator = "'mills/" + std::string(each.style) + "'";
     Run("create " + locator + " 'United States and Canada - " + each.style + "' " + each.tables +
         " --suggestions");
-    EXPECT_EQ(Run("suggest " + locator + " '" + each.typed + "'").text, each.rows)
-        << each.style << each.typed;
+    EXPECT_EQ(Suggest(locator, each.typed), each.rows) << each.style << each.typed;
   }
 }
 
@@ -1687,7 +1702,7 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
            {"12 elm str", "12 Elm St, Larkhaven, ME, 04998\n12 Elm St, Otter Cove, ME, 04997\n"},
            {"b9z", "B9Z 9Z9, Larkhaven, NS\n"},
            {"port lark", "Port Lark, Maine, US\n"}}) {
-    EXPECT_EQ(Run("suggest " + folder + "Global '" + typed + "'").text, row) << typed;
+    EXPECT_EQ(Suggest(folder + "Global", typed), row) << typed;
   }
 }
 
