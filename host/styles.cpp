@@ -467,7 +467,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
 void ListStyles() {
   constexpr size_t kShownNames = 5;
   const auto mark = [](bool is_required) -> std::string {
-    return is_required ? "    * " : "      ";
+    return is_required ? "    * " : "    - ";
   };
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
@@ -475,9 +475,8 @@ void ListStyles() {
   for (ComPtr<ILocator> style; styles->Next(style.Out()) == S_OK;) {
     BString description;
     style->GetDescription(description.Out());
-    Print(Quoted(
-        NameOf(style.Get())));  // as "create" takes it, and unlike a sentence of this program
-    Print("    " + ToUtf8(description));
+    // Nothing that a style's maker has chosen stands alone in a line, like advice of this program.
+    Print(Quoted(NameOf(style.Get())) + ": " + ToUtf8(description));
     std::vector<TableRole> tables;
     try {
       tables = TablesOf(style.Get());
