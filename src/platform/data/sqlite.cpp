@@ -165,7 +165,8 @@ bool NamesAnotherFile(const std::string& journal) {
 }  // namespace
 
 int WaitForOwnJournal(const std::string& journal) {
-  if (IsNoFile(journal.c_str())) {
+  std::error_code error;
+  if (IsNoFile(journal.c_str()) || std::filesystem::is_symlink(journal, error)) {
     FailWith(E_FAIL, ToWide(journal) + u" stands where the file has its journal. Delete it.");
     return SQLITE_CANTOPEN;
   }

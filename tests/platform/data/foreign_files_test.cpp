@@ -140,6 +140,10 @@ TEST_F(ForeignFilesTest, WaitForNoPipe) {
   EXPECT_FALSE(Open());
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-journal"));
   std::filesystem::remove(pipe);
+  std::filesystem::create_symlink("nowhere", pipe);  // nor does SQLite write through a link
+  EXPECT_FALSE(Open());
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("town.gpkg-journal"));
+  std::filesystem::remove(pipe);
   const ComPtr<IWorkspace> workspace = Open();
   const ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
   ASSERT_TRUE(table);
