@@ -213,7 +213,9 @@ std::string TellFollowed(const std::string& path) {
 
 TablePath::TablePath(const std::string& path) {
   Split(path, &file, &table);
-  if (file.empty() || table.empty() || std::filesystem::is_directory(file)) {
+  // In commands, GDAL would take "--optfile" for an option, which reads more of them from a file.
+  const bool is_option = table.starts_with('-');
+  if (file.empty() || table.empty() || is_option || std::filesystem::is_directory(file)) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }

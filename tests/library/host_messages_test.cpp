@@ -152,6 +152,7 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   }
   EXPECT_THAT(Run("load far.csv a.gpkg/far").text, HasSubstr("X_POSSIBLE_NAMES=NAME -oo"));
   EXPECT_THAT(Run("load a.csv 'x\\..\\own.gpkg/a'").text, HasSubstr("rename what is called so"));
+  EXPECT_THAT(Run("load a.csv own.gpkg/--optfile").text, HasSubstr("names no table"));
 }
 
 // Else a file could show a command of its own where people copy ours.
