@@ -456,8 +456,9 @@ bool MakeFolder(const std::string& folder) {
   CheckName(folder);
   const bool is_new = std::filesystem::create_directories(folder);
   if (MayBeWritten(folder)) return is_new;
-  throw Trouble("The folder " + folder +
-                " is another user's in a folder of everybody: choose one of your own");
+  throw Trouble(
+      "The folder " + folder +
+      " is another user's, who could exchange what is written there: choose one of your own");
 }
 
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {

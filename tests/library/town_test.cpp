@@ -643,7 +643,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   // Nor does a locator come into what somebody else has made in a folder of everybody.
   if (geteuid() == 0) {
     EXPECT_THAT(Run("combine 'sent/new/Strange words/All' loc/Places").text,
-                testing::HasSubstr("is another user's in a folder of everybody"));
+                testing::HasSubstr("is another user's"));
   }
 
   // Also what comes while the words are being written.
