@@ -390,7 +390,11 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          "2,98,1,99,Oak St W,Salem,1970,,\"LINESTRING (5 5.1, 4.99 5.1)\"\n"
          "2,98,1,99,Salem St,Salem,1970,,\"LINESTRING (5 5.2, 5.01 5.2)\"\n"
          "2,398,1,399,Cole Rd,Guelph,,ON,\"LINESTRING (5.5 5.1, 5.5 5.11)\"\n"
-         "2,10,1,9,Hill Rd,Barre City,5641,,\"LINESTRING (6 5.1, 6 5.11)\"\n";
+         "2,10,1,9,Hill Rd,Barre City,5641,,\"LINESTRING (6 5.1, 6 5.11)\"\n"
+         ",,,,Fern Rd,Salem,1970,,\"LINESTRING (4.6 5.1, 4.6 5.1005)\"\n"
+         ",,,,Fern Rd,Salem,1970,,\"LINESTRING (4.6 5.1005, 4.6 5.101)\"\n"
+         ",,,,N Fern Rd,Salem,1970,,\"LINESTRING (4.7 5.1, 4.7 5.11)\"\n"
+         ",,,,Fern Rd,Barre City,5641,,\"LINESTRING (6.1 5.1, 6.1 5.11)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
   for (const char* made :
@@ -552,6 +556,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"8 Hill Rd, West End, Barre, VT",
        {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"9 Hill Rd, Barre", {"P 9 Hill Rd", "P 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},
+      {"Fern Rd, Salem", {"S Fern Rd", "", "", "S Fern Rd"}},
+      {"Fern Rd,", {"T Fern Rd", "", "", "T Fern Rd"}},  // another town has one, too
       {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Points", u"Streets"};

@@ -442,7 +442,7 @@ void RecordSearch::ScoreAgain(SearchRun* run, CachedResults* cached) {
     size_t end = next != before.end() ? next->first : all.size();
     if (combination != cached->combinations.end()) end = std::min(end, *combination);
     if (limit < run->LeastScore()) {
-      LookAtLimits(run, LE::ParserResultArray::kNoScore, static_cast<uint32_t>(end - i));
+      LookAtLimits(run, static_cast<uint32_t>(end - i));
     } else {
       end = std::min(end, i + kAtOnce);
       ScoreRecords(
@@ -534,7 +534,7 @@ void RecordSearch::FindRecords(SearchRun* run, CachedResults* cached) {
       if (is_first) limit = FindLimit(run, batch.Get(), ids[0]);
       if (limit < run->LeastScore()) {
         skip(ids);
-        LookAtLimits(run, LE::ParserResultArray::kNoScore, static_cast<uint32_t>(ids.size()));
+        LookAtLimits(run, static_cast<uint32_t>(ids.size()));
       } else {
         ScoreRecords(run, batch.Get(), ids, take, skip);
       }
@@ -768,7 +768,7 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
     while (i < end && ((has_limits && scorer.GetLimit(i) < least) || is_beaten(i, least))) ++i;
     if (i > begin) {
       skip(ids.subspan(begin, i - begin));
-      LookAtLimits(run, LE::ParserResultArray::kNoScore, static_cast<uint32_t>(i - begin));
+      LookAtLimits(run, static_cast<uint32_t>(i - begin));
     }
     if (i == ids.size() || state_.loop.stopped()) break;
     take_one(i, i == first_place ? std::move(*first) : score(i, least));
@@ -845,10 +845,10 @@ void RecordSearch::Collect(SearchRun* run, const CachedResults::Found& found) {
     best_scores_.Add(*found.candidate, -found.candidate->rank);
   }
   if (run->best_tie && found.candidate) run->best_tie->Add(found.candidate);
-  LookAtLimits(run, found.score, 1);
+  LookAtLimits(run, 1);
 }
 
-void RecordSearch::LookAtLimits(SearchRun* run, double score, uint32_t count) {
+void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {
   const bool time_is_up = state_.clock.IsExpiredAfter(count);
   constexpr size_t kEnough = 200;
   const LE::ParserResultArray& results = *run->search->results;
@@ -857,7 +857,7 @@ void RecordSearch::LookAtLimits(SearchRun* run, double score, uint32_t count) {
   const size_t found = run->extent.IsValid() ? results.size() : run->count;
   const bool enough =
       run->best_only
-          ? score < 1.0 && results.perfect_count() >= 2 && !run->is_ranked
+          ? run->best_tie && run->best_tie->least() == 1.0
           : results.perfect_count() >= state_.model->max_perfect_candidates && found >= kEnough;
   if (enough || time_is_up) {
     state_.loop.Stop();

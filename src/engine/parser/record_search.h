@@ -117,9 +117,8 @@ class RecordSearch final : public ParseIndex {
                                    double least);
   // Adds a candidate to the results of its search.
   void Collect(SearchRun* run, const CachedResults::Found& found);
-  // Counts more records, the last with this score; ends the parse when they are enough or time is
-  // up.
-  void LookAtLimits(SearchRun* run, double score, uint32_t count);
+  // Counts more records; ends the parse when they are enough or time is up.
+  void LookAtLimits(SearchRun* run, uint32_t count);
   void FindOtherPlace(SearchRun* run, const CachedResults& cached);
   ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
                                        double words);
