@@ -81,44 +81,6 @@ void CLinesFile::WriteLine(std::u16string_view line) {
   size_ += 2 * line_.size();
 }
 
-CLines ReadLinesFile(const String& path) {
-  CIntermediateReader file(path);
-  CLines lines;
-  const uint64_t count = file.ReadUInt64();
-  file.ReadUInt64();
-  if (count == 0) file.Refuse();
-  file.CheckRoom(count, 2);
-  lines.starts_.reserve(count);
-  std::vector<char16_t>& text = lines.text_;
-  std::vector<char16_t> piece(1 << 15);
-  uint64_t start = 0;        // of the line that is being read
-  uint64_t last_length = 0;  // of the one before, when there is one
-  while (lines.GetCount() < count) {
-    const uint32_t units = file.ReadSome(piece.data(), 2 * static_cast<uint32_t>(piece.size())) / 2;
-    if (units == 0) break;
-    const char16_t *from = piece.data(), *const end = from + units;
-    while (from != end && lines.GetCount() < count) {
-      const char16_t* feed = std::find(from, end, u'\n');
-      text.insert(text.end(), from, feed);
-      if (feed == end) break;
-      from = feed + 1;
-      const uint64_t length = text.size() - start;
-      if (!lines.starts_.empty() && length == last_length &&
-          std::equal(text.begin() + start, text.end(), text.begin() + lines.starts_.back())) {
-        text.resize(start);
-        lines.starts_.push_back(lines.starts_.back());
-        continue;
-      }
-      text.push_back(0);
-      lines.starts_.push_back(start);
-      start = text.size();
-      last_length = length;
-    }
-  }
-  if (lines.GetCount() != count) file.Refuse();
-  return lines;
-}
-
 // ---- Linked items ------------------------------------------------------------------------------
 
 void WriteLinkedItemsFile(const String& path, std::span<const String> texts,

@@ -4,7 +4,7 @@
 //   CLinesFile labels(path);                                 // throws when it cannot be made
 //   labels.WriteLine(u"Main St");
 //   labels.Finish();
-//   const CLines lines = ReadLinesFile(path);                // lines[0]: "Main St"
+//   for (CLinkedItemsReader lines(path, false); lines.Next();) … lines.GetKey() …
 //
 // All numbers are little-endian, one behind the other, with zeros up to a multiple of 4 bytes at
 // the end. Most files begin with counts, which are 0 until the writer has finished: a file that was
@@ -88,21 +88,6 @@ class CLinesFile {
   uint64_t count_ = 0, size_ = 0;
   String line_;
 };
-
-// Lines in memory, zero-terminated. Equal ones that follow each other are kept once.
-class CLines {
- public:
-  uint64_t GetCount() const { return starts_.size(); }
-  const char16_t* operator[](uint64_t line) const { return text_.data() + starts_[line]; }
-
- private:
-  friend CLines ReadLinesFile(const String& path);
-  std::vector<char16_t> text_;
-  std::vector<uint64_t> starts_;
-};
-
-// A file without lines is refused.
-CLines ReadLinesFile(const String& path);
 
 // ---- Linked items ------------------------------------------------------------------------------
 

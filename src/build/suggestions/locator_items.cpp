@@ -1,7 +1,7 @@
 // What each search label leads to: display labels with their ranks, types, shapes and positions.
 
 #include <algorithm>
-#include <numeric>
+#include <map>
 
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
@@ -99,19 +99,17 @@ void LocatorSteps::ReadShapeNumbers(CGGDataManager& index) {
 void LocatorSteps::StoreTypeInfo() {
   const CallTrace trace("IndexBuilder::_StoreTypeInfo", log_);
   if (!FileExists(locator_.types_file)) return;
-  const CLines names = ReadLinesFile(locator_.types_file);
+  const auto open = [&] { return CLinkedItemsReader(locator_.types_file, false); };
+  CLinkedItemsReader names = open(), again = open();
   if (names.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+  std::map<String, uint32_t> places;  // in the dictionary
+  while (names.Next()) places[names.GetKey()] = 0;
   StringArray distinct;
-  for (uint64_t i = 0; i < names.GetCount(); ++i) {
-    if (i == 0 || names[i] != names[i - 1]) distinct.emplace_back(names[i]);
+  for (auto& [name, place] : places) {
+    place = static_cast<uint32_t>(distinct.size());
+    distinct.push_back(name);
   }
-  std::sort(distinct.begin(), distinct.end());
-  distinct.erase(std::unique(distinct.begin(), distinct.end()), distinct.end());
-  types_.resize(names.GetCount());
-  for (size_t i = 0; i < types_.size(); ++i) {
-    types_[i] = static_cast<uint32_t>(std::lower_bound(distinct.begin(), distinct.end(), names[i]) -
-                                      distinct.begin());
-  }
+  while (again.Next()) types_.push_back(places[again.GetKey()]);
   const FileSystemPath path(locator_.GetIntermediatePath(u"typeIDs"));
   if (!StoreTypeKeysDictionary(distinct, path.GetPath(false), path.GetName())) {
     throw StatusError{ExplainFailure(E_FAIL, u"The types of the suggestions cannot be written.")};

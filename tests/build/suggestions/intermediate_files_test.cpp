@@ -18,9 +18,9 @@ std::string HexOf(const String& path) {
   return hex;
 }
 
-StringArray TextsOf(const CLines& lines) {
+StringArray LinesOf(const String& path) {
   StringArray texts;
-  for (uint64_t i = 0; i < lines.GetCount(); ++i) texts.emplace_back(lines[i]);
+  for (CLinkedItemsReader lines(path, false); lines.Next();) texts.push_back(lines.GetKey());
   return texts;
 }
 
@@ -30,7 +30,7 @@ TEST(IntermediateFiles, KeepLines) {
   CLinesFile two(path);
   two.WriteLine(u"A");
   two.WriteLine(u"BC");
-  EXPECT_THROW(ReadLinesFile(path), StatusError);  // not finished
+  EXPECT_THROW(LinesOf(path), StatusError);  // not finished
   two.Finish();
   EXPECT_EQ(HexOf(path), "02000000000000000A0000000000000041000A00420043000A000000");
 
@@ -40,9 +40,7 @@ TEST(IntermediateFiles, KeepLines) {
     file.WriteLine(line);
   }
   file.Finish();
-  const CLines lines = ReadLinesFile(path);
-  EXPECT_THAT(TextsOf(lines), ElementsAre(u"", u"a b", u"a b", longest, u""));
-  EXPECT_EQ(lines[1], lines[2]);  // kept once
+  EXPECT_THAT(LinesOf(path), ElementsAre(u"", u"a b", u"a b", longest, u""));
 }
 
 void WriteLinks(const String& path, const StringArray& texts, const std::vector<UIntPair>& all) {
@@ -94,13 +92,7 @@ TEST(IntermediateFiles, RefuseDamage) {
     }
   };
   WriteLinks(path, {u"A", u"B"}, {{0, 1}, {1, 7}});
-  try_all([](const String& file) {
-    ReadAll<CLinkedItemsReader>(file, false);
-    try {
-      ReadLinesFile(file);
-    } catch (const StatusError&) {
-    }
-  });
+  try_all([](const String& file) { ReadAll<CLinkedItemsReader>(file, false); });
 
   CIntermediateWriter keys(path, 1);
   keys.WriteUInt64(12);
