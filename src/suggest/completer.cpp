@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <iterator>
 #include <map>
 
 #include "interfaces/engine/definition/configuration.h"
 #include "module/diag/logger.h"
-#include "module/diag/thread.h"
 #include "module/shapes/wgs84.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
@@ -24,92 +22,7 @@
 
 namespace Vrel {
 
-using Geocoding::CRefHandle;
-using Geocoding::CThread;
-
-// ---- Threads -----------------------------------------------------------------------------------
-
-// Searches several engines at once, on as many threads as there are processors. The threads wait
-// between requests and end with the object.
-class Completer::Workers {
- public:
-  // Throws a StatusError when the system starts no more threads, and ends those that run already.
-  explicit Workers(std::deque<CGGCompleter>* engines)
-      : engines_(*engines), next_(engines->size()), answers_(engines->size()) {
-    try {
-      while (threads_.size() < std::min<size_t>(engines_.size(), ProcessorCount())) {
-        Check(CThread::Start([this] { return Serve(); }, &threads_.emplace_back()));
-      }
-    } catch (...) {
-      Stop();
-      throw;
-    }
-  }
-  ~Workers() { Stop(); }
-
-  // Returns the records of all engines, in the order of the engines. Throws when one engine fails.
-  std::vector<SuggestionRecord> Search(const SuggestionRequest& request) {
-    std::unique_lock guard(lock_);
-    request_ = &request;
-    left_ = answers_.size();
-    next_ = 0;
-    begins_.notify_all();
-    ends_.wait(guard, [&] { return left_ == 0; });
-    std::vector<SuggestionRecord> records;
-    for (const Answer& answer : answers_) Check(answer.status);
-    for (Answer& answer : answers_) {
-      std::move(answer.records.begin(), answer.records.end(), std::back_inserter(records));
-    }
-    return records;
-  }
-
- private:
-  struct Answer {
-    HRESULT status = S_OK;
-    std::vector<SuggestionRecord> records;
-  };
-
-  int32_t Serve() {
-    std::unique_lock guard(lock_);
-    for (;;) {
-      begins_.wait(guard, [&] { return stops_ || next_ < engines_.size(); });
-      if (stops_) return S_OK;
-      const size_t index = next_++;
-      const SuggestionRequest& request = *request_;
-      guard.unlock();
-      Answer answer;
-      answer.status = Guard([&] { return engines_[index].Search(request, &answer.records); });
-      guard.lock();
-      answers_[index] = std::move(answer);
-      if (--left_ == 0) ends_.notify_one();
-    }
-  }
-  void Stop() {
-    {
-      std::lock_guard guard(lock_);
-      stops_ = true;
-    }
-    begins_.notify_all();
-    for (const CRefHandle<CThread>& thread : threads_) {
-      if (thread) thread->Join();
-    }
-  }
-
-  std::deque<CGGCompleter>& engines_;
-  std::mutex lock_;  // guards the members below
-  std::condition_variable begins_, ends_;
-  const SuggestionRequest* request_ = nullptr;
-  size_t next_;      // engine to search; there is none when all have begun
-  size_t left_ = 0;  // counts the engines that still search
-  bool stops_ = false;
-  std::vector<Answer> answers_;
-  std::vector<CRefHandle<CThread>> threads_;
-};
-
 // ---- Opening -----------------------------------------------------------------------------------
-
-Completer::Completer() = default;
-Completer::~Completer() = default;
 
 Completer::Logger Completer::OpenLog(IPropertySet* properties) {
   Logger log;
@@ -124,7 +37,7 @@ Completer::Logger Completer::OpenLog(IPropertySet* properties) {
 
 void Completer::Reset() {
   is_initialized_ = false;
-  workers_.Reset();  // the threads use the engines, so they have to end first
+  pool_.Reset();
   engines_.clear();
   degrees_ = CreateWgs84SpatialReference();
   if (degrees_) Check(degrees_->SetXYRange(-180, 180, -90, 90));
@@ -149,22 +62,13 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
     }
     while (engines_.size() < participants.size()) engines_.emplace_back();
     std::vector<HRESULT> results(participants.size(), S_OK);
-    std::atomic<size_t> next = 0;
     std::atomic<bool> has_failed = false;
-    const auto open = [&] {
-      for (size_t i; !has_failed && (i = next++) < participants.size();) {
-        results[i] =
-            Guard([&] { return engines_[i].Init(participants[i], log) ? S_OK : E_UNEXPECTED; });
-        if (Failed(results[i])) has_failed = true;
-      }
-      return S_OK;
-    };
-    {
-      // The destructor of the list waits for all threads, which use the variables above.
-      std::vector<CRefHandle<CThread>> threads(
-          std::min<size_t>(participants.size(), ProcessorCount()));
-      for (CRefHandle<CThread>& thread : threads) Check(CThread::Start(open, &thread));
-    }
+    ForEachEngine([&](uint32_t i) {
+      if (has_failed) return;
+      results[i] =
+          Guard([&] { return engines_[i].Init(participants[i], log) ? S_OK : E_UNEXPECTED; });
+      if (Failed(results[i])) has_failed = true;
+    });
     for (size_t i = 0; i < participants.size(); ++i) {
       if (Succeeded(results[i])) continue;
       throw StatusError{FailWith(results[i], u"The suggestions in " + participants[i].path +
@@ -305,14 +209,22 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   return request;
 }
 
-std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request) {
-  if (engines_.size() == 1) {
-    std::vector<SuggestionRecord> records;
-    Check(engines_[0].Search(request, &records));
-    return records;
+void Completer::ForEachEngine(const CGGMDArraySearchPool::Body& body) {
+  const auto count = static_cast<uint32_t>(engines_.size());
+  try {
+    if (!pool_.Get()) pool_.Make(std::min<uint32_t>(count, ProcessorCount()));
+  } catch (const CNotSupportedException&) {
+    throw StatusError{HResultFromSystemError(kErrorMaxThreads)};
   }
-  if (!workers_.Get()) workers_.Make(&engines_);
-  return workers_.Get()->Search(request);
+  pool_.Get()->Run(count, body);
+}
+
+std::vector<SuggestionRecord> Completer::Search(const SuggestionRequest& request) {
+  std::vector<std::vector<SuggestionRecord>> found(engines_.size());
+  ForEachEngine([&](uint32_t i) { Check(engines_[i].Search(request, &found[i])); });
+  std::vector<SuggestionRecord> records;
+  for (auto& each : found) std::move(each.begin(), each.end(), std::back_inserter(records));
+  return records;
 }
 
 HRESULT Completer::Suggest(IPropertySet* properties, IArray** out) {

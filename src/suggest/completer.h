@@ -22,8 +22,8 @@
 #include <optional>
 #include <vector>
 
+#include "index/structures/relationship/gg_md_array_search_pool.h"
 #include "interfaces/locators/completer.h"
-#include "module/diag/thread.h"
 #include "platform/com/com_object.h"
 #include "platform/geometry/geometry.h"
 #include "suggest/gg_completer.h"
@@ -48,9 +48,6 @@ class Completer
     bool managed_dictionaries = false;
   };
 
-  Completer();
-  ~Completer() override;
-
   // Opens the log that "SuggestionLogPath" and "LogLevel" describe. Without a path there is none.
   static Logger OpenLog(IPropertySet* properties);
 
@@ -65,11 +62,11 @@ class Completer
   HRESULT GetCategoryHierarchy(IArray** out) override;
 
  private:
-  class Workers;
-
   void Reset();
   std::vector<CGGCompleter::Settings> ReadSettings(const Settings& settings);
   SuggestionRequest ReadRequest(IPropertySet* request) const;
+  // On as many threads as there are processors.
+  void ForEachEngine(const CGGMDArraySearchPool::Body& body);
   std::vector<SuggestionRecord> Search(const SuggestionRequest& request);
   ComPtr<IPropertySet> MakeRow(SuggestionRecord* record, bool extended) const;
 
@@ -78,7 +75,7 @@ class Completer
   bool is_embedded_ = false;    // the index was opened by the caller
   bool folds_letters_ = false;  // as the labels of the index were folded
   std::deque<CGGCompleter> engines_;
-  ThreadsHolder<Workers> workers_;  // started by the first request
+  ThreadsHolder<CGGMDArraySearchPool> pool_;
   std::optional<CPriorityTable> countries_;
   ComPtr<ISpatialReference> degrees_;
   uint32_t default_rows_ = 5;
