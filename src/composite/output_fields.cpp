@@ -49,11 +49,11 @@ struct CompositeLocator::FieldsRow {
 
 HRESULT CompositeLocator::GetMatchFields(IFields** out) {
   return BuildFields({FieldsOf<IAddressGeocoding, &IAddressGeocoding::GetMatchFields>,
-                      &WL::match_output_map, true, false, true},
+                      &WL::output_map, true, false, true},
                      out);
 }
 HRESULT CompositeLocator::GetCandidateFields(IFields** out) {
-  return BuildFields({kCandidateFields, &WL::candidate_output_map, true, true, true}, out);
+  return BuildFields({kCandidateFields, &WL::output_map, true, true, true}, out);
 }
 HRESULT CompositeLocator::GetStandardizedFields(IFields** out) {
   return BuildFields({kStandardizedFields, &WL::std_output_map, false, false, false}, out);
@@ -62,14 +62,14 @@ HRESULT CompositeLocator::GetIntersectionCandidateFields(IFields** out) {
   return BuildFields(
       {FieldsOf<IIntersectionGeocoding, &IIntersectionGeocoding::GetIntersectionCandidateFields,
                 kCandidateFields>,
-       &WL::intersection_output_map, true, false, false},
+       &WL::output_map, true, false, false},
       out);
 }
 HRESULT CompositeLocator::GetStandardizedIntersectionFields(IFields** out) {
   return BuildFields({FieldsOf<IAdvancedIntersectionGeocoding,
                                &IAdvancedIntersectionGeocoding::GetStandardizedIntersectionFields,
                                kStandardizedFields>,
-                      &WL::std_intersection_output_map, false, false, false},
+                      &WL::std_output_map, false, false, false},
                      out);
 }
 

@@ -256,11 +256,8 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   if (Failed(hr)) return ReportError(hr, name, locator_name);
 
   ReadAliases(u"StdInputAlias", &WL::std_input_map, participant.get());
-  ReadAliases(u"OutputAlias", &WL::match_output_map, participant.get());
-  participant->candidate_output_map = participant->match_output_map;
-  participant->intersection_output_map = participant->match_output_map;
+  ReadAliases(u"OutputAlias", &WL::output_map, participant.get());
   ReadAliases(u"StdOutputAlias", &WL::std_output_map, participant.get());
-  participant->std_intersection_output_map = participant->std_output_map;
   *out = participant;
   return S_OK;
 }

@@ -70,45 +70,35 @@ constexpr Ask kAskStandardized =
 }  // namespace
 
 const RequestKind kGeocodeAddress = {
-    RequestKind::kMatch, &WL::input_map, &WL::match_output_map,
-    AskFor<IAddressGeocoding, &IAddressGeocoding::GeocodeAddress, kMatchPart>,
-    IAddressGeocoding::kIid};
+    RequestKind::kMatch, &WL::input_map, &WL::output_map,
+    AskFor<IAddressGeocoding, &IAddressGeocoding::GeocodeAddress, kMatchPart>};
 const RequestKind kFindCandidates = {
-    RequestKind::kCandidates, &WL::input_map, &WL::candidate_output_map,
-    AskFor<IAddressCandidates, &IAddressCandidates::FindCandidates, kCandidatesPart>,
-    IAddressCandidates::kIid};
+    RequestKind::kCandidates, &WL::input_map, &WL::output_map,
+    AskFor<IAddressCandidates, &IAddressCandidates::FindCandidates, kCandidatesPart>};
 const RequestKind kFindMatchingCandidates = {
-    RequestKind::kCandidates, &WL::input_map, &WL::candidate_output_map,
+    RequestKind::kCandidates, &WL::input_map, &WL::output_map,
     AskFor<IAddressCandidates2, &IAddressCandidates2::FindMatchingCandidates, kCandidatesPart,
-           FindWithMatchScore>,
-    IAddressCandidates2::kIid};
+           FindWithMatchScore>};
 const RequestKind kGeocodeStandardized = {
-    RequestKind::kMatch, &WL::std_input_map, &WL::match_output_map,
-    AskFor<IAdvancedGeocoding, &IAdvancedGeocoding::GeocodeStandardized, kMatchPart>,
-    IAdvancedGeocoding::kIid};
+    RequestKind::kMatch, &WL::std_input_map, &WL::output_map,
+    AskFor<IAdvancedGeocoding, &IAdvancedGeocoding::GeocodeStandardized, kMatchPart>};
 const RequestKind kFindStandardizedCandidates = {RequestKind::kCandidates, &WL::std_input_map,
-                                                 &WL::candidate_output_map, kAskStandardized,
-                                                 IAdvancedGeocoding::kIid};
+                                                 &WL::output_map, kAskStandardized};
 const RequestKind kDetectIntersection = {
     RequestKind::kFlag, &WL::input_map, nullptr,
-    AskFor<IIntersectionGeocoding, &IIntersectionGeocoding::DetectIntersection, kFlagPart>,
-    IIntersectionGeocoding::kIid};
+    AskFor<IIntersectionGeocoding, &IIntersectionGeocoding::DetectIntersection, kFlagPart>};
 const RequestKind kGeocodeStandardizedIntersection = {
-    RequestKind::kMatch, &WL::std_input_map, &WL::match_output_map,
+    RequestKind::kMatch, &WL::std_input_map, &WL::output_map,
     AskFor<IAdvancedIntersectionGeocoding,
-           &IAdvancedIntersectionGeocoding::GeocodeStandardizedIntersection, kMatchPart>,
-    IAdvancedIntersectionGeocoding::kIid};
+           &IAdvancedIntersectionGeocoding::GeocodeStandardizedIntersection, kMatchPart>};
 const RequestKind kFindStandardizedIntersections = {
-    RequestKind::kCandidates, &WL::std_input_map, &WL::intersection_output_map,
+    RequestKind::kCandidates, &WL::std_input_map, &WL::output_map,
     AskFor<IAdvancedIntersectionGeocoding,
            &IAdvancedIntersectionGeocoding::FindStandardizedIntersections, kCandidatesPart,
-           kAskStandardized>,
-    IAdvancedIntersectionGeocoding::kIid};
+           kAskStandardized>};
 const RequestKind kMatchWithIntersectionFlag = {RequestKind::kFlag, &WL::input_map,
-                                                &WL::std_output_map, MatchWithFlag,
-                                                IAdvancedGeocoding2::kIid};
-const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskForSuggestions,
-                              ICompleter::kIid};
+                                                &WL::std_output_map, MatchWithFlag};
+const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskForSuggestions};
 
 // ---- Asking ------------------------------------------------------------------------------------
 

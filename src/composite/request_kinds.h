@@ -45,7 +45,6 @@ struct RequestKind {
   // Calls the participant. One that lacks the interface is asked another way where there is one,
   // else the status is kNotOffered.
   void (*ask)(IUnknown* participant, IPropertySet* request, ParticipantAnswer* answer);
-  GUID interface;  // the one that is called, when the participant has it
 };
 
 extern const RequestKind kGeocodeAddress;

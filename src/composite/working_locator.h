@@ -68,11 +68,8 @@ struct WL {
   // For each address field of the participant, the composite's one that feeds it; -1 for none.
   std::vector<int32_t> input_positions;
   // From the participant's fields to the composite's.
-  Mappings match_output_map;
-  Mappings candidate_output_map;
-  Mappings intersection_output_map;
+  Mappings output_map;
   Mappings std_output_map;
-  Mappings std_intersection_output_map;
 
   std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
 

@@ -132,7 +132,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     const StringArray own_names = ListFieldNames(fields);
     columns.assign(batch->fields_.names.size(), -1);
     for (size_t i = 0; i < own_names.size(); ++i) {
-      const char16_t* name = task.participant->match_output_map.Lookup(own_names[i].c_str());
+      const char16_t* name = task.participant->output_map.Lookup(own_names[i].c_str());
       for (size_t k = 0; k < columns.size(); ++k) {
         if (CompareNoCase(batch->fields_.names[k], name) == 0) columns[k] = static_cast<int32_t>(i);
       }
