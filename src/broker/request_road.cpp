@@ -31,10 +31,10 @@ HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   values->RemoveProperty(u"magicKey");
   if (!has_category && MatchByHotFix() == Step::kDone) return S_OK;
 
-  step_ = {};
+  step_ = Clock::now();
   Check(broker_.ChooseForRequest(&request_, /*for_table=*/false));
   if (TryBrokeringTest() == Step::kDone) return S_OK;
-  if (!request_.has_explicit_country) times_[2] = step_.Stop();
+  if (!request_.has_explicit_country) times_[2] = MsSince(step_);
   best_ = BestAnswer(request_.text, request_.wants_address);
   hr = AskChosen();
   if (Succeeded(hr)) hr = FollowPickedKey();
@@ -67,7 +67,7 @@ HRESULT RequestRoad::AskChosen() {
     const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));
     return Failed(hr) ? hr : copy->SetProperty(u"useServiceDirectly", Variant(true));
   };
-  step_ = {};
+  step_ = Clock::now();
   return broker_.AskParticipants(
       kind_, choice, best_,
       [&](const ChosenParticipant& from, const ParticipantAnswer& answer) { Take(from, answer); });
@@ -75,8 +75,8 @@ HRESULT RequestRoad::AskChosen() {
 
 void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& answer) {
   const bool is_first_tier = from.tier == request_.participants[0].tier;
-  times_[request_.has_explicit_country ? 1 : is_first_tier ? 3 : 4] += step_.Stop();
-  step_ = {};
+  times_[request_.has_explicit_country ? 1 : is_first_tier ? 3 : 4] += MsSince(step_);
+  step_ = Clock::now();
   marks_[from.participant->index] = true;
   const int32_t known = CountOf(result_.candidates.Get());
   broker_.MergeAnswer(kind_, from, answer, &best_, &result_);
@@ -91,7 +91,7 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
 }
 
 void RequestRoad::Finish() {
-  times_[0] = watch_.Stop();
+  times_[0] = MsSince(start_);
   if (kind_.result == RequestKind::kMatch && best_.HasMatch()) WriteUsage(result_.match.Get());
   if (kind_.result != RequestKind::kCandidates) return;
   if (broker_.settings_.matcher_version >= 260 && !request_.wants_address) {

@@ -16,9 +16,9 @@
 #define BROKER_REQUEST_ROAD_H_
 
 #include <array>
+#include <chrono>
 
 #include "broker/broker_composite_locator.h"
-#include "broker/stopwatch.h"
 
 namespace Vrel {
 
@@ -54,6 +54,10 @@ class RequestRoad {
   void WriteUsage(IPropertySet* answer) const;
 
   void Tell(const char16_t* operation, const char16_t* text) const;
+  using Clock = std::chrono::steady_clock;
+  static int64_t MsSince(Clock::time_point start) {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  }
 
   BrokerCompositeLocator& broker_;
   const RequestKind& kind_;
@@ -62,9 +66,11 @@ class RequestRoad {
   ParticipantAnswer& result_;
   BestAnswer best_;
   BitSet marks_;  // participants that took part
-  // The whole request, the only participant of a country, the choice, the first tier, and the others.
+  // In milliseconds: the whole request, the only participant of a country, the choice, the first tier,
+  // and the others.
   std::array<int64_t, 6> times_{};
-  Stopwatch watch_, step_;
+  const Clock::time_point start_ = Clock::now();
+  Clock::time_point step_;  // its start
 };
 
 }  // namespace Vrel
