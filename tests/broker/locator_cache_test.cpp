@@ -1,16 +1,13 @@
 #include "broker/locator_cache.h"
 
-#include "class_for_test.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
-#include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_impl.h"
-#include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "module/workspaces/test_locators.h"
 #include "new_set.h"
-#include "platform/data/server_connection.h"
 #include "platform/data/store_fixture.h"
 #include "platform/system/files.h"
 
@@ -22,9 +19,8 @@ using Geocoding::CRefHandle;
 using Record = SRemoteAddressLocatorCache;
 
 // A locator on a server, and what stands for it when it was made from its description.
-class RemoteLocator final
-    : public ComObject<ILocator, ILocatorImpl, IRemoteLocatorInit, IAddressInputs,
-                       IAddressGeocoding, OnDemand<ICompositeLocator>> {
+class RemoteLocator final : public PlainLocator<ILocatorImpl, IRemoteLocatorInit, IAddressInputs,
+                                                IAddressGeocoding, OnDemand<ICompositeLocator>> {
  public:
   static inline int asked = 0;
   static inline CRefHandle<Record> made_from;
@@ -78,10 +74,6 @@ class RemoteLocator final
   }
   HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
   HRESULT SetCategory(const char16_t*) override { return S_OK; }
-  HRESULT GetDescription(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetDescription(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetCategory(BSTR*) override { return E_NOTIMPL; }
-  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
   HRESULT SetProperties(IPropertySet*) override { return E_NOTIMPL; }
   HRESULT GeocodeAddress(IPropertySet*, IPropertySet**) override { return E_NOTIMPL; }
   HRESULT MatchTable(ITable*, const char16_t*, const char16_t*, IUnknown*, const char16_t*,
@@ -104,7 +96,7 @@ class RemoteLocator final
 
 // The locators of a server: "World" is a composite.
 template <class... MoreFaces>
-class Workspace : public ComObject<ILocatorWorkspace, MoreFaces...> {
+class Workspace : public TestWorkspace<MoreFaces...> {
  public:
   HRESULT GetLocator(const char16_t* name, ILocator** out) override {
     StringArray participants;
@@ -112,31 +104,6 @@ class Workspace : public ComObject<ILocatorWorkspace, MoreFaces...> {
     if (ViewOf(name) == u"Endless") participants = {u"self"};
     return MakeObject<RemoteLocator>(participants).CopyTo(out);
   }
-  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName**) override { return E_NOTIMPL; }
-  HRESULT GetLocatorNames(int32_t, const char16_t*, IEnumLocatorName**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT GetLocators(int32_t, const char16_t*, IEnumLocator**) override { return E_NOTIMPL; }
-  HRESULT GetLocatorName(const char16_t*, ILocatorName**) override { return E_NOTIMPL; }
-  HRESULT GetLocatorStyle(const char16_t*, ILocatorStyle**) override { return E_NOTIMPL; }
-  HRESULT AddLocator(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                     ILocator**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT AddLocatorStyle(const char16_t*, ILocatorStyle*) override { return E_NOTIMPL; }
-  HRESULT SaveLocator(ILocator*) override { return E_NOTIMPL; }
-  HRESULT DeleteLocator(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT RenameLocator(const char16_t*, const char16_t*) override { return E_NOTIMPL; }
-  HRESULT CopyLocator(const char16_t*, const char16_t*) override { return E_NOTIMPL; }
-  HRESULT RebuildLocator(const char16_t*, ITrackCancel*) override { return E_NOTIMPL; }
-  HRESULT AddLocatorWithSuggestions(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                                    ILocator**) override {
-    return E_NOTIMPL;
-  }
-  HRESULT HasCompleterFormat(const char16_t*, VARIANT_BOOL*) override { return E_NOTIMPL; }
-  HRESULT StoreLocator(ILocator*, const char16_t*, IPropertySet*) override { return E_NOTIMPL; }
-  HRESULT BuildSuggestions(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT RemoveSuggestions(const char16_t*) override { return E_NOTIMPL; }
 };
 class ServerWorkspace final : public Workspace<IServerWorkspace> {
  public:

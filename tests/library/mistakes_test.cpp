@@ -10,11 +10,11 @@
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/reverse_geocoding.h"
-#include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "library/loaded_library.h"
 #include "library/town_locator.h"
+#include "module/diag/recording_logger.h"
 #include "new_process.h"
 #include "paths.h"
 #include "platform/com/com_object.h"
@@ -32,23 +32,6 @@ struct Mistake {
   HRESULT code;
   const char* sentence;  // a part of it
   std::function<HRESULT()> make;
-};
-
-class Log final : public ComObject<ILocatorLogger> {
- public:
-  HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t* text) override {
-    text_ += ToUtf8(text);
-    return S_OK;
-  }
-  HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return HandOut(true, out); }
-  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
-                                const char16_t*) override {
-    return S_OK;
-  }
-  std::string Take() { return std::exchange(text_, {}); }
-
- private:
-  std::string text_;
 };
 
 void MakeMistakes(const SharedFolder& folder) {
@@ -96,7 +79,7 @@ void MakeMistakes(const SharedFolder& folder) {
   std::filesystem::remove(ToUtf8(folder / u"gone"));
   ASSERT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, styles.Out()));
   WriteWholeFile(folder / u"town/Empty.loc", "");
-  const auto log = MakeObject<Log>();
+  const auto log = MakeObject<RecordingLogger>();
   const auto logging = manager.As<ILocatorManagerImpl>();
   ASSERT_EQ(S_OK, logging->AttachLocatorLogger(log.Get()));
 
@@ -226,9 +209,9 @@ void MakeMistakes(const SharedFolder& folder) {
   };
   for (const Mistake& each : mistakes) {
     FailWith(E_FAIL, u"The reason of an earlier mistake.");
-    log->Take();
+    log->TakeText();
     const HRESULT hr = each.make();
-    const std::string told = Failed(hr) ? ToUtf8(TakeErrorText()) : log->Take();
+    const std::string told = Failed(hr) ? ToUtf8(TakeErrorText()) : log->TakeText();
     EXPECT_EQ(each.code, hr) << each.what;
     EXPECT_THAT(told, testing::HasSubstr(each.sentence)) << each.what;
   }

@@ -34,6 +34,7 @@
 #include "library/console_host.h"
 #include "library/loaded_library.h"
 #include "long_searches.h"
+#include "new_set.h"
 #include "paths.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
@@ -89,6 +90,31 @@ TEST(MadeTown, IsThereForTheOthers) {
   if (!made_town) GTEST_SKIP() << "each of them makes its own";
   std::filesystem::remove_all(made_town);
   MakeTown(made_town);
+}
+
+// The locators of a folder, as a program finds them that has loaded the library.
+class Locators {
+ public:
+  explicit Locators(const std::string& folder) {
+    ComPtr<ILocatorManager> manager;
+    Check(CreateInstance(kLocatorManagerClass, manager.Out()));
+    Check(manager->GetLocatorWorkspaceFromPath(ToWide(folder).c_str(), workspace_.Out()));
+  }
+  ComPtr<ILocator> operator[](const char16_t* name) const {
+    ComPtr<ILocator> locator;
+    Check(workspace_->GetLocator(name, locator.Out()));
+    return locator;
+  }
+
+ private:
+  const LoadedLibrary library_{VREL_LIBRARY};
+  ComPtr<ILocatorWorkspace> workspace_;
+};
+
+ComPtr<IPropertySet> Match(const ComPtr<ILocator>& locator, const ComPtr<IPropertySet>& request) {
+  ComPtr<IPropertySet> match;
+  Check(locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+  return match;
 }
 
 class Town : public testing::Test {
@@ -406,12 +432,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
     ASSERT_EQ(Run(std::string("create numbers/") + made).status, 0) << made;
   }
 
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("numbers")).c_str(), workspace.Out()));
+  const Locators locators(Path("numbers"));
   // What each locator answers: a house (P) or several of its number (T), a place on the street (S), or the
   // nearest number (N).
   const struct {
@@ -562,15 +583,11 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Points", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
-    ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK, workspace->GetLocator(kLocators[i], locator.Out()));
+    const ComPtr<ILocator> locator = locators[kLocators[i]];
     for (const auto& row : kRows) {
-      const ComPtr<IPropertySet> request = NewPropertySet();
-      ComPtr<IPropertySet> match;
       const bool is_whole = std::string(row.asked).find(',') != std::string::npos;
-      request->SetProperty(u"Address",
-                           Variant(ToWide(row.asked) + (is_whole ? u"" : u", Salem, MA 01970")));
-      ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      const Variant address(ToWide(row.asked) + (is_whole ? u"" : u", Salem, MA 01970"));
+      const ComPtr<IPropertySet> match = Match(locator, NewSet({{u"Address", address}}));
       const std::string status = TextOf(match.Get(), u"Status");
       std::string answer;
       if (status != "U") {
@@ -683,15 +700,8 @@ TEST_F(Town, ThePlainCallMakesOnlyWhatIsMissing) {
 }
 
 TEST_F(Town, UnderstandsWhatPeopleWrite) {
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ComPtr<ILocator> town;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
-  ASSERT_EQ(S_OK, workspace->GetLocator(u"Town", town.Out()));
-  const auto geocoding = town.As<IAddressGeocoding>();
+  const Locators locators(Path("loc"));
+  const ComPtr<ILocator> town = locators[u"Town"];
 
   // A place is given where more than one would fit the address. Status, type and address as found.
   struct Row {
@@ -966,10 +976,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12#7 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1738#12 Elm St, Larkhaven", "U"},
        }) {
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    ComPtr<IPropertySet> match;
-    request->SetProperty(u"Address", Variant(ToWide(row.text)));
-    ASSERT_EQ(S_OK, geocoding->GeocodeAddress(request.Get(), match.Out())) << row.text;
+    const auto match = Match(town, NewSet({{u"Address", Variant(ToWide(row.text))}}));
     std::string answer = TextOf(match.Get(), u"Status");
     if (answer != "U") {
       answer += " " + TextOf(match.Get(), u"Addr_type") + " " + TextOf(match.Get(), u"Match_addr");
@@ -985,14 +992,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
 }
 
 TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ComPtr<ILocator> town;
-  ComPtr<IPropertySet> match;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
+  const Locators locators(Path("loc"));
   const struct {
     const char16_t *street, *city, *state, *zip;
     const char* address;
@@ -1081,14 +1081,12 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"PO Box 12", u"Larkhaven", u"ME", u"049981234", "04998, Larkhaven, ME"},
   };
   for (const char16_t* name : {u"Town", u"Apart"}) {
-    ASSERT_EQ(S_OK, workspace->GetLocator(name, town.Out()));
+    const ComPtr<ILocator> locator = locators[name];
     for (const auto& row : kRows) {
-      const ComPtr<IPropertySet> request = NewPropertySet();
-      request->SetProperty(u"Street", Variant(row.street));
-      request->SetProperty(u"City", Variant(row.city));
-      request->SetProperty(u"State", Variant(row.state));
-      request->SetProperty(u"Zip", Variant(row.zip));
-      ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      const auto match = Match(locator, NewSet({{u"Street", Variant(row.street)},
+                                                {u"City", Variant(row.city)},
+                                                {u"State", Variant(row.state)},
+                                                {u"Zip", Variant(row.zip)}}));
       EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), row.address)
           << ToUtf8(name) << ": " << ToUtf8(row.street) << ", " << ToUtf8(row.city) << " "
           << ToUtf8(row.zip);
@@ -1113,11 +1111,10 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
       {u"Larkhaven, Nova Scotia", u"Postal, populated place", "Larkhaven, Nova Scotia, CA"},
       {u"12 Nowhere St, Larkhaven, ME", u"Address", "(none)"},
   };
+  const ComPtr<ILocator> town = locators[u"Apart"];
   for (const auto& row : kKinds) {
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    request->SetProperty(u"Address", Variant(row.line));
-    request->SetProperty(u"category", Variant(row.category));
-    ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+    const auto match = Match(
+        town, NewSet({{u"Address", Variant(row.line)}, {u"category", Variant(row.category)}}));
     EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), row.address)
         << ToUtf8(row.line) << ": " << ToUtf8(row.category);
   }
@@ -1126,43 +1123,33 @@ TEST_F(Town, KnowsAddressesInFieldsAndTheNearestCorner) {
                                    {u"Points", u"12 Elm St, Larkhaven, ME"},
                                    {u"Postal", u"04998"},
                                    {u"Places", u"Larkhaven, ME"}}) {
-    ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK, workspace->GetLocator(name, locator.Out()));
+    const ComPtr<ILocator> locator = locators[name];
     for (const bool wanted : {false, true}) {
       const auto settings = locator.As<IGeocodingProperties>();
       settings->SetWriteXYCoordFields(wanted ? VARIANT_TRUE : VARIANT_FALSE);
       settings->SetWriteReferenceIDField(wanted ? VARIANT_TRUE : VARIANT_FALSE);
-      const ComPtr<IPropertySet> request = NewPropertySet();
-      request->SetProperty(u"Address", Variant(line));
-      ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      const auto match = Match(locator, NewSet({{u"Address", Variant(line)}}));
       for (const char16_t* field : {u"X", u"Y", u"Ref_ID"}) {
         EXPECT_EQ(TextOf(match.Get(), field) != "(none)", wanted) << ToUtf8(name) << ToUtf8(field);
       }
     }
   }
   const ComPtr<IPoint> place = MakePoint(-69.2081, 43.2013);
+  ComPtr<IPropertySet> match;
   ASSERT_EQ(S_OK,
             town.As<IReverseGeocoding>()->ReverseGeocode(place.Get(), VARIANT_TRUE, match.Out()));
   EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), "Elm St & 1st St, Larkhaven, ME 04998");
   // Also near a place, a house with its cross street lies in one point.
-  const ComPtr<IPropertySet> near = NewPropertySet();
-  near->SetProperty(u"Address", Variant(u"12 Elm St & 1st St"));
-  near->SetProperty(u"location", Variant(place));
-  ASSERT_EQ(S_OK, town.As<IAddressGeocoding>()->GeocodeAddress(near.Get(), match.Out()));
+  match = Match(
+      town, NewSet({{u"Address", Variant(u"12 Elm St & 1st St")}, {u"location", Variant(place)}}));
   Variant house;
   EXPECT_EQ(S_OK, match->GetProperty(u"Shape", house.Out()));
   EXPECT_TRUE(QueryFor<IPoint>(house.Get().punkVal));
 }
 
 TEST_F(Town, CutsAddressesIntoPartsWithoutReferenceData) {
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ComPtr<ILocator> streets;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("loc")).c_str(), workspace.Out()));
-  ASSERT_EQ(S_OK, workspace->GetLocator(u"Streets", streets.Out()));
+  const Locators locators(Path("loc"));
+  const ComPtr<ILocator> streets = locators[u"Streets"];
   for (const auto& [text, parts] : std::initializer_list<std::pair<const char*, const char*>>{
            {"12 N Mill St Apt 4, Salem, OR 97301-1234", "12|N Mill St|Apt 4|Salem|OR|97301-1234"},
            {"12 mill street new salem or 97301", "12|mill street||new salem|or|97301"},
@@ -1483,12 +1470,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
           Path("border.gpkg/houses") + " --suggestions")
           .status,
       0);
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("picks")).c_str(), workspace.Out()));
+  const Locators locators(Path("picks"));
   const struct {
     const char16_t *locator, *typed;
     const char *text, *house, *type;
@@ -1528,8 +1510,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
   };
   std::map<std::string, std::string> scores;
   for (const auto& pick : kPicks) {
-    ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK, workspace->GetLocator(pick.locator, locator.Out()));
+    const ComPtr<ILocator> locator = locators[pick.locator];
     const ComPtr<IPropertySet> typed = NewPropertySet(), asked = NewPropertySet();
     typed->SetProperty(u"text", Variant(pick.typed));
     ComPtr<IArray> rows, candidates;
@@ -1542,8 +1523,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
       row.As<IPropertySet>()->GetProperty(from, value.Out());
       asked->SetProperty(to, value);
     }
-    ComPtr<IPropertySet> match;
-    ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
+    ComPtr<IPropertySet> match = Match(locator, asked);
     EXPECT_EQ(TextOf(match.Get(), u"Match_addr"), pick.house) << pick.text;
     EXPECT_EQ(TextOf(match.Get(), u"House"),
               std::string(pick.house, strspn(pick.house, "0123456789")));
@@ -1563,7 +1543,7 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
     // The text alone is no pick.
     const std::string address = std::regex_replace(pick.text, std::regex(", (?=\\d)"), " ");
     asked->RemoveProperty(u"magicKey");
-    ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(asked.Get(), match.Out()));
+    match = Match(locator, asked);
     EXPECT_EQ(TextOf(match.Get(), u"Status") != "U",
               pick.locator == String(u"Houses") || std::string(pick.house).starts_with(address))
         << pick.text;
@@ -1602,14 +1582,8 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
                 "houses=elms.gpkg/elms streets=elms.gpkg/lines")
                 .status,
             0);
-  const LoadedLibrary library(VREL_LIBRARY);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  ComPtr<ILocator> locator;
-  ASSERT_EQ(S_OK, CreateInstance(kLocatorManagerClass, manager.Out()));
-  ASSERT_EQ(S_OK,
-            manager->GetLocatorWorkspaceFromPath(ToWide(Path("elms")).c_str(), workspace.Out()));
-  ASSERT_EQ(S_OK, workspace->GetLocator(u"Elms", locator.Out()));
+  const Locators locators(Path("elms"));
+  const ComPtr<ILocator> locator = locators[u"Elms"];
   const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
   ComPtr<IPoint> cove;
   ASSERT_EQ(S_OK, CreateInstance(kPointClass, cove.Out()));
@@ -1655,8 +1629,7 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     request->SetProperty(u"Address", Variant(row.text));
     for (const char* const answer : {row.answer, row.near_the_cove}) {
-      ComPtr<IPropertySet> match;
-      ASSERT_EQ(S_OK, locator.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()));
+      const ComPtr<IPropertySet> match = Match(locator, request);
       EXPECT_EQ(TextOf(match.Get(), u"Status") + " " + TextOf(match.Get(), u"Match_addr"), answer)
           << ToUtf8(row.text);
       request->SetProperty(u"location", Variant(cove));

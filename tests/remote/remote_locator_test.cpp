@@ -3,8 +3,8 @@
 
 #include <chrono>
 
-#include "interfaces/module/diag/locator_logger.h"
 #include "module/diag/locator_log.h"
+#include "module/diag/recording_logger.h"
 #include "module/values/secrets.h"
 #include "platform/com/failure.h"
 #include "remote_test.h"
@@ -19,27 +19,14 @@ using testing::IsEmpty;
 using testing::Not;
 
 // Collects every message while it lives.
-class MessageList final : public ComObject<ILocatorLogger> {
- public:
-  HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t* text) override {
-    all += ToUtf8(ViewOf(text));
-    return S_OK;
-  }
-  HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return HandOut(true, out); }
-  HRESULT LogMessageWithElapsed(int32_t level, int32_t code, double, const char16_t* source,
-                                const char16_t* text) override {
-    return LogMessage(level, code, source, text);
-  }
-  std::string all;
-};
 class EveryLog {
  public:
   EveryLog() { PushLocatorLogger(messages_.Get()); }
   ~EveryLog() { PopLocatorLogger(); }
-  std::string TakeMessages() { return std::exchange(messages_->all, {}); }
+  std::string TakeMessages() { return messages_->TakeText(); }
 
  private:
-  ComPtr<MessageList> messages_ = MakeObject<MessageList>();
+  const ComPtr<RecordingLogger> messages_ = MakeObject<RecordingLogger>();
 };
 
 // ---- Properties --------------------------------------------------------------------------------

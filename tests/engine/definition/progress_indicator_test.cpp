@@ -3,31 +3,16 @@
 #include <gtest/gtest.h>
 
 #include "module/diag/cancel_trackers.h"
+#include "platform/progress/host_tracker.h"
 
 namespace Vrel {
 
 namespace {
 
-struct Bar final : ComObject<IStepProgressor> {
-  HRESULT PutMessage(const char16_t*) override { return S_OK; }
-  HRESULT Show() override { return S_OK; }
-  HRESULT Hide() override { return S_OK; }
-  HRESULT Step() override { return S_OK; }
-  HRESULT PutMinimum(int32_t value) override { return Put(&minimum, value); }
-  HRESULT PutMaximum(int32_t value) override { return Put(&maximum, value); }
-  HRESULT PutStepValue(int32_t value) override { return Put(&step, value); }
-  HRESULT PutPosition(int32_t value) override { return Put(&position, value); }
-  static HRESULT Put(int32_t* place, int32_t value) {
-    *place = value;
-    return S_OK;
-  }
-  int32_t minimum = -1, maximum = -1, step = -1, position = -1;
-};
-
 TEST(ProgressIndicator, BringsAnyRangeOntoTheBar) {
-  const auto bar = MakeObject<Bar>();
+  const auto bar = MakeObject<HostProgress>(nullptr);
   const auto tracker = MakeObject<TrackCancelStub>();
-  tracker->put_Progressor(bar.Get());
+  tracker->put_Progressor(bar->Identity());
   ComPtr<IUnknown> held;
   {
     ComPtr<IProgressIndicator> progress;
@@ -37,21 +22,22 @@ TEST(ProgressIndicator, BringsAnyRangeOntoTheBar) {
 
     EXPECT_EQ(E_FAIL, progress->SetRange(0, 100, 100));
     ASSERT_EQ(S_OK, progress->SetRange(1000, 5000000001000, 50000000000));
-    EXPECT_EQ(2147483647, bar->maximum);
-    EXPECT_EQ(21474836, bar->step);
+    EXPECT_EQ(2147483647, bar->State().maximum);
+    bar->Step();
+    EXPECT_EQ(21474836, bar->State().position);
     const struct {
       int64_t position;
       int32_t shown;
     } cases[] = {{1000, 0}, {2500000001000, 1073741823}, {6000000000000, 2147483647}, {-5, 0}};
     for (const auto& each : cases) {
       progress->SetPosition(each.position);
-      EXPECT_EQ(each.shown, bar->position) << each.position;
+      EXPECT_EQ(each.shown, bar->State().position) << each.position;
     }
     progress->Step(2500000000000);
-    EXPECT_EQ(1073741823, bar->position);
+    EXPECT_EQ(1073741823, bar->State().position);
   }
   tracker->get_Progressor(held.Out());
-  EXPECT_TRUE(IsSameObject(bar.Get(), held.Get()));
+  EXPECT_TRUE(IsSameObject(bar->Identity(), held.Get()));
 }
 
 TEST(ProgressIndicator, SaysWhetherTheHostGoesOn) {

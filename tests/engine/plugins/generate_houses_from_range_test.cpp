@@ -1,42 +1,19 @@
 #include <cmath>
 
-#include "engine/plugins/candidate.h"
+#include "engine/plugins/made_streets.h"
 #include "engine/plugins/run_method.h"
-#include "module/shapes/test_shape.h"
-#include "module/values/variants.h"
-#include "platform/core/create.h"
 
 namespace Vrel {
 
 namespace {
 
 // A street from (0, 0) to (1000, 0), with its range in the first four fields.
-class Street final : public ComObject<IDatabaseRecord> {
- public:
-  explicit Street(StringArray values) : values_(std::move(values)) {}
-  HRESULT GetRecordId(uint32_t*) override { return E_NOTIMPL; }
-  HRESULT GetFieldValue(uint32_t field, const char16_t** out) override {
-    *out = values_.at(field).c_str();
-    return S_OK;
-  }
-  HRESULT GetShape(int32_t, IPrimitiveShape** out) override { return line.CopyTo(out); }
-
-  ComPtr<TestShape> line = MakeLine();
-
- private:
-  // With the extent that streets of an index have.
-  static ComPtr<TestShape> MakeLine() {
-    auto made = TestShape::Make({{{0, 0}, {1000, 0}}});
-    made->extent = ShapeExtent{{0, 0, 1000, 0}};
-    return made;
-  }
-  StringArray values_;
-};
-
 ComPtr<Candidate> MakeStreet(const char16_t* from, const char16_t* to, const char16_t* side,
                              const char16_t* parity) {
   auto candidate = MakeObject<Candidate>();
-  candidate->computed_row = MakeObject<Street>(StringArray{from, to, side, parity});
+  const auto line = TestShape::Make({{{0, 0}, {1000, 0}}});
+  line->extent = ShapeExtent{{0, 0, 1000, 0}};  // as streets of an index have it
+  candidate->computed_row = MakeObject<MadeStreet>(StringArray{from, to, side, parity}, line);
   candidate->values_bound = true;
   ComPtr<IFieldsEdit> fields = NewFields();
   for (const char16_t* name : {u"From", u"To", u"Side", u"Parity"}) {

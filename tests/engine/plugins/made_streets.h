@@ -14,20 +14,20 @@
 
 namespace Vrel {
 
+// A record with these values in its fields.
 class MadeStreet final : public ComObject<IDatabaseRecord> {
  public:
-  MadeStreet(StringArray values, ComPtr<TestShape> line)
-      : values_(std::move(values)), line_(std::move(line)) {}
+  MadeStreet(StringArray its_values, ComPtr<TestShape> its_line)
+      : values(std::move(its_values)), line(std::move(its_line)) {}
   HRESULT GetRecordId(uint32_t*) override { return E_NOTIMPL; }
   HRESULT GetFieldValue(uint32_t field, const char16_t** out) override {
-    *out = values_.at(field).c_str();
+    *out = values.at(field).c_str();
     return S_OK;
   }
-  HRESULT GetShape(int32_t, IPrimitiveShape** out) override { return line_.CopyTo(out); }
+  HRESULT GetShape(int32_t, IPrimitiveShape** out) override { return line.CopyTo(out); }
 
- private:
-  const StringArray values_;
-  const ComPtr<TestShape> line_;
+  const StringArray values;
+  const ComPtr<TestShape> line;
 };
 
 // The first name is the address, too. Its fields are called Name0, Name1 …

@@ -2,32 +2,13 @@
 #include <cmath>
 #include <cstdlib>
 
-#include "engine/plugins/candidate.h"
+#include "engine/plugins/made_streets.h"
 #include "engine/plugins/run_method.h"
-#include "module/shapes/test_shape.h"
-#include "module/values/variants.h"
-#include "platform/core/create.h"
 #include "reference_data.h"
 
 namespace Vrel {
 
 namespace {
-
-// One side of a street with plain numbers, as a record of reference data.
-class RealStreet final : public ComObject<IDatabaseRecord> {
- public:
-  RealStreet(String from, String to, const char16_t* side, ComPtr<TestShape> line)
-      : values{std::move(from), std::move(to), side}, line(std::move(line)) {}
-  HRESULT GetRecordId(uint32_t*) override { return E_NOTIMPL; }
-  HRESULT GetFieldValue(uint32_t field, const char16_t** out) override {
-    *out = values[field].c_str();
-    return S_OK;
-  }
-  HRESULT GetShape(int32_t, IPrimitiveShape** out) override { return line.CopyTo(out); }
-
-  const String values[3];
-  const ComPtr<TestShape> line;
-};
 
 ComPtr<TestShape> ReadLine(std::string_view wkt) {
   TestShape::Parts parts(1);
@@ -46,10 +27,11 @@ ComPtr<TestShape> ReadLine(std::string_view wkt) {
   return line;
 }
 
-std::vector<ComPtr<RealStreet>> ReadStreets() {
+// Each side of a street with plain numbers: the first one, the last one and the side.
+std::vector<ComPtr<MadeStreet>> ReadStreets() {
   const std::vector<ReferenceColumn> columns =
       ReadColumns("streets.csv.xz", {"left_from", "left_to", "right_from", "right_to", "wkt"});
-  std::vector<ComPtr<RealStreet>> streets;
+  std::vector<ComPtr<MadeStreet>> streets;
   for (uint32_t row = 0; row < columns[4].GetCount(); row += 7) {
     const ComPtr<TestShape> line = ReadLine(columns[4][row]);
     for (int side = 0; side < 2; ++side) {
@@ -58,7 +40,7 @@ std::vector<ComPtr<RealStreet>> ReadStreets() {
         return !text.empty() && std::all_of(text.begin(), text.end(), IsDigit);
       };
       if (!is_number(from) || !is_number(to) || from == to) continue;
-      streets.push_back(MakeObject<RealStreet>(from, to, side ? u"R" : u"L", line));
+      streets.push_back(MakeObject<MadeStreet>(StringArray{from, to, side ? u"R" : u"L"}, line));
     }
   }
   return streets;
@@ -82,7 +64,7 @@ class RealStreetsTest : public testing::Test {
     EXPECT_EQ(ObjectOf<IPrimitiveShape>(method.value)->GetPoints(nullptr, xy, nullptr, nullptr),
               S_OK);
   }
-  const std::vector<ComPtr<RealStreet>> streets_ = ReadStreets();
+  const std::vector<ComPtr<MadeStreet>> streets_ = ReadStreets();
 };
 
 TEST_F(RealStreetsTest, PlacesLeadBackToTheirHouses) {
@@ -96,7 +78,7 @@ TEST_F(RealStreetsTest, PlacesLeadBackToTheirHouses) {
     TestMethod match(u"MatchHouseToRange"), place(u"Interpolate", parameters);
     TestMethod back(u"GenerateHousesFromRange", parameters);
     int houses = 0, others = 0;
-    for (const ComPtr<RealStreet>& street : streets_) {
+    for (const ComPtr<MadeStreet>& street : streets_) {
       const int from = std::stoi(ToUtf8(street->values[0])),
                 to = std::stoi(ToUtf8(street->values[1]));
       const int house = from + (to - from) / 6 * 2;
@@ -130,7 +112,7 @@ TEST_F(RealStreetsTest, PlacesLeadBackToTheirHouses) {
 
 TEST_F(RealStreetsTest, OffsetsAreMetersOnTheRightSide) {
   TestMethod on_line(u"Interpolate"), beside(u"Interpolate", {{u"SideOffset", 20}});
-  for (const ComPtr<RealStreet>& street : streets_) {
+  for (const ComPtr<MadeStreet>& street : streets_) {
     const std::vector<double>& line = street->line->xy;
     if (line.size() != 4 || (line[0] == line[2] && line[1] == line[3])) continue;
     const bool left = street->values[2] == u"L";

@@ -22,7 +22,7 @@ class RecordingLogger final : public ComObject<ILocatorLogger> {
   HRESULT LogMessage(int32_t level, int32_t code, const char16_t* source,
                      const char16_t* text) override {
     std::lock_guard guard(lock_);
-    messages_.push_back({level, code, source, text});
+    messages_.push_back({level, code, String(ViewOf(source)), String(ViewOf(text))});
     return S_OK;
   }
   HRESULT WillLog(int32_t level, VARIANT_BOOL* out) override {
@@ -37,6 +37,11 @@ class RecordingLogger final : public ComObject<ILocatorLogger> {
   std::vector<Message> Take() {
     std::lock_guard guard(lock_);
     return std::exchange(messages_, {});
+  }
+  std::string TakeText() {  // of all messages
+    std::string text;
+    for (const Message& message : Take()) text += ToUtf8(message.text);
+    return text;
   }
 
   int32_t max_level = 100;

@@ -5,7 +5,6 @@
 #include "analyzer_messages.h"
 #include "interfaces/locators/analyze_locator.h"
 #include "interfaces/locators/composite_locator.h"
-#include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/place_name_alias.h"
 #include "platform/data/arrays.h"
@@ -20,14 +19,9 @@ namespace {
 using testing::ElementsAre;
 
 // A locator that may be a composite and may have a table of place names.
-class Locator final : public ComObject<ILocator, ILocatorDataset, IAnalyzeLocator, IPlaceNameAlias,
-                                       OnDemand<ICompositeLocator>> {
+class Locator final : public PlainLocator<ILocatorDataset, IAnalyzeLocator, IPlaceNameAlias,
+                                          OnDemand<ICompositeLocator>> {
  public:
-  HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDescription(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetDescription(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetCategory(BSTR*) override { return E_NOTIMPL; }
-  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
   HRESULT GetLocatorName(ILocatorName** out) override {
     return ComPtr<ILocatorName>(name).CopyTo(out);
   }

@@ -1,9 +1,10 @@
-// Small locator objects of the tests: names that keep what they are given, and a workspace that
-// only knows its name.
+// Small locator objects of the tests: names that keep what they are given, and a locator and a
+// workspace that do nothing, of which tests override what they need.
 #ifndef TESTS_MODULE_WORKSPACES_TEST_LOCATORS_H_
 #define TESTS_MODULE_WORKSPACES_TEST_LOCATORS_H_
 
 #include "class_for_test.h"
+#include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
@@ -24,12 +25,22 @@ inline ComPtr<IWorkspaceName> NewWorkspaceName(const GUID& factory, const String
 }
 
 template <class... Faces>
+class PlainLocator : public ComObject<ILocator, Faces...> {
+ public:
+  HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
+  HRESULT GetDescription(BSTR*) override { return E_NOTIMPL; }
+  HRESULT SetDescription(const char16_t*) override { return E_NOTIMPL; }
+  HRESULT GetCategory(BSTR*) override { return E_NOTIMPL; }
+  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
+};
+
+template <class... Faces>
 class TestWorkspace : public ComObject<ILocatorWorkspace, Faces...> {
  public:
-  explicit TestWorkspace(ILocatorWorkspaceName* name) : name_(name) {}
-  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override {
-    return name_.CopyTo(out);
-  }
+  ComPtr<ILocatorWorkspaceName> name;
+
+  explicit TestWorkspace(ILocatorWorkspaceName* its_name = nullptr) : name(its_name) {}
+  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override { return name.CopyTo(out); }
   HRESULT GetLocatorNames(int32_t, const char16_t*, IEnumLocatorName**) override { return kNo; }
   HRESULT GetLocators(int32_t, const char16_t*, IEnumLocator**) override { return kNo; }
   HRESULT GetLocatorName(const char16_t*, ILocatorName**) override { return kNo; }
@@ -56,7 +67,6 @@ class TestWorkspace : public ComObject<ILocatorWorkspace, Faces...> {
 
  private:
   static constexpr HRESULT kNo = E_NOTIMPL;
-  ComPtr<ILocatorWorkspaceName> name_;
 };
 
 // A path answers a workspace name too, as folders do, unless the test takes that away.

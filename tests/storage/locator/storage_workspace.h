@@ -8,10 +8,8 @@
 #ifndef TESTS_STORAGE_LOCATOR_STORAGE_WORKSPACE_H_
 #define TESTS_STORAGE_LOCATOR_STORAGE_WORKSPACE_H_
 
-#include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
-#include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "platform/com/com_object.h"
+#include "module/workspaces/test_locators.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/names.h"
@@ -20,41 +18,16 @@
 
 namespace Vrel {
 
-class StorageWorkspace final : public ComObject<ILocatorWorkspace, ILocatorWorkspaceImpl> {
+class StorageWorkspace final : public TestWorkspace<ILocatorWorkspaceImpl> {
  public:
-  ComPtr<ILocatorWorkspaceName> name;  // set while a test runs
-  String folder;                       // empty for a database
+  String folder;  // empty for a database
 
-  HRESULT GetLocatorWorkspaceName(ILocatorWorkspaceName** out) override { return name.CopyTo(out); }
   HRESULT GetIndexTableName(const char16_t* locator, BSTR* out) override {
     return HandOut(
         folder.empty() ? locator + String(u"_lox") : JoinPath(folder, locator + String(u".lox")),
         out);
   }
 
-  HRESULT GetLocatorNames(int32_t, const char16_t*, IEnumLocatorName**) override { return No(); }
-  HRESULT GetLocators(int32_t, const char16_t*, IEnumLocator**) override { return No(); }
-  HRESULT GetLocatorName(const char16_t*, ILocatorName**) override { return No(); }
-  HRESULT GetLocator(const char16_t*, ILocator**) override { return No(); }
-  HRESULT GetLocatorStyle(const char16_t*, ILocatorStyle**) override { return No(); }
-  HRESULT AddLocator(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                     ILocator**) override {
-    return No();
-  }
-  HRESULT AddLocatorStyle(const char16_t*, ILocatorStyle*) override { return No(); }
-  HRESULT SaveLocator(ILocator*) override { return No(); }
-  HRESULT DeleteLocator(const char16_t*) override { return No(); }
-  HRESULT RenameLocator(const char16_t*, const char16_t*) override { return No(); }
-  HRESULT CopyLocator(const char16_t*, const char16_t*) override { return No(); }
-  HRESULT RebuildLocator(const char16_t*, ITrackCancel*) override { return No(); }
-  HRESULT AddLocatorWithSuggestions(const char16_t*, ILocator*, const char16_t*, ITrackCancel*,
-                                    ILocator**) override {
-    return No();
-  }
-  HRESULT HasCompleterFormat(const char16_t*, VARIANT_BOOL*) override { return No(); }
-  HRESULT StoreLocator(ILocator*, const char16_t*, IPropertySet*) override { return No(); }
-  HRESULT BuildSuggestions(const char16_t*) override { return No(); }
-  HRESULT RemoveSuggestions(const char16_t*) override { return No(); }
   HRESULT GetIndexTableNames(IEnumBSTR**) override { return No(); }
   HRESULT SplitName(const char16_t*, BSTR*, BSTR*) override { return No(); }
   HRESULT PutMetadata(const char16_t*, IPropertySet*) override { return No(); }

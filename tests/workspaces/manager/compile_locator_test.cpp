@@ -13,13 +13,8 @@ namespace Vrel {
 
 namespace {
 
-class Composite final : public ComObject<ILocator, ICompositeLocatorImpl> {
+class Composite final : public PlainLocator<ICompositeLocatorImpl> {
  public:
-  HRESULT GetName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDescription(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetDescription(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetCategory(BSTR*) override { return E_NOTIMPL; }
-  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
   HRESULT GetParticipantNames(IEnumLocatorName** stored, IEnumBSTR**) override {
     *stored = MakeObject<LocatorNameEnumerator>(participants).Detach();
     return S_OK;

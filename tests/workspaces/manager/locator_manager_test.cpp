@@ -1,7 +1,7 @@
 #include "workspaces/manager/locator_manager.h"
 
 #include "new_process.h"
-#include "platform/progress/progress.h"
+#include "platform/progress/host_tracker.h"
 #include "workspaces/manager/test_composite.h"
 
 namespace Vrel {
@@ -140,25 +140,17 @@ TEST_F(MovedCompositeTest, FindsItsParticipants) {
 }
 
 TEST_F(ManagerTest, CopiesTellTheirProgress) {
-  class Bar final : public ComObject<IStepProgressor> {
-   public:
-    HRESULT PutMessage(const char16_t* text) override { return Note("message", text); }
-    HRESULT Show() override { return Note("show"); }
-    HRESULT Hide() override { return Note("hide"); }
-    HRESULT Step() override { return S_OK; }
-    HRESULT PutMinimum(int32_t) override { return S_OK; }
-    HRESULT PutMaximum(int32_t) override { return S_OK; }
-    HRESULT PutStepValue(int32_t) override { return S_OK; }
-    HRESULT PutPosition(int32_t) override { return S_OK; }
-  };
   ComPtr<ILocatorName> source;
   workspace->GetLocatorName(u"Streets", source.Out());
   VARIANT_BOOL move = VARIANT_FALSE;
   calls.clear();
+  const auto bar = MakeObject<HostProgress>([](const ProgressState& now) {
+    Note(now.is_shown ? "shown:" : "hidden:", now.message.c_str());
+  });
   EXPECT_EQ(S_OK, manager->CopyLocatorWithProgress(source.Get(), workspace.Get(), &move, nullptr,
-                                                   MakeObject<Bar>().Get()));
-  EXPECT_EQ("message Copying address locator 'Streets'...", calls[1]);
-  EXPECT_EQ("hide", calls.back());
+                                                   bar.Get()));
+  EXPECT_EQ("shown: Copying address locator 'Streets'...", calls[2]);
+  EXPECT_EQ("hidden: ", calls.back());
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "killed_process.h"
 #include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
+#include "platform/progress/host_tracker.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
 #include "workspaces/manager/test_composite.h"
 
@@ -142,40 +143,22 @@ TEST_F(PackagingTest, ACompositeWithinItselfIsRefused) {
 }
 
 TEST(MultiprocessProgress, EveryPartHasItsShare) {
-  class Bar final : public ComObject<IStepProgressor> {
-   public:
-    HRESULT PutMessage(const char16_t*) override { return S_OK; }
-    HRESULT Show() override { return S_OK; }
-    HRESULT Hide() override { return S_OK; }
-    HRESULT Step() override { return S_OK; }
-    HRESULT PutMinimum(int32_t) override { return S_OK; }
-    HRESULT PutMaximum(int32_t value) override {
-      maximum = value;
-      return S_OK;
-    }
-    HRESULT PutStepValue(int32_t) override { return S_OK; }
-    HRESULT PutPosition(int32_t value) override {
-      position = value;
-      return S_OK;
-    }
-    int32_t maximum = 0, position = 0;
-  };
-  const auto bar = MakeObject<Bar>();
+  const auto bar = MakeObject<HostProgress>(nullptr);
   const auto parts =
       MakeObject<MultiprocessProgressIndicator>(bar.Get(), std::vector<uint64_t>{1000, 3000});
   parts->NextPart();
   parts->PutMaximum(100);
   parts->PutPosition(99);
   parts->Step();
-  EXPECT_EQ(1000, bar->position);
+  EXPECT_EQ(1000, bar->State().position);
   parts->NextPart();
   parts->PutPosition(50);
-  EXPECT_EQ(2500, bar->position);
+  EXPECT_EQ(2500, bar->State().position);
   parts->PutMaximum(0);  // an empty range
   parts->PutPosition(7);
-  EXPECT_EQ(1000, bar->position);
+  EXPECT_EQ(1000, bar->State().position);
   MakeObject<MultiprocessProgressIndicator>(bar.Get(), std::vector<uint64_t>{3'000'000'000});
-  EXPECT_EQ(1'500'000'000, bar->maximum);
+  EXPECT_EQ(1'500'000'000, bar->State().maximum);
 }
 
 }  // namespace

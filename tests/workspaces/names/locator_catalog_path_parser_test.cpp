@@ -84,7 +84,6 @@ class Portal final : public ComObject<IConnectionList, IName, IPortalContent> {
 
 class Server final : public TestWorkspace<IServerLocators, IServerWorkspace> {
  public:
-  Server() : TestWorkspace(nullptr) {}
   HRESULT SetConnection(IServerConnection*) override { return S_OK; }
   HRESULT GetServer(IServerConnection**) override { return E_NOTIMPL; }
   HRESULT GetLocatorName(const char16_t* name, ILocatorName** out) override {
@@ -157,13 +156,9 @@ class Element final : public ComObject<IDataElement, IDEAddressLocator> {
 };
 
 class LocatorWithInputs final
-    : public ComObject<ILocator, IAddressInputs, ISingleLineAddressInput, IBrowseOptions> {
+    : public PlainLocator<IAddressInputs, ISingleLineAddressInput, IBrowseOptions> {
  public:
   HRESULT GetName(BSTR* out) override { return HandOut(u"Streets", out); }
-  HRESULT GetDescription(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetDescription(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetCategory(BSTR*) override { return E_NOTIMPL; }
-  HRESULT CreateUserInterface(IUnknown**) override { return E_NOTIMPL; }
   HRESULT GetAddressFields(IFields** out) override {
     const auto fields = NewFields();
     fields->AddField(NewField(u"Street", kFieldText).Get());
