@@ -73,7 +73,7 @@ bool IsEmpty(FILE* file) { return fseek(file, 0, SEEK_END) == 0 && ftell(file) =
 // The file is open only for the moment, so it can be read, moved and deleted at any time.
 void WriteToFile(const String& text) {
   HmAutoLock guard(file_lock);
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(OpenTextFile(log_path, "a"), fclose);
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(OpenLog(log_path), fclose);
   if (!file) return;
   // Each text is one write at the end of the file: those of several processes never mix.
   setvbuf(file.get(), nullptr, _IONBF, 0);

@@ -42,7 +42,7 @@ void WriteLine(int file, int32_t level, std::u16string_view source, int32_t code
 
 ServerLogger::ServerLogger() {
   Guard([&] {
-    file_ = OpenTextFile(GetEnvironment("VREL_SERVER_LOG"), "a");
+    file_ = OpenLog(GetEnvironment("VREL_SERVER_LOG"));
     String level = GetEnvironment("VREL_SERVER_LOG_LEVEL");
     max_level_ = level.empty() ? 3 : ToNumber<int32_t>(level);
   });

@@ -264,9 +264,9 @@ class CMemFile final : public CFileBase {
   uint32_t growth_;
 };
 
-// A C file for reading and writing lines; null leaves the reason in LastError. The caller closes
-// it. Mode "a" is for logs that the host names: they are made for their owner only.
-FILE* OpenTextFile(std::u16string_view path, const char* mode);
+// A log that the host names, for writing at its end. It is made for its owner only. Null leaves the reason in
+// LastError; the caller closes the file.
+FILE* OpenLog(std::u16string_view path);
 
 }  // namespace Vrel
 

@@ -14,26 +14,27 @@ inline std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-// Whether the user can rely on what `maker` has put into the folder: not where everybody may put
-// something, or where each member of a group may delete only his own, unless `maker` owns the folder.
-// The system itself asks the same of files there, where its protection is on.
-inline bool IsReliable(uid_t maker, const struct stat& folder) {
-  return maker == geteuid() || maker == 0 || maker == folder.st_uid ||
-         !(folder.st_mode & (S_IWOTH | S_ISVTX));
-}
-inline bool IsReliable(uid_t maker, const std::string& path) {
+// Folders in which something of others may not be what the user takes it for.
+constexpr mode_t kOfEverybody =
+    S_IWOTH;  // a link: strangers can make one that leads to a file of his
+constexpr mode_t kEachHisOwn =
+    S_ISVTX;  // what changes or deletes other files: only their owners may do that
+constexpr mode_t kLikeTmp =
+    kOfEverybody | kEachHisOwn;  // any file: elsewhere people share them on purpose
+
+// Whether the user can rely on what `maker` has put at the path: not in such a folder, unless `maker` owns it.
+inline bool IsReliable(uid_t maker, const std::string& path, mode_t doubtful) {
   struct stat folder;
-  return stat(FolderOf(path).c_str(), &folder) == 0 && IsReliable(maker, folder);
+  return stat(FolderOf(path).c_str(), &folder) == 0 &&
+         (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
+          (folder.st_mode & doubtful) != doubtful);
 }
 
-// Whether the user may write into a file that is there, or replace it. Where each may delete only what is
-// his own, as in /tmp, somebody else may have put it where the user expects a new one, to read that.
-// Elsewhere people share their files on purpose.
+// Whether the user may write into a file that is there, or replace it. In a folder such as /tmp somebody else may
+// have put it where he expects a new one, to read that.
 inline bool MayBeWritten(const std::string& path) {
-  struct stat file, folder;
-  return lstat(path.c_str(), &file) != 0 ||
-         (stat(FolderOf(path).c_str(), &folder) == 0 &&
-          (!(folder.st_mode & S_ISVTX) || IsReliable(file.st_uid, folder)));
+  struct stat file;
+  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path, kLikeTmp);
 }
 
 // Whether a file has the owner of its folder.

@@ -159,30 +159,42 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
 }
 
 // In a folder such as /tmp, only files of the user, of root and of the folder's owner are written. Elsewhere
-// people share them on purpose.
-TEST(Files, NothingIsWrittenIntoFilesOfStrangers) {
+// people share them on purpose. What a claim says is done with the user's rights, which its maker may lack.
+TEST(Files, NothingIsDoneForStrangers) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
   constexpr uid_t kUser = 1234, kOther = 65534, kOwner = 4321;
   constexpr struct {
     mode_t mode;
     uid_t maker;
-    bool is_reliable;
-  } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
-                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true},
-                {01775, kOther, false}};
-  const std::string native = folder.Native(), log = native + "/log";
+    bool is_written, is_finished;
+  } kCases[] = {{01777, kOther, false, false}, {01777, kOwner, true, true},
+                {01777, kUser, true, true},    {01777, 0, true, true},
+                {0777, kOther, true, true},    {0775, kOther, true, true},
+                {01775, kOther, true, false}};
+  const std::string native = folder.Native(), log = native + "/log", left = native + "/left";
   WriteText(folder / u"log", "");
-  chmod(log.c_str(), 0666);
+  InChild(false, [&] {
+    PathClaim killed;
+    killed.Take(folder / u"left");
+    _exit(0);
+    return 0;
+  });
+  for (const std::string& file : {log, left}) ASSERT_EQ(0, chmod(file.c_str(), 0666));
   ASSERT_EQ(0, chown(native.c_str(), kOwner, kUser));
   for (const auto& each : kCases) {
     SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
-    ASSERT_EQ(0, chown(log.c_str(), each.maker, kUser));
+    for (const std::string& file : {log, left}) {
+      ASSERT_EQ(0, chown(file.c_str(), each.maker, kUser));
+    }
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
-    EXPECT_EQ(each.is_reliable ? 3 : 0, InChild(false, [&] {
+    EXPECT_EQ((each.is_written ? 3 : 0) + (each.is_finished ? 4 : 0), InChild(false, [&] {
                 if (setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
+                PathClaim claim;
+                const int is_finished = claim.TakeOver(folder / u"left") ? 4 : 0;
+                claim.Leave();
                 const int is_written = CFile().Open(folder / u"log", FileMode::kCreate) ? 2 : 0;
-                return is_written + (OpenTextFile(folder / u"log", "a") ? 1 : 0);
+                return is_finished + is_written + (OpenLog(folder / u"log") ? 1 : 0);
               }));
   }
   // The path of this one may be a stranger's, too, so he would read what is written into his log.
@@ -383,7 +395,7 @@ TEST(Files, NothingIsWrittenWhereALinkLeads) {
     for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
       EXPECT_FALSE(CFile().Open(link, mode));
     }
-    for (const char* mode : {"a", "w", "r+"}) EXPECT_EQ(nullptr, OpenTextFile(link, mode));
+    EXPECT_EQ(nullptr, OpenLog(link));
     EXPECT_TRUE(CanWriteWholeFile(link) && WriteWholeFile(link, "whole"));
     EXPECT_FALSE(std::filesystem::is_symlink(NativePath(link)));
     if (target == std::string("old")) {  // private there, and given to strangers
@@ -596,7 +608,7 @@ TEST(CFile, WhatIsWrittenInPlaceHasOneName) {
   for (const FileMode mode : {FileMode::kUpdate, FileMode::kCreate, FileMode::kKeep}) {
     EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return CFile().Open(folder / u"log", mode); }));
   }
-  for (const char* mode : {"a", "w"}) EXPECT_EQ(nullptr, OpenTextFile(folder / u"log", mode));
+  EXPECT_EQ(nullptr, OpenLog(folder / u"log"));
   EXPECT_EQ("Dear Anna,", ReadText(folder / u"letter.txt"));
   ASSERT_TRUE(DeleteFile(folder / u"letter.txt"));
   EXPECT_TRUE(CFile().Open(folder / u"log", FileMode::kCreate));
@@ -642,25 +654,16 @@ TEST(CMemFile, BehavesAsAFile) {
   EXPECT_EQ(1u, file.GetLength());
 }
 
-TEST(OpenTextFile, AppendsAndReadsLines) {
+TEST(OpenLog, WritesAtTheEnd) {
   TempFolder folder;
-  const String path = folder / u"log.txt";
   for (const char* line : {"one\r\n", "two\r\n"}) {
-    FILE* file = OpenTextFile(path, "a");
+    FILE* file = OpenLog(folder / u"log.txt");
     ASSERT_NE(nullptr, file);
     fputs(line, file);
     fclose(file);
   }
-  FILE* file = OpenTextFile(path, "r");
-  ASSERT_NE(nullptr, file);
-  char line[20];
-  EXPECT_STREQ("one\r\n", fgets(line, 20, file));
-  EXPECT_STREQ("two\r\n", fgets(line, 20, file));
-  fclose(file);
-  EXPECT_EQ(kErrorNotFound,
-            ErrorOf([&] { return OpenTextFile(folder / u"none", "r") != nullptr; }));
-  EXPECT_EQ(kErrorAccessDenied,
-            ErrorOf([&] { return OpenTextFile(folder / u"", "r") != nullptr; }));
+  EXPECT_EQ("one\r\ntwo\r\n", ReadText(folder / u"log.txt"));
+  EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return OpenLog(folder / u"") != nullptr; }));
 }
 
 }  // namespace
