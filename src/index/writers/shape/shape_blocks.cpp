@@ -187,6 +187,7 @@ void ShapeBlocks::ReadShapes(const ShapeGrid& grid, uint32_t units) {
       rec.x = static_cast<uint32_t>((own.x_min + own.x_max - 2 * box_.x_min) / 2);
       rec.y = static_cast<uint32_t>((own.y_min + own.y_max - 2 * box_.y_min) / 2);
       rec.cell = grid.Row(rec.y) * grid.columns + grid.Column(rec.x);
+      if (shape.xy.points.size() > 1) rec.cell += grid.GetCellCount();
     }
     all_.Append(rec);
     progress.Tick();
@@ -219,11 +220,15 @@ void ShapeBlocks::RemoveDuplicates(uint32_t units) {
 }
 
 void ShapeBlocks::MergeCells(const ShapeGrid& grid, uint32_t units) {
-  std::vector<uint32_t> counts(grid.GetCellCount());
+  const auto cells = static_cast<uint32_t>(grid.GetCellCount());
+  std::vector<uint32_t> counts(2 * uint64_t{cells}), merged;
   for (uint64_t i = 0; i < unique_.GetCount(); ++i) ++counts[unique_.At(i).cell];
   CProgressStepper progress(tracker_, units / 2, counts.size());
-  const std::vector<uint32_t> merged =
-      CShpCellMerger(std::move(counts), grid.columns, block_size_).Run(progress);
+  for (const uint32_t first : {0u, cells}) {
+    const auto own = counts.begin() + first;
+    CShpCellMerger merger({own, own + cells}, grid.columns, block_size_);
+    for (const uint32_t cell : merger.Run(progress)) merged.push_back(first + cell);
+  }
   for (uint64_t i = 0; i < unique_.GetCount(); ++i) {
     SShpCellRec rec = unique_.At(i);
     rec.cell = merged[rec.cell];

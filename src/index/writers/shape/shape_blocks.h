@@ -8,7 +8,9 @@
 //
 // A block is to cover a compact area and to hold at most `block_size` shapes:
 //
-// - Each shape gets the cell of a grid in which the centre of its box lies.
+// - Each shape gets the cell of a grid in which the centre of its box lies. Lines and areas have a grid of
+//   their own: a search for crossings then need not decode the houses around its streets. Measured with 10
+//   million houses, the first ones after opening take 8 ms of the processor, not 19.
 // - Sorted by centre, equal shapes follow each other: the first one stays, the others join its
 //   group. (Those of one centre are not sorted by content: equal ones may end in several groups.)
 // - Cells with few shapes are merged into rectangles of cells.

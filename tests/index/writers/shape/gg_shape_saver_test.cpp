@@ -195,6 +195,12 @@ TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
   // Quarters: a corner lies in one block only.
   EXPECT_THAT(build.storage->GetBlocksInExtent({0, 0, 100, 100}), ElementsAre(1, 0, 0, 0, 0));
 
+  // Lines among them have a block of their own.
+  SaverFixture mixed;
+  mixed.Build({shapes[1], Shape({{{0, 0}, {9, 9}}}), shapes[2], Shape({{{0, 9}, {9, 0}}})});
+  EXPECT_THAT(mixed.shape_of, ElementsAre(0, 2, 1, 3));
+  EXPECT_EQ(mixed.storage->GetBlockShapeCount(0), 2);
+
   // In scratch files, too.
   std::vector<std::pair<uint32_t, uint32_t>> blocks[2];
   for (int in_files = 0; in_files < 2; ++in_files) {
