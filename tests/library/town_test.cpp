@@ -395,6 +395,11 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "14,,Gum Rd Upper,Salem,1970,4.96,5\n"
                                              "2,,Gum Rd,Salem,1970,4.97,5\n"
                                              "3,B,Plum Ct,Salem,1970,4.98,5\n"
+                                             "20,,Old Route 30,Salem,1970,5.3,5\n"
+                                             "30,,Highwood Rd,Salem,1970,5.31,5\n"
+                                             "12,,Glen Rd,Sparks Glencoe,21152,5.32,5\n"
+                                             "18,,Main Rd,Salem,1970,5.33,5\n"
+                                             "150,,Main Rd,Barre City,5641,5.34,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n";
   std::ofstream(Path("other_streets.csv"))
@@ -486,6 +491,13 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"125James Elm St", {"", "", "", ""}},
       {"Unit 4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"Apt 4B 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      // The number of a parcel, a building or a road is that of no house.
+      {"Parcel 0412-0135 - 125 Elm St",
+       {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"125C Apt 135 Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"The 135 Building, 125 Elm St", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
+      {"20 Old Route 30 (Highwood Rd)",
+       {"P 20 Old Route 30", "P 20 Old Route 30", "P 20 Old Route 30", ""}},
       // Another street, which the points leave open.
       {"125 Elm St Ext", {"", "", "", ""}},
       {"125 Elm St N", {"P 125 Elm St", "P 125 Elm St", "", "S 125 Elm St"}},
@@ -502,10 +514,12 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Elm St 12O", {"S 120 Elm St", "N 122 Elm St", "", "S 120 Elm St"}},
       {"7I Pine Rd", {"P 7I Pine Rd", "P 7I Pine Rd", "P 7I Pine Rd", ""}},
       {"125I Elm St", {"P 125 Elm St", "P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
-      // Any house of the block: the middle lies surely there.
-      {"1XX Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
-      {"1** Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
-      {"100 block of Elm St", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
+      // Any house of the block: the middle lies surely there, but nobody has asked for its number.
+      {"1XX Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
+      {"1** Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
+      {"100 block of Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
+      // Both towns have one, whichever number stands there.
+      {"100 block of Main Rd, ", {"T 150 Main Rd", "T 150 Main Rd", "", ""}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
       {"N160 Lake Rd", {"S N160 Lake Rd", "N N150 Lake Rd", "", "S N160 Lake Rd"}},
       {"N65W1234 Lake Rd", {"P N65W1234 Lake Rd", "P N65W1234 Lake Rd", "P N65W1234 Lake Rd", ""}},
@@ -572,6 +586,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
+      // Two places with one post office.
+      {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", "P 12 Glen Rd", ""}},
+      {"12 Glen Rd, Glencoe", {"P 12 Glen Rd", "P 12 Glen Rd", "P 12 Glen Rd", ""}},
       {"8 Hill Rd, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"2-8 Hill Rd, Barre", {"S 2 Hill Rd", "P 8 Hill Rd", "P 8 Hill Rd", "S 2 Hill Rd"}},
       {"8 Hill Rd, West End, Barre, VT",
