@@ -455,10 +455,14 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
 bool MakeFolder(const std::string& folder) {
   CheckName(folder);
   const bool is_new = std::filesystem::create_directories(folder);
-  if (MayBeWritten(folder)) return is_new;
-  throw Trouble(
-      "The folder " + folder +
-      " is another user's, who could exchange what is written there: choose one of your own");
+  for (std::filesystem::path at = folder; at.has_relative_path(); at = at.parent_path()) {
+    if (MayBeWritten(at)) continue;
+    if (is_new) std::filesystem::remove(folder);
+    throw Trouble("The folder " + at.string() +
+                  " is another user's, who could exchange what is written there: choose one of "
+                  "your own");
+  }
+  return is_new;
 }
 
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {

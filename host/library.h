@@ -135,7 +135,7 @@ ComPtr<ILocator> OpenLocator(const std::string& path);
 // Whether a locator answers with houses or streets, not only with the places of codes or towns.
 bool KnowsStreets(const ComPtr<ILocator>& locator);
 
-// Makes a folder, or answers false when it is there. In a folder such as /tmp one of somebody else is refused, who
+// Makes a folder, or answers false when it is there. Below a folder such as /tmp one of somebody else is refused, who
 // could exchange what is written into it.
 bool MakeFolder(const std::string& folder);
 

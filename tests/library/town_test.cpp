@@ -682,7 +682,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
               testing::HasSubstr("rename what is called so"));
   // Nor does a locator come into what somebody else has made in a folder of everybody.
   if (geteuid() == 0) {
-    EXPECT_THAT(Run("combine 'sent/new/Strange words/All' loc/Places").text,
+    EXPECT_THAT(Run("combine 'sent/new/Strange words/deep/All' loc/Places").text,
                 testing::HasSubstr("is another user's"));
   }
 
