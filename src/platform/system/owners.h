@@ -14,27 +14,24 @@ inline std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-// Folders in which something of others may not be what the user takes it for.
-constexpr mode_t kOfEverybody =
-    S_IWOTH;  // a link: strangers can make one that leads to a file of his
-constexpr mode_t kEachHisOwn =
-    S_ISVTX;  // what changes or deletes other files: only their owners may do that
-constexpr mode_t kLikeTmp =
-    kOfEverybody | kEachHisOwn;  // any file: elsewhere people share them on purpose
+// Folders in which something of others may not be what the user takes it for: a link where strangers can make one
+// that leads to a file of his, and what changes or deletes other files where only their owners may do that.
+constexpr mode_t kOfEverybody = S_IWOTH, kEachHisOwn = S_ISVTX;
 
 // Whether the user can rely on what `maker` has put at the path: not in such a folder, unless `maker` owns it.
 inline bool IsReliable(uid_t maker, const std::string& path, mode_t doubtful) {
   struct stat folder;
   return stat(FolderOf(path).c_str(), &folder) == 0 &&
          (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
-          (folder.st_mode & doubtful) != doubtful);
+          !(folder.st_mode & doubtful));
 }
 
-// Whether the user may write into a file that is there, or replace it. In a folder such as /tmp somebody else may
-// have put it where he expects a new one, to read that.
+// Whether the user may write into a file that is there, or replace it. In a folder such as /tmp, which is both,
+// somebody else may have put it where he expects a new one, to read that. Elsewhere people share files on purpose.
 inline bool MayBeWritten(const std::string& path) {
   struct stat file;
-  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path, kLikeTmp);
+  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path, kOfEverybody) ||
+         IsReliable(file.st_uid, path, kEachHisOwn);
 }
 
 // Whether a file has the owner of its folder.

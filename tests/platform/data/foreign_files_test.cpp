@@ -279,6 +279,7 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
       {"chown 1234 town.gpkg* && touch town.gpkg-shm && chown 4321 town.gpkg-shm", false},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 755 .", true},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 1775 .", false},
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 777 .", false},
   };
   InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
   std::filesystem::copy_file(file, folder + "/whole");
