@@ -95,6 +95,15 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   FindOption(options, u"CountryCode", &locator->country_code);
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);
   ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
+  if (FindOption(options, u"LabelAddressesFile", &value)) {
+    if (!FileSystemPath::IsPlainName(value)) {
+      throw StatusError{FailWith(E_FAIL, u"The LabelAddressesFile " + value +
+                                             u" is no plain name: it lies in the "
+                                             u"IntermediateFilesFolder.")};
+    }
+    locator->label_address_file = JoinPath(folder, value);
+    locator->types_file = locator->label_address_file + u"_types";
+  }
   if (FindOption(options, u"RankFieldName", &value)) {
     FindDataFieldPosition(*OpenLocatorIndex(*locator), value, &locator->rank_field);
   }

@@ -786,10 +786,17 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"Global.loc.xml", words));
   // Lines that somebody else has written lead to no file of the user: neither by a name, nor by that of a locator
   // beside files of another program.
-  const String own[] = {towns.folder / u"scratch/letter.txt", towns.folder / u"scratch/Places.wl"};
+  const String letter = towns.folder / u"scratch/letter.txt",
+               own[] = {letter, towns.folder / u"scratch/Places.wl"};
   for (const String& file : own) ASSERT_TRUE(WriteWholeFile(file, "Dear Anna,"));
-  towns.lines += u" LabelAddressesFile=letter.txt";
+  const String lines = towns.lines + u" LabelAddressesFile=";
+  for (const String& named : {letter, String(u"letter.txt")}) {
+    towns.lines = lines + named;
+    EXPECT_EQ(E_FAIL, towns.Run(u"1"));
+  }
+  towns.lines = lines + u"shown";
   ASSERT_EQ(S_OK, towns.Run(u"1"));
+  EXPECT_TRUE(FileExists(towns.folder / u"scratch/shown"));
   for (const String& file : own) {
     std::string text;
     EXPECT_TRUE(ReadWholeFile(file, &text));
