@@ -72,21 +72,6 @@ void CIntermediateReader::Refuse() const {
 
 // ---- Lines -------------------------------------------------------------------------------------
 
-const String& CLinesFile::CheckedPath(const String& path) {
-  const auto begins_as_lines = [](std::string_view start) {
-    uint64_t counts[2];
-    if (start.size() < sizeof(counts)) return false;
-    std::memcpy(counts, start.data(), sizeof(counts));
-    return counts[0] <= counts[1] / 2 && counts[1] >> 48 == 0;  // in texts the numbers are larger
-  };
-  if (!IsFreeOrOurs(path, {FileSystemPath(path).GetExtension()}, begins_as_lines)) {
-    throw StatusError{FailWith(E_FAIL, u"The file " + path +
-                                           u" would be replaced, and holds something else than "
-                                           u"the labels of a build.")};
-  }
-  return path;
-}
-
 void CLinesFile::WriteLine(std::u16string_view line) {
   line_ = line;
   std::replace(line_.begin(), line_.end(), u'\n', u' ');

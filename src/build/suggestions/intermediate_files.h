@@ -78,15 +78,12 @@ class CIntermediateReader {
 
 class CLinesFile {
  public:
-  // Replaces only such a file: a build's options may come from somebody else.
-  explicit CLinesFile(const String& path) : file_(CheckedPath(path), 2) {}
+  explicit CLinesFile(const String& path) : file_(path, 2) {}
   void WriteLine(std::u16string_view line);  // line feeds in it become blanks
   uint64_t GetCount() const { return count_; }
   void Finish() { file_.Finish({count_, size_}); }
 
  private:
-  static const String& CheckedPath(const String& path);
-
   CIntermediateWriter file_;
   uint64_t count_ = 0, size_ = 0;
   String line_;

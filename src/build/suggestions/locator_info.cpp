@@ -96,10 +96,12 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);
   ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
   if (FindOption(options, u"LabelAddressesFile", &value)) {
-    if (!FileSystemPath::IsPlainName(value)) {
+    // The options may come from somebody else, and a gazetteer writes this file.
+    if (!FileSystemPath::IsPlainName(value) ||
+        (locator->is_gazetteer && !value.ends_with(u".laddr"))) {
       throw StatusError{FailWith(E_FAIL, u"The LabelAddressesFile " + value +
-                                             u" is no plain name: it lies in the "
-                                             u"IntermediateFilesFolder.")};
+                                             u" lies in the IntermediateFilesFolder and, for a "
+                                             u"gazetteer, ends in \".laddr\".")};
     }
     locator->label_address_file = JoinPath(folder, value);
     locator->types_file = locator->label_address_file + u"_types";

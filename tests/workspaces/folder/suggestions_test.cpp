@@ -790,13 +790,14 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
                own[] = {letter, towns.folder / u"scratch/Places.wl"};
   for (const String& file : own) ASSERT_TRUE(WriteWholeFile(file, "Dear Anna,"));
   const String lines = towns.lines + u" LabelAddressesFile=";
-  for (const String& named : {letter, String(u"letter.txt")}) {
+  for (const String& named : {letter, String(u"letter.txt"), String(u".xsessionrc")}) {
     towns.lines = lines + named;
     EXPECT_EQ(E_FAIL, towns.Run(u"1"));
   }
-  towns.lines = lines + u"shown";
+  EXPECT_FALSE(FileExists(towns.folder / u"scratch/.xsessionrc"));
+  towns.lines = lines + u"shown.laddr";
   ASSERT_EQ(S_OK, towns.Run(u"1"));
-  EXPECT_TRUE(FileExists(towns.folder / u"scratch/shown"));
+  EXPECT_TRUE(FileExists(towns.folder / u"scratch/shown.laddr"));
   for (const String& file : own) {
     std::string text;
     EXPECT_TRUE(ReadWholeFile(file, &text));
