@@ -335,9 +335,12 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
   struct stat status;
   bool is_allowed;
   if (!Status(path, &status) || (S_ISREG(status.st_mode) && status.st_size == 0)) {
-    const String extension = FileSystemPath(path).GetExtension();
-    is_allowed = std::ranges::any_of(
-        extensions, [&](auto allowed) { return CompareNoCase(extension, allowed) == 0; });
+    const FileSystemPath file(path);
+    const String extension = file.GetExtension();
+    // Without a name in front, "~/.cache" would stand where all programs have a folder.
+    is_allowed = !file.GetBaseName().empty() && std::ranges::any_of(extensions, [&](auto allowed) {
+      return CompareNoCase(extension, allowed) == 0;
+    });
   } else {
     CFile file;
     char start[256];

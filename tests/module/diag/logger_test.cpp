@@ -149,6 +149,7 @@ TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
   } kCases[] = {
       {u".bashrc", alias, false},
       {u".profile", std::nullopt, false},
+      {u".log", std::nullopt, false},
       {u"authorized_keys", "", false},
       {u"notes.log", alias, false},
       {u"short.log", "\xFF", false},
