@@ -951,7 +951,8 @@ void CMemFile::Resize(uint64_t size) {
 // ---- Logs --------------------------------------------------------------------------------------
 
 FILE* OpenLog(std::u16string_view path) {
-  const int file = OpenNative(NativePath(path), O_WRONLY | O_CREAT | O_APPEND, kOwnerOnly);
+  // To write alone would wait for the reader of a pipe, which a stranger may have put into /tmp.
+  const int file = OpenNative(NativePath(path), O_RDWR | O_CREAT | O_APPEND, kOwnerOnly);
   FILE* const stream = file < 0 ? nullptr : fdopen(file, "a");
   if (file >= 0 && !stream) {
     Fail(SystemErrorFromErrno(errno, SystemCall::kOpen));

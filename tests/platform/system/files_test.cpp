@@ -342,15 +342,21 @@ TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
   EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
 }
 
-TEST(Files, AClaimDoesNotWaitForAnotherUsersPipe) {
+TEST(Files, NothingWaitsForAnotherUsersPipe) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
   const String pipe = folder / u"Town.saving";
   ASSERT_EQ(0, mkfifo(NativePath(pipe).c_str(), 0444));
+  ASSERT_EQ(0, chmod(NativePath(pipe).c_str(), 0666));
+  ASSERT_EQ(0, chown(NativePath(pipe).c_str(), 1234, 1234));
   ASSERT_EQ(0, chmod(folder.Native().c_str(), 01777));
-  EXPECT_EQ(kErrorAccessDenied, InChild(/*ordinary=*/true, [&] {
-              alarm(10);
-              return static_cast<int>(ErrorOf([&] { return PathClaim().Take(pipe); }));
-            }));
+  for (const bool is_log : {false, true}) {
+    EXPECT_EQ(kErrorAccessDenied, InChild(/*ordinary=*/true, [&] {
+                alarm(10);
+                return static_cast<int>(ErrorOf(
+                    [&] { return is_log ? OpenLog(pipe) != nullptr : PathClaim().Take(pipe); }));
+              }));
+  }
 }
 
 // In a path they would lead to another place.
