@@ -7,7 +7,6 @@
 #include "broker/address_estimate.h"
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
-#include "broker/participant_opening.h"
 #include "composite/batch/geocoding_batch.h"
 #include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
@@ -123,13 +122,12 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     ReadParticipantsAgain();
     IPropertySet* const set = properties_.Get();
     GetPropertyAsString(set, u"separator_list", &settings_.separators, u" ");
-    String data_folder, default_path;
+    String data_folder;
     if (const HRESULT read = GetPropertyAsString(set, u"BrokerDataFolder", &data_folder);
         Failed(read)) {
       RefuseSetting(read, u"A broker needs its recognition data: \"BrokerDataFolder\" is missing.");
     }
-    GetPropertyAsString(set, u"DefaultPath", &default_path);
-    if (!default_path.empty()) NormalizePath(&data_folder, default_path);
+    if (!default_path_.empty()) NormalizePath(&data_folder, default_path_);
 
     GetPropertyBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
     settings_.heuristic_threshold = ReadPercent(set, u"BrokerHeuristicThreshold", 70);
@@ -188,13 +186,13 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
 
     log_step(u"Initialize Hotfix");
     if (auto fixes = std::make_unique<HotFixService>();
-        Succeeded(fixes->ReadSettings(set, default_path))) {
+        Succeeded(fixes->ReadSettings(set, default_path_))) {
       hot_fixes_ = std::move(fixes);
     }
     log_step(u"Initialize suggest locator");
     suggestions_.reset();
     auto suggestions = std::make_shared<SuggestionService>();
-    if (IsThere(suggestions->ReadSettings(set, default_path))) suggestions_ = suggestions;
+    if (IsThere(suggestions->ReadSettings(set, default_path_))) suggestions_ = suggestions;
 
     GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
     if (settings_.geo_name_threshold < 0) {
@@ -289,11 +287,9 @@ HRESULT BrokerCompositeLocator::ConvertStoredPaths(bool relative, const String& 
 
 void BrokerCompositeLocator::ReadLocalization() {
   StringArray paths;
-  String default_path;
   StringArray countries;
   FieldNameDictionaries names;
   GetPropertyStrings(properties_.Get(), u"CL.Localization", &paths);
-  GetPropertyAsString(properties_.Get(), u"DefaultPath", &default_path);
   const auto child = [](IXMLDOMNode* node, const char16_t* name) {
     ComPtr<IXMLDOMNode> found;
     Check(FindChildElement(node, name, found.Out(), /*unique=*/false));
@@ -302,7 +298,7 @@ void BrokerCompositeLocator::ReadLocalization() {
   };
   for (String& path : paths) {
     ComPtr<IXMLDOMDocument> document;
-    NormalizePath(&path, default_path);
+    NormalizePath(&path, default_path_);
     if (Failed(LoadXmlDocument(path.c_str(), /*resolve_includes=*/true, document.Out()))) {
       SetErrorInfo(nullptr);
       Tell(
@@ -509,20 +505,39 @@ void BrokerCompositeLocator::GetLocatorsInfo(std::vector<MatcherParticipant>* ou
 
 // ---- Participants ------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, const String& name,
-                                                  const String& locator_name,
-                                                  const String& workspace_text,
-                                                  std::shared_ptr<WL>* out) {
+namespace {
+
+ParticipantFlags ReadParticipantFlags(IPropertySet* properties, const String& name) {
+  const auto flag = [&](const char16_t* key, bool absent) {
+    bool value = absent;
+    GetPropertyBoolDefault(properties, (u"CL." + name + u'.' + key).c_str(), &value, absent);
+    return value;
+  };
+  return {
+      .gazetteer = flag(u"Gazetteer", false),
+      .geo_coordinate = flag(u"GeoCoordinate", false),
+      .use_in_find = flag(u"UseInFind", true),
+      .use_in_batch = flag(u"UseInBatch", true),
+      .geo_name = flag(u"GeoName", false),
+      .use_directly = flag(u"UseDirectly", false),
+  };
+}
+
+}  // namespace
+
+HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL* participant) {
   return Guard([&] {
-    String adapter, default_path;
-    GetPropertyAsString(properties, (u"CL." + name + u".Adapter").c_str(), &adapter);
-    GetPropertyAsString(properties, u"DefaultPath", &default_path);
+    const String& name = participant->name;
+    const String& locator_name = participant->locator_name;
+    participant->flags = ReadParticipantFlags(properties_.Get(), name);
+    String adapter;
+    GetPropertyAsString(properties_.Get(), (u"CL." + name + u".Adapter").c_str(), &adapter);
 
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<ILocator> locator;
     HRESULT hr = S_OK;
     if (cache_ || !adapter.empty()) {
-      hr = OpenWorkspaceFromConnectionText(workspace_text, default_path, workspace.Out());
+      hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
     }
     if (Succeeded(hr) && cache_) {
       bool was_known = false;
@@ -530,22 +545,16 @@ HRESULT BrokerCompositeLocator::CreateParticipant(IPropertySet* properties, cons
       has_known_participants_ |= was_known;
     }
     if (Failed(hr)) return ReportError(hr, name, locator_name);
-    if (!locator) {
-      std::shared_ptr<WL> opened;
-      Check(CompositeLocator::CreateParticipant(properties, name, locator_name, workspace_text,
-                                                &opened));
-      locator = opened->locator;
+    if (locator) {
+      participant->SetLocator(locator.Get());
+    } else {
+      Check(CompositeLocator::OpenParticipant(workspace_text, participant));
     }
-    shared_.erase(name);
-    if (!adapter.empty()) {
-      ComPtr<ILocator> shared;
-      hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter, locator.Get(),
-                                            shared.Out());
-      if (Failed(hr)) return ReportError(hr, name, locator_name);
-      shared_[name] = locator = shared;
-    }
-    *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get(),
-                                ReadParticipantFlags(properties, name), adapter);
+    if (adapter.empty()) return S_OK;
+    hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter,
+                                          participant->locator.Get(), participant->shared.Out());
+    if (Failed(hr)) return ReportError(hr, name, locator_name);
+    participant->SetLocator(participant->shared.Get());
     return S_OK;
   });
 }
@@ -555,8 +564,7 @@ HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& partic
     batch_count_ = batch_rows_ = 0;
     for (const auto& participant : participants) {
       // Of a locator that several participants share, each gets its own answers only.
-      if (const auto at = shared_.find(participant->name); at != shared_.end()) {
-        ComPtr<ILocator> locator = at->second;
+      if (ComPtr<ILocator> locator = participant->shared) {
         if (participant->selection) {
           const auto own = MakeObject<CountryAdapter>();
           Check(own->Initialize(locator.Get(), *participant));

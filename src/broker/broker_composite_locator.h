@@ -116,9 +116,7 @@ class BrokerCompositeLocator
   const char16_t* GetErrorSource() const override {
     return u"\"vrelLocation.BrokerCompositeLocator\"";
   }
-  HRESULT CreateParticipant(IPropertySet* properties, const String& name,
-                            const String& locator_name, const String& workspace_text,
-                            std::shared_ptr<WL>* out) override;
+  HRESULT OpenParticipant(const String& workspace_text, WL* participant) override;
   HRESULT OnParticipantsRead(const ParticipantList& participants) override;
   // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
   // and "Admin2" are written into it as "City" and "Region".
@@ -257,7 +255,6 @@ class BrokerCompositeLocator
   String cache_path_;
   Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
   bool has_known_participants_ = false;             // from the cache
-  std::map<String, ComPtr<ILocator>> shared_;       // by the participant's name: its LocatorAdapter
   std::unique_ptr<RankingClient> ranking_service_;  // null until used
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings
   std::shared_ptr<SuggestionService> suggestions_;  // the same

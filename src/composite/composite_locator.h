@@ -174,10 +174,9 @@ class CompositeLocator
 
   // ---- What a derived locator does its own way -------------------------------------------------
 
-  // Opens one participant. A failure is reported with both names.
-  virtual HRESULT CreateParticipant(IPropertySet* properties, const String& name,
-                                    const String& locator_name, const String& workspace_text,
-                                    std::shared_ptr<WL>* out);
+  // Opens the locator of a participant, whose workspace locator_connection.h describes. A failure is
+  // reported with both names.
+  virtual HRESULT OpenParticipant(const String& workspace_text, WL* participant);
   // When all participants are there, and before they are used.
   virtual HRESULT OnParticipantsRead(const ParticipantList&) { return S_OK; }
   // Every request but those for a place and for suggestions, also a row of a table, at whose start the
@@ -323,6 +322,7 @@ class CompositeLocator
   HRESULT ApplyRuntimeMemoryLimit();
 
   CAllowedAddressTypesCollection allowed_types_;
+  String default_path_;  // for relative paths, those of the participants too
 
  private:
   struct FieldsRow;
@@ -397,7 +397,6 @@ class CompositeLocator
     ComPtr<IErrorInfo> reason;
   } failure_;  // of the last try
 
-  String default_path_;               // for relative paths of the participants
   ComPtr<IField> single_line_field_;  // null: the first address field serves
   Variant single_line_names_;
   std::vector<ReverseOutput> reverse_outputs_;

@@ -249,8 +249,8 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   hr = ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace_text);
   if (Failed(hr)) return ReportError(hr, name, locator_name);
 
-  std::shared_ptr<WL> participant;
-  hr = CreateParticipant(properties_.Get(), name, locator_name, workspace_text, &participant);
+  const auto participant = std::make_shared<WL>(name, locator_name);
+  hr = OpenParticipant(workspace_text, participant.get());
   if (Failed(hr)) return hr;
   hr = ReadInputMapping(setup.address_fields.Get(), participant.get());
   if (Failed(hr)) return ReportError(hr, name, locator_name);
@@ -262,11 +262,9 @@ HRESULT CompositeLocator::ReadParticipant(const String& name, const Setup& setup
   return S_OK;
 }
 
-HRESULT CompositeLocator::CreateParticipant(IPropertySet*, const String& name,
-                                            const String& locator_name,
-                                            const String& workspace_text,
-                                            std::shared_ptr<WL>* out) {
+HRESULT CompositeLocator::OpenParticipant(const String& workspace_text, WL* participant) {
   return Guard([&] {
+    const String& locator_name = participant->locator_name;
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<ILocator> locator;
     HRESULT hr = OpenWorkspaceFromConnectionText(workspace_text, default_path_, workspace.Out());
@@ -275,12 +273,12 @@ HRESULT CompositeLocator::CreateParticipant(IPropertySet*, const String& name,
     }
     if (Succeeded(hr)) hr = workspace->GetLocator(locator_name.c_str(), locator.Out());
     if (Succeeded(hr) && !locator) hr = E_FAIL;
-    if (Failed(hr)) return ReportError(hr, name, locator_name);
+    if (Failed(hr)) return ReportError(hr, participant->name, locator_name);
     if (const auto settings = locator.As<ILocatorPerformancePropertiesImpl>()) {
       settings->SetShareDataManagers(ToVariantBool(share_data_managers_));
       settings->SetSkipSuggestionSetup(ToVariantBool(skip_suggestion_setup_));
     }
-    *out = std::make_shared<WL>(name, locator_name, workspace_text, locator.Get());
+    participant->SetLocator(locator.Get());
     return S_OK;
   });
 }

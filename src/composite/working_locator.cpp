@@ -33,17 +33,6 @@ std::optional<String> FindSingleLineName(ILocator* locator) {
 
 }  // namespace
 
-WL::WL(std::u16string_view name, std::u16string_view locator_name,
-       std::u16string_view workspace_text, ILocator* locator, const ParticipantFlags& flags,
-       std::u16string_view adapter)
-    : name(name),
-      locator_name(locator_name),
-      workspace_text(workspace_text),
-      adapter(adapter),
-      flags(flags) {
-  SetLocator(locator);
-}
-
 void WL::SetLocator(ILocator* new_locator) {
   locator = ComPtr(new_locator);
   if (Failed(GetClassGeometryDefinition(new_locator, spatial_reference.Out()))) {

@@ -1,7 +1,8 @@
 // WL, the working locator: one participant of a composite or broker locator, with what the
 // composite's properties say of it.
 //
-//   auto record = std::make_shared<WL>(u"P1", u"Streets", text, locator);
+//   auto record = std::make_shared<WL>(u"P1", u"Streets");
+//   record->SetLocator(locator);
 //   record->input_map.Add(u"Address", u"Street");
 //
 // Records are filled by the thread that reads the participants and only read afterwards, by the
@@ -35,20 +36,19 @@ struct ParticipantFlags {
 };
 
 struct WL {
-  WL(std::u16string_view name, std::u16string_view locator_name, std::u16string_view workspace_text,
-     ILocator* locator, const ParticipantFlags& flags = {}, std::u16string_view adapter = {});
+  WL(std::u16string_view name, std::u16string_view locator_name, const ParticipantFlags& flags = {})
+      : name(name), locator_name(locator_name), flags(flags) {}
   WL(const WL&) = delete;
   WL& operator=(const WL&) = delete;
 
-  // Replaces the locator and learns what the members below it say.
+  // Sets or replaces the locator and learns what the members below it say.
   void SetLocator(ILocator* new_locator);
 
-  const String name;            // by which the properties "CL.<name>.…" speak of it
-  const String locator_name;    // in its workspace
-  const String workspace_text;  // see locator_connection.h
-  const String adapter;         // brokers only
-  const ParticipantFlags flags;
-  size_t index = 0;  // among the composite's participants
+  const String name;          // by which the properties "CL.<name>.…" speak of it
+  const String locator_name;  // in its workspace
+  ParticipantFlags flags;
+  ComPtr<ILocator> shared;  // with other participants of brokers; null for a locator of its own
+  size_t index = 0;         // among the composite's participants
 
   ComPtr<ILocator> locator;
   ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any

@@ -286,7 +286,7 @@ TEST(CountryAdapter, LetsThroughWhatTheParticipantTakes) {
   ComPtr<IPropertySet> match;
   EXPECT_EQ(E_UNEXPECTED, adapter->GeocodeAddress(NewPropertySet().Get(), match.Out()));
   {
-    WL participant(u"P", u"Elms", u"", locator.Get());
+    WL participant(u"P", u"Elms");
     ASSERT_EQ(S_OK, ParticipantSelection::Parse(u"Street = 'Elm'",
                                                 MakeFields({{u"Street", kFieldText, 20}}).Get(),
                                                 &participant.selection));

@@ -8,7 +8,7 @@ namespace Vrel {
 namespace {
 
 TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
-  WL next(u"Next", u"Next", u"", nullptr);
+  WL next(u"Next", u"Next");
   constexpr const char16_t* kHere = u"12 Barre St, Barre, VT 05641";
   struct Case {
     const char16_t *text, *first, *second;
@@ -41,7 +41,7 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
 }
 
 TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
-  WL next(u"Next", u"Next", u"", nullptr);
+  WL next(u"Next", u"Next");
   for (const auto& [text, may_be_there] :
        {std::pair(u"12 Baver St", true), {u"12 Baver St, Barre", false}}) {
     BestAnswer best(text);  // the first participant has a Baver St in another town
@@ -73,7 +73,7 @@ TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
 }
 
 TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
-  WL streets(u"Streets", u"Streets", u"", nullptr), towns(u"Towns", u"Towns", u"", nullptr);
+  WL streets(u"Streets", u"Streets"), towns(u"Towns", u"Towns");
   towns.knows_addresses = false;
   const auto worth = [](const char16_t* type, const Variant& score) {
     return WorthOf(NewSet({{u"Addr_type", Variant(type)}, {u"Score", score}}).Get());

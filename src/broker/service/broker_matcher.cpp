@@ -1,10 +1,15 @@
 #include "broker/service/broker_matcher.h"
 
-#include "broker/participant_opening.h"
 #include "broker/service/request_rater.h"
+#include "composite/locator_adapter.h"
+#include "composite/working_locator.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/locator_connection.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -13,6 +18,7 @@ using Geocoding::CallTrace;
 using Geocoding::CLoggerI;
 using Geocoding::CRefHandle;
 using Geocoding::CThread;
+using Geocoding::MakeCounted;
 
 // ---- The service -------------------------------------------------------------------------------
 
@@ -123,12 +129,52 @@ void BrokerMatcher::Stop() {
 
 HRESULT BrokerMatcher::GetLocatorCache(CRefHandle<CLocatorCache>* out) {
   const CallTrace trace("BrokerMatcher::_GetLocatorCache", log_);
-  BString folder;
-  if (workspace_name_) {
-    const HRESULT hr = workspace_name_->GetPath(folder.Out());
-    if (Failed(hr)) return hr;
-  }
-  return ReadLocatorCache(properties_.Get(), folder.Str(), out);
+  return Guard([&] {
+    BString folder;
+    if (workspace_name_) Check(workspace_name_->GetPath(folder.Out()));
+    int32_t is_used = 1;
+    GetPropertyAsLong(properties_.Get(), u"UseRemoteLocatorCache", &is_used, 1);
+    if (is_used != 1) return S_OK;
+    String location;
+    GetPropertyAsString(properties_.Get(), u"RemoteLocatorCacheLocation", &location, folder.Str());
+    String path = RequiredText(properties_.Get(), u"ServedLocatorName") + u".cache";
+    if (!NormalizePath(&path, location)) return E_FAIL;
+    const auto cache = MakeCounted<CLocatorCache>();
+    Check(cache->Load(path));
+    *out = cache;
+    return S_OK;
+  });
+}
+
+HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLocatorCache>& cache,
+                                       MatcherParticipant* out) {
+  const CallTrace trace("BrokerMatcher::_CreateWorkingLocator", log_);
+  LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
+  return Guard([&] {
+    const String key = u"CL." + name + u'.';
+    String workspace_text, base_folder, adapter;
+    const String locator_name = RequiredText(properties_.Get(), (key + u"Name").c_str());
+    Variant text;
+    if (Succeeded(properties_->GetProperty((key + u"LocWks").c_str(), text.Out()))) {
+      Check(VariantToString(text, &workspace_text));
+    }
+    GetPropertyAsString(properties_.Get(), u"DefaultPath", &base_folder);
+    GetPropertyAsString(properties_.Get(), (key + u"Adapter").c_str(), &adapter);
+
+    ComPtr<ILocatorWorkspace> workspace;
+    ComPtr<ILocator> known, locator;
+    Check(OpenWorkspaceFromConnectionText(workspace_text, base_folder, workspace.Out()));
+    bool was_known = false;
+    if (cache) {
+      Check(cache->CacheLocator(name, locator_name, workspace.Get(), &was_known, known.Out()));
+    }
+    Check(LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter, known.Get(),
+                                           locator.Out()));
+    WL participant(name, locator_name);
+    participant.SetLocator(locator.Get());
+    *out = {name, participant.spatial_reference};
+    return S_OK;
+  });
 }
 
 std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
@@ -141,14 +187,10 @@ std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skips_bad_ones, false);
   std::vector<MatcherParticipant> participants;
   for (const String& name : names) {
-    std::shared_ptr<WL> opened;  // only for its reference
-    const HRESULT hr = [&] {
-      const CallTrace trace("BrokerMatcher::_CreateWorkingLocator", log_);
-      LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
-      return OpenBrokerParticipant(properties_.Get(), name, cache, &opened);
-    }();
+    MatcherParticipant participant;
+    const HRESULT hr = OpenParticipant(name, cache, &participant);
     if (Succeeded(hr)) {
-      participants.push_back({name, opened->spatial_reference});
+      participants.push_back(participant);
       continue;
     }
     if (log_) {

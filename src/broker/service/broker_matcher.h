@@ -5,7 +5,7 @@
 //   HRESULT hr = matcher->SetProperties(properties);
 //
 //   CL.Locator = Canada, Chile            the locators, and for each of them what participants of a
-//   CL.Canada.Name = CanadaStreets        broker have: see participant_opening.h
+//   CL.Canada.Name = CanadaStreets        broker have
 //   CL.SkipBadLocators = True             goes on without those that cannot be opened
 //   ServedLocatorName = World             for the cache of remote locators; not required while
 //   UseRemoteLocatorCache = 0             this is 0
@@ -49,6 +49,8 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
   void Stop();
   std::vector<MatcherParticipant> ExtractLocatorInfo();
   HRESULT GetLocatorCache(Geocoding::CRefHandle<CLocatorCache>* out);
+  HRESULT OpenParticipant(const String& name, const Geocoding::CRefHandle<CLocatorCache>& cache,
+                          MatcherParticipant* out);
 
   void Log(const char* text) const;
   Geocoding::CRefHandle<Geocoding::CLoggerI> log_;  // may be empty

@@ -147,8 +147,7 @@ TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {
 }
 
 TEST_F(BrokerBatch, AParticipantThatIsUsedDirectlyHearsOfIt) {
-  const WL usual(u"AUT", u"Streets", u"", nullptr),
-      direct(u"DEU", u"Streets", u"", nullptr, {.use_directly = true});
+  const WL usual(u"AUT", u"Streets"), direct(u"DEU", u"Streets", {.use_directly = true});
   const ComPtr<IPropertySet> options = NewSet({{u"category", Variant(u"POI")}});
   Geocoding::BatchParticipant task;
   EXPECT_EQ(S_OK, broker->DescribeBatchParticipant(usual, u"Road", options.Get(), &task));
