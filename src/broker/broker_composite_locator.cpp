@@ -194,8 +194,9 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     auto suggestions = std::make_shared<SuggestionService>();
     if (IsThere(suggestions->ReadSettings(set, default_path_))) suggestions_ = suggestions;
 
-    GetPropertyAsLong(set, u"GeoNameMatchThreshold", &settings_.geo_name_threshold, 100);
-    if (settings_.geo_name_threshold < 0) {
+    int32_t geo_name_threshold;  // only checked: no step of a request needs it
+    GetPropertyAsLong(set, u"GeoNameMatchThreshold", &geo_name_threshold, 100);
+    if (geo_name_threshold < 0) {
       RefuseSetting(E_INVALIDARG, u"\"GeoNameMatchThreshold\" may not be below 0.");
     }
     log_step(u"Initialize categories map");

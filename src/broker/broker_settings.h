@@ -39,8 +39,7 @@ struct BrokerSettings {
 
   AddressTypeRanks address_types;  // in the order of the candidates
   CategoryClasses categories;
-  int32_t geo_name_threshold = 100;  // checked and kept; no step of a request reads it
-  bool allows_tests = false;         // requests can ask how the broker decides
+  bool allows_tests = false;  // requests can ask how the broker decides
 };
 
 // "Type", "Type," or "Type,7"; the first entry ranks highest and the last one of a type counts.

@@ -80,7 +80,6 @@ class CLinesFile {
  public:
   explicit CLinesFile(const String& path) : file_(path, 2) {}
   void WriteLine(std::u16string_view line);  // line feeds in it become blanks
-  uint64_t GetCount() const { return count_; }
   void Finish() { file_.Finish({count_, size_}); }
 
  private:

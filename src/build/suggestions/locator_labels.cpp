@@ -92,7 +92,6 @@ void LocatorSteps::ReadLabels() {
   if (locator_.store_postal_codes) postal_codes = OpenNumbers(u"pc", 2);
   has_house_numbers_ = house_numbers.has_value();
   has_postal_codes_ = postal_codes.has_value();
-  has_features_ = features.has_value();
 
   texts_.emplace(GetFolder());
   if (addresses) shown_texts_.emplace(GetFolder());

@@ -113,7 +113,7 @@ class LocatorSteps {
   // A street: labels that differ in their postal code only. Each of them gets the cells of all.
   CTmpFileArray<UIntPair> street_labels_;   // {street, search label}, ascending by the street
   CTmpFileArray<UIntPair> record_streets_;  // {record, street}
-  bool has_house_numbers_ = false, has_postal_codes_ = false, has_features_ = false;
+  bool has_house_numbers_ = false, has_postal_codes_ = false;
 
   // An entry is one display label of one search label, counted in the order of labels_.
   CTmpFileArray<UIntPair> related_;  // {entry, display label of the same feature}, ascending

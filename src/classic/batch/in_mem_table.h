@@ -53,7 +53,6 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
   InMemTable(IFields* fields, const char16_t* key_name, Output output)
       : InMemTable(fields, key_name, {}, std::move(output)) {}
 
-  IFields* fields() const { return fields_.Get(); }
   int32_t key_column() const { return key_column_; }
 
   // S_OK with a row; E_PENDING when none came within 50 ms: ask again; S_FALSE once at the end, and

@@ -31,7 +31,6 @@ BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInf
   type = place_of(u"Addr_type");
   score = place_of(u"Score");
   address = place_of(u"Match_addr");
-  locator_name = place_of(u"Loc_name");
   shape = place_of(u"Shape");
   reference_id = place_of(u"Ref_ID");
 }

@@ -25,7 +25,6 @@ class StyleFiles {
   // An empty folder has no files.
   StyleFiles(const String& folder, StyleReader read);
 
-  bool IsEmpty() const { return paths_.empty(); }
   std::vector<ComPtr<ILocator>> List();  // in the order of the files and within them
   // Null when there is none. Letter case does not count, and the first one wins.
   ComPtr<ILocator> Find(std::u16string_view name);
