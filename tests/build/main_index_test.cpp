@@ -11,6 +11,7 @@
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/find_result.h"
 #include "memory_storage.h"
+#include "recording_progress.h"
 #include "storage_file.h"
 #include "street_definition.h"
 #include "temp_folder.h"

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <regex>
 
+#include "assign_tables.h"
 #include "build/index_builder.h"
 #include "module/values/variants.h"
 #include "module/workspaces/test_locators.h"
@@ -81,20 +82,7 @@ class RefDataStyleTest : public testing::Test {
     metadata.As<IXmlPropertySet>()->GetDocument(document.Out());
     return document;
   }
-  // Assigns the same table to the first roles of a style.
-  void Assign(LE::RefDataStyle* style, int count) {
-    ComPtr<IWorkspace> workspace;
-    ComPtr<ITable> streets;
-    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-        ->OpenFromPath((*data_)["town.gpkg"].c_str(), 0, workspace.Out());
-    ASSERT_EQ(S_OK, workspace.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-    ComPtr<IEnumReferenceDataTable> tables;
-    ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
-    for (ComPtr<IReferenceDataTable> table; count > 0 && tables->Next(table.Out()) == S_OK;
-         --count) {
-      ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
-    }
-  }
+  static ComPtr<ITable> Streets() { return OpenStreetTable((*data_)["town.gpkg"]); }
   std::vector<std::string> Files() const {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder_.Native())) {
@@ -136,7 +124,8 @@ TEST_F(RefDataStyleTest, MakesALocatorThatFindsAddresses) {
   EXPECT_THAT(Files(), ElementsAre());
   EXPECT_EQ(before, MarkupOf(DefinitionOf(style.Get()).Get()));
 
-  Assign(style.Get(), 2);
+  const ComPtr<ITable> streets = Streets();
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {streets.Get(), streets.Get()}));
   ASSERT_EQ(S_OK, style->SetMinimumMatchScore(61));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
   EXPECT_THAT(Files(), ElementsAre("Town.lox"));
@@ -190,7 +179,7 @@ TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
           "</placename_alias_table><version>10.1</version><ref_data_styles>");
   Replace(&xml, "<desc>Streets with numbers on two sides</desc>", "");
   const auto style = ReadStyles(xml)[0];
-  Assign(style.Get(), 1);
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {Streets().Get()}));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
   const Document made = DefinitionOf(style.Get());
   EXPECT_EQ(CountOf(made.Get(), u"//inputs"), 1);
@@ -261,13 +250,7 @@ TEST_F(RefDataStyleTest, JoinsTablesWhateverTheirNames) {
   ASSERT_EQ(S_OK, cursor->Flush());
   cursor.Reset();
 
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
-  ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
-  for (const ComPtr<ITable>& dataset : {places, names}) {
-    ASSERT_EQ(S_OK, tables->Next(table.Out()));
-    ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(dataset.Get()));
-  }
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {places.Get(), names.Get()}));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Places"));
   const auto definition = MakeObject<LE::Configuration>();
   ASSERT_EQ(S_OK, definition->LoadFromDocument(DefinitionOf(style.Get()).Get(), nullptr));
@@ -286,7 +269,7 @@ TEST_F(RefDataStyleTest, NeedsAColumnForEachRequiredField) {
   std::string xml = kStreetStyle;
   Replace(&xml, "<preferred_name>name</preferred_name>", "<preferred_name>road</preferred_name>");
   const auto style = ReadStyles(xml)[0];
-  Assign(style.Get(), 1);
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {Streets().Get()}));
   EXPECT_EQ(E_FAIL, Make(style.Get(), u"Town"));
   EXPECT_THAT(Files(), ElementsAre());
 
@@ -358,11 +341,7 @@ TEST_F(RefDataStyleTest, MakesLocatorsOfAreas) {
   ASSERT_EQ(S_OK, cursor->Flush());
   cursor.Reset();
 
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
-  ASSERT_EQ(S_OK, style->GetTables(tables.Out()));
-  ASSERT_EQ(S_OK, tables->Next(table.Out()));
-  ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(areas.Get()));
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {areas.Get()}));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Areas"));
   const auto definition = MakeObject<LE::Configuration>();
   ASSERT_EQ(S_OK, definition->LoadFromDocument(DefinitionOf(style.Get()).Get(), nullptr));
@@ -392,7 +371,7 @@ TEST_F(RefDataStyleTest, MakesLocatorsOfAreas) {
 
 TEST_F(RefDataStyleTest, KeepsTheOldIndexWhenABuildFails) {
   const auto style = ReadStyles(kStreetStyle)[0];
-  Assign(style.Get(), 1);
+  ASSERT_EQ(S_OK, AssignTables(style->Identity(), {Streets().Get()}));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));
   std::string before, after;
   ReadWholeFile(folder_ / u"Town.lox", &before);

@@ -118,37 +118,6 @@ class MadeDefinition final : public TestDefinition {
   const ComPtr<MadeReferenceData> data_;
 };
 
-// Notes what it is told, and cancels after some questions.
-class RecordingProgress final : public ComObject<IProgressIndicator> {
- public:
-  explicit RecordingProgress(int questions = 1'000'000) : questions_left(questions) {}
-  int questions_left;
-  StringArray messages;
-
-  HRESULT SetRange(int64_t minimum, int64_t maximum, int64_t) override {
-    position_ = minimum;
-    maximum_ = maximum;
-    return S_OK;
-  }
-  HRESULT SetPosition(int64_t position) override {
-    EXPECT_GE(position, position_);
-    EXPECT_LE(position, maximum_);
-    position_ = position;
-    return S_OK;
-  }
-  HRESULT Step(int64_t delta) override { return SetPosition(position_ + delta); }
-  HRESULT SetMessage(const char16_t* text) override { return messages.emplace_back(text), S_OK; }
-  HRESULT Continue(VARIANT_BOOL* out) override {
-    if (questions_left > 0) --questions_left;
-    *out = questions_left ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-
- private:
-  int64_t position_ = 0;
-  int64_t maximum_ = 0;
-};
-
 }  // namespace Vrel
 
 #endif  // TESTS_BUILD_REFERENCE_DATA_H_

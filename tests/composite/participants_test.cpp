@@ -1,6 +1,7 @@
 // How a composite finds and opens its participants, and what fails when it cannot.
 #include <filesystem>
 
+#include "analyzer_messages.h"
 #include "composite/composite_test.h"
 #include "module/values/field_names.h"
 #include "platform/data/class_extensions.h"
@@ -262,14 +263,6 @@ TEST_F(Participants, TheirPlacesCanBeRewritten) {
 
 // ---- Sharing -----------------------------------------------------------------------------------
 
-class Messages final : public ComObject<IMessageCollection> {
- public:
-  HRESULT Add(IAnalyzerMessage* message) override {
-    return message->GetCode(&codes.emplace_back());
-  }
-  std::vector<int32_t> codes;
-};
-
 TEST_F(Participants, AreReadAnewWhenSharingIsAnalyzed) {
   const ComPtr<IPropertySet> definition = Definition({u"Points", u"Streets"});
   for (const char16_t* key : {u"CL.Points.Select", u"CL.Streets.Select"}) {
@@ -280,7 +273,7 @@ TEST_F(Participants, AreReadAnewWhenSharingIsAnalyzed) {
   const auto analyze = [&](HRESULT expected = S_OK) {
     const auto messages = MakeObject<Messages>();
     EXPECT_EQ(composite->AnalyzeForStandaloneSharing(messages.Get()), expected);
-    return messages->codes;
+    return messages->Codes();
   };
   EXPECT_THAT(analyze(), ElementsAre(200, 200));
   EXPECT_EQ(Geocode({{u"City", Variant(u"Ulm")}}), "Points: Elm");

@@ -8,9 +8,9 @@
 #include "file_locators.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
+#include "module/workspaces/test_locators.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
-#include "platform/data/class_extensions.h"
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/folder/locator_file.h"
 
@@ -125,22 +125,12 @@ TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {
 }
 
 TEST_F(StoredComposite, AServersCopyFindsThemWhereTheyAre) {
-  class Context final : public ComObject<IServerContext> {
-   public:
-    HRESULT IsRegistered(IWorkspaceName2*, VARIANT_BOOL* out) override {
-      return HandOut(false, out);
-    }
-    HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* registered, BSTR* client,
-                        BSTR* server) override {
-      *registered = VARIANT_FALSE;
-      *client = *server = nullptr;
-      return S_OK;
-    }
-  };
+  const auto server = MakeObject<TestServer>();
+  server->registered = false;
   ComPtr<ILocatorName> copy;
-  EXPECT_EQ(S_OK, manager_->CopyCompositeParticipants(
-                      NameIn(u"town", u"Town").Get(), MakeObject<Context>().Get(),
-                      (town_.folder / u"other/deep").c_str(), copy.Out()));
+  EXPECT_EQ(S_OK, manager_->CopyCompositeParticipants(NameIn(u"town", u"Town").Get(), server.Get(),
+                                                      (town_.folder / u"other/deep").c_str(),
+                                                      copy.Out()));
   EXPECT_EQ("M", Ask(u"other/deep"));
   EXPECT_EQ("M", Ask(u"town"));
 }

@@ -51,13 +51,6 @@ constexpr ClassicStreet kStreets[] = {
     {u"Müllerstraße", u"", {0, 900, 100, 900}},
 };
 
-ComPtr<ITableStore> OpenFile(const String& path) {
-  ComPtr<IWorkspace> file;
-  EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-                      ->OpenFromPath(path.c_str(), 0, file.Out()));
-  return file.As<ITableStore>();
-}
-
 // ---- A host ------------------------------------------------------------------------------------
 
 struct Host {
@@ -124,21 +117,8 @@ class ClassicLocator : public testing::Test {
       CreateClassicStreets(folder_ / u"town/streets.gpkg", kStreets);
     }
   }
-  // A style with the streets assigned.
   ComPtr<ILocator> OpenStyle(Host* host) {
-    ComPtr<ILocatorWorkspace> defaults;
-    ComPtr<ILocatorStyle> style;
-    ComPtr<ITable> streets;
-    ComPtr<IEnumReferenceDataTable> tables;
-    ComPtr<IReferenceDataTable> table;
-    EXPECT_EQ(S_OK, host->manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-    EXPECT_EQ(S_OK, defaults->GetLocatorStyle(u"classic_streets", style.Out()));
-    if (!style) return nullptr;
-    EXPECT_EQ(S_OK, OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out()));
-    EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-    EXPECT_EQ(S_OK, tables->Next(table.Out()));
-    EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
-    return style.As<ILocator>();
+    return Vrel::OpenStyle(host->manager.Get(), u"classic_streets", folder_ / u"town/streets.gpkg");
   }
   ComPtr<ILocator> MakeLocator(Host* host) {
     ComPtr<ILocator> locator;
@@ -164,8 +144,8 @@ ComPtr<ITable> MakeAddresses(const String& path, const char16_t* name,
   }
   fields->AddField(NewField(u"Score", kFieldInt16).Get());
   ComPtr<ITable> table;
-  EXPECT_EQ(S_OK, OpenFile(path)->CreateTable(name, fields.Get(), nullptr, nullptr, nullptr,
-                                              table.Out()));
+  EXPECT_EQ(S_OK, OpenStreetFile(path)->CreateTable(name, fields.Get(), nullptr, nullptr, nullptr,
+                                                    table.Out()));
   ComPtr<ICursor> cursor;
   ComPtr<IRowBuffer> row;
   EXPECT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
@@ -455,8 +435,9 @@ TEST_F(ClassicLocator, ComesBackWithTheTableThatItMatched) {
     ComPtr<ITable> matched;
     ComPtr<IAttachedLocator> attached;
     ComPtr<ILocator> locator;
-    ASSERT_EQ(S_OK,
-              OpenFile(folder_ / u"moved/results/a.gpkg")->OpenTable(u"Matched", matched.Out()));
+    ASSERT_EQ(
+        S_OK,
+        OpenStreetFile(folder_ / u"moved/results/a.gpkg")->OpenTable(u"Matched", matched.Out()));
     ASSERT_EQ(S_OK, host.manager->GetAttachedLocator(matched.Get(), attached.Out()));
     ASSERT_TRUE(attached);
     EXPECT_EQ(S_OK, attached->GetLocator(locator.Out()));
@@ -568,9 +549,8 @@ TEST_F(ClassicLocator, LivesInADatabaseToo) {
     EXPECT_EQ(15, rights);
     // A table of place names lies in the same database.
     const auto aliases = locator.As<IPlaceNameAlias>();
-    ComPtr<ITable> streets;
+    const ComPtr<ITable> streets = OpenStreetTable(folder_ / u"town/streets.gpkg");
     ComPtr<ITableName> alias_table;
-    OpenFile(folder_ / u"town/streets.gpkg")->OpenTable(u"Streets", streets.Out());
     EXPECT_EQ(E_FAIL, aliases->SetAliasTable(NameOf(streets).Get()));
     EXPECT_EQ(S_OK, aliases->SetAliasTable(NameOf(index).Get()));
     EXPECT_EQ(S_OK, aliases->GetAliasTable(alias_table.Out()));

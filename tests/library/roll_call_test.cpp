@@ -155,38 +155,25 @@ class WorkingLibrary : public testing::Test {
   int round_ = 0;
 };
 
-ComPtr<ILocator> OpenStyle(ILocatorManager* manager, const char16_t* name, ITable* streets) {
-  ComPtr<ILocatorWorkspace> defaults;
-  ComPtr<ILocatorStyle> style;
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
-  EXPECT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-  EXPECT_EQ(S_OK, defaults->GetLocatorStyle(name, style.Out())) << ToUtf8(name);
-  EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-  EXPECT_EQ(S_OK, tables->Next(table.Out()));
-  ComPtr<IArray> filters;  // which tables a user may choose
-  EXPECT_EQ(S_OK, table->Filters(filters.Out()));
-  EXPECT_EQ(1, CountOf(filters.Get())) << ToUtf8(name);
-  EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets));
-  return style.As<ILocator>();
-}
-
 void WorkingLibrary::MakeLocators(ILocatorManager* manager, ILocatorWorkspace* town) {
-  ComPtr<ITable> streets, classic_streets;
+  const ComPtr<ILocator> streets =
+      OpenStyle(manager, u"United States and Canada - Streets", folder_ / u"town.gpkg");
+  const ComPtr<ILocator> classic =
+      OpenStyle(manager, u"classic_streets", folder_ / u"classic.gpkg");
+  for (const auto& style : {streets, classic}) {
+    ComPtr<IEnumReferenceDataTable> tables;
+    ComPtr<IReferenceDataTable> table;
+    ComPtr<IArray> filters;  // which tables a user may choose
+    EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
+    EXPECT_EQ(S_OK, tables->Reset());
+    EXPECT_EQ(S_OK, tables->Next(table.Out()));
+    EXPECT_EQ(S_OK, table->Filters(filters.Out()));
+    EXPECT_EQ(1, CountOf(filters.Get()));
+  }
   ComPtr<ILocator> made;
-  EXPECT_EQ(S_OK, OpenStreetFile(folder_ / u"town.gpkg")->OpenTable(u"Streets", streets.Out()));
-  EXPECT_EQ(
-      S_OK,
-      OpenStreetFile(folder_ / u"classic.gpkg")->OpenTable(u"Streets", classic_streets.Out()));
-  EXPECT_EQ(S_OK,
-            town->AddLocatorWithSuggestions(
-                u"Streets",
-                OpenStyle(manager, u"United States and Canada - Streets", streets.Get()).Get(),
-                nullptr, nullptr, made.Out()));
-  EXPECT_EQ(S_OK,
-            town->AddLocator(u"Classic",
-                             OpenStyle(manager, u"classic_streets", classic_streets.Get()).Get(),
-                             nullptr, nullptr, made.Out()));
+  EXPECT_EQ(S_OK, town->AddLocatorWithSuggestions(u"Streets", streets.Get(), nullptr, nullptr,
+                                                  made.Out()));
+  EXPECT_EQ(S_OK, town->AddLocator(u"Classic", classic.Get(), nullptr, nullptr, made.Out()));
 
   CreateFolder(folder_ / u"Words");
   CreateFolder(folder_ / u"Words/Freq");

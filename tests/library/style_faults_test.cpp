@@ -19,28 +19,17 @@ namespace {
 // Makes a locator of the style and asks it; the first failure.
 HRESULT TryStyle(ILocatorManager* manager, const SharedFolder& folder, const String& name) {
   ComPtr<ILocatorWorkspace> defaults, town;
-  ComPtr<ILocatorStyle> found;
-  ComPtr<IWorkspace> file;
-  ComPtr<ITable> streets;
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
+  ComPtr<ILocatorStyle> style;
   ComPtr<ILocator> locator;
   ComPtr<IPropertySet> match;
   const ComPtr<IPropertySet> address = NewPropertySet();
   address->SetProperty(u"Line", Variant(u"150 N Main St"));
   return Guard([&] {
     Check(manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-    Check(defaults->GetLocatorStyle(u"Sample - Ranges", found.Out()));
-    const auto style = found.As<IReferenceDataTables>();
-    if (!style) return E_NOINTERFACE;
-    Check(style->GetTables(tables.Out()));
-    Check(tables->Next(table.Out()));
-    Check(CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-              ->OpenFromPath((folder / u"town/streets.gpkg").c_str(), 0, file.Out()));
-    Check(file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-    Check(table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+    Check(defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
+    Check(AssignTables(style.Get(), {OpenStreetTable(folder / u"town/streets.gpkg").Get()}));
     Check(manager->GetLocatorWorkspaceFromPath((folder / u"town").c_str(), town.Out()));
-    Check(town->AddLocator(name.c_str(), found.As<ILocator>().Get(), nullptr, nullptr, nullptr));
+    Check(town->AddLocator(name.c_str(), style.As<ILocator>().Get(), nullptr, nullptr, nullptr));
     Check(town->GetLocator(name.c_str(), locator.Out()));
     return locator.As<IAddressGeocoding>()->GeocodeAddress(address.Get(), match.Out());
   });

@@ -8,11 +8,9 @@
 #include <cstdlib>
 #include <optional>
 
+#include "assign_tables.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/reference_data_tables.h"
-#include "interfaces/styles/enum_reference_data_table.h"
-#include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "platform/data/property_set.h"
@@ -59,24 +57,18 @@ inline void PrepareTown(const SharedFolder& folder) {
   CreateStreetTable(folder / u"town/streets.gpkg");
 }
 
-// With the table assigned.
-inline ComPtr<ILocator> OpenTownStyle(ILocatorManager* manager, const SharedFolder& folder) {
+// A style with the table "Streets" of the file assigned.
+inline ComPtr<ILocator> OpenStyle(ILocatorManager* manager, const char16_t* name,
+                                  const String& file) {
   ComPtr<ILocatorWorkspace> defaults;
   ComPtr<ILocatorStyle> style;
-  ComPtr<IWorkspace> file;
-  ComPtr<ITable> streets;
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> table;
   EXPECT_EQ(S_OK, manager->GetLocatorWorkspace(nullptr, defaults.Out()));
-  EXPECT_EQ(S_OK, defaults->GetLocatorStyle(u"Sample - Ranges", style.Out()));
-  if (!style) return nullptr;
-  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-      ->OpenFromPath((folder / u"town/streets.gpkg").c_str(), 0, file.Out());
-  EXPECT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-  EXPECT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-  EXPECT_EQ(S_OK, tables->Next(table.Out()));
-  EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+  EXPECT_EQ(S_OK, defaults->GetLocatorStyle(name, style.Out())) << ToUtf8(name);
+  EXPECT_EQ(S_OK, AssignTables(style.Get(), {OpenStreetTable(file).Get()})) << ToUtf8(name);
   return style.As<ILocator>();
+}
+inline ComPtr<ILocator> OpenTownStyle(ILocatorManager* manager, const SharedFolder& folder) {
+  return OpenStyle(manager, u"Sample - Ranges", folder / u"town/streets.gpkg");
 }
 
 }  // namespace Vrel

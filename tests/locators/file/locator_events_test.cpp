@@ -18,10 +18,8 @@ class LocatorEventsTest : public FileLocatorTest {
     return TextOf(Geocode(OpenAs<IAddressGeocoding>(locator).Get(), line).Get(), u"Status");
   }
   void AddOakStreet() {
-    ComPtr<ITable> table;
-    ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
     const Street street{u"OAK ST", u"", u"OAK", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
-    InsertStreets(table.Get(), {&street, 1});
+    InsertStreets(OpenStreetTable(folder / u"town.gpkg").Get(), {&street, 1});
   }
 };
 
@@ -138,10 +136,8 @@ TEST_F(LocatorEventsTest, ARebuiltLocatorKnowsNewWords) {
     return TextOf(Geocode(locator.Get(), u"8 Oak Zig").Get(), u"Score");
   };
   const String missing = score(old);
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
   const Street street{u"OAK ZIG", u"", u"OAK", u"ZIG", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}};
-  InsertStreets(table.Get(), {&street, 1});
+  InsertStreets(OpenStreetTable(folder / u"town.gpkg").Get(), {&street, 1});
   ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
   EXPECT_EQ(u"100", score(OpenAs<IAddressGeocoding>()));
   EXPECT_EQ(missing, score(old));
@@ -150,12 +146,10 @@ TEST_F(LocatorEventsTest, ARebuiltLocatorKnowsNewWords) {
 // A phone writes another apostrophe than a keyboard, and tables have both.
 TEST_F(LocatorEventsTest, ARebuiltLocatorFoldsItsLettersAndThoseOfRequests) {
   AddStreets();
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
   const Street streets[] = {
       {u"ʻEWA ST", u"", u"ʻEWA", u"ST", 2, 98, 0, 0, {-72.59, 42.11, -72.58, 42.11}},
       {u"1ST ST", u"", u"１ST", u"ST", 2, 98, 0, 0, {-72.59, 42.12, -72.58, 42.12}}};
-  InsertStreets(table.Get(), streets);
+  InsertStreets(OpenStreetTable(folder / u"town.gpkg").Get(), streets);
   ASSERT_EQ(S_OK, workspace->RebuildLocator(u"Streets", nullptr));
   const auto locator = OpenAs<IAddressGeocoding>();
   for (const char16_t* text : {u"8 ʻEwa St", u"8 'Ewa St", u"8 ‘Ewa St", u"８ ʻE\u200Bwa\u3000St",

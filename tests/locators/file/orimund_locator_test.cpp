@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "analyzer_messages.h"
+#include "assign_tables.h"
 #include "engine/plugins/calculate_score.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
@@ -96,13 +97,7 @@ TEST_F(FileLocatorTest, AStyleMakesALocatorThatAnswers) {
   ComPtr<IUnknown> style;
   ASSERT_EQ(S_OK, LE::ParseLocatorXml((folder / u"sample.lot.xml").c_str(), styles.Out()));
   ASSERT_EQ(S_OK, styles->Next(style.Out()));
-  ComPtr<IEnumReferenceDataTable> tables;
-  ComPtr<IReferenceDataTable> role;
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, style.As<IReferenceDataTables>()->GetTables(tables.Out()));
-  ASSERT_EQ(S_OK, tables->Next(role.Out()));
-  ASSERT_EQ(S_OK, OpenStreetFile(folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
-  ASSERT_EQ(S_OK, role.As<IReferenceDataTableEdit>()->SetDataset(table.Get()));
+  ASSERT_EQ(S_OK, AssignTables(style.Get(), {OpenStreetTable(folder / u"town.gpkg").Get()}));
 
   ComPtr<ILocator> made;
   ASSERT_EQ(S_OK, workspace->AddLocator(u"Town", style.As<ILocator>().Get(), nullptr, nullptr,

@@ -273,23 +273,6 @@ TEST_F(LocatorConnection, TellsThePath) {
   }
 }
 
-class ServerContext final : public ComObject<IServerContext> {
- public:
-  HRESULT IsRegistered(IWorkspaceName2*, VARIANT_BOOL* out) override {
-    *out = registered;
-    return S_OK;
-  }
-  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* out, BSTR* client_out,
-                      BSTR* server_out) override {
-    HandOut(client, client_out);
-    HandOut(server, server_out);
-    *out = registered;
-    return S_OK;
-  }
-  VARIANT_BOOL registered = VARIANT_TRUE;
-  String client, server;
-};
-
 TEST_F(LocatorConnection, AsTheServerSeesIt) {
   struct Row {
     const char16_t *path, *client, *server, *result;  // null: outside
@@ -304,7 +287,7 @@ TEST_F(LocatorConnection, AsTheServerSeesIt) {
       {u"/data/loc", u"/Data", u"/srv", nullptr},
       {u"/data/../etc", u"/data", u"/srv", nullptr},
   };
-  auto context = MakeObject<ServerContext>();
+  auto context = MakeObject<TestServer>();
   auto name = MakeObject<TestLocatorName>();
   auto workspace = MakeObject<TestWorkspaceName>();
   name->SetWorkspaceName(workspace.Get());
@@ -332,7 +315,7 @@ TEST_F(LocatorConnection, AsTheServerSeesIt) {
   EXPECT_EQ(text,
             u"Type=Database;Wks=(ProgID = vrelPlenvor.RulWorkspaceFactory.1; Conn = "
             u"(DATABASE=/srv/all.gpkg;USER=gis))");
-  context->registered = VARIANT_FALSE;
+  context->registered = false;
   EXPECT_EQ(BuildWorkspaceConnectionString(context.Get(), name.Get(), &registered, &text), S_OK);
   EXPECT_FALSE(registered);
   EXPECT_EQ(text, u"");

@@ -58,15 +58,6 @@ class Locator final : public PlainLocator<ILocatorDataset, IAnalyzeLocator, IPla
   }
 };
 
-class ServerContext final : public ComObject<IServerContext> {
- public:
-  HRESULT IsRegistered(IWorkspaceName2*, VARIANT_BOOL* out) override {
-    *out = VARIANT_TRUE;
-    return S_OK;
-  }
-  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL*, BSTR*, BSTR*) override { return E_NOTIMPL; }
-};
-
 class SharingAnalyzer : public testing::Test {
  protected:
   SharingAnalyzer() {
@@ -129,7 +120,7 @@ TEST_F(SharingAnalyzer, TellsWhatWillBeCopied) {
   EXPECT_THAT(Analyze(), ElementsAre());
   workspace_->kind = ILocatorWorkspaceName::kFolder;
 
-  ClassForTest<ServerContext, kServerContextClass> registered;
+  ClassForTest<TestServer, kServerContextClass> registered;
   EXPECT_THAT(Analyze(), ElementsAre());
   workspace_->workspace = personal;
   EXPECT_THAT(Analyze(), ElementsAre(24053));  // even so

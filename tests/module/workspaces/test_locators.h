@@ -11,6 +11,7 @@
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
 #include "platform/data/server_connection.h"
 #include "platform/data/workspace.h"
@@ -23,6 +24,25 @@ inline ComPtr<IWorkspaceName> NewWorkspaceName(const GUID& factory, const String
   name->PutPath(path.c_str());
   return name;
 }
+
+// A server that sees the folder `client` as its folder `server`.
+class TestServer final : public ComObject<IServerContext> {
+ public:
+  HRESULT IsRegistered(IWorkspaceName2* name, VARIANT_BOOL* out) override {
+    BString path;
+    name->GetPath(path.Out());
+    return HandOut(registered && path.View().find(registered_part) != path.View().npos, out);
+  }
+  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* out, BSTR* client_out,
+                      BSTR* server_out) override {
+    HandOut(client, client_out);
+    HandOut(server, server_out);
+    return HandOut(registered, out);
+  }
+  bool registered = true;
+  String registered_part;  // of the paths that are; empty: of all
+  String client, server;
+};
 
 template <class... Faces>
 class PlainLocator : public ComObject<ILocator, Faces...> {

@@ -6,9 +6,9 @@
 #include <thread>
 
 #include "full_disk.h"
-#include "interfaces/engine/definition/progress_indicator.h"
 #include "platform/data/fields.h"
 #include "platform/data/tables.h"
+#include "recording_progress.h"
 #include "storage/container_fixture.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/storage_workspace.h"
@@ -291,20 +291,6 @@ TEST(LocatorStorageSettings, GiveTheSegmentSize) {
   EXPECT_EQ(262144, GetStorageSegmentSize(nullptr));
 }
 
-class Progress final : public ComObject<IProgressIndicator> {
- public:
-  HRESULT SetRange(int64_t, int64_t maximum, int64_t) override { return total = maximum, S_OK; }
-  HRESULT SetPosition(int64_t) override { return S_OK; }
-  HRESULT Step(int64_t delta) override { return done += delta, S_OK; }
-  HRESULT SetMessage(const char16_t*) override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* go_on) override {
-    *go_on = is_stopped ? VARIANT_FALSE : VARIANT_TRUE;
-    return S_OK;
-  }
-  int64_t total = -1, done = 0;
-  bool is_stopped = false;
-};
-
 TEST(CopyStorage, TakesAllThatIsListed) {
   TempFolder folder;
   FileStore file;
@@ -322,11 +308,11 @@ TEST(CopyStorage, TakesAllThatIsListed) {
 
   // Round trip: folder, file, table, folder.
   auto target = file.Open("wb", 262144);
-  const auto progress = MakeObject<Progress>();
+  const auto progress = MakeObject<RecordingProgress>();
   ASSERT_EQ(S_OK, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
-  EXPECT_EQ(600'015, progress->total);
-  EXPECT_EQ(600'015, progress->done);
-  progress->is_stopped = true;
+  EXPECT_EQ(600'015, progress->maximum);
+  EXPECT_EQ(600'015, progress->position);
+  progress->questions_left = 0;
   EXPECT_EQ(E_ABORT, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
   ASSERT_EQ(S_OK, target->Commit());
   auto in_table = table.Open("wb", 262144);

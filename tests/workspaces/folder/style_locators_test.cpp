@@ -3,11 +3,10 @@
 
 #include <thread>
 
+#include "assign_tables.h"
 #include "build/index_builder.h"
 #include "full_disk.h"
 #include "interfaces/engine/definition/string_enum.h"
-#include "interfaces/locators/reference_data_tables.h"
-#include "interfaces/styles/enum_reference_data_table.h"
 #include "locators/style/ref_data_style.h"
 #include "platform/com/failure.h"
 #include "stop_at.h"
@@ -32,16 +31,7 @@ class StyleLocatorsTest : public FolderTest {
     style_ = style.As<ILocator>();
   }
   void AssignTable() {
-    ComPtr<IWorkspace> file;
-    ComPtr<ITable> streets;
-    ComPtr<IEnumReferenceDataTable> tables;
-    ComPtr<IReferenceDataTable> table;
-    CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-        ->OpenFromPath((folder / u"town.gpkg").c_str(), 0, file.Out());
-    ASSERT_EQ(S_OK, file.As<ITableStore>()->OpenTable(u"Streets", streets.Out()));
-    ASSERT_EQ(S_OK, style_.As<IReferenceDataTables>()->GetTables(tables.Out()));
-    ASSERT_EQ(S_OK, tables->Next(table.Out()));
-    ASSERT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(streets.Get()));
+    ASSERT_EQ(S_OK, AssignTables(style_.Get(), {OpenStreetTable(folder / u"town.gpkg").Get()}));
   }
   std::vector<std::string> FilesOf(const std::string& locator) {
     std::vector<std::string> names;

@@ -8,13 +8,13 @@
 #include "full_disk.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
-#include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "killed_process.h"
 #include "log_lines.h"
 #include "module/com/enum_string.h"
 #include "module/values/objects.h"
 #include "platform/com/failure.h"
+#include "recording_progress.h"
 #include "stop_at.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
@@ -82,9 +82,7 @@ StringArray Suggest(ICompleter* completer, const char16_t* text, const char16_t*
 void RebuildWithOakStreet(const FileLocators& town) {
   constexpr Street kNew[] = {
       {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
-  InsertStreets(table.Get(), kNew);
+  InsertStreets(OpenStreetTable(town.folder / u"town.gpkg").Get(), kNew);
   ASSERT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr));
 }
 
@@ -264,8 +262,7 @@ TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   constexpr Street kFir[] = {
       {u"FIR ST", u"", u"FIR", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}},
       {u"N FIR ST", u"N", u"FIR", u"ST", 2, 98, 0, 0, {-72.586, 42.100, -72.586, 42.102}}};
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(file)->OpenTable(u"Streets", table.Out()));
+  const ComPtr<ITable> table = OpenStreetTable(file);
   InsertStreets(table.Get(), kFir);
   ComPtr<ICursor> rows;
   ComPtr<IRow> row;
@@ -402,22 +399,6 @@ TEST(Suggestions, OfPlacesKnowTheirRanksAndShapes) {
 }
 
 // Cancels when it has been asked so many times.
-class Impatient final : public ComObject<IProgressIndicator> {
- public:
-  explicit Impatient(int patience) : patience_(patience) {}
-  HRESULT SetRange(int64_t, int64_t, int64_t) override { return S_OK; }
-  HRESULT SetPosition(int64_t) override { return S_OK; }
-  HRESULT Step(int64_t) override { return S_OK; }
-  HRESULT SetMessage(const char16_t*) override { return S_OK; }
-  HRESULT Continue(VARIANT_BOOL* out) override {
-    *out = patience_-- > 0 ? VARIANT_TRUE : VARIANT_FALSE;
-    return S_OK;
-  }
-
- private:
-  int patience_;
-};
-
 size_t CountDescriptors() {
   std::vector<FolderEntry> entries;
   EXPECT_TRUE(ListFolder(u"/proc/self/fd", u"*", &entries));
@@ -439,10 +420,10 @@ TEST(Suggestions, StayAsTheyWereUnlessABuildIsWhole) {
   Geocode(open.Get(), u"2 Elm Street");
   RebuildWithOakStreet(town);
 
-  int patience = 0;
+  int patience = 1;
   HRESULT hr = E_ABORT;
   for (; hr == E_ABORT && patience < 200; ++patience) {
-    hr = build(MakeObject<Impatient>(patience).Get());
+    hr = build(MakeObject<RecordingProgress>(patience).Get());
     if (hr == E_ABORT) {
       ASSERT_EQ(town.Match(u"2 Oak St"), u"2 OAK ST, Springfield, MA 01101");
       ASSERT_THAT(WordsOf(Index(town), SuggestionFiles::kAddresses),
@@ -515,9 +496,7 @@ TEST(Suggestions, AreRebuiltTogetherWithTheIndex) {
   const StringArray old = WordsOf(Index(town), SuggestionFiles::kAddresses);
   constexpr Street kNew[] = {
       {u"OAK ST", u"", u"OAK", u"ST", 2, 48, 0, 0, {-72.588, 42.100, -72.588, 42.102}}};
-  ComPtr<ITable> table;
-  ASSERT_EQ(S_OK, OpenStreetFile(town.folder / u"town.gpkg")->OpenTable(u"Streets", table.Out()));
-  InsertStreets(table.Get(), kNew);
+  InsertStreets(OpenStreetTable(town.folder / u"town.gpkg").Get(), kNew);
 
   constexpr int kPatient = 1'000'000;
   const auto count = MakeObject<StopAt>(kPatient);

@@ -4,7 +4,7 @@
 
 #include "in_child.h"
 #include "killed_process.h"
-#include "platform/data/class_extensions.h"
+#include "module/workspaces/test_locators.h"
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/own_folders.h"
@@ -14,29 +14,12 @@ namespace Vrel {
 
 namespace {
 
-// Sees the folder "client" as the folder "server"; locators in "shared" are registered.
-class Context final : public ComObject<IServerContext> {
- public:
-  explicit Context(const TempFolder& folder) : folder_(folder) {}
-  HRESULT IsRegistered(IWorkspaceName2* name, VARIANT_BOOL* out) override {
-    BString path;
-    name->GetPath(path.Out());
-    return HandOut(path.View().find(u"/shared") != path.View().npos, out);
-  }
-  HRESULT MapToServer(IWorkspaceName2*, VARIANT_BOOL* registered, BSTR* client,
-                      BSTR* server) override {
-    *registered = VARIANT_TRUE;
-    HandOut(folder_ / u"client", client);
-    return HandOut(folder_ / u"server", server);
-  }
-
- private:
-  const TempFolder& folder_;
-};
-
 class SelfContainedTest : public CompositeTest {
  protected:
   SelfContainedTest() {
+    server->client = folder / u"client";
+    server->server = folder / u"server";
+    server->registered_part = u"/shared";
     for (const char16_t* name : {u"client", u"server", u"shared"}) {
       CreateFolder(folder / name);
       EXPECT_EQ(S_OK, Add(Open(name).Get(), u"Streets"));
@@ -49,7 +32,7 @@ class SelfContainedTest : public CompositeTest {
   ComPtr<LocatorWorkspace> Open(const char16_t* name) {
     return LocatorWorkspace::Open(folder / name);
   }
-  const ComPtr<Context> server = MakeObject<Context>(folder);
+  const ComPtr<TestServer> server = MakeObject<TestServer>();
 };
 
 TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
