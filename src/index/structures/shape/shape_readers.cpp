@@ -22,14 +22,18 @@ ShapeDirectory::ShapeDirectory(const CHndl<IStreamAdapter>& stream, const SShape
   for (uint32_t block = 0; block < count_; ++block) {
     if (GetEnd(block) < end) throw CArchiveException();
     end = GetEnd(block);
+    while (uint64_t{kStep} * first_blocks_.size() < std::min(end, header.shape_count)) {
+      first_blocks_.push_back(block);
+    }
   }
   if (end != header.shape_count) throw CArchiveException();
+  first_blocks_.push_back(count_ - 1);
 }
 
 // Has no branches, since they could not be predicted.
 uint32_t ShapeDirectory::FindBlock(uint32_t id) const {
-  uint32_t block = 0;
-  for (uint32_t left = count_, half; left > 1; left -= half) {
+  uint32_t block = first_blocks_[id / kStep];
+  for (uint32_t left = first_blocks_[id / kStep + 1] - block + 1, half; left > 1; left -= half) {
     half = left / 2;
     block += GetEnd(block + half - 1) <= id ? half : 0;
   }

@@ -28,6 +28,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "index/structures/component.h"
 #include "index/structures/shape/shape_file.h"
@@ -57,7 +58,10 @@ class ShapeDirectory {
   uint32_t FindBlock(uint32_t id) const;  // of an id below the shape count
 
  private:
+  static constexpr uint32_t kStep = 1024;  // shapes
+
   StreamArray<uint32_t> entries_;
+  std::vector<uint32_t> first_blocks_;  // of each kStep shapes, and the last one of all
   uint32_t entry_size_ = 2;
   uint32_t count_ = 0;
 };
