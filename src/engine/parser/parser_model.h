@@ -16,6 +16,7 @@
 
 #include "engine/definition/address_inputs.h"
 #include "engine/parser/parse_trace.h"
+#include "engine/plugins/street_ends.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/engine/definition/virtual_row.h"
 #include "interfaces/index/search/coordref.h"
@@ -85,6 +86,7 @@ struct ParserModel : GrammarUse {
   bool folds_letters = false;                  // as the words of the index were folded
   ParseTrace::Kind trace = ParseTrace::kNone;  // the "debug" element of the definition
 
+  KnownStreetEnds street_ends;
   ComPtr<ISpatialReference> result_reference;
   ComPtr<IFields> result_fields;
 

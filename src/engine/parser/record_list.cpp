@@ -6,7 +6,7 @@ namespace Vrel {
 
 RecordList::RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records,
                        std::span<const uint32_t> names, bool wants_best, Make make, Limit is_below,
-                       Distance distance)
+                       Distance distance, KnownStreetEnds* known_ends)
     : ids_(std::move(ids)),
       candidates_(ids_.size()),
       records_(std::move(records)),
@@ -14,7 +14,8 @@ RecordList::RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records,
       wants_best_(wants_best),
       make_(std::move(make)),
       is_below_(std::move(is_below)),
-      distance_(std::move(distance)) {}
+      distance_(std::move(distance)),
+      known_ends_(known_ends) {}
 
 HRESULT RecordList::Count(int32_t* out) { return HandOut(static_cast<int32_t>(ids_.size()), out); }
 
@@ -32,9 +33,12 @@ HRESULT RecordList::Element(int32_t index, IUnknown** out) {
   });
 }
 
-HRESULT RecordList::SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
-                                    const BoxFilter& wants) {
-  return records_->SummarizeShapes(std::span(ids_).subspan(begin, end - begin), out, wants);
+HRESULT RecordList::GetEnds(const BoxFilter& wants, StreetEnds* out) {
+  return Guard([&] {
+    if (!make_ || !known_ends_) return E_UNEXPECTED;
+    *out = known_ends_->Find(ids_, records_.Get(), wants);
+    return S_OK;
+  });
 }
 
 HRESULT RecordList::GetNames(int32_t index, std::vector<uint32_t>* out) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/plugins/candidate.h"
+#include "engine/plugins/street_ends.h"
 #include "interfaces/engine/plugins/shape_list.h"
 #include "interfaces/index/search/record_batch.h"
 #include "platform/data/arrays.h"
@@ -31,14 +32,13 @@ class RecordList final : public ComObject<IArray, IArrayReplace, IShapeList> {
   // for GetNames, `is_below` and `distance` are as in IShapeList; there may be no distance.
   RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records,
              std::span<const uint32_t> names, bool wants_best, Make make, Limit is_below,
-             Distance distance = {});
+             Distance distance = {}, KnownStreetEnds* known_ends = nullptr);
   // Makes no more candidates.
   void Close() { make_ = nullptr; }
 
   HRESULT Count(int32_t* out) override;
   HRESULT Element(int32_t index, IUnknown** out) override;
-  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
-                          const BoxFilter& wants) override;
+  HRESULT GetEnds(const BoxFilter& wants, StreetEnds* out) override;
   bool IsBelow(double score, int32_t index) override {
     return make_ && is_below_(score, records_.Get(), index);
   }
@@ -65,6 +65,7 @@ class RecordList final : public ComObject<IArray, IArrayReplace, IShapeList> {
   Make make_;
   const Limit is_below_;
   const Distance distance_;
+  KnownStreetEnds* const known_ends_;
 };
 
 }  // namespace Vrel

@@ -284,28 +284,6 @@ ComPtr<IMatch> RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
   return keys;
 }
 
-void RecordSearch::KeepFitting(SearchRun* run, std::vector<uint32_t>* ids) {
-  const ComPtr<IRecordBatch> records = OpenRecords(*ids);
-  std::vector<uint32_t> fitting, own;
-  for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(kPerfect, row_fields_)) {
-    const ComPtr<IMatch> keys = FindKeys(word);
-    if (!keys) continue;
-    fitting.clear();
-    Check(keys->Reset());
-    for (uint32_t key = 0; IsDone(keys->Next(&key));) fitting.push_back(key);
-    own.resize(ids->size());
-    Check(records->GetKeys(*ids, static_cast<uint32_t>(word.field()), own.data()));
-    size_t count = 0;
-    for (size_t i = 0; i < own.size(); ++i) {
-      if (std::ranges::binary_search(fitting, own[i])) (*ids)[count++] = (*ids)[i];
-    }
-    if (count < ids->size()) {
-      left_out_limit_ = std::max(left_out_limit_, std::optional(word.limit()));
-    }
-    ids->resize(count);
-  }
-}
-
 void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids) {
   const auto is_inside = [&](const XYExtent& box) {
     return run.extent.Meets(box.x_min, box.y_min, box.x_max, box.y_max);
@@ -349,9 +327,6 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   if (region) search->search.Undo();
   left_out_limit_ = std::max(left_out_limit_, region);
   run->listed = cached->records;
-  // To find the keys of the words takes as long as to read so many lines.
-  constexpr size_t kShort = 500;
-  if (only_fitting_ && run->listed.size() > kShort) KeepFitting(run.get(), &run->listed);
   if (run->extent.IsValid()) KeepInExtent(*run, &run->listed);
   const std::span<const uint32_t> ids = run->listed;
   const auto make = [this, run = run.get(), cached, ids](size_t place, const auto& record) {
@@ -378,7 +353,8 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   }
   lists_.push_back({search, run,
                     MakeObject<RecordList>(run->listed, OpenRecords(ids), names, state_.best_only,
-                                           make, is_below, distance)});
+                                           make, is_below, distance,
+                                           &state_.model->street_ends)});
   return lists_.back().list;
 }
 

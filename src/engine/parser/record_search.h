@@ -44,8 +44,8 @@ class RecordSearch final : public ParseIndex {
   bool IsFruitless(uint32_t result) const;
   // The result may be kNoIndex; `step` is the one to which it belongs.
   void EndParse(uint32_t result, uint32_t step);
-  // Before a result is computed. Few of a country's streets with a name also have the type and the state that
-  // the request names. With `only_fitting` methods get these alone: if others may be better than what they find,
+  // Before a result is computed. Few of a country's streets with a name lie in the state that the request
+  // names. With `only_fitting` methods get these alone: if others may be better than what they find,
   // the result is computed again with all.
   void BeginLists(bool only_fitting);
   std::optional<double> left_out_limit() const { return left_out_limit_; }  // of their scores
@@ -93,8 +93,6 @@ class RecordSearch final : public ParseIndex {
   // ---- Lists of records ------------------------------------------------------------------------
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids);
-  // Leaves those that have the words of lists which the parse names.
-  void KeepFitting(SearchRun* run, std::vector<uint32_t>* ids);
   void KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids);
 
   // ---- Candidates of a search ------------------------------------------------------------------

@@ -6,6 +6,7 @@
 
 #include "engine/plugins/made_streets.h"
 #include "engine/plugins/run_method.h"
+#include "engine/plugins/street_ends.h"
 #include "interfaces/engine/plugins/shape_list.h"
 #include "reference_data.h"
 
@@ -146,9 +147,8 @@ class BestOnlyList final : public ComObject<IArray, IShapeList> {
   BestOnlyList(ComPtr<IArray> streets, std::vector<ShapeSummary> shapes,
                std::vector<uint32_t> names)
       : streets_(std::move(streets)), shapes_(std::move(shapes)), names_(std::move(names)) {}
-  HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
-                          const BoxFilter&) override {
-    out->assign(shapes_.begin() + begin, shapes_.begin() + end);
+  HRESULT GetEnds(const BoxFilter&, StreetEnds* out) override {
+    *out = SortEnds(shapes_);
     return S_OK;
   }
   bool IsBelow(double, int32_t) override { return false; }

@@ -2,12 +2,13 @@
 // streets of a search get one: of hundreds they mostly want a few.
 //
 //   const ComPtr<IShapeList> list = streets.As<IShapeList>();            // or null
-//   std::vector<ShapeSummary> shapes;
-//   if (list) Check(list->SummarizeShapes(0, count, &shapes));
-//   if (IsWanted(shapes[i])) streets->Element(i, street.Out());
+//   StreetEnds ends;
+//   if (list) Check(list->GetEnds({}, &ends));
+//   if (IsWanted(ends[0])) streets->Element(ends[0].street, street.Out());
 #ifndef INTERFACES_ENGINE_PLUGINS_SHAPE_LIST_H_
 #define INTERFACES_ENGINE_PLUGINS_SHAPE_LIST_H_
 
+#include <memory>
 #include <vector>
 
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
@@ -15,14 +16,13 @@
 
 namespace Vrel {
 
-struct ShapeSummary;
+struct StreetEnd;
+using StreetEnds = std::shared_ptr<const std::vector<StreetEnd>>;
 
 struct IShapeList : IUnknown {
   static constexpr GUID kIid = Uuid("1A7E0BD1-A301-408B-8E57-D349DFAAC5B0");
-  // One for each candidate from `begin` to `end`, which is behind the last one.
-  // With a filter those in other places may have no points.
-  virtual HRESULT SummarizeShapes(int32_t begin, int32_t end, std::vector<ShapeSummary>* out,
-                                  const BoxFilter& wants = {}) = 0;
+  // Of all candidates that are lines. Those in places that the filter does not want may be missing.
+  virtual HRESULT GetEnds(const BoxFilter& wants, StreetEnds* out) = 0;
   // Whether the candidate scores less than this, as far as it shows before it is made.
   virtual bool IsBelow(double score, int32_t index) = 0;
   // Its names as numbers, which other lists of the request have for the same names, too. Empty when

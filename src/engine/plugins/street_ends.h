@@ -1,0 +1,53 @@
+// Where the lines of streets begin and end. Streets cross where they have an end in common.
+//
+//   KnownStreetEnds known;                                 // for all requests
+//   const StreetEnds ends = known.Find(ids, records, {});
+//   for (const StreetEnd& end : *ends) … end.street …      // its place among the ids
+#ifndef ENGINE_PLUGINS_STREET_ENDS_H_
+#define ENGINE_PLUGINS_STREET_ENDS_H_
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <tuple>
+#include <vector>
+
+#include "interfaces/engine/plugins/primitive_shape.h"
+#include "interfaces/index/structures/shape/gg_shape_storage.h"
+
+namespace Vrel {
+
+struct IRecordBatch;
+
+struct StreetEnd : ShapeSummary::End {
+  bool has_z;
+  bool is_start;
+  int32_t street;  // its number in its list
+
+  auto GetPlace() const { return std::tie(x, y, z); }
+};
+// Sorted by place. Requests share them.
+using StreetEnds = std::shared_ptr<const std::vector<StreetEnd>>;
+
+StreetEnds SortEnds(std::span<const ShapeSummary> streets);
+
+// The lines of a country's Main St lie everywhere in its index, and requests for crossings did little else than read
+// them. Those of long lists are kept when they are read a second time. From any thread.
+class KnownStreetEnds {
+ public:
+  // Those in boxes that the filter does not want may be missing.
+  StreetEnds Find(const std::vector<uint32_t>& records, IRecordBatch* batch,
+                  const BoxFilter& wants);
+
+ private:
+  static constexpr size_t kLong = 500;        // records
+  static constexpr size_t kMost = 1'000'000;  // of both: 32 MB at most
+  std::mutex lock_;
+  std::map<std::vector<uint32_t>, StreetEnds> known_;  // null for those that were read once
+  size_t count_ = 0;                                   // of the records and ends in it
+};
+
+}  // namespace Vrel
+
+#endif  // ENGINE_PLUGINS_STREET_ENDS_H_
