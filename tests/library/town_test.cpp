@@ -401,7 +401,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "18,,Main Rd,Salem,1970,5.33,5\n"
                                              "150,,Main Rd,Barre City,5641,5.34,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
-                                             "9,,Hill Rd,Barre Town,5641,6.101,5\n";
+                                             "9,,Hill Rd,Barre Town,5641,6.101,5\n"
+                                             "14,,Quarry Way,Graniteville,5641,6.2,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
          "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
@@ -559,6 +560,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Fig St E 53", {"P 53 E Fig St", "P 53 E Fig St", "P 53 E Fig St", ""}},
       // A name with a type inside.
       {"Gum Rd Upper 14", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
+      {"14 Gum Road Upper", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12 Oak St, W, Salem", {"S 12 Oak St W", "", "", "S 12 Oak St W"}},
       {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", "", ""}},
@@ -586,6 +588,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Fox Ct, Salem", {"S 12C Fox Ct", "", "", "S 12C Fox Ct"}},
       {"220 Elm St", {"N 198 Elm St", "N 122 Elm St", "", "N 198 Elm St"}},
       {"150 Eml St, Salem", {"S 150 Elm St", "N 122 Elm St", "", "S 150 Elm St"}},
+      // The post's town without its code: another one with this code has the house.
+      {"14 Quarry Way, Barre, VT", {"P 14 Quarry Way", "P 14 Quarry Way", "", ""}},
+      {"16 Quarry Way, Barre, VT", {"", "", "", ""}},
+      {"14 Quarry Way, Salem, VT", {"", "", "", ""}},
       // Two places with one post office.
       {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", "P 12 Glen Rd", ""}},
       {"12 Glen Rd, Glencoe", {"P 12 Glen Rd", "P 12 Glen Rd", "P 12 Glen Rd", ""}},
@@ -908,6 +914,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // The post office's town.
            {"120 N Main St, Otter Cove, ME 04999",
             "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"120 Ochard Ln, Otter Cove, ME 04998",
+            "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            // Two streets of one name: in two towns, and in one.
            {"20 Main St, Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
            {"12 Mill Ln, Larkhaven", "T StreetAddress 12 Mill Ln, Larkhaven, ME 04998"},

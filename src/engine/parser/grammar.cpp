@@ -347,6 +347,9 @@ class Grammar::Reader {
       item->search_fallback = kMinimumMatchScore;
     }
     item->search_exact = ReadFlag(node, u"search_exact");
+    if (const String shared = LE::Attribute(node, u"search_shared"); !shared.empty()) {
+      item->search_shared = grammar_.FindOrAdd(shared, Symbol::kDefinition);
+    }
     if (const String table = LE::Attribute(node, u"search_character_table"); !table.empty()) {
       item->character_table = NumberOf(table, u"character tables", &grammar_.character_tables);
       item->search_exact = false;

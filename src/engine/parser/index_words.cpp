@@ -156,6 +156,12 @@ ComPtr<IMatch> IndexWords::FindKeys(int32_t field,
   return MakeObject<PIMatch>(0, std::move(hits));
 }
 
+bool IndexWords::HasText(uint32_t field, uint32_t key) const {
+  BString text;
+  Check(dictionaries_[field].As<IDictionaryEx>()->GetKeyText(key, text.Out()));
+  return !text.IsEmpty();
+}
+
 String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
                             std::u16string_view text) const {
   String lines =

@@ -209,7 +209,7 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
   const int16_t search = retry_ ? retry_search_ : OpenSearch(item);
   bool entered;
   if (symbol.is_indexed) {
-    entered = MatchIndexed(item, symbol, search);
+    entered = MatchIndexed(item, search);
     Report(entered ? StepOutcome::kIndexedMatched : StepOutcome::kIndexedNoMatch);
   } else if (symbol.is_optimized) {
     entered = MatchDictionary(item, symbol, search);
@@ -222,7 +222,7 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
   return entered;
 }
 
-bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int16_t search) {
+bool ParseLoop::MatchIndexed(const GrammarItem& item, int16_t search) {
   size_t begin;
   const bool is_retry = std::exchange(retry_, false);
   if (!SkipBefore(item.before, &begin)) return false;
@@ -240,7 +240,7 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, const Symbol& symbol, int1
     if (!FitsBehind(item.after, end)) continue;
     match.keys = FindNewKeys(item, match, begin);
     if (!match.keys) continue;
-    if (!options_.index->AddCondition(search, match, symbol)) {
+    if (!options_.index->AddCondition(search, match, item)) {
       Report(StepOutcome::kIndexedRefused);
       continue;
     }

@@ -36,6 +36,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   empty_combinations_.Clear();
   fruitless_.clear();
   if (needed_words_.size() > kMostNeededWords) needed_words_.clear();
+  shared_.clear();
   neighbours_ = {};
   unrestricted_ = static_cast<bool>(state_.location);
   pruned_area_.SetGeometry(nullptr);
@@ -66,14 +67,49 @@ ComPtr<Candidate> RecordSearch::CreateCandidate(const ComPtr<IDatabaseRecord>& r
 
 // ---- Conditions --------------------------------------------------------------------------------
 
-bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) {
+bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const GrammarItem& item) {
+  const Symbol& symbol = state_.grammar->symbols[item.symbol];
   if (state_.model->trace == ParseTrace::kSteps) {
     state_.trace.AddMessage(state_.loop,
                             words_.Describe(symbol, match, TrimLeft(state_.loop.Rest())));
   }
-  if (IsHopeless(search, match)) return false;
-  searches_.AddCondition(search, match.keys, static_cast<uint32_t>(symbol.dictionary_field));
+  IMatch* keys = match.keys;
+  auto field = static_cast<uint32_t>(symbol.dictionary_field);
+  if (item.search_shared != kNoIndex) {
+    const auto other =
+        static_cast<uint32_t>(state_.grammar->symbols[item.search_shared].dictionary_field);
+    keys = FindShared(keys, std::exchange(field, other), other);
+    if (!keys) return false;
+  }
+  if (IsHopeless(search, keys)) return false;
+  searches_.AddCondition(search, keys, field);
   return true;
+}
+
+IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
+  const auto [shared, is_new] = shared_.try_emplace({keys, other});
+  if (!is_new) return shared->second.Get();
+  std::set<uint32_t> found;
+  LE::DelayedSearch search(state_.model->index, state_.clock.budget());
+  search.AddCondition(keys, field);
+  IOrimundSearch* const index = search.Prepare();
+  std::vector<uint32_t> ids;
+  while (index && IsDone(index->FindNext())) {
+    ComPtr<ISearchResult> records;
+    bool unrestricted = true;
+    if (!IsDone(index->GetResult(nullptr, &unrestricted, records.Out()))) break;
+    // All of them have the same keys in both fields.
+    if (!IsDone(records.As<IRecordBatch>()->NextIds(1, &ids))) continue;
+    uint32_t key = 0;
+    Check(OpenRecords(ids)->GetKeys(ids, other, &key));
+    found.insert(key);
+  }
+  std::vector<CGGSDHit> hits;
+  for (const uint32_t key : found) {
+    if (words_.HasText(other, key)) hits.push_back({.id = key, .score = 1});
+  }
+  if (!hits.empty()) shared->second = MakeObject<PIMatch>(0, std::move(hits));
+  return shared->second.Get();
 }
 
 namespace {
@@ -874,12 +910,12 @@ const LE::NamedSearch* RecordSearch::FindDecidingSearch(uint32_t result) const {
   return searches_.Find(state_.grammar->results[result].search);
 }
 
-bool RecordSearch::IsHopeless(int16_t search, const IndexMatch& next) const {
+bool RecordSearch::IsHopeless(int16_t search, IMatch* next) const {
   if (empty_combinations_.empty()) return false;
   uint32_t step = ParseTree::kTop;
   const LE::NamedSearch* const deciding = FindDecidingSearch(state_.loop.Tree().FindResult(&step));
   return deciding && (search == ParseStep::kAllSearches || search == deciding->number) &&
-         empty_combinations_.IsCompleted(deciding->search.matches(), next.keys);
+         empty_combinations_.IsCompleted(deciding->search.matches(), next);
 }
 
 bool RecordSearch::IsFruitless(uint32_t result) const {

@@ -13,6 +13,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <tuple>
 #include <unordered_map>
 
@@ -74,7 +75,7 @@ class RecordSearch final : public ParseIndex {
     return searches_.GetOrAdd(state_.grammar->search_contexts[context]);
   }
   void CloseSearch(int16_t search) override { searches_.Close(search); }
-  bool AddCondition(int16_t search, const IndexMatch& match, const Symbol& symbol) override;
+  bool AddCondition(int16_t search, const IndexMatch& match, const GrammarItem& item) override;
   void RemoveLastCondition(int16_t search) override { searches_.RemoveLastCondition(search); }
   IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) override {
     return words_.FindOthers(symbol, keys, known);
@@ -89,6 +90,9 @@ class RecordSearch final : public ParseIndex {
   // condition now, gives what the records without that state score at most, which is less than `score`.
   std::optional<double> AddRegion(SearchRun* run, double score);
   ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
+  // What records with these keys have in another field, such as the postal codes of a town. Null for nothing, or
+  // without a relationship of both fields.
+  IMatch* FindShared(IMatch* keys, uint32_t field, uint32_t other);
 
   // ---- Lists of records ------------------------------------------------------------------------
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
@@ -126,7 +130,7 @@ class RecordSearch final : public ParseIndex {
   void NoteFruitless(uint32_t result);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   // Whether a search finds nothing once it has this condition, too.
-  bool IsHopeless(int16_t search, const IndexMatch& next) const;
+  bool IsHopeless(int16_t search, IMatch* next) const;
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
 
   ParserState& state_;
@@ -150,6 +154,7 @@ class RecordSearch final : public ParseIndex {
   // compared for each.
   static constexpr size_t kMostNeededWords = 1000;
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
+  std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // keys of other fields, by FindShared
   Neighbours neighbours_;
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many

@@ -62,7 +62,7 @@ class Collector final : public ParseHost, public ParseIndex {
     EXPECT_EQ(open_.back(), search);
     open_.pop_back();
   }
-  bool AddCondition(int16_t search, const IndexMatch& match, const Symbol&) override {
+  bool AddCondition(int16_t search, const IndexMatch& match, const GrammarItem&) override {
     conditions_.push_back(Format(u"<%d:%u>", search, match.length));
     return true;
   }
