@@ -294,6 +294,9 @@ void CGGDataManager::LoadFrequencies(const File& file) {
   if (stream->IsMapped()) {
     const uint64_t count = in.Read<uint64_t>();
     numbers = MakeEngineObject<CFUCompStorage<uint32_t>>(stream, count);
+  } else if (kList ==
+             &Components::letter_frequencies) {  // of all 65,536 units, of which few are used
+    numbers = MakeEngineObject<CFCCompStorage<uint32_t>>(GetBitStream(stream), in.Tell(), 1);
   } else {
     numbers = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
   }
