@@ -183,6 +183,11 @@ void CCompFileStream::OpenMemory(uint32_t growth, uint32_t words) {
 }
 
 void CCompFileStream::OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words) {
+  // Most components of a small index are shorter than a buffer. An unknown size is a large one here.
+  if (mode_ == kReading) {
+    words = static_cast<uint32_t>(
+        std::min<uint64_t>(words, static_cast<uint64_t>(file->GetSize()) / 4 + 1));
+  }
   file_ = std::make_unique<CZWordFileStream>(mode_, words, std::move(file), name);
   Start(file_.get());
 }
