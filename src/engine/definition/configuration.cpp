@@ -103,40 +103,34 @@ HRESULT Configuration::LoadFromDocument(IXMLDOMNode* document, const char16_t* s
   return Guard([&] { Load(document, style); });
 }
 
-void Configuration::Load(IXMLDOMNode* document, const char16_t* style) {
+HRESULT Configuration::LoadFromParts(const DefinitionParts& parts) {
+  return Guard([&] {
+    shared_ = parts.shared;
+    Load(shared_->document.Get(), nullptr, parts.own.Get());
+  });
+}
+
+void Configuration::Load(IXMLDOMNode* document, const char16_t* style, IXMLDOMNode* own_or_null) {
   if (source_) throw StatusError{E_FAIL};  // loaded once, whatever came of it
   source_ = std::make_unique<DataSource>(style != nullptr);
   document_ = QueryFor<IXMLDOMDocument2>(document);
   if (!document_) throw StatusError{E_INVALIDARG};
   locator_ = FindLocatorElement(document_.Get());
   CheckSize(locator_.Get());
+  const auto own = own_or_null ? FindLocatorElement(own_or_null) : locator_;
+  if (own_or_null) CheckSize(own.Get());
   description_.ReadXml(locator_.Get(), u"desc");
   if (const auto version = FindUniqueChild(locator_.Get(), u"version")) {
     version_ = ElementText(version.Get());
   }
-  ReadCharacterTables();
+  character_tables_ = shared_ ? shared_->character_tables : ReadCharacterTables(locator_.Get());
   plugins_.ReadXml(RequiredChild(locator_.Get(), u"plugins").Get());
   ReadMappingSchemas();
-  if (!schemas_.empty()) BindDataSource(style);
-  ReadProperties(style != nullptr);
+  if (!schemas_.empty()) BindDataSource(own.Get(), style);
+  ReadProperties(own.Get(), style != nullptr);
   ReadOutputFormats();
   ReadReverseMethods();
   TakeNamedReference();
-}
-
-void Configuration::ReadCharacterTables() {
-  ForEachChild(locator_.Get(), u"grammar", [&](IXMLDOMNode* grammar) {
-    ForEachChild(grammar, u"spelling", [&](IXMLDOMNode* spelling) {
-      ForEachChild(spelling, u"character_equivalency_table", [&](IXMLDOMNode* element) {
-        const String name = RequiredAttribute(element, u"name");
-        ComPtr<IXMLDOMNode> content;
-        Check(FindChildElement(element, u"spelling_parameters", content.Out(), false));
-        auto table = MakeObject<CharacterEquivalencyTable>();
-        table->ReadXml(content ? content.Get() : element);
-        character_tables_.push_back({name, table});
-      });
-    });
-  });
 }
 
 void Configuration::ReadMappingSchemas() {
@@ -170,15 +164,15 @@ void Configuration::ResolveBase(MappingSchema* schema, size_t depth) {
   schema->InheritFrom(base);
 }
 
-void Configuration::BindDataSource(const char16_t* style) {
-  ComPtr<IXMLDOMNode> place = locator_;
+void Configuration::BindDataSource(IXMLDOMNode* locator, const char16_t* style) {
+  ComPtr<IXMLDOMNode> place(locator);
   if (style) {
-    place = FindStyle(locator_.Get(), style);
-    if (!place) Refuse(locator_.Get(), u"has no ref_data_style " + String(style));
+    place = FindStyle(locator, style);
+    if (!place) Refuse(locator, u"has no ref_data_style " + String(style));
   }
   ComPtr<IXMLDOMNode> element = FindUniqueChild(place.Get(), u"data_source");
   if (!element) {
-    const ComPtr<IXMLDOMNode> data = FindUniqueChild(locator_.Get(), u"ref_data");
+    const ComPtr<IXMLDOMNode> data = FindUniqueChild(locator, u"ref_data");
     if (data) element = FindUniqueChild(data.Get(), u"data_source");
   }
   if (!element) Refuse(place.Get(), u"has no data_source");
@@ -198,10 +192,10 @@ void Configuration::BindDataSource(const char16_t* style) {
   }
 }
 
-void Configuration::ReadProperties(bool with_schema) {
+void Configuration::ReadProperties(IXMLDOMNode* locator, bool with_schema) {
   ForgetMethodProperties();
   const ComPtr<IPropertySet> definition = NewPropertySet();
-  ReadPropertyList(locator_.Get(), u"properties", definition.Get());
+  ReadPropertyList(locator, u"properties", definition.Get());
   if (with_schema) {
     if (!first_schema()) throw StatusError{E_UNEXPECTED};
     LE::MergeProperties(definition.Get(), first_schema()->properties.Get());

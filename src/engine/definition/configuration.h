@@ -15,6 +15,7 @@
 #include <deque>
 #include <map>
 
+#include "engine/definition/definition_parts.h"
 #include "engine/definition/locator_settings.h"
 #include "engine/definition/output_defs.h"
 #include "engine/definition/plugin_methods.h"
@@ -45,8 +46,8 @@ class Configuration final : public ComObject<IConfiguration> {
   // Gives the current properties to all plug-in methods.
   HRESULT MergeProperties();
 
-  // Keeps what others find as long as this definition is in use.
-  void Hold(std::shared_ptr<const void> shared) { held_ = std::move(shared); }
+  // GetDocument then gives the shared one. Nobody needs the other one afterwards.
+  HRESULT LoadFromParts(const DefinitionParts& parts);
 
   // How a point becomes an address.
   struct ReverseMethod {
@@ -103,18 +104,12 @@ class Configuration final : public ComObject<IConfiguration> {
   HRESULT GetLanguageFieldIndex(int32_t* out) override;
 
  private:
-  struct CharacterTable {
-    String name;
-    ComPtr<ICharacterEquivalencyTable> table;
-  };
-
   // Loading, in this order.
-  void Load(IXMLDOMNode* document, const char16_t* style);
-  void ReadCharacterTables();
+  void Load(IXMLDOMNode* document, const char16_t* style, IXMLDOMNode* own_or_null = nullptr);
   void ReadMappingSchemas();
   void ResolveBase(MappingSchema* schema, size_t depth);
-  void BindDataSource(const char16_t* style);
-  void ReadProperties(bool with_schema);
+  void BindDataSource(IXMLDOMNode* locator, const char16_t* style);
+  void ReadProperties(IXMLDOMNode* locator, bool with_schema);
   void ReadOutputFormats();
   void ReadReverseMethods();
   void ReadReverseMethods(IXMLDOMNode* element);
@@ -134,7 +129,7 @@ class Configuration final : public ComObject<IConfiguration> {
   StringArray ListDictionaryRefs(bool searchable) const;
   ComPtr<IXMLDOMNode> FindStandardization() const;
 
-  std::shared_ptr<const void> held_;
+  std::shared_ptr<const SharedDefinition> shared_;  // null for one that was loaded as a whole
   LocatorSettings settings_;
   String version_ = u"10.0";
   KeyedText description_{u"xml:lang"};

@@ -190,6 +190,8 @@ class Grammar {
   std::vector<StandardizationSelector> selectors;
   LookAhead look_ahead;                 // built with the dictionaries
   uint32_t multiline_start = kNoIndex;  // the symbol of a request of several fields
+  uint32_t line_start = kNoIndex;       // where a parse of one line begins, in `items`
+  uint32_t record_start = kNoIndex;     // of several fields
 
  private:
   class Reader;

@@ -151,9 +151,9 @@ HRESULT Parser::GetVirtualRecord(LE::VirtualRecordBase** out) {
 HRESULT Parser::ParseText(const char16_t* text, VARIANT_BOOL best_only, VARIANT_BOOL exact_only) {
   return EndRequest(Guard([&] {
     ResetParseState();
-    if (state_.model->line_start == kNoIndex) return E_INVALIDARG;
+    if (state_.grammar->line_start == kNoIndex) return E_INVALIDARG;
     SetInput(0, ViewOf(text), state_.model->inputs.default_input());
-    RunParse(state_.model->line_start, false, best_only, exact_only);
+    RunParse(state_.grammar->line_start, false, best_only, exact_only);
     return S_OK;
   }));
 }
@@ -163,7 +163,7 @@ HRESULT Parser::ParseRecord(IPropertySet* address, VARIANT_BOOL best_only,
   if (!address) return E_INVALIDARG;
   return EndRequest(Guard([&] {
     ResetParseState();
-    if (state_.model->record_start == kNoIndex) return E_INVALIDARG;
+    if (state_.grammar->record_start == kNoIndex) return E_INVALIDARG;
     for (size_t i = 0; i < state_.model->inputs.size(); ++i) {
       const LE::AddressInput& input = state_.model->inputs[i];
       if (!input.listed) continue;
@@ -175,7 +175,7 @@ HRESULT Parser::ParseRecord(IPropertySet* address, VARIANT_BOOL best_only,
       if (input.required && Trim(text).empty()) return kInputMissing;
       SetInput(state_.model->NumberOfText(i), text, input);
     }
-    RunParse(state_.model->record_start, true, best_only, exact_only);
+    RunParse(state_.grammar->record_start, true, best_only, exact_only);
     return S_OK;
   }));
 }

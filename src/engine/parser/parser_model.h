@@ -29,22 +29,23 @@ namespace Vrel {
 // A flag as definitions write it: "true", "false", or a number. Nothing for any other text.
 std::optional<bool> ReadXmlBoolean(const String& text);
 
-// How a grammar is used.
-struct GrammarUse {
+// The fields of reference data, as a grammar is bound to them.
+struct GrammarFields {
   struct DictionaryField {
     String grammar_ref;
     int32_t field;  // of the virtual row, and of the index
+    bool operator==(const DictionaryField&) const = default;
   };
+  bool operator==(const GrammarFields&) const = default;
 
+  StringArray symbols;                    // the name that each field has in the grammar
   std::vector<DictionaryField> searched;  // dictionaries whose words conditions are made of
   std::vector<DictionaryField> known;     // others: their words join those of an optimized symbol
-  uint32_t line_start = kNoIndex;         // where a parse of one line begins, in Grammar::items
-  uint32_t record_start = kNoIndex;       // of several fields
 };
 
-struct ParserModel : GrammarUse {
-  // The index may be null. The grammar is that of another parser, with its dictionaries filled, when one has
-  // been made from the same document, settings and words.
+struct ParserModel : GrammarFields {
+  // The index may be null. The grammar is that of another parser when one has been made from the same document,
+  // fields and settings.
   void Load(IConfiguration* source, IDataManager* data);
   // For texts that are no requests: their parses begin at a def of their own, and need no index.
   void Load(IConfiguration* source, IXMLDOMNode* own_def, const char16_t* own_name);
@@ -59,8 +60,8 @@ struct ParserModel : GrammarUse {
   // Refuses a symbol that is compared with a field which records will not have.
   void CheckFields(std::span<const int32_t> stored) const;
 
-  // Finds the newest grammar, with its dictionaries filled; `*version` says which one the caller
-  // has. Takes a lock only when there is another one.
+  // Finds the newest grammar, with the words of the index; `*version` says which one the caller has. Takes a
+  // lock only when there is another one.
   void UpdateGrammar(std::shared_ptr<const Grammar>* grammar, uint32_t* version);
   void Redefine(std::u16string_view symbol, const StringArray& words);
   // Where a parse finds the text of an input. The whole line is the first text.
@@ -92,17 +93,16 @@ struct ParserModel : GrammarUse {
 
  private:
   friend class Parser;
-  struct InUse;
+  struct SharedGrammar;
   void Begin(IConfiguration* source);
   void ReadSettings(IPropertySet* properties, IXMLDOMNode* locator);
   std::shared_ptr<Grammar> ReadGrammar(IXMLDOMNode* own_def, const char16_t* own_name);
-  void BindSymbols(Grammar* grammar);
-  std::vector<DictionaryField> BindFields(Grammar* grammar, IVirtualRow* row,
-                                          const StringArray& refs) const;
-  void FillGrammar(Grammar* grammar);
-  bool TakeGrammar();
-  bool Fits(const InUse& each) const;
-  void OfferGrammar();
+  void ReadFields();
+  std::vector<DictionaryField> FindDictionaries(bool searchable) const;
+  void BindSymbols(Grammar* grammar) const;
+  // With the words that an index has for it; null for none.
+  void FillGrammar(Grammar* grammar, IDataManager* words_of) const;
+  void AddIndexWords();
   void FindNames();
   void CreateResultFields(ICoordref* reference);
   void HideConstantInputs();
@@ -112,9 +112,8 @@ struct ParserModel : GrammarUse {
   std::atomic<bool> has_dictionaries_ = false;  // they were checked
   std::mutex lock_;
   std::atomic<uint32_t> version_ = 1;
-  bool filled_ = false;
+  bool has_index_words_ = false;
   std::shared_ptr<const Grammar> grammar_;
-  std::shared_ptr<const InUse> in_use_;  // found by others while it is held
 };
 
 }  // namespace Vrel

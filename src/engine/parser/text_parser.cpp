@@ -37,7 +37,7 @@ bool TextParser::Parse(std::u16string_view text) {
                .spellings = spellings_.all(),
                .observer = trace_.Begin(is_tracing() ? model_.trace : ParseTrace::kNone,
                                         std::span(&text_, 1))});
-  const HRESULT hr = Guard([&] { loop_.Run(model_.line_start); });
+  const HRESULT hr = Guard([&] { loop_.Run(grammar_->line_start); });
   trace_.End();
   Check(hr);
   if (clock_.has_expired()) {

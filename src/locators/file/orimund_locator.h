@@ -196,10 +196,10 @@ class OrimundLocator
   ComPtr<LE::Configuration> ReadDefinition();
   ComPtr<IXMLDOMDocument> LoadStoredDefinition();  // with its includes
   ComPtr<IXMLDOMDocument> LoadDefinition();        // with what they name in their place
-  // The same, which other objects may be reading.
-  ComPtr<IXMLDOMDocument> ShareDefinition(LE::Configuration* reader);
+  // Gives the elements that only this locator has; null for a definition that must be loaded as a whole.
+  ComPtr<IXMLDOMDocument> LoadInParts(LE::Configuration* definition);
   void AddCustomFormat(IXMLDOMDocument* document) const;
-  void ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition);
+  void ReadReferenceData(IXMLDOMNode* locator, IXMLDOMNode* own, LE::Configuration* definition);
   void TakeBatchSettings(IPropertySet* definition);
   ComPtr<IParserQuery> OpenParser(OpenedLocator* opened);
   void ReadInputs(IParserQuery* parser, OpenedLocator* opened);
@@ -211,7 +211,8 @@ class OrimundLocator
   HRESULT WriteReferenceData(IXMLDOMNode* locator);
   HRESULT GetStyleText(String StyleTexts::*text, BSTR* out);
   HRESULT Extract(IGeometry* area, const char16_t* folder);
-  void StoreExtracted(ILocatorWorkspace* target, const String& name, const String& path);
+  void StoreExtracted(IXMLDOMDocument* definition, ILocatorWorkspace* target, const String& name,
+                      const String& path);
 
   // Tables (orimund_locator_batch.cpp).
   class BatchRun;

@@ -214,11 +214,14 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   const Turn turn(lock_);
   if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
   return Answer([&] {
+    // The index has to be that beside the file with the definition, which may have been made anew.
+    if (running_tables_ == 0) Check(ReleaseEngine());
     Check(BeginRequest());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
     // The extract would hold what the definition includes: of a sent one any document of the user.
     ComPtr<IXMLDOMNode> include;
-    Check(LoadStoredDefinition()->selectSingleNode(u"//include", include.Out()));
+    const ComPtr<IXMLDOMDocument> definition = LoadStoredDefinition();
+    Check(definition->selectSingleNode(u"//include", include.Out()));
     if (include) return kNotExtracted;
     ComPtr<IPropertySet> properties;
     Check(GetProperties(properties.Out()));
@@ -250,25 +253,22 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
         });
     if (hr != S_OK) return hr;
     ComPtr<ILocator> extracted;
-    StoreExtracted(aside.Get(), name, JoinPath(part.Text(), name + u".loc.xml"));
+    StoreExtracted(definition.Get(), aside.Get(), name, JoinPath(part.Text(), name + u".loc.xml"));
     Check(aside->GetLocator(name.c_str(), extracted.Out()));
     return target->AddLocator(name.c_str(), extracted.Get(), nullptr, nullptr, nullptr);
   });
 }
 
 // An extract has no suggestions.
-void OrimundLocator::StoreExtracted(ILocatorWorkspace* target, const String& name,
-                                    const String& path) {
-  ComPtr<IXMLDOMNode> document, definition;
+void OrimundLocator::StoreExtracted(IXMLDOMDocument* definition, ILocatorWorkspace* target,
+                                    const String& name, const String& path) {
   ComPtr<IPropertySet> properties;
-  Check(definition_->GetDocument(document.Out()));
-  Check(document->cloneNode(definition.Out()));
-  RemoveDefinedProperty(definition.Get(), u"UseSuggestions");
+  RemoveDefinedProperty(definition, u"UseSuggestions");
   Check(GetProperties(properties.Out()));
   String folder;
   GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
-  Check(MoveRelativePaths(definition.Get(), folder, FileSystemPath(path).GetPath(true)));
-  Check(SaveXmlDocument(definition.Get(), path.c_str()));
+  Check(MoveRelativePaths(definition, folder, FileSystemPath(path).GetPath(true)));
+  Check(SaveXmlDocument(definition, path.c_str()));
   Check(properties->RemoveProperty(u"UseSuggestions"));
   StampRebuildTime(properties.Get());
   Check(target->StoreLocator(static_cast<ILocator2*>(this), name.c_str(), properties.Get()));

@@ -8,15 +8,15 @@
 //
 // Nothing of a failed opening stays.
 #include <algorithm>
+#include <filesystem>
 
 #include "engine/definition/definition_doubts.h"
+#include "engine/definition/definition_parts.h"
 #include "engine/definition/definition_xml.h"
 #include "engine/parser/parser.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "locators/file/orimund_locator.h"
-#include "module/com/module.h"
-#include "module/core/objects_in_use.h"
 #include "module/diag/locator_log.h"
 #include "module/shapes/shape_conversion.h"
 #include "module/shapes/wgs84.h"
@@ -56,23 +56,6 @@ String GetSharedIndexKey(ILocatorWorkspaceName* workspace, LE::IFileStorageOpene
   Check(storage->GetStoragePath(&path));
   GetFileIdentity(path, &identity);
   return Describe(workspace) + u"\n" + path + u"\n" + identity;
-}
-
-// All objects of a locator read one document, which nobody changes.
-struct SharedDefinition {
-  String path;
-  size_t text;  // its hash
-  ComPtr<IXMLDOMDocument> document;
-};
-Lasting<ObjectsInUse<const SharedDefinition>> definitions;
-const UnusedObjects unused_definitions([] { definitions->Clean(); });
-
-// Nothing for a file that cannot be read, and for one whose includes may change without it.
-std::optional<size_t> HashDefinition(const String& path) {
-  std::string text;
-  if (!ReadWholeFile(path, &text, kLargestDocument)) return {};
-  if (text.find("include") != text.npos) return {};
-  return std::hash<std::string>()(text);
 }
 
 void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
@@ -128,9 +111,7 @@ HRESULT OrimundLocator::Initialize() {
     ReadInputs(parser.Get(), opened.get());
     ApplyMemoryLimit(settings, query.Get());
     if (LocatorLogIsOn()) {
-      ComPtr<IXMLDOMNode> document;
-      Check(opened->definition->GetDocument(document.Out()));
-      LE::LogDoubts(document.Get(), opened->index.Get());
+      LE::LogDoubts(LoadDefinition().Get(), opened->index.Get());
     }
     if (share_data_managers_ && !skip_suggestion_setup_) {
       // What keeps it from suggesting is told when somebody types. Typed addresses are found all the same.
@@ -183,25 +164,25 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   return document;
 }
 
-ComPtr<IXMLDOMDocument> OrimundLocator::ShareDefinition(LE::Configuration* reader) {
-  BString folder, source;
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(LE::Configuration* definition) {
+  BString folder, index;
+  ComPtr<ILocatorWorkspaceImpl> workspace;
   Check(workspace_name_->GetPath(folder.Out()));
-  const String path = JoinPath(folder.Str(), name_ + u".loc.xml");
-  const std::optional<size_t> text = folder.IsEmpty() ? std::nullopt : HashDefinition(path);
-  if (!text) return LoadDefinition();
-  const auto fits = [&](const SharedDefinition& each) {
-    return each.text == text && each.path == path;
-  };
-  std::shared_ptr<const SharedDefinition> shared = definitions->Find(fits);
-  if (!shared) {
-    const ComPtr<IXMLDOMDocument> document = LoadDefinition();
-    Check(document.As<IXMLDOMDocument2>()->url(source.Out()));
-    // Another file, or one that has changed meanwhile.
-    if (source.View() != path || HashDefinition(path) != text) return document;
-    shared = definitions->Add(std::make_shared<SharedDefinition>(path, *text, document), fits);
+  if (folder.IsEmpty() || custom_format_) return nullptr;
+  Check(OpenName(workspace_name_.Get(), workspace.Out()));
+  Check(workspace->GetIndexTableName(name_.c_str(), index.Out()));
+  FileSystemPath path(index.Str());
+  path.SetExtension(u".loc.xml");
+  // Where a link may lead the workspace knows.
+  std::string text;
+  std::error_code error;
+  if (std::filesystem::is_symlink(NativePath(path.Text()), error) ||
+      !ReadWholeFile(path.Text(), &text, kLargestDocument)) {
+    return nullptr;
   }
-  reader->Hold(shared);
-  return shared->document;
+  const LE::DefinitionParts parts = LE::ReadInParts(std::move(text), path.c_str());
+  if (parts.own) Check(definition->LoadFromParts(parts));
+  return parts.own;
 }
 
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
@@ -217,10 +198,12 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
 
 ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const auto definition = MakeObject<LE::Configuration>();
-  const ComPtr<IXMLDOMDocument> source =
-      custom_format_ ? LoadDefinition() : ShareDefinition(definition.Get());
-  if (custom_format_) AddCustomFormat(source.Get());
-  Check(definition->LoadFromDocument(source.Get(), nullptr));
+  ComPtr<IXMLDOMDocument> own = LoadInParts(definition.Get());
+  if (!own) {
+    own = LoadDefinition();
+    if (custom_format_) AddCustomFormat(own.Get());
+    Check(definition->LoadFromDocument(own.Get(), nullptr));
+  }
   // Only the entry says whether there are suggestions. The definition tells what was so when the
   // settings were last written into it.
   Check(definition->settings().definition.Get()->RemoveProperty(u"UseSuggestions"));
@@ -247,7 +230,7 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
 
   const String identity = Describe(workspace_name_.Get()) + u"\n" + name_;
   if (reference_data_of_ != identity) {
-    ReadReferenceData(locator.Get(), definition.Get());
+    ReadReferenceData(locator.Get(), LE::FindLocatorElement(own.Get()).Get(), definition.Get());
     reference_data_of_ = identity;
   }
   return definition;
@@ -274,8 +257,9 @@ void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
   Check(formats->insertBefore(format.Get(), nullptr));
 }
 
-void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, LE::Configuration* definition) {
-  const ComPtr<IXMLDOMNode> data = LE::RequiredChild(locator, u"ref_data");
+void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, IXMLDOMNode* own,
+                                       LE::Configuration* definition) {
+  const ComPtr<IXMLDOMNode> data = LE::RequiredChild(own, u"ref_data");
   LE::RequiredChild(data.Get(), u"data_source");
   std::vector<ComPtr<LE::TableRoleInfo>> roles;
   Check(LE::ReadTableRoles(data.Get(), &roles));

@@ -91,6 +91,21 @@ TEST(ParserTest, FindsAStreetByItsStateHoweverThatIsWritten) {
   EXPECT_EQ(Best(parser, u"4 Elm St, VT"), StringArray());
 }
 
+// All locators of a style have one grammar.
+TEST(ParserTest, KnowsTheWordsOfItsOwnIndexAlone) {
+  constexpr Street kOak[] = {
+      {u"OAK ZORK", u"", u"OAK", u"ZORK", 2, 48, 0, 0, {-72.59, 42.1, -72.58, 42.1}}};
+  StreetLocator other({}, false, 0, kOak);
+  ComPtr<IXMLDOMNode> document;
+  ASSERT_EQ(S_OK, Town().definition->GetDocument(document.Out()));
+  other.definition = MakeObject<LE::Configuration>();
+  ASSERT_EQ(S_OK, other.definition->LoadFromDocument(document.Get(), nullptr));
+  const ComPtr<IParserQuery> parser = Town().OpenParser(), of_other = other.OpenParser();
+  EXPECT_EQ(Best(of_other, u"4 Oak Zork"), StringArray{u"4 OAK ZORK, Springfield, MA 01101"});
+  EXPECT_EQ(Best(parser, u"4 Elm Zork"), StringArray());
+  EXPECT_EQ(Best(parser, u"4 Elm St"), StringArray{u"4 ELM STREET, Springfield, MA 01101"});
+}
+
 TEST(ParserTest, FindsAddressesInFields) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
   const auto parse = [&](const std::vector<std::pair<const char16_t*, const char16_t*>>& row) {
