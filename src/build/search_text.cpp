@@ -92,14 +92,7 @@ void FindWordsCJK(std::u16string_view text, std::u16string_view separators,
   *words = std::move(parts);
 }
 
-String JoinWords(const StringArray& words) {
-  String text;
-  for (const String& word : words) {
-    if (!text.empty()) text += u' ';
-    text += word;
-  }
-  return text;
-}
+String JoinWords(const StringArray& words) { return Join(words, u" "); }
 
 bool IsCJKCharacter(char16_t unit) {
   return (unit >= 0x3040 && unit <= 0x309F) || (unit >= 0x3400 && unit <= 0x4DBF) ||

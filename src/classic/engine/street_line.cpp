@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "module/values/texts.h"
 #include "platform/core/plain_text.h"
 
 namespace Vrel {
@@ -111,14 +112,9 @@ StringArray SplitWords(std::u16string_view text) {
   return DelimitedList(StandardizeText(text), u" ", false, true);
 }
 
-String JoinWords(const StringArray& words) {
-  String text;
-  for (const String& word : words) {
-    if (word.empty()) continue;
-    if (!text.empty()) text += u' ';
-    text += word;
-  }
-  return text;
+String JoinWords(StringArray words) {
+  std::erase(words, String());
+  return Join(words, u" ");
 }
 
 // "5TH", "22ND": the name of a street and no house.
