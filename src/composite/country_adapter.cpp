@@ -12,7 +12,7 @@ namespace Vrel {
 HRESULT CountryAdapter::Initialize(ILocator* locator, const WL& participant) {
   if (!locator) return E_INVALIDARG;
   return Guard([&] {
-    filter_ = RequestFilter(participant);
+    filter_ = participant;
     locator_ = ComPtr(locator);
   });
 }
@@ -23,8 +23,8 @@ HRESULT CountryAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   return Run([&] {
     ComPtr<IPropertySet> answer;
     Check(Call(locator_.Get(), &IAddressGeocoding::GeocodeAddress, address, answer.Out()));
-    return answer && filter_.Accepts(answer.Get()) ? answer.CopyTo(match)
-                                                   : MakeUnmatchedResult(match);
+    return answer && ParseMagicKeyForLocator(filter_, answer.Get()) ? answer.CopyTo(match)
+                                                                    : MakeUnmatchedResult(match);
   });
 }
 
@@ -38,7 +38,7 @@ HRESULT CountryAdapter::FindCandidates(IPropertySet* address,
     Check(Call(locator_.Get(), find, address, all.Out()));
     for (const auto& candidate : ElementsOf<IPropertySet>(all.Get())) {
       if (!candidate) return E_NOINTERFACE;
-      if (filter_.Accepts(candidate.Get())) Check(accepted->Add(candidate.Get()));
+      if (ParseMagicKeyForLocator(filter_, candidate.Get())) Check(accepted->Add(candidate.Get()));
     }
     return accepted.CopyTo(out);
   });
@@ -60,7 +60,7 @@ HRESULT CountryAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
     ComPtr<IPropertySet> answer;
     Check(Call(locator_.Get(), &IReverseGeocoding::ReverseGeocode, point, intersection,
                answer.Out()));
-    return answer && filter_.Accepts(answer.Get()) ? answer.CopyTo(out) : S_FALSE;
+    return answer && ParseMagicKeyForLocator(filter_, answer.Get()) ? answer.CopyTo(out) : S_FALSE;
   });
 }
 

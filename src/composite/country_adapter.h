@@ -44,7 +44,7 @@ class CountryAdapter final : public ForwardingLocator {
   HRESULT FindCandidates(IPropertySet* address, HRESULT (I::*find)(IPropertySet*, IArray**),
                          IArray** out);
 
-  RequestFilter filter_;
+  RequestFilter filter_;  // a copy of the participant's
 };
 
 }  // namespace Vrel

@@ -81,31 +81,18 @@ String ParticipantHasFailed(const WL& participant, HRESULT status) {
   return u"The participant \"" + String(participant.name) + u"\" has failed: " + reason;
 }
 
-namespace {
-
-bool BelongsTo(const String& locator_name, bool is_composite, const ParticipantSelection* selection,
-               IPropertySet* request) {
+bool ParseMagicKeyForLocator(const RequestFilter& participant, IPropertySet* request) {
   Variant key;
   if (Succeeded(request->GetProperty(u"magicKey", key.Out()))) {
     if (key.Kind() != VT_BSTR) return false;
     MagicKeyRecord record;
     MagicKey::Decode(ViewOfText(key.Get().bstrVal), &record);
     if (!record.sub_source_name.empty()) {
-      return is_composite || CompareNoCase(record.sub_source_name, locator_name) == 0;
+      return participant.is_composite ||
+             CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
     }
   }
-  return !selection || selection->Accepts(request);
-}
-
-}  // namespace
-
-bool RequestFilter::Accepts(IPropertySet* request) const {
-  return BelongsTo(locator_name_, is_composite_, selection_.get(), request);
-}
-
-bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request) {
-  return BelongsTo(participant.locator_name, participant.is_composite, participant.selection.get(),
-                   request);
+  return !participant.selection || participant.selection->Accepts(request);
 }
 
 }  // namespace Vrel

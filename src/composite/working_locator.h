@@ -35,17 +35,25 @@ struct ParticipantFlags {
   bool use_directly = false;  // its "Loc_name" stays as it is
 };
 
-struct WL {
+// What tells the requests and answers that belong to a participant.
+struct RequestFilter {
+  String locator_name;        // in its workspace
+  bool is_composite = false;  // finds the source of a suggestion among its own participants
+  std::shared_ptr<const ParticipantSelection> selection = {};  // null: takes every request
+};
+// The key of a suggestion belongs to one source only, else the selection decides.
+bool ParseMagicKeyForLocator(const RequestFilter& participant, IPropertySet* request);
+
+struct WL : RequestFilter {
   WL(std::u16string_view name, std::u16string_view locator_name, const ParticipantFlags& flags = {})
-      : name(name), locator_name(locator_name), flags(flags) {}
+      : RequestFilter{String(locator_name)}, name(name), flags(flags) {}
   WL(const WL&) = delete;
   WL& operator=(const WL&) = delete;
 
   // Sets or replaces the locator and learns what the members below it say.
   void SetLocator(ILocator* new_locator);
 
-  const String name;          // by which the properties "CL.<name>.…" speak of it
-  const String locator_name;  // in its workspace
+  const String name;  // by which the properties "CL.<name>.…" speak of it
   ParticipantFlags flags;
   ComPtr<ILocator> shared;  // with other participants of brokers; null for a locator of its own
   size_t index = 0;         // among the composite's participants
@@ -56,7 +64,6 @@ struct WL {
   // locators read the town behind the street, too.
   std::optional<String> single_line_name;
   bool has_single_line_field = false;  // one beside its address fields
-  bool is_composite = false;  // finds the source of a suggestion among its own participants
   bool knows_addresses =
       true;  // false: by its categories it only has places, such as towns or codes
 
@@ -70,8 +77,6 @@ struct WL {
   // From the participant's fields to the composite's.
   Mappings output_map;
   Mappings std_output_map;
-
-  std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
 
   // The status of the last handing over of the composite's settings. After a failure, a batch that
   // starts returns it.
@@ -98,24 +103,6 @@ int32_t FindLocatorOfRequest(std::span<const std::shared_ptr<WL>> participants,
 
 // Why a request or a table has failed, for a participant that has not said it itself.
 String ParticipantHasFailed(const WL& participant, HRESULT status);
-
-// Which requests and answers belong to a participant: the key of a suggestion belongs to one source
-// only, else the participant's selection decides. It needs the participant no longer.
-class RequestFilter {
- public:
-  RequestFilter() = default;
-  explicit RequestFilter(const WL& participant)
-      : locator_name_(participant.locator_name),
-        is_composite_(participant.is_composite),
-        selection_(participant.selection) {}
-  bool Accepts(IPropertySet* request) const;
-
- private:
-  String locator_name_;
-  bool is_composite_ = false;
-  std::shared_ptr<const ParticipantSelection> selection_;
-};
-bool ParseMagicKeyForLocator(const WL& participant, IPropertySet* request);
 
 // A participant that was chosen for a request. Brokers put those that know more of its words into a
 // higher tier; the participants of a composite are all in one.
