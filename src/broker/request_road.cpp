@@ -35,7 +35,8 @@ HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   Check(broker_.ChooseForRequest(&request_, /*for_table=*/false));
   if (TryBrokeringTest() == Step::kDone) return S_OK;
   if (!request_.has_explicit_country) times_[2] = MsSince(step_);
-  best_ = BestAnswer(request_.text, request_.wants_address);
+  best_ = BestAnswer(request_.text, request_.wants_address,
+                     ReadWantedArea(values, broker_.Current().reference.Get()));
   hr = AskChosen();
   if (Succeeded(hr)) hr = FollowPickedKey();
   Finish();

@@ -1,6 +1,7 @@
 #include "composite/best_answer.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "module/values/units.h"
 #include "module/values/variants.h"
@@ -20,35 +21,44 @@ String AsPhrase(std::u16string_view text) {
   return phrase.back() == u' ' ? phrase : phrase + u' ';
 }
 
-// Whether a text names the town or the code of "12 Elm St, Barre, VT 05641", if there is one. A state has
-// many towns, and a street may be called like one.
+// What follows the name or the street: ", Barre, VT 05641".
+String PlaceIn(const String& address) {
+  return address.substr(std::min(address.find(u','), address.size()));
+}
+
+// Whether a text names the town or the code of "12 Elm St, Barre, VT 05641", or the state of "Barre,
+// Vermont, US", if there is one. A state has many towns, and a street may be called like one.
 bool NamesPlaceOf(const String& address, const String& text) {
-  constexpr size_t kLongestState = 2;
-  const size_t end = std::min(address.find(u','), address.size());
-  const String street = AsPhrase(address.substr(0, end)), said = AsPhrase(text);
-  const auto is_named = [&](const String& name) {
-    const String phrase = AsPhrase(name);
-    return name.size() > kLongestState && said.find(phrase) != said.npos &&
-           street.find(phrase) == street.npos;
+  const String place = PlaceIn(address), said = AsPhrase(text);
+  const String name = AsPhrase(address.substr(0, address.size() - place.size()));
+  const auto is_named = [&](const String& part) {
+    const String phrase = AsPhrase(part);
+    return said.find(phrase) != said.npos && name.find(phrase) == name.npos;
   };
-  const StringArray places = DelimitedList(address.substr(end), u",", true, /*drop_empty=*/true);
-  return places.empty() || std::ranges::any_of(places, [&](const String& place) {
-           if (!HasNumber(place)) return is_named(place);
-           StringArray words = DelimitedList(place, u" ", true, true);  // "VT 05641"
-           std::erase_if(words, [](const String& word) { return !HasNumber(word); });
-           return std::ranges::any_of(words, is_named);
-         });
+  const StringArray parts = DelimitedList(place, u",", /*trim=*/true, /*drop_empty=*/true);
+  return parts.empty() || is_named(parts[0]) ||
+         std::ranges::any_of(DelimitedList(place, u" ,", true, true),
+                             [&](const String& word) { return HasNumber(word) && is_named(word); });
+}
+
+// Whether an answer begins with the first number of a text, as both "12 Elm St, El Paso" and "88512, El Paso"
+// may do. Else nobody knows whether that is a house's or a code.
+bool TellsNumberOf(const String& address, const String& text) {
+  const String said = AsPhrase(text), told = AsPhrase(address.substr(0, address.find(u',')));
+  const size_t digit = std::ranges::find_if(said, IsDigit) - said.begin();
+  if (digit == said.size()) return false;
+  const size_t begin = said.rfind(u' ', digit), end = said.find(u' ', digit);
+  return told.find(said.substr(begin, end + 1 - begin)) != told.npos;
 }
 
 // Two participants may write one place as "Barre, VT" and "Barre City, VT 05641", or name the town of
-// its post office.
+// its post office. The middle of a town lies elsewhere in other data.
 bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
-  const auto place = [](const String& address) {
-    return address.substr(std::min(address.find(u','), address.size()));
-  };
-  const String first = place(one.address), second = place(other.address);
+  constexpr double kOneTownMeters = 10000;
+  const String first = PlaceIn(one.address), second = PlaceIn(other.address);
   return !NamesPlaceOf(first, second) && !NamesPlaceOf(second, first) &&
-         !(MetersBetween(one.place.Get(), other.place.Get()) <= kOneHouseMeters);
+         !(MetersBetween(one.place.Get(), other.place.Get()) <=
+           (one.is_on_street ? kOneHouseMeters : kOneTownMeters));
 }
 
 }  // namespace
@@ -56,25 +66,36 @@ bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
 bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (!best_.is_match) return true;
   if (tier_ == ChosenParticipant::kDecides) return false;
-  if (wants_address_ && !best_.is_address) return next.tier > ChosenParticipant::kLast;
-  if (wants_address_ && !next.participant->knows_addresses) return false;
   const bool may_be_better = best_.score < AnswerWorth::kAllAgrees;
+  if (wants_address_ && !(best_.is_address && next.participant->knows_addresses)) {
+    const bool may_be_code = may_be_better && !TellsNumberOf(best_.address, text_);
+    return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
+  }
   if (next.tier < tier_) return may_be_better && is_anywhere_;
-  return may_be_better || (is_anywhere_ && !is_tied_);
+  return may_be_better || (is_anywhere_ && (!is_tied_ || !std::isnan(best_.rank)));
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   if (!worth.is_match) return false;
-  const bool is_on_street = worth.is_address;
-  worth.is_address &= wants_address_;
-  if (worth <= best_) {
-    is_tied_ |=
-        is_anywhere_ && is_on_street && (worth <=> best_) == 0 && AreElsewhere(best_, worth);
+  if (area_.middle) {
+    // As within one locator, see ParserState::kNearMargin.
+    constexpr double kNearMargin = 0.5;
+    worth.rank = MetersBetween(area_.middle.Get(), worth.place.Get());
+    if (!(worth.rank <= area_.meters)) worth.penalty = kNearMargin;
+  }
+  worth.is_address = wants_address_ &&
+                     (worth.is_on_street ||
+                      (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
+  const bool is_tie = is_anywhere_ && worth.score == best_.score &&
+                      worth.is_address == best_.is_address &&
+                      worth.is_on_street == best_.is_on_street && AreElsewhere(best_, worth);
+  if (!(worth > best_) && !(is_tie && worth.rank < best_.rank)) {
+    is_tied_ |= is_tie;
     return false;
   }
   best_ = std::move(worth);
-  is_anywhere_ = is_on_street && !NamesPlaceOf(best_.address, text_);
-  is_tied_ = false;
+  is_anywhere_ = is_tie || !NamesPlaceOf(best_.address, text_);
+  is_tied_ = is_tie;
   tier_ = tier;
   return true;
 }
@@ -95,23 +116,27 @@ bool IsAddressLevelAddrType(std::u16string_view type) {
 }
 
 AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address,
-                    const VARIANT& shape) {
+                    const VARIANT& shape, const VARIANT& rank) {
   const String name = VariantToText(type);
-  const bool has_score = score.vt != VT_EMPTY && score.vt != VT_NULL;
+  const auto number = [](const VARIANT& value, double absent) {
+    return value.vt == VT_EMPTY || value.vt == VT_NULL ? absent : ToKind(value, VT_R8).dblVal;
+  };
   return {.is_match = true,
           .is_address = name.empty() || IsAddressLevelAddrType(name),
-          .score = has_score ? ToKind(score, VT_R8).dblVal : AnswerWorth::kAllAgrees,
+          .score = number(score, AnswerWorth::kAllAgrees),
           .address = VariantToText(address),
-          .place = ObjectOf<IPoint>(shape)};
+          .place = ObjectOf<IPoint>(shape),
+          .rank = number(rank, AnswerWorth().rank)};
 }
 
 AnswerWorth WorthOf(IPropertySet* match) {
-  Variant type, score, address, shape;
+  Variant type, score, address, shape, rank;
   match->GetProperty(u"Addr_type", type.Out());
   match->GetProperty(u"Score", score.Out());
   match->GetProperty(u"Match_addr", address.Out());
   match->GetProperty(u"Shape", shape.Out());
-  return WorthOf(type, score, address, shape);
+  match->GetProperty(u"Rank", rank.Out());
+  return WorthOf(type, score, address, shape, rank);
 }
 
 }  // namespace Vrel

@@ -8,20 +8,23 @@
 //     if (best.Take(WorthOf(match), each.tier)) … keep its match …
 //   }
 //
-// A text with a number may be an address: then a house or street is better than a town or a code.
-// Among the others the higher score is better, and of equal ones the first. So the order of the
-// participants tells which of them knows a place best, and no misspelt neighbour of one participant
-// hides what a later one has.
+// A text with a number may be an address: then a house or street is better than a town or a code, unless
+// the number is the code. Among the others the higher score is better, and of equal ones the first. So the
+// order of the participants tells which of them knows a place best, and no misspelt neighbour of one
+// participant hides what a later one has.
 //
-// A house whose town the text does not name may stand in the towns of several participants. Then it is
-// a tie, as within one locator.
+// A house whose town the text does not name may stand in the towns of several participants, and a town in
+// several countries. Then it is a tie, as within one locator: of equal ones the nearest to the place that
+// the request gives comes first, or the largest town.
 #ifndef COMPOSITE_BEST_ANSWER_H_
 #define COMPOSITE_BEST_ANSWER_H_
 
 #include <compare>
+#include <limits>
 #include <tuple>
 
 #include "composite/working_locator.h"
+#include "module/values/requests.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
@@ -33,26 +36,31 @@ bool HasNumber(std::u16string_view text);
 // The criteria by which answers are compared, the most important first.
 struct AnswerWorth {
   bool is_match = false;
-  bool is_address = false;  // a house, a street or a crossing
+  bool is_address = false;  // a house, a street or a crossing, where the request may want one
   double score = 0;
+  double penalty = 0;  // for one that is far from the place where the request wants it
   // No criteria, but they tell ties: "12 Elm St, Larkhaven", and where that is.
+  bool is_on_street = is_address;
   String address = {};
   ComPtr<IPoint> place = {};
+  // Of tied ones the smallest comes first. Not a number for a locator that does not rank its answers.
+  double rank = std::numeric_limits<double>::quiet_NaN();
 
   static constexpr double kAllAgrees = 100;
   static AnswerWorth Best() { return {true, true, kAllAgrees}; }
   std::partial_ordering operator<=>(const AnswerWorth& other) const {
-    return std::tie(is_match, is_address, score) <=>
-           std::tie(other.is_match, other.is_address, other.score);
+    return std::tuple(is_match, is_address, score - penalty) <=>
+           std::tuple(other.is_match, other.is_address, other.score - other.penalty);
   }
 };
 
 class BestAnswer {
  public:
   BestAnswer() = default;
-  explicit BestAnswer(String text) : BestAnswer(text, HasNumber(text)) {}
-  BestAnswer(String text, bool wants_address)
-      : text_(std::move(text)), wants_address_(wants_address) {}
+  explicit BestAnswer(String text, WantedArea area = {})
+      : BestAnswer(text, HasNumber(text), std::move(area)) {}
+  BestAnswer(String text, bool wants_address, WantedArea area = {})
+      : text_(std::move(text)), wants_address_(wants_address), area_(std::move(area)) {}
 
   // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
   // all agrees with the request, and the request says where that is. Those of a lower tier know less of
@@ -70,6 +78,7 @@ class BestAnswer {
  private:
   String text_;  // of the request
   bool wants_address_ = false;
+  WantedArea area_;
   AnswerWorth best_;
   int32_t tier_ = 0;          // of the participant that gave it
   bool is_anywhere_ = false;  // the text does not name its town
@@ -79,10 +88,11 @@ class BestAnswer {
 // "PointAddress" and its like, in any letter case: an answer with a place on a street.
 bool IsAddressLevelAddrType(std::u16string_view type);
 
-// Of an answer that is a match, by its "Addr_type", "Score", "Match_addr" and "Shape". Locators give the
-// score as any kind of number. What one does not tell cannot be compared: there its match is as good as any.
+// Of an answer that is a match, by its "Addr_type", "Score", "Match_addr", "Shape" and "Rank". Locators give
+// the score as any kind of number. What one does not tell cannot be compared: there its match is as good as
+// any.
 AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address,
-                    const VARIANT& shape);
+                    const VARIANT& shape, const VARIANT& rank = Variant().Get());
 AnswerWorth WorthOf(IPropertySet* match);
 
 }  // namespace Vrel

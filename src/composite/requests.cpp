@@ -328,7 +328,7 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Check(ChooseParticipants(request, &choice));
   // Candidates need everybody's answer.
   if (kind.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
-  BestAnswer best(choice.text);
+  BestAnswer best(choice.text, ReadWantedArea(choice.request.Get(), setup_.reference.Get()));
   const HRESULT hr = AskParticipants(
       kind, choice, best, [&](const ChosenParticipant& from, const ParticipantAnswer& each) {
         MergeAnswer(kind, from, each, &best, answer);

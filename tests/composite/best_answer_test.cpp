@@ -40,6 +40,70 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
   }
 }
 
+// Answers in the order in which the participants give them, and the address of the best one.
+struct Given {
+  const char16_t* address;
+  double score = 100;
+  const char16_t* type = u"Locality";
+  double x = 10;
+  Variant rank = {};
+};
+std::string BestOf(BestAnswer best, std::initializer_list<Given> all) {
+  WL next(u"Next", u"Next");
+  const char16_t* first = u"";
+  for (const Given& each : all) {
+    if (!best.Wants({&next, 3})) break;
+    if (best.Take(WorthOf(Variant(each.type), Variant(each.score), Variant(each.address),
+                          Variant(NewPoint(each.x, 48)), each.rank),
+                  3)) {
+      first = each.address;
+    }
+  }
+  return (best.IsTied() ? "T " : "M ") + ToUtf8(String(first));
+}
+
+TEST(BestAnswer, TiesTownsOfOneNameAndTakesTheLargest) {
+  const Given lee = {u"L\u00E9e, New Aquitaine, FR", 100, u"Locality", 0, Variant(900)},
+              hamlet = {u"Lee, Maine, US", 100, u"Locality", -68, Variant(1000)},
+              town = {u"Lee, New Hampshire, US", 100, u"Locality", -71, Variant(400)};
+  EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {lee, hamlet, town}), "T Lee, New Hampshire, US");
+  EXPECT_EQ(BestOf(BestAnswer(u"Lee, Maine"), {hamlet, town}), "M Lee, Maine, US");
+  Given unranked = hamlet;
+  unranked.rank = {};
+  EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {unranked, town}), "T Lee, Maine, US");
+  // Two participants place the middle of one town differently.
+  EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {town, {u"Lee, NH", 100, u"Locality", -71.05}}),
+            "M Lee, New Hampshire, US");
+}
+
+TEST(BestAnswer, TakesTheCodeThatATextNamesWithItsTownForNoHouse) {
+  const Given code = {u"88512, El Paso, TX", 82, u"Postal"}, town = {u"El Paso, Texas, US"},
+              street = {u"Paso St, Salem, MA", 85, u"StreetName"};
+  for (const char16_t* text : {u"El Paso, TX 88512", u"88512 El Paso", u"El Paso, TX 88512-1234"}) {
+    EXPECT_EQ(BestOf(BestAnswer(text), {town, code}), "M 88512, El Paso, TX") << ToUtf8(text);
+  }
+  Given whole = code;
+  whole.score = 100;
+  EXPECT_EQ(BestOf(BestAnswer(u"88512 El Paso"), {street, whole}), "M 88512, El Paso, TX");
+  EXPECT_EQ(BestOf(BestAnswer(u"3 Paso St, El Paso, TX 88512"), {whole, street}),
+            "M Paso St, Salem, MA");
+  // Another country has this code, too.
+  EXPECT_EQ(BestOf(BestAnswer(u"Marburg 35037"),
+                   {{u"Marburg, Hesse, DE"}, {u"35037, Salem, AL", 94, u"Postal"}}),
+            "M Marburg, Hesse, DE");
+}
+
+TEST(BestAnswer, TakesTheNearestOfEquallyGoodOnes) {
+  const Given far = {u"12 Elm St, Barre, VT", 100, u"PointAddress", 10},
+              near = {u"12 Elm St, Salem, MA", 100, u"PointAddress", 12},
+              beside = {u"12 Elm St, Lynn, MA", 99.6, u"StreetAddress", 12.01};
+  const WantedArea area{NewPoint(12.02, 48), 5000};
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {far, near}), "T 12 Elm St, Barre, VT");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "T 12 Elm St, Salem, MA");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, beside}), "M 12 Elm St, Lynn, MA");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St, Barre", area), {far, near}), "M 12 Elm St, Barre, VT");
+}
+
 TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
   WL next(u"Next", u"Next");
   for (const auto& [text, may_be_there] :
@@ -75,14 +139,14 @@ TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
 TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
   WL streets(u"Streets", u"Streets"), towns(u"Towns", u"Towns");
   towns.knows_addresses = false;
-  const auto worth = [](const char16_t* type, const Variant& score) {
-    return WorthOf(NewSet({{u"Addr_type", Variant(type)}, {u"Score", score}}).Get());
+  const auto worth = [](const char16_t* type, const Variant& score, const char16_t* address = u"") {
+    return WorthOf(Variant(type), score, Variant(address), Variant());
   };
   BestAnswer best(u"Elm 3");
   EXPECT_TRUE(best.Take(worth(u"Postal", Variant(100.0)), 3));
   EXPECT_TRUE(best.Wants({&streets, 1})) << "it may have the house";
   EXPECT_FALSE(best.Wants({&towns, ChosenParticipant::kLast}));
-  EXPECT_TRUE(best.Take(worth(u"nearestaddress", Variant(int16_t{81})), 3));
+  EXPECT_TRUE(best.Take(worth(u"nearestaddress", Variant(int16_t{81}), u"3 Elms"), 3));
   EXPECT_FALSE(best.Take(worth(u"Locality", Variant(100.0)), 3));
   EXPECT_TRUE(best.Wants({&streets, 3}));
   EXPECT_FALSE(best.Wants({&towns, 3}));

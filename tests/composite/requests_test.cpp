@@ -86,7 +86,7 @@ TEST_P(Requests, TheFirstAcceptedMatchWins) {
 TEST_P(Requests, TheBestMatchWinsWhoeverHasIt) {
   const auto answer = [&](const char16_t* name, const char16_t* type, double score) {
     At(name).find = [=](IPropertySet*) {
-      const auto match = Match(name);
+      const auto match = Match((u"12 " + String(name)).c_str());
       match->SetProperty(u"Addr_type", Variant(type));
       match->SetProperty(u"Score", Variant(score));
       return Answers{match};
@@ -97,15 +97,15 @@ TEST_P(Requests, TheBestMatchWinsWhoeverHasIt) {
   answer(u"Codes", u"Postal", 82);
   answer(u"South", u"PointAddress", 100);
   Define({u"North", u"Codes", u"South", u"East"});
-  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "South: South");
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "South: 12 South");
   EXPECT_TRUE(At(u"Codes").requests.empty()) << "it has no houses";
   EXPECT_TRUE(At(u"East").requests.empty()) << "nobody can know better";
   At(u"South").status = E_ACCESSDENIED;
-  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "North: North");
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "North: 12 North");
   At(u"South").status = S_OK;
   answer(u"North", u"StreetName", 95);
   answer(u"Codes", u"Locality", 100);
-  EXPECT_EQ(Geocode({{u"Street", Variant(u"Blue Ridge")}}), "Codes: Codes");
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"Blue Ridge")}}), "Codes: 12 Codes");
 }
 
 TEST_P(Requests, EachParticipantGetsItsOwnFieldNames) {

@@ -32,6 +32,7 @@ BatchResultFields::BatchResultFields(IFields* match_fields, const BatchLocateInf
   score = place_of(u"Score");
   address = place_of(u"Match_addr");
   shape = place_of(u"Shape");
+  rank = place_of(u"Rank");
   reference_id = place_of(u"Ref_ID");
 }
 

@@ -25,7 +25,7 @@ struct BatchResultFields {
 
   StringArray names;
   std::vector<int32_t> columns;  // in the output, for the first of the names; -1: not written
-  int32_t status, type, score, address, shape, reference_id;
+  int32_t status, type, score, address, shape, rank, reference_id;
 };
 
 class BatchResultWriter {

@@ -22,7 +22,6 @@ namespace {
 
 // What the parser says of a request that it does not take.
 constexpr HRESULT kInputTooLong = static_cast<HRESULT>(0x80041000);
-constexpr double kUsualDistance = 50000;  // meters around the place of a request
 
 // The failures that leave open whether the address exists. After any other one the request is
 // answered as "not found".
@@ -432,7 +431,7 @@ void MatchContext::SetSearchArea(IPropertySet* request, const MagicKeyRecord& ke
   }
   double distance = 0;
   if (location) {
-    GetPropertyAsDouble(request, u"distance", &distance, kUsualDistance);
+    GetPropertyAsDouble(request, u"distance", &distance, WantedArea::kUsualMeters);
     distance = DistanceToMapUnits(distance, DistanceUnit::kMeters, unit);
   }
 

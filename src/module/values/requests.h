@@ -6,6 +6,7 @@
 #define MODULE_VALUES_REQUESTS_H_
 
 #include "module/values/objects.h"
+#include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -39,6 +40,18 @@ ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
   Check(CloneAs(geometry.Get(), copy.Out()));
   Check(copy->Project(reference));
   return copy;
+}
+
+// Where a request wants its answers to be: "location" and "distance".
+struct WantedArea {
+  static constexpr double kUsualMeters = 50000;
+  ComPtr<IPoint> middle = {};  // null: anywhere
+  double meters = kUsualMeters;
+};
+inline WantedArea ReadWantedArea(IPropertySet* request, ISpatialReference* reference) {
+  WantedArea area{ReadGeometry<IPoint>(request, u"location", reference)};
+  if (area.middle) GetPropertyAsDouble(request, u"distance", &area.meters, area.meters);
+  return area;
 }
 
 }  // namespace Vrel
