@@ -98,11 +98,7 @@ HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields
       const HRESULT hr = GeocodeAddress(address.Get(), match.Out());
       Check(hr == kFieldMissing ? MakeUnmatchedResult(match.Out()) : hr);
       Check(match->SetProperty(u"Match_time", Variant(timer.ElapsedMs())));
-      ResultRow answer(fields.names.size());
-      for (size_t i = 0; i < answer.size(); ++i) {
-        match->GetProperty(fields.names[i].c_str(), answer[i].Out());
-      }
-      Check(writer.Write(output_row, answer));
+      Check(writer.Write(output_row, match.Get()));
     });
   });
 }

@@ -43,11 +43,12 @@ class SlowLocator final
     if (street == u"nowhere") return S_OK;
     int32_t score = 0;
     GetMinimumMatchScore(&score);
-    return NewSet({{u"Street", Variant(street)},
-                   {u"Status", Variant(u"M")},
-                   {u"Score", Variant(score)},
-                   {u"Shape", Variant(NewPoint(1, 2))}})
-        .CopyTo(match);
+    const ComPtr<IPropertySet> found = NewSet({{u"Street", Variant(street)},
+                                               {u"Status", Variant(u"M")},
+                                               {u"Score", Variant(score)},
+                                               {u"Shape", Variant(NewPoint(1, 2))}});
+    if (street.find(u'&') != street.npos) found->SetProperty(u"Type1", Variant(u"St"));
+    return found.CopyTo(match);
   }
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
     const ComPtr<IArray> all = NewArray();
@@ -70,7 +71,9 @@ class SlowLocator final
     return MakeFields({{u"Street", kFieldText, 20}}).CopyTo(out);
   }
   HRESULT GetMatchFields(IFields** out) override {
-    return MakeFields({{u"Street", kFieldText, 20}, {u"Status", kFieldText, 1}}).CopyTo(out);
+    return MakeFields(
+               {{u"Street", kFieldText, 20}, {u"Status", kFieldText, 1}, {u"Type", kFieldText, 5}})
+        .CopyTo(out);
   }
   HRESULT GetCandidateFields(IFields** out) override { return GetMatchFields(out); }
   HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
@@ -287,7 +290,7 @@ TEST(CountryAdapter, LetsThroughWhatTheParticipantTakes) {
   EXPECT_EQ(E_UNEXPECTED, adapter->GeocodeAddress(NewPropertySet().Get(), match.Out()));
   {
     WL participant(u"P", u"Elms");
-    ASSERT_EQ(S_OK, ParticipantSelection::Parse(u"Street = 'Elm'",
+    ASSERT_EQ(S_OK, ParticipantSelection::Parse(u"Street LIKE 'Elm%'",
                                                 MakeFields({{u"Street", kFieldText, 20}}).Get(),
                                                 &participant.selection));
     ASSERT_EQ(S_OK, adapter->Initialize(locator.Get(), participant));
@@ -318,20 +321,22 @@ TEST(CountryAdapter, LetsThroughWhatTheParticipantTakes) {
                                                            MakeFields({{u"Id", kFieldIdentifier},
                                                                        {u"Road", kFieldText, 20},
                                                                        {u"Found", kFieldText, 20},
-                                                                       {u"Status", kFieldText, 1}})
+                                                                       {u"Status", kFieldText, 1},
+                                                                       {u"Kind", kFieldText, 5}})
                                                                .Get(),
                                                            nullptr, nullptr, nullptr, table.Out()));
   table->OpenInsertCursor(VARIANT_FALSE, cursor.Out());
-  for (const char16_t* road : {u"Elm", u"Oak", u"Elm"})
+  for (const char16_t* road : {u"Elm", u"Oak", u"Elm & Oak"})
     Insert(cursor.Get(), table.Get(), {road}, 1);
   ASSERT_EQ(S_OK, cursor->Flush());
   cursor.Reset();
   EXPECT_EQ(E_INVALIDARG, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(),
-                                              u"Found,Status", nullptr, nullptr));
-  EXPECT_EQ(S_OK, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(), u"Found,Status",
-                                      NewPropertySet().Get(), nullptr));
-  EXPECT_EQ(ReadColumn(table.Get(), 2), (StringArray{u"Elm", u"", u"Elm"}));
+                                              u"Found,Status,Kind", nullptr, nullptr));
+  EXPECT_EQ(S_OK, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(),
+                                      u"Found,Status,Kind", NewPropertySet().Get(), nullptr));
+  EXPECT_EQ(ReadColumn(table.Get(), 2), (StringArray{u"Elm", u"", u"Elm & Oak"}));
   EXPECT_EQ(ReadColumn(table.Get(), 3), (StringArray{u"M", u"U", u"M"}));
+  EXPECT_EQ(ReadColumn(table.Get(), 4), (StringArray{u"", u"", u"St"}));  // of the first street
 }
 
 }  // namespace

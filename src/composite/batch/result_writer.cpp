@@ -100,4 +100,14 @@ HRESULT BatchResultWriter::Write(IRowBuffer* output, const ResultRow& answer) {
   });
 }
 
+HRESULT BatchResultWriter::Write(IRowBuffer* output, IPropertySet* match) {
+  return Guard([&] {
+    ResultRow answer;
+    for (const String& name : fields_.names) {
+      answer.push_back(BatchLocateInfo::GetResultValue(match, name));
+    }
+    return Write(output, answer);
+  });
+}
+
 }  // namespace Vrel

@@ -60,6 +60,7 @@ class BatchResultWriter {
   // One answer, without a report. A row that nobody matches gets the score 0, as a single request
   // does.
   HRESULT Write(IRowBuffer* output, const ResultRow& answer);
+  HRESULT Write(IRowBuffer* output, IPropertySet* match);
 
  private:
   BatchLocateInfo* const rows_;

@@ -137,11 +137,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       const HRESULT matched = MatchRow(address.Get(), match.Out());
       // After a participant's failure, `match` may still hold what an earlier participant gave.
       if (!match || EndsBatch(matched)) Check(matched);
-      ResultRow answer(fields.names.size());
-      for (size_t i = 0; i < answer.size(); ++i) {
-        answer[i] = BatchLocateInfo::GetResultValue(match.Get(), fields.names[i]);
-      }
-      Check(writer.Write(output, answer));
+      Check(writer.Write(output, match.Get()));
     });
   });
 }
