@@ -10,6 +10,7 @@
 #include "module/shapes/search_extent.h"
 #include "module/shapes/shape_points.h"
 #include "module/values/properties.h"
+#include "module/values/units.h"
 #include "platform/geometry/coordinate_system.h"
 
 namespace Vrel {
@@ -266,8 +267,9 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
     });
   }
   const ComPtr<IArray> crossings = NewArray();
-  constexpr int kEnough = 20;  // several may be one place, as where a road has two lanes
-  int count = 0;
+  const StreetEnd* answer = nullptr;
+  const double one_place =
+      DistanceToMapUnits(kOneHouseMeters, DistanceUnit::kMeters, reference_.unit);
   for (const Place& place : places) {
     if (extent.IsValid() && !extent.ContainsPoint(place.first[0].x, place.first[0].y)) continue;
     if (IsOneStreet(lists[0], place.first, lists[1], place.second)) continue;
@@ -290,10 +292,16 @@ void Intersection::Run(const PluginArguments& arguments, IPropertySet*, Variant*
     for (const Pair& pair : pairs) {
       Check(crossings->Add((gives_streets_ ? TakeStreet(pair) : MakeCrossing(pair)).Get()));
     }
-    // The first of the best ones is the answer, and others tell whether it is the only one.
+    // The first of the best ones is the answer, and one elsewhere tells that it is not the only one. Several may be
+    // one place, as where a road has two lanes.
     const double best = (lists[0].best_score + lists[1].best_score) / 2;
-    if (best_of && !pairs.empty() && pairs[0].GetScore() > best - kRounding && ++count == kEnough)
+    if (!best_of || pairs.empty() || pairs[0].GetScore() <= best - kRounding) continue;
+    const StreetEnd& here = place.first[0];
+    if (!answer) answer = &here;
+    if (DistanceBetween(answer->x, answer->y, here.x, here.y, reference_.unit.IsGeographic()) >
+        one_place) {
       break;
+    }
   }
   *out = crossings;
 }

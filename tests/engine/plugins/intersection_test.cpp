@@ -238,7 +238,7 @@ TEST(IntersectionTest, FewOfManyThatAreEquallyGood) {
   TestMethod method(u"Intersection");
   method.Configure({{u"FeatureTypeFields", StringArrayToSafeArray({u"Name1"})}});
   EXPECT_EQ(method.Run({Variant(lists[0]), Variant(lists[1])}), S_OK);
-  EXPECT_EQ(CandidatesOf(method.value).size(), 20);
+  EXPECT_EQ(CandidatesOf(method.value).size(), 2) << "the answer, and one that tells of others";
 }
 
 // One street meets Main St, another one with its name does not.
