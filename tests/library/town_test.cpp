@@ -519,6 +519,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"1XX Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
       {"1** Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
       {"100 block of Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
+      {"100-Blk Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
       // Both towns have one, whichever number stands there.
       {"100 block of Main Rd, ", {"T 150 Main Rd", "T 150 Main Rd", "", ""}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
