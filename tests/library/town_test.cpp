@@ -399,6 +399,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "30,,Highwood Rd,Salem,1970,5.31,5\n"
                                              "12,,Glen Rd,Sparks Glencoe,21152,5.32,5\n"
                                              "18,,Main Rd,Salem,1970,5.33,5\n"
+                                             "148,,Twin Rd,Salem,1970,5.35,5\n"
+                                             "152,,Twin Rd,Salem,1970,5.36,5\n"
                                              "150,,Main Rd,Barre City,5641,5.34,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n"
@@ -520,6 +522,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"1** Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
       {"100 block of Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
       {"100-Blk Elm St", {"N 150 Elm St", "N 122 Elm St", "", "N 150 Elm St"}},
+      {"100 block of Twin Rd", {"N 148 Twin Rd", "N 148 Twin Rd", "", ""}},  // and not 152
       // Both towns have one, whichever number stands there.
       {"100 block of Main Rd, ", {"T 150 Main Rd", "T 150 Main Rd", "", ""}},
       {"N150 Lake Rd", {"P N150 Lake Rd", "P N150 Lake Rd", "P N150 Lake Rd", "S N150 Lake Rd"}},
