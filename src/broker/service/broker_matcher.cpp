@@ -8,6 +8,7 @@
 #include "module/diag/thread.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/locator_connection.h"
 #include "platform/data/property_set.h"
@@ -153,7 +154,8 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLoc
   return Guard([&] {
     const String key = u"CL." + name + u'.';
     String workspace_text, base_folder, adapter;
-    const String locator_name = RequiredText(properties_.Get(), (key + u"Name").c_str());
+    const String given = RequiredText(properties_.Get(), (key + u"Name").c_str());
+    const String locator_name(TakeOff(given, u'"', u'"'));
     Variant text;
     if (Succeeded(properties_->GetProperty((key + u"LocWks").c_str(), text.Out()))) {
       Check(VariantToString(text, &workspace_text));

@@ -199,6 +199,7 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
   EXPECT_EQ(u"The property \"ServedLocatorName\" is missing.",
             ReasonOf(with(u"UseRemoteLocatorCache", Variant(1))));
   EXPECT_EQ(S_OK, matcher->SetProperties(properties.Get()));
+  EXPECT_EQ(S_OK, with(u"CL.Canada.Name", Variant(u"\"Canada\"")));  // as brokers read it
 
   properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Canada", u"Missing", u"Chile"}));
   EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
