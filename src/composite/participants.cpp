@@ -181,12 +181,7 @@ void CompositeLocator::ReadParticipants(Setup* setup) {
   bool skip_bad = false;
   StringArray names;
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skip_bad, false);
-  Require(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names), u"CL.Locator");
-  std::erase_if(names, [&](const String& name) {
-    bool is_enabled = true;
-    GetPropertyBoolDefault(properties_.Get(), KeyOf(name, u"Enabled").c_str(), &is_enabled, true);
-    return !is_enabled;
-  });
+  Require(ReadParticipantNames(properties_.Get(), &names), u"CL.Locator");
   CountUses(names);
 
   // Participants that are open already are taken over as they are.

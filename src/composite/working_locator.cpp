@@ -5,6 +5,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/magic_key.h"
 #include "module/shapes/geometry_fields.h"
+#include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -43,6 +44,16 @@ void WL::SetLocator(ILocator* new_locator) {
   is_composite = !!QueryFor<ICompositeLocator>(new_locator);
   setting_changes = QueryFor<ISettingChanges>(new_locator);
   settings_handed = {};
+}
+
+HRESULT ReadParticipantNames(IPropertySet* properties, StringArray* out) {
+  const HRESULT hr = GetPropertyStrings(properties, u"CL.Locator", out);
+  std::erase_if(*out, [&](const String& name) {
+    bool is_enabled = true;
+    GetPropertyBoolDefault(properties, (u"CL." + name + u".Enabled").c_str(), &is_enabled, true);
+    return !is_enabled;
+  });
+  return hr;
 }
 
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,

@@ -93,6 +93,8 @@ struct WL : RequestFilter {
 
 using ParticipantList = std::vector<std::shared_ptr<WL>>;
 
+// The configured names, without the participants that are switched off.
+HRESULT ReadParticipantNames(IPropertySet* properties, StringArray* out);
 // Finds a participant by its configured name, in any letter case; -1 when there is none.
 int32_t FindLocatorIndexByName(std::span<const std::shared_ptr<WL>> participants,
                                std::u16string_view name);

@@ -185,7 +185,7 @@ std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   StringArray names;
   bool skips_bad_ones = false;
   Check(GetLocatorCache(&cache));
-  Check(GetPropertyStrings(properties_.Get(), u"CL.Locator", &names));
+  Check(ReadParticipantNames(properties_.Get(), &names));
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skips_bad_ones, false);
   std::vector<MatcherParticipant> participants;
   for (const String& name : names) {

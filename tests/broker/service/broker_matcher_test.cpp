@@ -203,6 +203,7 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
 
   properties->SetProperty(u"CL.Locator", StringArrayToSafeArray({u"Canada", u"Missing", u"Chile"}));
   EXPECT_TRUE(Failed(matcher->SetProperties(properties.Get())));
+  EXPECT_EQ(S_OK, with(u"CL.Missing.Enabled", Variant(u"False")));
   properties->SetProperty(u"CL.SkipBadLocators", Variant(true));
   properties->SetProperty(u"BrokerIsLogged", Variant(true));
   properties->SetProperty(u"BrokerLogPath", Variant(folder / u"matcher.log"));
