@@ -805,6 +805,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Town Hall\n12 Elm St\nApt 4\nLarkhaven",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Unit 4 - 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 Elm St, % Jane Doe, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm Street, West End, Larkhaven, ME",
             "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Larkhaven, Lark County, ME",
