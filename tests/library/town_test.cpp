@@ -827,6 +827,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M PointAddress 14 Boulevard Saint-Éloi Ouest, Baie-Éloïse, QC G9Z 9Z9"},
            // A highway by its number.
            {"1010 ME-9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
+           {"ME-9 1010, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            {"1010 Highway 9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            // Postal codes: longer ones, wrong ones, alone, Canadian ones.
            {"120 Elm St, Larkhaven ME 04998-1234",
