@@ -162,9 +162,6 @@ class CompositeDefinition {
     StringArray names;
     for (const Participant& each : participants_) names.push_back(each.name);
     set_->SetProperty(u"CL.Locator", ListOf(names));
-    // How far from a place an address may be. Each participant takes it over.
-    set_->SetProperty(u"ReverseDistance", Variant(100.0));
-    set_->SetProperty(u"ReverseDistanceUnits", Variant(u"Meters"));
     set_->SetProperty(u"CL.SR.Descr", Variant(kWgs84Text));
     return set_;
   }

@@ -74,12 +74,14 @@ void PrintNothing(const std::string& sentence, ILocator* locator) {
       "what it said.");
 }
 
-// How far a locator looks for an address, as in " within 100 meters"; empty where it does not tell.
+// How far a locator looks for an address, as in " within 100 meters"; empty where it does not tell, and for
+// one that asks others, each of which may look farther.
 std::string Reach(ILocator* locator) {
   const auto settings = ComPtr<ILocator>(locator).As<IReverseGeocodingProperties>();
   double distance = 0;
   int32_t units = 0;  // all shipped locators have meters
-  if (!settings || Failed(settings->GetReverseDistance(&distance)) ||
+  if (!settings || settings.As<ICompositeLocator>() ||
+      Failed(settings->GetReverseDistance(&distance)) ||
       Failed(settings->GetReverseDistanceUnits(&units)) || distance <= 0 ||
       units != static_cast<int32_t>(DistanceUnit::kMeters)) {
     return "";

@@ -45,8 +45,13 @@ HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, 
     int32_t units;
     MapUnit map_unit;
     Check(point->GetXY(&place[0], &place[1]));
-    Check(GetReverseDistance(&distance));
-    Check(GetReverseDistanceUnits(&units));
+    // The participant has the broker's distance, if there is one, or its own.
+    const auto settings = participant.locator.As<IReverseGeocodingProperties>();
+    if (!settings || Failed(settings->GetReverseDistance(&distance)) ||
+        Failed(settings->GetReverseDistanceUnits(&units))) {
+      Check(GetReverseDistance(&distance));
+      Check(GetReverseDistanceUnits(&units));
+    }
     Check(GetSpatialReferenceInfo(participant.spatial_reference.Get(), &map_unit));
     distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
 

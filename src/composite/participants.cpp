@@ -499,11 +499,16 @@ String CompositeLocator::MapParticipantInputFields(const WL& participant,
 
 CompositeLocator::SharedSettings CompositeLocator::ReadSharedSettings() {
   SharedSettings settings;
+  // Without a distance of its own the composite leaves theirs to the participants: a postal code lies
+  // farther away than a house.
+  Variant value;
+  const bool has_distance =
+      Succeeded(properties_->GetProperty(settings::kReverseDistance.name, value.Out()));
   for (const LocatorSetting* setting : kLocatorSettings) {
-    Variant value;
-    if (setting->owner == LocatorSetting::kComposite && Succeeded(ReadSetting(*setting, &value))) {
-      settings.emplace_back(setting, std::move(value));
-    }
+    const bool is_distance =
+        setting == &settings::kReverseDistance || setting == &settings::kReverseDistanceUnits;
+    if (setting->owner != LocatorSetting::kComposite || (is_distance && !has_distance)) continue;
+    if (Succeeded(ReadSetting(*setting, &value))) settings.emplace_back(setting, value);
   }
   return settings;
 }

@@ -1,4 +1,6 @@
 // The address at a point, in the composite's own address fields.
+#include <algorithm>
+
 #include "composite/composite_locator.h"
 #include "engine/definition/failures.h"
 #include "locators/base/missing_request.h"
@@ -66,6 +68,9 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
     ChosenParticipants chosen;
     bool skip_location_test = false;
     Check(SelectParticipants(request.options, &chosen, &skip_location_test));
+    // A town or a code is near every house.
+    std::ranges::stable_partition(
+        chosen, [](const ChosenParticipant& each) { return each.participant->knows_addresses; });
     HRESULT unread = S_OK;  // the first participant that could not read its data
     ComPtr<IErrorInfo> reason;
     for (const ChosenParticipant& each : chosen) {
@@ -106,17 +111,28 @@ HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequ
     if (const auto with_options = reverse.As<IReverseGeocoding2>()) {
       return with_options->ReverseGeocodeWithOptions(location.Get(), request.options, out);
     }
-    double distance;
-    const auto settings = reverse.As<IReverseGeocodingProperties>();
-    if (settings && Succeeded(GetPropertyAsDouble(request.options, u"searchDistance", &distance))) {
-      settings->SetReverseDistance(distance);
-      settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
-    }
   }
-  const auto for_storage = reverse.As<IReverseGeocodingImpl>();
-  return request.for_storage && for_storage
-             ? for_storage->ReverseGeocodeImpl(location.Get(), request.intersection, out)
-             : reverse->ReverseGeocode(location.Get(), request.intersection, out);
+  const auto ask = [&] {
+    const auto for_storage = reverse.As<IReverseGeocodingImpl>();
+    return request.for_storage && for_storage
+               ? for_storage->ReverseGeocodeImpl(location.Get(), request.intersection, out)
+               : reverse->ReverseGeocode(location.Get(), request.intersection, out);
+  };
+  double distance, own_distance;
+  int32_t own_units;
+  const auto settings = reverse.As<IReverseGeocodingProperties>();
+  if (!request.options || !settings ||
+      Failed(GetPropertyAsDouble(request.options, u"searchDistance", &distance)) ||
+      Failed(settings->GetReverseDistance(&own_distance)) ||
+      Failed(settings->GetReverseDistanceUnits(&own_units))) {
+    return ask();
+  }
+  settings->SetReverseDistance(distance);
+  settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
+  hr = ask();
+  settings->SetReverseDistance(own_distance);
+  settings->SetReverseDistanceUnits(own_units);
+  return hr;
 }
 
 HRESULT CompositeLocator::RebuildAddress(const WL& participant, IPropertySet* answer,

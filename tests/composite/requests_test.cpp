@@ -709,6 +709,9 @@ TEST_P(Requests, SettingsAreHandedOnWhenSomebodyHasChangedThem) {
   expect(80, "a change of the composite's properties");
   ComPtr<IPropertySet> match;
   other->GeocodeAddress(NewPropertySet().Get(), match.Out());
+  EXPECT_EQ(distance, 80) << "one without a distance leaves it as it is";
+  other->SetReverseDistance(20);
+  other->GeocodeAddress(NewPropertySet().Get(), match.Out());
   EXPECT_EQ(distance, 20);
   expect(80, "a request of another composite");
   At(u"Points").is_matching_a_table = true;
