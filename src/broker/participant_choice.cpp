@@ -55,7 +55,10 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
     *out = {};
     out->values = out->for_participants = ComPtr(values);
     out->inputs = ReadInputs(values, /*with_country=*/true);
-    out->text = Join(out->inputs, u" ");
+    out->words = out->text = Join(out->inputs, u" ");
+    // The data may have either, and participants find both.
+    if (const String plain = WithoutAccents(out->text); plain != out->text)
+      out->words += u' ' + plain;
   });
 }
 
@@ -232,7 +235,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
   return Guard([&] {
     CLocatorMatcherI* const matcher = request->matcher.Get();
     LocatorRatingList words, phrases;
-    const char16_t* const text = request->text.c_str();
+    const char16_t* const text = request->words.c_str();
     const char16_t* const separators = settings_.separators.c_str();
     Check(matcher->RateSingleWords(text, separators, &words));
     Check(matcher->RateWords(text, separators, &phrases, nullptr));

@@ -118,20 +118,21 @@ HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequ
                ? for_storage->ReverseGeocodeImpl(location.Get(), request.intersection, out)
                : reverse->ReverseGeocode(location.Get(), request.intersection, out);
   };
-  double distance, own_distance;
-  int32_t own_units;
+  double distance;
   const auto settings = reverse.As<IReverseGeocodingProperties>();
   if (!request.options || !settings ||
-      Failed(GetPropertyAsDouble(request.options, u"searchDistance", &distance)) ||
-      Failed(settings->GetReverseDistance(&own_distance)) ||
-      Failed(settings->GetReverseDistanceUnits(&own_units))) {
+      Failed(GetPropertyAsDouble(request.options, u"searchDistance", &distance))) {
     return ask();
   }
+  double own_distance;
+  int32_t own_units;
+  const bool has_distance = Succeeded(settings->GetReverseDistance(&own_distance));
+  const bool has_units = Succeeded(settings->GetReverseDistanceUnits(&own_units));
   settings->SetReverseDistance(distance);
   settings->SetReverseDistanceUnits(static_cast<int32_t>(DistanceUnit::kMeters));
   hr = ask();
-  settings->SetReverseDistance(own_distance);
-  settings->SetReverseDistanceUnits(own_units);
+  if (has_distance) settings->SetReverseDistance(own_distance);
+  if (has_units) settings->SetReverseDistanceUnits(own_units);
   return hr;
 }
 

@@ -98,6 +98,16 @@ TEST_P(RequestRoadTest, ParticipantsAreAskedByRankUntilAnAddressIsFound) {
   EXPECT_EQ(Ask(address), "Two: PointAddress (Grid Two )");
 }
 
+TEST_P(RequestRoadTest, ParticipantsAreRankedWithoutTheAccentsThatTheirWordsLack) {
+  broker->matcher->rate = [](std::u16string_view text) -> LocatorRatingList {
+    return {{u"One", 10}, {u"Two", text.find(u"Gorham") == text.npos ? 0 : 40}};
+  };
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}, {u"Two", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 G\u00F3rh\u00E1m St")}}),
+            "Two: PointAddress (Grid Two )");
+}
+
 // As in tables: who ranks best may only know the postal code.
 TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
   for (const int32_t next : {38, 20}) {  // of the same tier, and of the next one

@@ -571,6 +571,32 @@ TEST_P(Suggestions, AreTheBestOfAllParticipants) {
 
 class ReverseRequests : public CompositeTest {};
 
+TEST_F(ReverseRequests, AskThoseThatKnowHousesFirstAndEachWithItsOwnDistance) {
+  At(u"Codes").categories = {u"Postal"};
+  At(u"Codes").find = [](IPropertySet*) { return Answers{Match(u"89073")}; };
+  At(u"Streets").find = [](IPropertySet*) { return Answers{Match(u"Hauptstr. 7")}; };
+  Define({u"Codes", u"Streets"});
+  const ComPtr<IPoint> point = NewPoint(10, 48);
+  ComPtr<IPropertySet> address;
+  ASSERT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out()), S_OK);
+  EXPECT_EQ(TextOf(address.Get(), u"Match_addr"), u"Hauptstr. 7");
+  EXPECT_EQ(At(u"Streets").distances_set, 0) << "a distance of 20 meters finds no postal code";
+
+  ComPtr<ILocator> streets;
+  composite->FindParticipantLocator(u"Streets", streets.Out());
+  const auto settings = streets.As<IReverseGeocodingProperties>();
+  settings->SetReverseDistance(300);
+  double during = 0, after = 0;
+  At(u"Streets").find = [&](IPropertySet*) {
+    settings->GetReverseDistance(&during);
+    return Answers();
+  };
+  composite->ReverseGeocodeWithOptions(
+      point.Get(), NewSet({{u"searchDistance", Variant(50.0)}}).Get(), address.Out());
+  settings->GetReverseDistance(&after);
+  EXPECT_EQ(std::pair(during, after), std::pair(50.0, 300.0));
+}
+
 TEST_F(ReverseRequests, AnswerInTheAddressFieldsOfTheComposite) {
   At(u"Points").status = E_FAIL;
   At(u"Streets").fields = {u"Addr", u"Place"};
