@@ -100,6 +100,9 @@ TEST_P(Requests, TheBestMatchWinsWhoeverHasIt) {
   EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "South: 12 South");
   EXPECT_TRUE(At(u"Codes").requests.empty()) << "it has no houses";
   EXPECT_TRUE(At(u"East").requests.empty()) << "nobody can know better";
+  EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}, {u"location", Variant(u"here")}}),
+            "South: 12 South")
+      << "participants judge what is no place";
   At(u"South").status = E_ACCESSDENIED;
   EXPECT_EQ(Geocode({{u"Street", Variant(u"12 Elm St")}}), "North: 12 North");
   At(u"South").status = S_OK;

@@ -42,14 +42,17 @@ ComPtr<Geometry> ReadGeometry(IPropertySet* request, const char16_t* name,
   return copy;
 }
 
-// Where a request wants its answers to be: "location" and "distance".
+// Where a request wants its answers to be: "location" and "distance". What is no place is none here: the
+// locators that get the request refuse it.
 struct WantedArea {
   static constexpr double kUsualMeters = 50000;
   ComPtr<IPoint> middle = {};  // null: anywhere
   double meters = kUsualMeters;
 };
 inline WantedArea ReadWantedArea(IPropertySet* request, ISpatialReference* reference) {
-  WantedArea area{ReadGeometry<IPoint>(request, u"location", reference)};
+  WantedArea area;
+  const auto read = [&] { area.middle = ReadGeometry<IPoint>(request, u"location", reference); };
+  if (Failed(Guard(read))) SetErrorInfo(nullptr);
   if (area.middle) GetPropertyAsDouble(request, u"distance", &area.meters, area.meters);
   return area;
 }
