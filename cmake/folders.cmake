@@ -123,6 +123,7 @@ function(vrel_host)
 endfunction()
 
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
+# What else is there stays: somebody may try a style of his own in it.
 # Tests prepare that folder themselves: their build has it in an installation of its own.
 function(vrel_shipped_styles)
   file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml data/styles/*.xsd
@@ -132,7 +133,6 @@ function(vrel_shipped_styles)
     set(folder ${CMAKE_BINARY_DIR}/installation/Locators)
   endif()
   add_custom_command(OUTPUT ${folder}/copied DEPENDS ${styles}
-    COMMAND ${CMAKE_COMMAND} -E rm -rf ${folder}
     COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles ${folder}
     COMMAND ${CMAKE_COMMAND} -E touch ${folder}/copied)
   add_custom_target(vrel_shipped_styles ALL DEPENDS ${folder}/copied)

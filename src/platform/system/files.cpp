@@ -6,6 +6,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -314,16 +315,20 @@ void FlushFolder(const std::string& folder) {
 // Only root may change the owner of a file, but a user may give it to a group that he is in. What a link leads
 // to tells from whom the new file is kept, but gives it to nobody: its owner may have made the link.
 void TakeOwnerAndRights(int file, const std::string& replaced) {
-  struct stat old, made;
-  if (stat(replaced.c_str(), &old) != 0 || fstat(file, &made) != 0) return;
+  struct stat old;
+  if (stat(replaced.c_str(), &old) != 0) return;
   std::error_code error;
   if (std::filesystem::is_symlink(replaced, error)) {
-    fchmod(file, made.st_mode & old.st_mode & 0777);
+    fchmod(file, old.st_mode & 0644);
     return;
   }
   [[maybe_unused]] const bool is_kept =
       fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
-  fchmod(file, old.st_mode & 0777);
+  // With an access list the rights of the group are those of all who are listed.
+  constexpr char kList[] = "system.posix_acl_access";
+  char list[4096];
+  const ssize_t size = getxattr(replaced.c_str(), kList, list, sizeof(list));
+  if (size <= 0 || fsetxattr(file, kList, list, size, 0) != 0) fchmod(file, old.st_mode & 0777);
 }
 
 }  // namespace
@@ -506,9 +511,11 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
   ScratchHold::DeleteLeftovers(folder);
   CFile made;
+  // Who opened it before it has the old one's rights could read all that is written afterwards.
+  const bool is_replaced = access(native.c_str(), F_OK) == 0;
   for (;;) {
     const String scratch = ScratchHold::NewPath(folder);
-    if (!made.Open(scratch, FileMode::kCreate)) return false;
+    if (!made.Open(scratch, FileMode::kCreate, /*for_owner=*/is_replaced)) return false;
     scratch_ = scratch;
     if (hold_.Take(scratch_)) break;
     if (LastError() != kErrorSharing) return false;
@@ -741,10 +748,10 @@ CFile& CFile::operator=(CFile&& other) noexcept {
   return *this;
 }
 
-bool CFile::Open(std::u16string_view path, FileMode mode) {
+bool CFile::Open(std::u16string_view path, FileMode mode, bool for_owner) {
   Abort();
   int flags = O_RDWR;
-  mode_t rights = kUserSettings;
+  mode_t rights = for_owner ? kOwnerOnly : kUserSettings;
   switch (mode) {
     case FileMode::kRead:
       flags = O_RDONLY;

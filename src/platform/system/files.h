@@ -213,7 +213,8 @@ class CFile final : public CFileBase {
 
   // False leaves the reason in LastError. The lock against other openers is taken before a file is
   // emptied, so a refused second writer leaves the first one's data alone.
-  bool Open(std::u16string_view path, FileMode mode);
+  // A new file is readable for whom the user's mask allows it, or for its owner alone.
+  bool Open(std::u16string_view path, FileMode mode, bool for_owner = false);
   // A new empty file, open at once and under no name that existed; for its owner only.
   bool CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path);
   // A new empty file that is gone with this object, also when the process is killed: it has the

@@ -7,6 +7,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -227,6 +228,18 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
             }));
   EXPECT_EQ(u"65534 5678 664", rights());
   EXPECT_EQ("a member's", ReadText(path));
+
+  // An access list: its user 1234 may read, and the group nothing, though its bits say so.
+  constexpr uint32_t kAll = 0xFFFFFFFF;  // an id that names nobody
+  const uint32_t list[] = {2,    0x60001, kAll, 0x40002, 1234, 4,
+                           kAll, 0x40010, kAll, 0x20,    kAll};  // the version; rights and kind, id
+  constexpr char kList[] = "system.posix_acl_access";
+  if (setxattr(NativePath(path).c_str(), kList, list, sizeof(list), 0) == 0) {
+    char kept[sizeof(list) + 1] = {};
+    ASSERT_TRUE(WriteWholeFile(path, "root's"));
+    ASSERT_EQ(ssize_t{sizeof(list)}, getxattr(NativePath(path).c_str(), kList, kept, sizeof(kept)));
+    EXPECT_EQ(0, memcmp(list, kept, sizeof(list)));
+  }
 
   // But in a folder such as /tmp somebody may have put it there to read what the user writes.
   chmod(folder.Native().c_str(), 01777);
