@@ -18,7 +18,8 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   RatingDetailList details;
   std::vector<uint32_t> in_extent;
   HRESULT extent_status = S_OK;
-  StringArray near;  // the place that was asked for
+  std::set<String> ignorant;  // know less than the one with the best answer
+  StringArray near;           // the place that was asked for
   double near_distance = 0;
   uint32_t recognized = 0;
   HRESULT recognized_status = S_OK;
@@ -34,6 +35,12 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   }
   HRESULT RateSingleWords(const char16_t*, const char16_t*, LocatorRatingList* ratings) override {
     *ratings = words;
+    return S_OK;
+  }
+  HRESULT RateAsKnownBy(const char16_t*, const char16_t*, const char16_t*,
+                        LocatorRatingList* ratings) override {
+    *ratings = words;
+    for (LocatorRating& each : *ratings) each.rating = !ignorant.contains(each.name);
     return S_OK;
   }
   HRESULT RateByPoint(const double*, double distance, LocatorRatingList* ratings) override {

@@ -60,12 +60,13 @@ struct LocatorMatcherData {
       return !entry.is_folder || entry.name == u"." || entry.name == u"..";
     });
     std::ranges::sort(entries, {}, &FolderEntry::name);
+    const WordStrategies strategies = WordStrategies::Make();
     for (const FolderEntry& entry : entries) {
       const auto participant =
           std::ranges::find(participants, entry.name, &MatcherParticipant::name);
       locators.push_back(LocatorFreqData::Load(
           JoinPath(folder, entry.name),
-          participant == participants.end() ? nullptr : participant->reference));
+          participant == participants.end() ? nullptr : participant->reference, strategies));
     }
   }
 };
@@ -158,6 +159,26 @@ HRESULT CLocatorMatcher::RateSingleWords(const char16_t* text, const char16_t* s
     HmAutoLock guard(one_at_a_time_);
     const CSingleWordRatingCntr words(data_->locators);
     *ratings = NameRatings(data_->locators, words.RateLetters(Beginning(text), separators));
+  });
+}
+
+HRESULT CLocatorMatcher::RateAsKnownBy(const char16_t* locator, const char16_t* text,
+                                       const char16_t* separators, LocatorRatingList* ratings) {
+  if (!locator || !text || !separators || !ratings) return E_INVALIDARG;
+  return Guard([&] {
+    HmAutoLock guard(one_at_a_time_);
+    ratings->clear();
+    const auto expert = std::ranges::find(data_->locators, locator, &LocatorFreqData::name);
+    StringArray words = CSingleWordRatingCntr::SplitWords(Beginning(text), separators);
+    if (expert != data_->locators.end()) {
+      std::erase_if(words, [&](const String& word) {
+        return std::ranges::any_of(word, IsDigit) || expert->GetWordFrequency(word, true) == 0;
+      });
+    }
+    for (const LocatorFreqData& each : data_->locators) {
+      const auto has = [&](const String& word) { return each.GetWordFrequency(word, true) > 0; };
+      ratings->push_back({each.name, std::ranges::all_of(words, has)});
+    }
   });
 }
 

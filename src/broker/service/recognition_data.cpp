@@ -8,6 +8,7 @@
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "index/writers/broker/broker_index.h"
+#include "interfaces/index/search/match_result.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -118,9 +119,37 @@ std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view te
   return keys;
 }
 
+// The same with errors: unlike FindKeys, also words that go on with one more letter.
+static std::vector<uint32_t> FindLikeKeys(IDictionaryEx* dictionary, std::u16string_view text,
+                                          ISearchStrategy* strategy) {
+  std::vector<uint32_t> keys;
+  const auto size = static_cast<uint32_t>(text.size());
+  ComPtr<IMatchResult> found;
+  const HRESULT hr = QueryFor<IDictionary>(dictionary)
+                         ->Match(text.data(), size, nullptr, true, strategy, false, found.Out());
+  if (hr == E_FAIL) return keys;  // nothing there
+  Check(hr);
+  Check(found->Reset());
+  for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
+    uint32_t length = 0;
+    Check(match->GetValue(&length));
+    if (length != size) continue;
+    Check(match->Reset());
+    for (uint32_t key = 0; IsThere(match->Next(&key));) keys.push_back(key);
+  }
+  return keys;
+}
+
 // ---- The words of one locator ------------------------------------------------------------------
 
-LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialReference> reference) {
+WordStrategies WordStrategies::Make() {
+  ComPtr<ICharacterEquivalencyTable> one_error;
+  Check(LE::CharacterEquivalencyTable::BuildForOneError(one_error.Out()));
+  return {MakeRecognitionStrategy(nullptr, false), MakeRecognitionStrategy(one_error.Get(), true)};
+}
+
+LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialReference> reference,
+                                      WordStrategies strategies) {
   RecognitionDataSet data = RecognitionDataSet::Open(folder);
   LocatorFreqData locator;
   locator.name = FileSystemPath(folder).GetName();
@@ -129,22 +158,32 @@ LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialRefer
   locator.index = std::move(data.index);
   ShapeExtent extent;
   if (Succeeded(locator.index->GetExtent(&extent))) locator.extent = extent;
-  locator.strategy = MakeRecognitionStrategy(nullptr, false);
-  locator.tolerant = MakeRecognitionStrategy(nullptr, true);
+  locator.strategies = std::move(strategies);
   return locator;
 }
 
 uint64_t LocatorFreqData::GetWordFrequency(std::u16string_view word, bool allows_errors) const {
-  ISearchStrategy* const like = (allows_errors ? tolerant : strategy).Get();
+  // Numbers are typed right, and with an error "VT" may be anything.
+  constexpr size_t kShortest = 3;
+  allows_errors &= word.size() >= kShortest && std::ranges::none_of(word, IsDigit);
+  const auto find = allows_errors ? FindLikeKeys : FindKeys;
+  ISearchStrategy* const like = (allows_errors ? strategies.tolerant : strategies.exact).Get();
   uint64_t sum = 0;
   for (const ComPtr<IDictionaryEx>& dictionary : dictionaries) {
     uint32_t most = 0;
-    for (uint32_t key : FindKeys(dictionary.Get(), word, like)) {
+    for (uint32_t key : find(dictionary.Get(), word, like)) {
       uint32_t frequency = 0;
       Check(dictionary->GetKeyFrequency(key, &frequency));
       most = std::max(most, frequency);
     }
     sum += most;
+  }
+  // Two letters in the wrong order are two errors there.
+  String swapped(word);
+  for (size_t i = 1; allows_errors && sum == 0 && i < word.size(); ++i) {
+    std::swap(swapped[i - 1], swapped[i]);
+    sum = GetWordFrequency(swapped);
+    std::swap(swapped[i - 1], swapped[i]);
   }
   return sum;
 }

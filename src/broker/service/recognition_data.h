@@ -82,8 +82,15 @@ std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view te
 
 // ---- The words of one locator ------------------------------------------------------------------
 
+// How words are compared. All locators of one matcher have the same.
+struct WordStrategies {
+  static WordStrategies Make();
+  ComPtr<ISearchStrategy> exact, tolerant;
+};
+
 struct LocatorFreqData {
-  static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference);
+  static LocatorFreqData Load(const String& folder, ComPtr<ISpatialReference> reference,
+                              WordStrategies strategies = WordStrategies::Make());
 
   // The frequency of the most frequent match in each dictionary, summed. 0 for an unknown word. With
   // errors, that of words for which it may be misspelt.
@@ -92,7 +99,7 @@ struct LocatorFreqData {
 
   String name;
   std::vector<ComPtr<IDictionaryEx>> dictionaries;
-  ComPtr<ISearchStrategy> strategy, tolerant;
+  WordStrategies strategies;
   std::optional<ShapeExtent> extent;
   ComPtr<ISpatialReference> reference;  // of the extent; may be empty
   ComPtr<IDataManager> index;

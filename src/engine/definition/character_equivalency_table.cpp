@@ -130,13 +130,31 @@ void CharacterEquivalencyTable::ReadXml(IXMLDOMNode* element) {
   });
 }
 
+ComPtr<CharacterEquivalencyTable> CharacterEquivalencyTable::MakeWithDefaultLetters() {
+  auto table = MakeObject<CharacterEquivalencyTable>();
+  for (const auto& [from, to] : kDefaultTransitions) {
+    table->transitions_.push_back(MakeObject<TransitionItem>(
+        TransitionRow{from, to, 100.0, 1.0, ITransitionItem::kGroup, true, true}));
+  }
+  return table;
+}
+
+HRESULT CharacterEquivalencyTable::BuildForOneError(ICharacterEquivalencyTable** out) {
+  return GuardOut(out, [&] {
+    constexpr char16_t kLetters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    const ComPtr<CharacterEquivalencyTable> table = MakeWithDefaultLetters();
+    table->transitions_.push_back(MakeObject<TransitionItem>(
+        TransitionRow{kLetters, kLetters, 100.0, 0.5, ITransitionItem::kGroup}));
+    table->noise_.push_back(MakeObject<CharsItem>(CharsRow{kLetters, 100.0, 0.5}));
+    table->ends_.push_back(MakeObject<CharsItem>(CharsRow{kLetters}));
+    table->penalties_.push_back(MakeObject<CharsItem>(CharsRow{u"1"}));
+    return table.CopyTo(out);
+  });
+}
+
 HRESULT CharacterEquivalencyTable::BuildDefault(ICharacterEquivalencyTable** out) {
   return GuardOut(out, [&] {
-    auto table = MakeObject<CharacterEquivalencyTable>();
-    for (const auto& [from, to] : kDefaultTransitions) {
-      table->transitions_.push_back(MakeObject<TransitionItem>(
-          TransitionRow{from, to, 100.0, 1.0, ITransitionItem::kGroup, true, true}));
-    }
+    const ComPtr<CharacterEquivalencyTable> table = MakeWithDefaultLetters();
     table->noise_.push_back(MakeObject<CharsItem>(CharsRow{u"AEIJOUY", 100.0, 1.0}));
     table->penalties_.push_back(
         MakeObject<CharsItem>(CharsRow{u"0,1,1,1,1,2,2,2,3,3,3,3,4,4,4,4,5,5,5,5", 100.0, 1.0}));

@@ -34,6 +34,8 @@ class CharacterEquivalencyTable final : public ComObject<ICharacterEquivalencyTa
   // Where there is no definition: accented, Greek and Cyrillic letters stand for Latin ones, and
   // vowels may be missing.
   static HRESULT BuildDefault(ICharacterEquivalencyTable** out);
+  // The same letters, and one typing error: a letter is another one, missing or too many.
+  static HRESULT BuildForOneError(ICharacterEquivalencyTable** out);
 
   HRESULT GetTransitions(ITransitionList** out) override;
   HRESULT GetNoiseChars(ICharsList** out) override;
@@ -42,6 +44,8 @@ class CharacterEquivalencyTable final : public ComObject<ICharacterEquivalencyTa
   HRESULT GetAllowedPenalties(ICharsList** out) override;
 
  private:
+  static ComPtr<CharacterEquivalencyTable> MakeWithDefaultLetters();
+
   std::vector<ComPtr<ITransitionItem>> transitions_;
   std::vector<ComPtr<ICharsItem>> noise_, doubles_, ends_, penalties_;
 };
