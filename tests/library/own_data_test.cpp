@@ -365,7 +365,8 @@ TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
         "number,street,city,state,zip,lon,lat\n14,N Main St,Salem,ME,04998,-69.2,43.2\n"
         "16,S Main St,Salem,ME,04998,-69.3,43.2\n20,N Main St,Salem,ME,04998,-69.2,43.3\n"
         "20,S Main St,Salem,ME,04998,-69.3,43.3\n93,Elm St,Salem,ME,04998,-69.4,43.2\n"
-        "93,Elm St,Dover,ME,04998,-69.5,43.2\n95,Elm St,East Dover,ME,04998,-69.6,43.2\n");
+        "93,Elm St,Dover,ME,04998,-69.5,43.2\n95,Elm St,East Dover,ME,04998,-69.6,43.2\n"
+        "7,Long Meadow Rd,Salem,ME,04998,-69.2,43.4\n1,Long Mdw,Dover,ME,04998,-69.5,43.4\n");
   Run("load a.csv t.gpkg/a");
   Run("create A" + std::string(kStyle) + "t.gpkg/a");
   for (const auto& [asked, found] :
@@ -381,6 +382,11 @@ TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
         std::pair("Store, 95 Elm St (off), East Dover", "95 Elm St, East Dover"),
         std::pair("93 Elm St w/garage, Dover", "93 Elm St, Dover")}) {
     EXPECT_THAT(Run("find A '" + std::string(asked) + ", ME 04998'"), HasSubstr(found)) << asked;
+  }
+  // Another town has a street whose type is the end of this one's name.
+  for (const char* end : {"", ", ME"}) {
+    EXPECT_THAT(Run("find A '7 Long Meadow Rdd, Salem" + std::string(end) + "'"),
+                HasSubstr("7 Long Meadow Rd, Salem"));
   }
 }
 
