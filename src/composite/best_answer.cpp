@@ -71,7 +71,7 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
     const bool may_be_code = may_be_better && !TellsNumberOf(best_.address, text_);
     return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
   }
-  if (next.tier < tier_) return may_be_better && is_anywhere_;
+  if (next.tier < tier_) return may_be_better && (is_anywhere_ || best_.is_neighbour);
   return may_be_better || (is_anywhere_ && (!is_tied_ || !std::isnan(best_.rank)));
 }
 
@@ -124,6 +124,7 @@ AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& ad
   return {.is_match = true,
           .is_address = name.empty() || IsAddressLevelAddrType(name),
           .score = number(score, AnswerWorth::kAllAgrees),
+          .is_neighbour = CompareNoCase(name, u"NearestAddress") == 0,
           .address = VariantToText(address),
           .place = ObjectOf<IPoint>(shape),
           .rank = number(rank, AnswerWorth().rank)};

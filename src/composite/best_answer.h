@@ -41,6 +41,7 @@ struct AnswerWorth {
   double penalty = 0;  // for one that is far from the place where the request wants it
   // No criteria, but they tell ties: "12 Elm St, Larkhaven", and where that is.
   bool is_on_street = is_address;
+  bool is_neighbour = false;  // of the house that was asked
   String address = {};
   ComPtr<IPoint> place = {};
   // Of tied ones the smallest comes first. Not a number for a locator that does not rank its answers.
@@ -64,7 +65,7 @@ class BestAnswer {
 
   // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
   // all agrees with the request, and the request says where that is. Those of a lower tier know less of
-  // its words: where it names a town, they know nothing better.
+  // its words: where it names a town, they know nothing better than a house with the asked number.
   bool Wants(const ChosenParticipant& next) const;
 
   // Takes what a participant of this tier has answered. True when it is the best so far.

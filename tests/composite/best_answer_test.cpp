@@ -150,6 +150,8 @@ TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
   EXPECT_FALSE(best.Take(worth(u"Locality", Variant(100.0)), 3));
   EXPECT_TRUE(best.Wants({&streets, 3}));
   EXPECT_FALSE(best.Wants({&towns, 3}));
+  EXPECT_TRUE(best.Wants({&streets, 2})) << "it may have the house itself";
+  EXPECT_TRUE(best.Take(worth(u"StreetAddress", Variant(99.0)), 3));
   EXPECT_FALSE(best.Wants({&streets, 2})) << "it knows less of the words";
   EXPECT_TRUE(best.Take(worth(u"PointAddress", Variant(100.0)), 3));
   EXPECT_FALSE(best.Take(worth(u"StreetAddress", Variant(100.0)), 3)) << "the first one stays";

@@ -107,11 +107,13 @@ TEST_F(BrokerBatch, ARowGetsTheAnswerOfASingleRequest) {
   } cases[] = {
       {u"12 Elm St", u"Grid LatLong 90;One PointAddress 100", "Grid ", "Grid|M|90|LatLong|"},
       {u"12 Elm St", u"One StreetAddress 100", "Grid One ", "One|M|100|StreetAddress|"},
-      // Two knows fewer of the words.
-      {u"12 Elm St", u"One NearestAddress 81;Two PointAddress 100", "Grid One ",
-       "One|M|81|NearestAddress|"},
-      {u"12 Elm St", u"One Postal 82;Two NearestAddress 81", "Grid One Two ",
-       "Two|M|81|NearestAddress|"},
+      // Two knows fewer of the words, but it may have the house.
+      {u"12 Elm St", u"One StreetAddress 81;Two PointAddress 100", "Grid One ",
+       "One|M|81|StreetAddress|"},
+      {u"12 Elm St", u"One NearestAddress 81;Two PointAddress 100", "Grid One Two ",
+       "Two|M|100|PointAddress|"},
+      {u"12 Elm St", u"One Postal 82;Two StreetAddress 81", "Grid One Two ",
+       "Two|M|81|StreetAddress|"},
       {u"12 Elm St", u"One Locality 100;Two Locality 80", "Grid One Two ", "One|M|100|Locality|"},
       {u"Ulm", u"One StreetName 100;Places Locality 100", "Grid Places ", "Places|M|100|Locality|"},
       {u"Elm St", u"One StreetName 100;Places Locality 95", "Grid Places One ",

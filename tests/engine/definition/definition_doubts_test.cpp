@@ -60,8 +60,8 @@ TEST(DefinitionDoubts, NameTheElement) {
 TEST(DefinitionDoubts, ThereAreNoneOfShippedStyles) {
   for (const char16_t* path :
        {u"" VREL_SHIPPED_STYLES "/houses_and_streets.lot.xml",
-        u"" VREL_SHIPPED_STYLES "/points.lot.xml", u"" VREL_SHIPPED_STYLES "/places.lot.xml",
-        u"" VREL_SHIPPED_STYLES "/postal_codes.lot.xml", u"" VREL_TOWN "/sights.lot.xml"}) {
+        u"" VREL_SHIPPED_STYLES "/places.lot.xml", u"" VREL_SHIPPED_STYLES "/postal_codes.lot.xml",
+        u"" VREL_TOWN "/sights.lot.xml"}) {
     ComPtr<IXMLDOMDocument> document;
     ASSERT_EQ(S_OK, LoadXmlDocument(path, true, document.Out())) << ToUtf8(path);
     EXPECT_EQ(DoubtsOf(document.Get()), "") << ToUtf8(path);
