@@ -7,7 +7,7 @@
 //   CL.Points.Input = Street, City                  UseMultithreading = True
 //   CL.Points.OutputAlias = House_addr, Match_addr
 //
-// A match is the first accepted one in the order of "CL.Locator"; candidates are those of all
+// A match is the best one of theirs (best_answer.h); candidates are those of all
 // participants in that order. "Loc_name" says who answered: "Streets.Main". A request can name its
 // participant by "Loc_name", or only those of a "category".
 //
