@@ -157,8 +157,12 @@ ComPtr<IMatch> IndexWords::FindKeys(int32_t field,
 }
 
 bool IndexWords::HasText(uint32_t field, uint32_t key) const {
+  const auto dictionary =
+      field < dictionaries_.size() ? dictionaries_[field].As<IDictionaryEx>() : nullptr;
+  uint32_t count = 0;
+  if (dictionary) Check(dictionary->GetKeyCount(&count));
   BString text;
-  Check(dictionaries_[field].As<IDictionaryEx>()->GetKeyText(key, text.Out()));
+  if (key < count) Check(dictionary->GetKeyText(key, text.Out()));
   return !text.IsEmpty();
 }
 

@@ -49,7 +49,7 @@ class IndexWords {
   IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known);
   // All keys of a field that fit(text) accepts, as a match; null when the field has no dictionary.
   ComPtr<IMatch> FindKeys(int32_t field, const std::function<bool(std::u16string_view)>& fit) const;
-  bool HasText(uint32_t field, uint32_t key) const;  // false for that of empty cells
+  bool HasText(uint32_t field, uint32_t key) const;  // false for that of empty cells, and for none
   // A match as lines of a trace: what stands at `text`, how far it matches, and the keys.
   String Describe(const Symbol& symbol, const IndexMatch& match, std::u16string_view text) const;
 

@@ -108,7 +108,7 @@ void Parser::Connect(bool all_results) {
   for (uint32_t i = 0; all_results && i < state_.grammar->results.size(); ++i) {
     values_->GetResult(i);
   }
-  // The first request fills the dictionaries, and would fill those of a copy while this is held.
+  // Each request takes the newest one.
   state_.grammar.reset();
 }
 

@@ -90,8 +90,8 @@ class RecordSearch final : public ParseIndex {
   // condition now, gives what the records without that state score at most, which is less than `score`.
   std::optional<double> AddRegion(SearchRun* run, double score);
   ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
-  // What records with these keys have in another field, such as the postal codes of a town. Null for nothing, or
-  // without a relationship of both fields.
+  // What records with these keys have in another field, such as the postal codes of a town; null for nothing. The
+  // smallest relationship of `field` must have both.
   IMatch* FindShared(IMatch* keys, uint32_t field, uint32_t other);
 
   // ---- Lists of records ------------------------------------------------------------------------
@@ -154,7 +154,7 @@ class RecordSearch final : public ParseIndex {
   // compared for each.
   static constexpr size_t kMostNeededWords = 1000;
   std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
-  std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // keys of other fields, by FindShared
+  std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many

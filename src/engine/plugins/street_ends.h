@@ -42,7 +42,7 @@ class KnownStreetEnds {
 
  private:
   static constexpr size_t kLong = 200;        // records
-  static constexpr size_t kMost = 2'000'000;  // of both: 64 MB at most
+  static constexpr size_t kMost = 2'000'000;  // of both: 64 MB, and the last list
   std::mutex lock_;
   std::map<std::vector<uint32_t>, StreetEnds> known_;  // null for those that were read once
   size_t count_ = 0;                                   // of the records and ends in it
