@@ -14,6 +14,7 @@
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
 
@@ -240,6 +241,9 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     }
     if (found != kLocatorNotFound) return found;
 
+    String index;
+    Check(GetLocatorFilePath(workspace_name_.Get(), properties.Get(), &index));
+    const AsPrivateAs original(FilesOfLocator(index));
     const ComPtr<IGeometry> selection = ToIndexCoordinates(area);
     CTempFolderPath part(folder), scratch;
     if (!part.Create() || !scratch.Create()) return HResultFromSystemError(LastError());

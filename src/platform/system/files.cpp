@@ -24,6 +24,7 @@
 #include "platform/core/path.h"
 #include "platform/system/descriptors.h"
 #include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -229,6 +230,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   if (IsSameFile(from, to)) return Fail(kErrorSharing);
   CFile source, target;
   FileReplacement next;
+  const AsPrivateAs original({String(from)});
   if (!source.Open(from, FileMode::kRead) || !next.Begin(to, &target)) return false;
   try {
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
@@ -751,7 +753,7 @@ CFile& CFile::operator=(CFile&& other) noexcept {
 bool CFile::Open(std::u16string_view path, FileMode mode, bool for_owner) {
   Abort();
   int flags = O_RDWR;
-  mode_t rights = for_owner ? kOwnerOnly : kUserSettings;
+  mode_t rights = for_owner ? kOwnerOnly : AsPrivateAs::RightsOfNew();
   switch (mode) {
     case FileMode::kRead:
       flags = O_RDONLY;

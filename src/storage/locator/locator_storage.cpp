@@ -390,6 +390,11 @@ HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* prope
   return Guard([&] { *out = FindStorage(workspace, properties); });
 }
 
+StringArray FilesOfLocator(const String& index) {
+  const String path = index.substr(0, index.rfind(u'.'));
+  return {path + u".loc", path + u".loc.xml", path + u".lox", path + u".locb"};
+}
+
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
                                   String* out) {
   return Guard([&] { *out = StorageName(OpenLocatorWorkspace(workspace).Get(), ViewOf(name)); });

@@ -156,6 +156,8 @@ bool IsSuggestionsItem(std::string_view name);
 
 // The path of the ".lox" file, or the table's name.
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
+// All files that a locator in a folder may have, from the path of its index.
+StringArray FilesOfLocator(const String& index);
 // The same for a locator of another name.
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
                                   String* out);

@@ -28,6 +28,7 @@
 #include "platform/data/metadata.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/progress/progress.h"
+#include "platform/system/privacy.h"
 #include "platform/xml/xml.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/adding_turn.h"
@@ -118,6 +119,7 @@ struct LocWks::Addition {
   bool is_made = false;  // the object is a stored locator, not a style
   // Held until the metadata of the source entry are read.
   std::shared_ptr<void> source_claim = {};
+  std::shared_ptr<AsPrivateAs> privacy = {};  // of the source's files
 };
 
 HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
@@ -295,7 +297,10 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
     Check(QueryFor<ILocator>(addition->object)->GetName(source_name.Out()));
     if (!source_name.IsEmpty()) {  // without a name it was never stored
       Check(store->GetIndexTableName(source_name.c_str(), path.Out()));
-      if (path.View().ends_with(u".lox")) index.emplace(path.Str());  // else it is a table
+      if (path.View().ends_with(u".lox")) {  // else it is a table
+        index.emplace(path.Str());
+        addition->privacy = std::make_shared<AsPrivateAs>(FilesOfLocator(path.Str()));
+      }
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);
       MoveDefinition(metadata.Get(), FolderOf(PropertiesOf(addition->object).Get()),

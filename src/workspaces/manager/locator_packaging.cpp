@@ -27,6 +27,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
 #include "platform/system/temp_folder_path.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
@@ -196,9 +197,7 @@ class Packager {
   // A folder for what belongs to a composite. Takes the place of one that a killed process has left.
   bool MakeFolderOf(const String& composite, const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
-    for (const char16_t* extension : {u".loc", u".loc.xml", u".lox", u".locb"}) {
-      DeleteFile(JoinPath(folder, name + extension));
-    }
+    for (const String& file : FilesOfLocator(JoinPath(folder, name + u".lox"))) DeleteFile(file);
   }
 
   const PackageOptions& options_;

@@ -59,6 +59,24 @@ TEST_F(PackagingTest, APackageWorksElsewhere) {
   EXPECT_TRUE(Opens(LocatorWorkspace::Open(folder / u"moved/01").Get(), u"Places"));
 }
 
+TEST_F(PackagingTest, APackageIsAsPrivateAsWhatItHolds) {
+  namespace fs = std::filesystem;
+  ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));
+  WriteComposite(folder / u"source", u"City", {{u"Streets", folder / u"source"}},
+                 "CategoryPath = " + ToUtf8(folder / u"source/words\n"));
+  for (const auto& file : fs::directory_iterator(NativePath(folder / u"source"))) {
+    fs::permissions(file, fs::perms(0600));
+  }
+  EXPECT_EQ("Streets City", Package(u"City", S_OK));
+  int files = 0;
+  for (const auto& file : fs::recursive_directory_iterator(NativePath(folder / u"package"))) {
+    if (!file.is_regular_file()) continue;
+    EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
+    ++files;
+  }
+  EXPECT_EQ(6, files);
+}
+
 TEST_F(PackagingTest, WhatLiesOutsideTheAreaIsLeftOut) {
   ASSERT_EQ("Zones", Package(u"Zones", S_OK));
   TestLocator::cuts = {{u"Streets", S_FALSE}, {u"Places", E_FAIL}};

@@ -1,6 +1,8 @@
 // File-based locators in a package: what their definitions name comes along or is left out.
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "file_locators.h"
 #include "interfaces/locators/place_name_alias.h"
 
@@ -62,6 +64,43 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
     workspace = LocatorWorkspace::Open(folder / (package + String(u" moved/v101")));
     const auto answer = Geocode(OpenAs<IAddressGeocoding>().Get(), u"120 N Main St");
     EXPECT_EQ(u"M", TextOf(answer.Get(), u"Status")) << ToUtf8(ViewOf(package));
+  }
+}
+
+// The index holds all addresses. It is enough to close one of the files.
+TEST_F(PackagedDefinition, CopiesAreAsPrivateAsTheirOriginal) {
+  namespace fs = std::filesystem;
+  AddStreets();
+  ComPtr<ILocatorName> streets;
+  workspace->GetLocatorName(u"Streets", streets.Out());
+  const auto manager = MakeObject<LocatorManager>();
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IEnvelope> west = MakeEnvelope(-72.6, 42.09, -72.5885, 42.11, degrees.Get());
+  const auto rights = [](const fs::path& file) { return fs::status(file).permissions(); };
+  const fs::perms open = rights(folder.Native() + "/Streets.lox");
+  for (const fs::perms wanted : {open, fs::perms(0600)}) {
+    fs::permissions(folder.Native() + "/Streets.lox", wanted);
+    const String to = folder / (wanted == open ? u"open" : u"private");
+    for (const char16_t* name : {u"", u"/copy", u"/whole", u"/part"}) CreateFolder(to + name);
+    VARIANT_BOOL move = VARIANT_FALSE;
+    EXPECT_EQ(S_OK, manager->CopyLocator(streets.Get(), LocatorWorkspace::Open(to + u"/copy").Get(),
+                                         &move, nullptr, nullptr));
+    for (IEnvelope* area : {static_cast<IEnvelope*>(nullptr), west.Get()}) {
+      EXPECT_EQ(S_OK, manager->PackageLocatorClipped(streets.Get(), area,
+                                                     (to + (area ? u"/part" : u"/whole")).c_str(),
+                                                     VARIANT_FALSE, nullptr, nullptr, nullptr));
+    }
+    EXPECT_EQ(S_OK, workspace->CopyLocator(u"Streets", u"Copy"));
+    for (const char16_t* file : {u"Copy.loc", u"Copy.loc.xml", u"Copy.lox"}) {
+      EXPECT_TRUE(MoveFile(folder / file, to + u"/" + file, /*replace=*/false));
+    }
+    int files = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(NativePath(to))) {
+      if (!entry.is_regular_file()) continue;
+      EXPECT_EQ(wanted, rights(entry.path())) << entry.path();
+      ++files;
+    }
+    EXPECT_EQ(12, files);
   }
 }
 
