@@ -56,10 +56,11 @@ struct SLocatorInfo {
   // The smallest rank of each search label; empty without ranks.
   std::vector<uint32_t> ranks;
 
-  // A file of the steps, such as "Town_rec_info". No other program gives its files such names: the options may
-  // come from somebody else, and with them the folder and the locator's name.
+  // A file of the steps, such as "Town.vrel_rec_info". No other program gives its files such names: the options
+  // may come from somebody else, and with them the folder and the locator's name. Nor does a locator whose name
+  // begins like this one.
   String GetIntermediatePath(std::u16string_view step) const {
-    return label_file.substr(0, label_file.rfind(u'.')) + u'_' + String(step);
+    return label_file.substr(0, label_file.rfind(u'.')) + u".vrel_" + String(step);
   }
 };
 

@@ -176,6 +176,23 @@ TEST(LocatorSteps, ShowSecondTextsInPlaceOfSimilarLabels) {
               ElementsAre(u"ELM ST", u"MAIN ST OLD TOWN ULM", u"OAK ST", u"TOWN HALL"));
 }
 
+// The locators of one folder are built at the same time.
+TEST(LocatorSteps, KeepTheirFilesApartFromThoseOfALocatorWithALongerName) {
+  Source town({{u"Main St Ulm"}, {u"Mill Rd Ulm"}});
+  ASSERT_EQ(S_OK, town.Build());
+  const StringArray labels = town.Lines(u"search_labels");
+  const String own = town.locator.label_file, other = town.folder / u"Town_search.addr";
+  for (const char16_t* part : {u"", u"id"}) {
+    std::string bytes;
+    ASSERT_TRUE(ReadWholeFile(own + part, &bytes));
+    ASSERT_TRUE(WriteWholeFile(other + part, bytes));
+  }
+  town.locator.label_file = other;
+  EXPECT_EQ(S_OK, town.Build());
+  town.locator.label_file = own;
+  EXPECT_EQ(labels, town.Lines(u"search_labels"));
+}
+
 TEST(LocatorSteps, RefuseFilesThatDoNotFit) {
   Source town({{u"A"}, {u"B"}}, true);
   const std::pair<String, size_t> files[] = {{town.locator.label_file, 4},
