@@ -71,8 +71,12 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
     const bool may_be_code = may_be_better && !TellsNumberOf(best_.address, text_);
     return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
   }
-  if (next.tier < tier_) return may_be_better && (is_anywhere_ || best_.is_neighbour);
-  return may_be_better || (is_anywhere_ && (!is_tied_ || !std::isnan(best_.rank)));
+  if (next.tier < tier_) return may_be_better && (best_.is_neighbour || IsAnywhere());
+  return may_be_better || ((!is_tied_ || !std::isnan(best_.rank)) && IsAnywhere());
+}
+
+bool BestAnswer::IsAnywhere() const {
+  return is_tied_ || (best_.is_match && !NamesPlaceOf(best_.address, text_));
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
@@ -86,15 +90,14 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   worth.is_address = wants_address_ &&
                      (worth.is_on_street ||
                       (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
-  const bool is_tie = is_anywhere_ && worth.score == best_.score &&
-                      worth.is_address == best_.is_address &&
-                      worth.is_on_street == best_.is_on_street && AreElsewhere(best_, worth);
+  const bool is_tie = worth.score == best_.score && worth.is_address == best_.is_address &&
+                      worth.is_on_street == best_.is_on_street && IsAnywhere() &&
+                      AreElsewhere(best_, worth);
   if (!(worth > best_) && !(is_tie && worth.rank < best_.rank)) {
     is_tied_ |= is_tie;
     return false;
   }
   best_ = std::move(worth);
-  is_anywhere_ = is_tie || !NamesPlaceOf(best_.address, text_);
   is_tied_ = is_tie;
   tier_ = tier;
   return true;

@@ -77,12 +77,13 @@ class BestAnswer {
   const String& text() const { return text_; }
 
  private:
+  bool IsAnywhere() const;  // the text does not name the town of the best one
+
   String text_;  // of the request
   bool wants_address_ = false;
   WantedArea area_;
   AnswerWorth best_;
-  int32_t tier_ = 0;          // of the participant that gave it
-  bool is_anywhere_ = false;  // the text does not name its town
+  int32_t tier_ = 0;  // of the participant that gave it
   bool is_tied_ = false;
 };
 
