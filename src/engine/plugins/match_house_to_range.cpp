@@ -100,6 +100,7 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
       arguments.count() > 3 ? arguments.ViewText(3, &copy) : std::u16string_view();
 
   double worth = 1;
+  bool is_around = false;
   if (settings_.knows_other_forms && AddHyphen(from.text(), &house)) worth = kWithoutHyphen;
   Match match;
   const bool is_from = LE::IsSameName(house.text(), from.text());
@@ -108,13 +109,14 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
     match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
   } else {
     MatchText(&house, &from, &to, parity, &match);
+    is_around = house.group_count() > 2 && house.Value(2) == 0;
     if (settings_.knows_other_forms && from.text() == to.text()) {
       if (house.group_count() + 1 < from.group_count()) {
         worth = kBeginning;
         match.house = from.text();
       } else if (from.group_count() + 1 < house.group_count()) {
         const bool is_above = from.Value(0) > house.Value(0);
-        worth = house.Value(2) != 0 ? kWithoutFlat : is_above ? kAbove : kBelow;
+        worth = !is_around ? kWithoutFlat : is_above ? kAbove : kBelow;
       }
     }
   }
@@ -122,6 +124,10 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   if (results) {
     results->SetProperty(u"Pct_along", Variant(match.position * 100));
     results->SetProperty(u"House", Variant(match.house));
+    // "3752" is 37-52, but "22" is not 22W365.
+    if (match.score < 1 || worth == kBeginning || is_around) {
+      results->SetProperty(u"Nearest", Variant(u"yes"));
+    }
   }
 }
 
