@@ -114,11 +114,8 @@ void IndexWords::Begin(const Grammar* grammar, std::span<const std::u16string_vi
   inputs_.assign(inputs.begin(), inputs.end());
   matches_.resize(dictionaries_.size());
   for (std::vector<ComPtr<PIMatch>>& each : matches_) each.clear();
-  if (tables_.size() < inputs.size()) tables_.resize(inputs.size());
-  for (size_t i = 0; i < tables_.size(); ++i) {
-    tables_[i].SetText(i < inputs.size() ? inputs[i].size() : 0,
-                       static_cast<uint32_t>(look_ups_.size()));
-  }
+  found_.resize(inputs.size());
+  for (auto& each : found_) each.clear();
 }
 
 std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t separator_set,
@@ -127,10 +124,9 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   if (rest.empty() && text > 0) return {};  // only a whole input may be empty
   const auto [first, by_words] = numbers_[static_cast<size_t>(&item - grammar_->items.data())];
   const uint32_t number = first + (by_words ? separator_set : 0);
-  DictionaryMatchTable& table = tables_[input];
-  const PIMatchResult* found = table.Find(text, number);
-  if (!found) found = table.Keep(text, number, Match(look_ups_[number], rest));
-  return found->matches();
+  const auto [found, is_new] = found_[input].try_emplace(uint64_t{text} << 32 | number);
+  if (is_new) found->second = Match(look_ups_[number], rest);
+  return found->second.matches();
 }
 
 IMatch* IndexWords::FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) {

@@ -15,6 +15,7 @@
 #include <functional>
 #include <map>
 #include <tuple>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/parser/match_results.h"
@@ -86,7 +87,8 @@ class IndexWords {
   std::vector<LookUp> look_ups_;  // by number
 
   std::vector<std::u16string_view> inputs_;
-  std::vector<DictionaryMatchTable> tables_;           // one for each input
+  // What was found in each input, by the place and the number of the look-up: nothing is looked up twice.
+  std::vector<std::unordered_map<uint64_t, PIMatchResult>> found_;
   std::vector<std::vector<ComPtr<PIMatch>>> matches_;  // of the request, by field
   bool exact_only_ = false;
 };

@@ -78,9 +78,11 @@ PIMatch* PIMatch::Get(uint32_t length, std::vector<CGGSDHit> hits,
 
 PIMatch* PIMatch::Without(const PIMatch& other, std::vector<ComPtr<PIMatch>>* known) const {
   std::vector<CGGSDHit> hits = hits_;
-  std::erase_if(hits, [&](const CGGSDHit& hit) {
-    return std::ranges::count(other.hits_, hit.id, &CGGSDHit::id) > 0;
-  });
+  std::vector<uint32_t> known_ids;
+  for (const CGGSDHit& hit : other.hits_) known_ids.push_back(hit.id);
+  std::ranges::sort(known_ids);
+  std::erase_if(hits,
+                [&](const CGGSDHit& hit) { return std::ranges::binary_search(known_ids, hit.id); });
   return Get(length_, std::move(hits), known);
 }
 
@@ -111,37 +113,6 @@ void PIMatchResult::Finish(std::vector<ComPtr<PIMatch>>* known) {
     matches_.push_back({length, PIMatch::Get(length, std::move(hits), known)});
   }
   hits_.clear();
-}
-
-// ---- The table ---------------------------------------------------------------------------------
-
-void DictionaryMatchTable::SetText(size_t length, uint32_t look_up_count) {
-  for (size_t i = 0; i < size_t{page_count_} * kPage; ++i) cells_[i].reset();
-  place_count_ = length + 1;
-  look_up_count_ = look_up_count;
-  pages_of_place_ = look_up_count / kPage + 1;
-  pages_.assign(place_count_ * pages_of_place_, 0);
-  page_count_ = 1;
-  if (cells_.empty()) cells_.resize(kPage);
-}
-
-const PIMatchResult* DictionaryMatchTable::Find(size_t position, uint32_t look_up) const {
-  if (!HasCell(position, look_up)) return nullptr;
-  const uint32_t page = pages_[position * pages_of_place_ + look_up / kPage];
-  return cells_[size_t{page} * kPage + look_up % kPage].get();
-}
-
-const PIMatchResult* DictionaryMatchTable::Keep(size_t position, uint32_t look_up,
-                                                PIMatchResult found) {
-  if (!HasCell(position, look_up)) throw StatusError{E_INVALIDARG};
-  uint32_t& page = pages_[position * pages_of_place_ + look_up / kPage];
-  if (page == 0) {
-    page = page_count_++;
-    cells_.resize(std::max(cells_.size(), size_t{page_count_} * kPage));
-  }
-  std::unique_ptr<PIMatchResult>& cell = cells_[size_t{page} * kPage + look_up % kPage];
-  cell = std::make_unique<PIMatchResult>(std::move(found));
-  return cell.get();
 }
 
 }  // namespace Vrel

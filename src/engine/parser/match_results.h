@@ -11,7 +11,6 @@
 #define ENGINE_PARSER_MATCH_RESULTS_H_
 
 #include <map>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -59,38 +58,6 @@ class PIMatchResult {
  private:
   std::map<uint32_t, std::vector<CGGSDHit>, std::greater<>> hits_;  // by length, until Finish
   std::vector<IndexMatch> matches_;
-};
-
-// A cell for each look-up at each place of a text, so that nothing is looked up twice however often a
-// parse comes back. The caller numbers the look-ups: a dictionary with everything else that its answer
-// depends on. There may be very many, of which a text needs few: cells come in pages.
-//
-//   table.SetText(text.size(), look_up_count);
-//   const PIMatchResult* found = table.Find(0, look_up);           // null: not looked up yet
-//   if (!found) found = table.Keep(0, look_up, LookUp(…));
-class DictionaryMatchTable {
- public:
-  // Forgets what was found, and keeps its memory.
-  void SetText(size_t length, uint32_t look_up_count);
-
-  // A place is one of the text or its end. Beyond them, and for an unknown look-up, Find gives null
-  // and Keep throws E_INVALIDARG.
-  const PIMatchResult* Find(size_t position, uint32_t look_up) const;
-  const PIMatchResult* Keep(size_t position, uint32_t look_up, PIMatchResult found);
-
- private:
-  bool HasCell(size_t position, uint32_t look_up) const {
-    return position < place_count_ && look_up < look_up_count_;
-  }
-
-  static constexpr uint32_t kPage = 16;  // cells of neighbouring look-ups at one place
-
-  size_t place_count_ = 0;
-  uint32_t look_up_count_ = 0;
-  uint32_t pages_of_place_ = 0;
-  std::vector<uint32_t> pages_;  // their numbers, place by place; the first page stays empty
-  std::vector<std::unique_ptr<PIMatchResult>> cells_;  // of all pages
-  uint32_t page_count_ = 0;
 };
 
 }  // namespace Vrel

@@ -26,6 +26,7 @@
 
 #include <array>
 #include <optional>
+#include <tuple>
 
 #include "engine/parser/parse_tree.h"
 #include "engine/parser/search_clock.h"
@@ -114,8 +115,9 @@ class ParseScorer {
   class NeededWord {
    public:
     int32_t field() const { return field_; }  // in which records have it
-    const String& text() const { return leaf_->text; }
-    bool is_misspelt() const { return leaf_->is_misspelt; }        // and may stand for others
+    // What Fits depends on.
+    using Meaning = std::tuple<int32_t, const TerminalDict*, String, std::vector<int32_t>>;
+    Meaning meaning() const { return {field_, leaf_->words, leaf_->text, leaf_->keys}; }
     double limit() const { return 1 + kRounding - leaf_->share; }  // of records without it
     bool Fits(std::u16string_view value) const {
       return (value.empty() && leaf_->empty_fits) || ScoreWord(*leaf_, value) > 0;

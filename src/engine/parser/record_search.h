@@ -150,10 +150,10 @@ class RecordSearch final : public ParseIndex {
     std::vector<std::pair<String, SearchResultCache::Matches>> searches = {};
   };
   std::vector<FruitlessLists> fruitless_;
-  // By field and text, and whether typing errors are forgiven. Kept for later requests: all words of the field are
-  // compared for each.
+  // Kept for later requests, as long as the grammar stays: all words of the field are compared for each.
   static constexpr size_t kMostNeededWords = 1000;
-  std::map<std::tuple<int32_t, String, bool>, ComPtr<IMatch>> needed_words_;
+  std::map<ParseScorer::NeededWord::Meaning, ComPtr<IMatch>> needed_words_;
+  std::shared_ptr<const Grammar> grammar_of_words_;
   std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
   bool unrestricted_ = false;    // records outside the area count, too

@@ -94,26 +94,6 @@ TEST(PIMatchResult, CountsWhatStandsInTheText) {
   }
 }
 
-TEST(DictionaryMatchTable, RemembersWhatWasFound) {
-  DictionaryMatchTable table;
-  table.SetText(7, 3);
-  for (const auto& [position, look_up] : {std::pair(0, 0u), {7, 2u}, {3, 1u}}) {
-    EXPECT_FALSE(table.Find(position, look_up));
-    const PIMatchResult* const kept = table.Keep(position, look_up, {});
-    EXPECT_TRUE(kept);
-    EXPECT_EQ(table.Find(position, look_up), kept);
-  }
-  EXPECT_FALSE(table.Find(3, 0));
-  for (const auto& [position, look_up] : {std::pair(8, 0u), {0, 3u}}) {
-    EXPECT_FALSE(table.Find(position, look_up));
-    EXPECT_THROW(table.Keep(position, look_up, {}), StatusError);
-  }
-  table.SetText(7, 3);
-  EXPECT_FALSE(table.Find(0, 0));
-  table.SetText(0, 0);
-  EXPECT_THROW(table.Keep(0, 0, {}), StatusError);
-}
-
 }  // namespace
 
 }  // namespace Vrel
