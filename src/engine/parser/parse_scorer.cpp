@@ -72,6 +72,7 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
 }
 
 void ParseScorer::ReadText(Leaf* leaf) {
+  if (std::exchange(leaf->has_text, true)) return;
   const Grammar& grammar = tree_->grammar();
   const CCharSet& separators = grammar.separator_sets[(*tree_)[leaf->step].separator_set];
   const std::u16string_view typed = tree_->TextOf(leaf->step);
@@ -106,7 +107,6 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
   deciding_fields_.clear();
   keys_.clear();
   for (Leaf& leaf : leaves_) {
-    ReadText(&leaf);
     IVirtualField* const field = fields[leaf.symbol->row_field].Get();
     if (field->GetDecidingField(&leaf.deciding_field) != S_OK) leaf.deciding_field = kNoField;
     deciding_fields_.push_back(leaf.deciding_field);
@@ -114,7 +114,9 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
     Check(field->GetScoring(&scoring));
     has_limits_ = has_limits_ && scoring.is_bounded;
     leaf.empty_fits = scoring.empty_fits;
-    if (scoring.numbers && !leaf.words && leaf.aliases.empty()) {
+    if (!scoring.numbers) continue;
+    ReadText(&leaf);
+    if (!leaf.words && leaf.aliases.empty()) {
       number_leaf_ = &leaf;
       number_scoring_ = scoring;
     }
@@ -340,6 +342,7 @@ double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key) {
   KnownScore& known = leaf->known[key % kMostKnown];
   const bool has_key = key != IDatabaseRecord::kNotNumbered;
   if (has_key && known.key == key) return known.score;
+  ReadText(leaf);
   double score = 0;
   if (leaf->empty_fits && EqualsText(field, u"")) {
     score = leaf->text.empty() ? 1 : kUnknownValue;

@@ -154,6 +154,8 @@ class ParseScorer {
     double share = 0;                    // what a record loses when it has 0 here in place of 1
     uint32_t deciding_field = kNoField;  // of the record, for scores that are kept
     bool empty_fits = false;             // a record that has nothing there
+    // These for the first one that its number does not rule out.
+    bool has_text = false;
     String text;
     std::vector<Alias> aliases;            // the best one of the last record first
     const TerminalDict* words = nullptr;   // in which texts are looked up
