@@ -25,6 +25,10 @@ void Mappings::Add(std::u16string_view from, std::u16string_view to) {
   pairs_.emplace(std::upper_bound(pairs_.begin(), pairs_.end(), from, ByFrom()), from, to);
 }
 
+bool Mappings::KeepsNames() const {
+  return std::ranges::all_of(pairs_, [](const auto& pair) { return pair.first == pair.second; });
+}
+
 const String* Mappings::Find(std::u16string_view name) const {
   const auto at = std::lower_bound(pairs_.begin(), pairs_.end(), name, ByFrom());
   return at != pairs_.end() && CompareNoCase(at->first, name) == 0 ? &at->second : nullptr;
@@ -40,7 +44,7 @@ HRESULT Mappings::Apply(IPropertySet* input, IPropertySet** out, const Mappings*
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!input) return S_OK;
-  if (IsEmpty() && (!first || first->IsEmpty())) return CopyPropertySet(input, out);
+  if (KeepsNames() && (!first || first->KeepsNames())) return CopyPropertySet(input, out);
   return Guard([&] {
     Variant names, values;
     Check(input->GetAllProperties(names.Out(), values.Out()));

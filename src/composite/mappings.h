@@ -21,7 +21,7 @@ class Mappings {
  public:
   // Of two pairs with the same `from`, the first one counts.
   void Add(std::u16string_view from, std::u16string_view to);
-  bool IsEmpty() const { return pairs_.empty(); }
+  bool KeepsNames() const;  // most locators call their fields alike
 
   // The name itself when there is no pair for it. Lives as long as the name and the table.
   const char16_t* Lookup(const char16_t* name) const;

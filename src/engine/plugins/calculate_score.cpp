@@ -23,17 +23,11 @@ void CalculateScore::ReadParameters(IPropertySet* set) {
 
 void CalculateScore::Run(const PluginArguments& arguments, IPropertySet*, Variant* out) {
   arguments.Expect(2, 2, E_INVALIDARG);
-  const auto read = [&](int32_t index, String* text) {
-    const Variant value = arguments[index];
-    if (value.Kind() == VT_BSTR) {
-      *text = ViewOfText(value.Get().bstrVal);
-    } else {
-      *text = VariantToText(value);
-    }
+  String copy;
+  for (const auto& [index, text] : {std::pair(0, &first_), {1, &second_}}) {
+    *text = arguments.ViewText(index, &copy);
     MakeUpper(text);
-  };
-  read(0, &first_);
-  read(1, &second_);
+  }
 
   // In place of an original text there may be a mask of letters that were replaced already.
   SpellingComparer::Mask mask;

@@ -378,9 +378,9 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   }
 
   static constexpr size_t kScannedProperties = 16;
-  // Room for the ten values of a usual answer.
-  static constexpr size_t kFirstProperties = 12;
-  static constexpr size_t kFirstUnits = 248;
+  // Room for the fifteen values of a usual answer.
+  static constexpr size_t kFirstProperties = 16;
+  static constexpr size_t kFirstUnits = 376;
 
   std::vector<Property> properties_;
   std::vector<char16_t> texts_;
