@@ -66,8 +66,7 @@ class Intersection : public BasePlugin<ISearchResultPluginMethod> {
     ComPtr<IShapeList> list;  // the same one, if it knows their shapes
     int32_t count = 0;
     StreetEnds ends;
-    ComPtr<ICandidate>
-        best;  // the one that fits the name best, once one was found that is not perfect
+    ComPtr<ICandidate> best;  // by its name, once one was found that is not perfect
     double best_score = 1;
   };
   // One that meets others: its address and score are read only then.
