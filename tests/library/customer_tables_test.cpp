@@ -188,6 +188,19 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
   }
 }
 
+// East Dover is no part of Dover where the data have it, whatever stands around the house.
+TEST_F(CustomerTables, MayNameATownAfterItsNeighbour) {
+  Write("towns.csv",
+        "number,street,city,state,zip,lon,lat\n12,Elm St,Dover,ME,04997,-69.4,43.4\n"
+        "7,Fir Rd,East Dover,ME,04996,-69.3,43.4\n");
+  Run("load towns.csv town.gpkg/towns");
+  Run("create towns 'United States and Canada - Houses and Streets' town.gpkg/towns");
+  EXPECT_THAT(Match("Where\n\"% J Smith 7 Fir Rd, East Dover, ME\"\n"
+                    "\"3 units 7 Fir Rd, East Dover\"\n\"3 units 12 Elm St, East Dover, ME\"\n",
+                    "--column Where", "towns"),
+              HasSubstr("\n2 matched, 0 tied, 1 unmatched\n"));
+}
+
 // A table may begin with rows that say little of it.
 TEST_F(CustomerTables, AreKnownByAllTheirRows) {
   std::string csv = "Where,City,Address 2\n";
