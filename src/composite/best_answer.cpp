@@ -80,17 +80,19 @@ bool BestAnswer::IsAnywhere() const {
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
+  // A house scores so much more than a place on a line. Near a location this chooses, as within one locator: see
+  // ParserState::kNearMargin.
+  constexpr double kNearMargin = 0.5;
   if (!worth.is_match) return false;
   if (area_.middle) {
-    // As within one locator, see ParserState::kNearMargin.
-    constexpr double kNearMargin = 0.5;
     worth.rank = MetersBetween(area_.middle.Get(), worth.place.Get());
     if (!(worth.rank <= area_.meters)) worth.penalty = kNearMargin;
   }
   worth.is_address = wants_address_ &&
                      (worth.is_on_street ||
                       (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
-  const bool is_tie = worth.score == best_.score && worth.is_address == best_.is_address &&
+  const bool is_tie = std::abs(worth.score - best_.score) <= (area_.middle ? 0 : kNearMargin) &&
+                      worth.is_address == best_.is_address &&
                       worth.is_on_street == best_.is_on_street && IsAnywhere() &&
                       AreElsewhere(best_, worth);
   if (!(worth > best_) && !(is_tie && worth.rank < best_.rank)) {

@@ -99,6 +99,7 @@ TEST(BestAnswer, TakesTheNearestOfEquallyGoodOnes) {
               beside = {u"12 Elm St, Lynn, MA", 99.6, u"StreetAddress", 12.01};
   const WantedArea area{NewPoint(12.02, 48), 5000};
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {far, near}), "T 12 Elm St, Barre, VT");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {far, beside}), "T 12 Elm St, Barre, VT");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "T 12 Elm St, Salem, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, beside}), "M 12 Elm St, Lynn, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St, Barre", area), {far, near}), "M 12 Elm St, Barre, VT");
