@@ -68,7 +68,7 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (tier_ == ChosenParticipant::kDecides) return false;
   const bool may_be_better = best_.score < AnswerWorth::kAllAgrees;
   if (wants_address_ && !(best_.is_address && next.participant->knows_addresses)) {
-    const bool may_be_code = may_be_better && !TellsNumberOf(best_.address, text_);
+    const bool may_be_code = may_be_better && IsAnywhere() && !TellsNumberOf(best_.address, text_);
     return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
   }
   if (next.tier < tier_) return may_be_better && (best_.is_neighbour || IsAnywhere());
