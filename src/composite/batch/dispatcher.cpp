@@ -177,12 +177,12 @@ void CBatchGeocodingDispatcher::KeepBetter(CMemRowInfo* row, ResultRow answer) {
   const auto value = [&](int32_t field) { return field < 0 ? Variant() : answer[field]; };
   const bool is_accepted = IsAccepted(*row, &answer);
   const int32_t tier = row->participants[row->next - 1].tier;
-  const bool is_better = is_accepted
-                             ? row->best.Take(WorthOf(value(fields.type), value(fields.score),
-                                                      value(fields.address), value(fields.shape),
-                                                      value(fields.rank)),
-                                              tier)
-                             : !row->best.HasMatch();
+  const bool is_better =
+      is_accepted
+          ? row->best.Take(WorthOf(value(fields.type), value(fields.score), value(fields.address),
+                                   value(fields.shape), value(fields.rank)),
+                           tier)
+          : !row->best.HasMatch();
   if (is_better) row->answer = std::move(answer);
   if (row->best.IsTied()) row->answer[fields.status] = u"T";
   if (is_better && is_accepted) OnBetterAnswer(*row);

@@ -55,8 +55,8 @@ struct GrammarItem {
   Separators before = Separators::kUnspecified;
   Separators after = Separators::kUnspecified;
   bool search_exact = false;
-  uint16_t separator_set = 0;     // in Grammar::separator_sets; 0: that of the element around it
-  uint16_t search_context = 0;    // the named search that it feeds, in search_contexts; 0: none
+  uint16_t separator_set = 0;   // in Grammar::separator_sets; 0: that of the element around it
+  uint16_t search_context = 0;  // the named search that it feeds, in search_contexts; 0: none
   // Of another field: what this has in the records that are found is the condition. kNoIndex: none.
   uint32_t search_shared = kNoIndex;
   uint16_t character_table = 0;   // of its own look-ups, in character_tables; 0: none
