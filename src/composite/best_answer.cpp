@@ -95,7 +95,7 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
                       worth.is_address == best_.is_address &&
                       worth.is_on_street == best_.is_on_street && IsAnywhere() &&
                       AreElsewhere(best_, worth);
-  if (!(worth > best_) && !(is_tie && worth.rank < best_.rank)) {
+  if (!(worth > best_) && !(is_tie && worth.score == best_.score && worth.rank < best_.rank)) {
     is_tied_ |= is_tie;
     return false;
   }

@@ -71,6 +71,10 @@ TEST(BestAnswer, TiesTownsOfOneNameAndTakesTheLargest) {
   Given unranked = hamlet;
   unranked.rank = {};
   EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {unranked, town}), "T Lee, Maine, US");
+  // A larger one whose name fits less stays behind.
+  Given less = town;
+  less.score = 99.7;
+  EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {hamlet, less}), "T " + ToUtf8(String(hamlet.address)));
   // Two participants place the middle of one town differently.
   EXPECT_EQ(BestOf(BestAnswer(u"Lee"), {town, {u"Lee, NH", 100, u"Locality", -71.05}}),
             "M Lee, New Hampshire, US");
