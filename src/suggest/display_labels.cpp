@@ -83,9 +83,9 @@ class DisplayLabels {
   void Expand(const SuggestionRecord& candidate);
   FittedLabel FitLabel(const SuggestionRecord& candidate, const SLabelItem& item,
                        const String& label, bool match_postal_code) const;
-  void ApplyHouseNumberAndPostalCode(const SLabelItem& item, const StringArray& house_tokens,
-                                     bool allows_house_number, bool match_postal_code,
-                                     FittedLabel* fitted) const;
+  void ApplyHouseNumberAndPostalCode(const SuggestionRecord& candidate, const SLabelItem& item,
+                                     const StringArray& house_tokens, bool allows_house_number,
+                                     bool match_postal_code, FittedLabel* fitted) const;
   TypedCode FindTypedCode(const SLabelItem& item, const String& label,
                           const StringArray& house_tokens) const;
   void InsertHouseNumber(uint16_t slot, const String& number, String* label) const;
@@ -175,10 +175,10 @@ DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SuggestionRecord& candi
     const bool wants_addresses = wanted.names.empty() || wanted.Contains(u"ADDRESS") ||
                                  wanted.Contains(u"POINT ADDRESS") ||
                                  wanted.Contains(u"STREET ADDRESS");
-    ApplyHouseNumberAndPostalCode(item, input_.house_tokens, wants_addresses, match_postal_code,
-                                  &fitted);
+    ApplyHouseNumberAndPostalCode(candidate, item, input_.house_tokens, wants_addresses,
+                                  match_postal_code, &fitted);
   } else if (!typed.empty() && !label.starts_with(typed[0])) {
-    ApplyHouseNumberAndPostalCode(item, typed, true, false, &fitted);
+    ApplyHouseNumberAndPostalCode(candidate, item, typed, true, false, &fitted);
   }
   const String scored = MakeScoringText(&fitted.text);
   fitted.score = GetLabelScore(typed, scored, {.keep_weak_matches = true});
@@ -212,7 +212,8 @@ String DisplayLabels::MakeScoringText(String* label) const {
   return text;
 }
 
-void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
+void DisplayLabels::ApplyHouseNumberAndPostalCode(const SuggestionRecord& candidate,
+                                                  const SLabelItem& item,
                                                   const StringArray& house_tokens,
                                                   bool allows_house_number, bool match_postal_code,
                                                   FittedLabel* fitted) const {
@@ -230,7 +231,8 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
       const auto before = std::count(house_tokens.data(), &token, token);
       if (CountWord(label, token) > before) continue;
       if (!scope_.request.any_house_number) {
-        fitted->house = index_.houses.Find(item.text_index, token);
+        fitted->house = token == input_.house_number ? candidate.house
+                                                     : index_.houses.Find(item.text_index, token);
       }
       const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
       const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
@@ -317,8 +319,6 @@ void DisplayLabels::InsertHouseNumber(uint16_t slot, const String& number, Strin
 void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& item,
                         FittedLabel label) {
   constexpr float kLeastScore = 0.6f;
-  // A street that cannot have the typed house comes last, however near it is.
-  constexpr float kPossibleHouse = 0.97f, kNoSuchHouse = 0.85f;
   Competitor record{candidate, kNoId, {}};
   record.text = std::move(label.text);
   record.search_label = candidate.text;
@@ -336,7 +336,7 @@ void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& ite
   record.integral_score = CalcIntegralScore(record, index_.rank_scale);
   if (record.integral_score < kLeastScore) return;
   if (label.house != HouseNumbers::kKnown) {
-    record.score *= label.house == HouseNumbers::kPossible ? kPossibleHouse : kNoSuchHouse;
+    record.score *= HouseNumbers::kScores[label.house];
     record.integral_score = CalcIntegralScore(record, index_.rank_scale);
   }
   if (!item.ids.empty()) {

@@ -91,15 +91,16 @@ HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_v
   int32_t nearest = INT32_MAX;
   bool has_others = false;  // that are more than digits
   for (size_t i = 0; i < from.size(); ++i) {
-    has_others =
-        has_others || from[i] == IRecordBatch::kNoNumber || to[i] == IRecordBatch::kNoNumber;
-    int32_t low = std::min(from[i], to[i]);
-    const int32_t high = std::max(from[i], to[i]);
-    if (high <= 0) continue;
-    if (low <= 0) low = high;  // one end is missing
+    auto [low, high] = std::minmax({from[i], to[i]});
+    if (low <= 0) {
+      has_others = has_others || low == IRecordBatch::kNoNumber || high == IRecordBatch::kNoNumber;
+      if (high <= 0) continue;
+      low = high;  // one end is missing
+    }
+    const int32_t distance = std::max({low - house, house - high, 0});
     const bool has_one_side = low % 2 == high % 2;
-    if (low <= house && house <= high && (!has_one_side || house % 2 == low % 2)) return kKnown;
-    nearest = std::min(nearest, std::max({low - house, house - high, 0}));
+    if (distance == 0 && (!has_one_side || house % 2 == low % 2)) return kKnown;
+    nearest = std::min(nearest, distance);
   }
   return nearest <= kNearEnough || has_others ? kPossible : kImpossible;
 }

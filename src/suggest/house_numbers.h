@@ -24,6 +24,9 @@ class HouseNumbers {
     kPossible,  // not far from one that is known
     kImpossible,
   };
+  // What is left of a street's score. One that cannot have the typed house comes last, however near
+  // it is.
+  static constexpr float kScores[] = {1, 0.97f, 0.85f};
 
   // The definition says which fields hold the numbers. Throws what cannot be read.
   void Load(CGGDataManagerI& index, IConfiguration* definition);

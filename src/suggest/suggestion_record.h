@@ -13,6 +13,7 @@
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/index/structures/gg_search_result.h"
 #include "locators/base/magic_key.h"
+#include "suggest/house_numbers.h"
 
 namespace Vrel {
 
@@ -51,6 +52,7 @@ struct SuggestionRecord {
   float integral_score = 0;  // see CalcIntegralScore
   bool house_number_inserted = false;
   bool lacks_word = false;  // the search label has not all of the typed words
+  HouseNumbers::Answer house = HouseNumbers::kKnown;  // the first number that was typed
   Kind kind = kPlace;
 };
 

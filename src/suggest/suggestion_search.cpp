@@ -213,6 +213,21 @@ bool SuggestionSearch::AllowsOtherPlaces(const SearchData& input, const FoundLab
                      [](const SuggestionRecord& record) { return record.distance < kSameRegion; });
 }
 
+// Puts the streets first that can have the typed house. Their texts are not needed for that.
+void SuggestionSearch::RateHouses(const SearchData& input, SuggestionRecords* labels) const {
+  SuggestionsIndex& index = scope_.index;
+  if (input.house_number.empty() || scope_.request.any_house_number) return;
+  std::vector<SLabelItem> items;
+  for (SuggestionRecord& record : *labels) {
+    record.house = HouseNumbers::kImpossible;
+    index.labels->GetItems(record.id, &items);
+    for (const SLabelItem& item : items) {
+      record.house = std::min(record.house, index.houses.Find(item.text_index, input.house_number));
+    }
+    record.integral_score *= HouseNumbers::kScores[record.house];
+  }
+}
+
 SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundLabels found) const {
   constexpr double kFar = 50000;  // metres, the largest radius of the proximity filter
   constexpr size_t kPostalCodeLength = 5;
@@ -241,8 +256,8 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
     std::erase_if(labels, [](const SuggestionRecord& record) { return record.distance > kFar; });
   }
   append(std::move(found.nearby), &labels);
-  // Several of them may show the same place.
-  KeepBestRecords(6 * input.CountRows(scope_.most), &labels);
+  RateHouses(input, &labels);
+  KeepBestRecords(6 * scope_.most, &labels);  // several of them may show the same place
   SuggestionRecords result = FindDisplayLabels(scope_, input, labels);
   append(std::move(collections), &result);
   append(std::move(by_type), &result);

@@ -55,6 +55,7 @@ class SuggestionSearch {
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
   // Whether other places of the wanted categories may fill up the answer.
   bool AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const;
+  void RateHouses(const SearchData& input, SuggestionRecords* labels) const;
   SuggestionRecords MergeResults(const SearchData& input, FoundLabels found) const;
   void AddPlacesOfCategories(const SearchData& input, SuggestionRecords* records) const;
 
