@@ -314,23 +314,20 @@ void FlushFolder(const std::string& folder) {
   close(file);
 }
 
-// Only root may change the owner of a file, but a user may give it to a group that he is in. What a link leads
-// to tells from whom the new file is kept, but gives it to nobody: its owner may have made the link.
-void TakeOwnerAndRights(int file, const std::string& replaced) {
-  struct stat old;
-  if (stat(replaced.c_str(), &old) != 0) return;
-  std::error_code error;
-  if (std::filesystem::is_symlink(replaced, error)) {
-    fchmod(file, old.st_mode & 0644);
-    return;
+// Only root may change the owner of a file, but a user may give it to a group that he is in. Else his own group gets
+// the rights that all others have.
+void TakeOwnerAndRights(int file, const std::string& replaced, const struct stat& old) {
+  mode_t rights = old.st_mode & 0777;
+  if (fchown(file, old.st_uid, old.st_gid) != 0 && fchown(file, -1, old.st_gid) != 0) {
+    rights = (rights & 0707) | (rights & 07) << 3;
+  } else {
+    // With an access list the rights of the group are those of all who are listed.
+    constexpr char kList[] = "system.posix_acl_access";
+    char list[4096];
+    const ssize_t size = getxattr(replaced.c_str(), kList, list, sizeof(list));
+    if (size > 0 && fsetxattr(file, kList, list, size, 0) == 0) return;
   }
-  [[maybe_unused]] const bool is_kept =
-      fchown(file, old.st_uid, old.st_gid) == 0 || fchown(file, -1, old.st_gid) == 0;
-  // With an access list the rights of the group are those of all who are listed.
-  constexpr char kList[] = "system.posix_acl_access";
-  char list[4096];
-  const ssize_t size = getxattr(replaced.c_str(), kList, list, sizeof(list));
-  if (size <= 0 || fsetxattr(file, kList, list, size, 0) != 0) fchmod(file, old.st_mode & 0777);
+  fchmod(file, rights);
 }
 
 }  // namespace
@@ -513,8 +510,11 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
   ScratchHold::DeleteLeftovers(folder);
   CFile made;
+  struct stat old;
   // Who opened it before it has the old one's rights could read all that is written afterwards.
-  const bool is_replaced = access(native.c_str(), F_OK) == 0;
+  const bool is_replaced = lstat(native.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
+  // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the link.
+  const AsPrivateAs linked({target_});
   for (;;) {
     const String scratch = ScratchHold::NewPath(folder);
     if (!made.Open(scratch, FileMode::kCreate, /*for_owner=*/is_replaced)) return false;
@@ -522,7 +522,7 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
     if (hold_.Take(scratch_)) break;
     if (LastError() != kErrorSharing) return false;
   }
-  TakeOwnerAndRights(made.Descriptor(), native);
+  if (is_replaced) TakeOwnerAndRights(made.Descriptor(), native, old);
   if (file) *file = std::move(made);
   return true;
 }

@@ -229,6 +229,15 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   EXPECT_EQ(u"65534 5678 664", rights());
   EXPECT_EQ("a member's", ReadText(path));
 
+  // Who is not in the group cannot give it the new file: his own group gets no more than all others.
+  ASSERT_EQ(0, chown(NativePath(path).c_str(), 65534, 5678));
+  ASSERT_EQ(0, chmod(NativePath(path).c_str(), 0664));
+  EXPECT_EQ(0, InChild(false, [&] {
+              if (setgroups(0, nullptr) != 0 || setgid(65534) != 0 || setuid(65534) != 0) return 1;
+              return WriteWholeFile(path, "no member's") ? 0 : 2;
+            }));
+  EXPECT_EQ(u"65534 65534 644", rights());
+
   // An access list: its user 1234 may read, and the group nothing, though its bits say so.
   constexpr uint32_t kAll = 0xFFFFFFFF;  // an id that names nobody
   const uint32_t list[] = {2,    0x60001, kAll, 0x40002, 1234, 4,
@@ -245,6 +254,31 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   chmod(folder.Native().c_str(), 01777);
   EXPECT_FALSE(CanWriteWholeFile(path));
   EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(path, "root's"); }));
+}
+
+// What a link leads to says only who may not read what takes its place.
+TEST(Files, WhatReplacesALinkIsAsPrivateAsBoth) {
+  TempFolder folder;
+  const String link = folder / u"link", file = folder / u"file", copied = folder / u"copied";
+  const auto rights = [&] {
+    return std::filesystem::symlink_status(NativePath(link)).permissions();
+  };
+  for (const auto& [linked, original, mask, wanted] : {std::array{0644, 0644, 022, 0644},
+                                                       {0600, 0644, 022, 0600},
+                                                       {0644, 0600, 022, 0600},
+                                                       {0644, 0644, 077, 0600}}) {
+    WriteText(file, "linked");
+    WriteText(copied, "copied");
+    chmod(NativePath(file).c_str(), linked);
+    chmod(NativePath(copied).c_str(), original);
+    std::filesystem::remove(NativePath(link));
+    std::filesystem::create_symlink("file", NativePath(link));
+    const mode_t usual = umask(mask);
+    EXPECT_TRUE(CopyFile(copied, link));
+    umask(usual);
+    EXPECT_EQ(std::filesystem::perms(wanted), rights());
+    EXPECT_EQ("linked", ReadText(file));
+  }
 }
 
 // A file that is being written is as large as an index.
