@@ -16,6 +16,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
+#include "platform/system/privacy.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
@@ -29,7 +30,8 @@ constexpr int32_t kSegmentSize = 262144;  // bytes
 // ---- The locator -------------------------------------------------------------------------------
 
 struct LocatorPlace {
-  explicit LocatorPlace(const char16_t* path) : name(FileSystemPath(path).GetBaseName()) {
+  explicit LocatorPlace(const char16_t* path)
+      : name(FileSystemPath(path).GetBaseName()), original(FilesOfLocator(path)) {
     ComPtr<ILocatorManager> manager;
     Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
                            reinterpret_cast<void**>(manager.Out())));
@@ -46,6 +48,7 @@ struct LocatorPlace {
 
   ComPtr<ILocatorWorkspace> workspace;
   String name;
+  AsPrivateAs original;  // whatever is made of the locator
 };
 
 // Of the index, by position.

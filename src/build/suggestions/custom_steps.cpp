@@ -26,7 +26,9 @@
 #include "module/diag/thread.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
@@ -65,6 +67,7 @@ class CustomStepsBuild {
   void Run() {
     ReadOptions();
     InitLocators();
+    const AsPrivateAs locators(locator_files_);
     ReadWords();
     if (locators_.size() == 1 && locators_[0].is_gazetteer) BuildGazetteerLabels();
     RunLocatorQueues();
@@ -101,6 +104,7 @@ class CustomStepsBuild {
   bool store_house_numbers_ = false, store_postal_codes_ = false, store_geometry_ = false;
   uint32_t threads_ = 1;
   std::vector<SLocatorInfo> locators_;
+  StringArray locator_files_;
   CIndexGenerator words_;
 };
 
@@ -131,6 +135,7 @@ void CustomStepsBuild::InitLocators() {
     locator.store_postal_codes = store_postal_codes_;
     locator.store_geometry = store_geometry_;
     InitLocatorInfoFromOptions(SplitOptionLine(line), &locator);
+    for (const String& file : FilesOfLocator(locator.path)) locator_files_.push_back(file);
     if (!label_files.insert(locator.label_file).second) {
       throw StatusError{
           FailWith(E_FAIL, u"Two locators would write the file " + locator.label_file + u".")};
@@ -160,6 +165,7 @@ void CustomStepsBuild::BuildGazetteerLabels() {
 }
 
 void CustomStepsBuild::ProcessLocator(SLocatorInfo* locator) {
+  const AsPrivateAs locators(locator_files_);
   LocatorSteps steps(locator, words_, log_.Get(), nullptr);
   if (!locator->is_gazetteer) {  // else they are written already
     ComPtr<ILocator> opened;

@@ -18,6 +18,7 @@
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/privacy.h"
 #include "storage/locator/file_storage.h"
 #include "storage/locator/table_storage.h"
 
@@ -195,7 +196,9 @@ HRESULT IndexReplacement::Replace(const String& path,
                                   const std::function<HRESULT(const String&)>& write) {
   IndexReplacement* const active = Find(path);
   auto next = std::make_unique<FileReplacement>();
-  if (!next->Begin(active ? active->path_ : path)) return HResultFromSystemError(LastError());
+  const String& index = active ? active->path_ : path;
+  const AsPrivateAs locator(FilesOfLocator(index));  // a missing index has no rights to keep
+  if (!next->Begin(index)) return HResultFromSystemError(LastError());
   if (const HRESULT hr = write(next->Scratch()); hr != S_OK) return hr;
   if (!active) return next->Finish() ? S_OK : HResultFromSystemError(LastError());
   active->next_ = std::move(next);

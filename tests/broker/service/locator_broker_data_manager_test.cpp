@@ -121,6 +121,21 @@ TEST_F(BrokerData, WritesDownTheWordsOfFields) {
   EXPECT_FALSE(FolderExists(copy_ + u"2"));
 }
 
+TEST_F(BrokerData, WhatIsCopiedIsAsPrivateAsTheLocator) {
+  namespace fs = std::filesystem;
+  fs::permissions(town_.folder.Native() + "/Streets.lox", fs::perms(0600));
+  ASSERT_EQ(S_OK, manager_->CopyStorageToFolder(path_.c_str(), copy_.c_str()));
+  ASSERT_EQ(S_OK, manager_->StoreWords(path_.c_str(), (copy_ + u"/words").c_str(),
+                                       List({u"Name"}).Get()));
+  int files = 0;
+  for (const auto& file : fs::recursive_directory_iterator(NativePath(copy_))) {
+    if (!file.is_regular_file()) continue;
+    EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
+    ++files;
+  }
+  EXPECT_LT(10, files);
+}
+
 TEST_F(BrokerData, RefusesWhatIsNotThere) {
   const char16_t* path = path_.c_str();
   const char16_t* copy = copy_.c_str();

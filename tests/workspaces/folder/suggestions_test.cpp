@@ -683,6 +683,21 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
             std::string("\3\0\0\0\3\0\0\0U\0S\0A\0\1\0\0\0A\0\3\0\0\0", 24));
 }
 
+TEST(CustomSteps, AreAsPrivateAsEachOfTheLocators) {
+  namespace fs = std::filesystem;
+  Towns towns;
+  fs::permissions(towns.folder.Native() + "/B.lox", fs::perms(0600));
+  ASSERT_EQ(S_OK, towns.Run(u"2"));
+  int files = 0;
+  for (const char* folder : {"/out", "/scratch"}) {
+    for (const auto& file : fs::directory_iterator(towns.folder.Native() + folder)) {
+      EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
+      ++files;
+    }
+  }
+  EXPECT_LT(20, files);
+}
+
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   Towns towns;
   ASSERT_EQ(S_OK, towns.Run(u"2"));

@@ -91,6 +91,9 @@ TEST_F(PackagedDefinition, CopiesAreAsPrivateAsTheirOriginal) {
                                                      VARIANT_FALSE, nullptr, nullptr, nullptr));
     }
     EXPECT_EQ(S_OK, workspace->CopyLocator(u"Streets", u"Copy"));
+    // An index that is made anew has none to go by but the other files.
+    DeleteFile(folder / u"Copy.lox");
+    EXPECT_EQ(S_OK, workspace->RebuildLocator(u"Copy", nullptr));
     for (const char16_t* file : {u"Copy.loc", u"Copy.loc.xml", u"Copy.lox"}) {
       EXPECT_TRUE(MoveFile(folder / file, to + u"/" + file, /*replace=*/false));
     }
