@@ -35,6 +35,16 @@ void CheckName(const std::string& path) {
                 " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
 }
 
+// Throws for a folder of somebody else below one such as /tmp, also on the way.
+void CheckFolder(const std::filesystem::path& folder) {
+  for (auto at = std::filesystem::absolute(folder); at.has_relative_path(); at = at.parent_path()) {
+    if (MayBeWritten(at)) continue;
+    throw Trouble("The folder " + at.string() +
+                  " is another user's, who could exchange what is written there: choose one of "
+                  "your own");
+  }
+}
+
 // "a/b" into "a" and "b"; without a slash the first part is empty.
 void Split(const std::string& path, std::string* first, std::string* last) {
   CheckName(path);
@@ -335,6 +345,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
+  CheckFolder(FolderOf(path_.file));
   if (!std::filesystem::exists(path_.file)) {
     // Nor does a command that is printed write where a link of somebody else leads.
     if (std::filesystem::is_symlink(path_.file)) {
@@ -455,12 +466,11 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
 bool MakeFolder(const std::string& folder) {
   CheckName(folder);
   const bool is_new = std::filesystem::create_directories(folder);
-  for (std::filesystem::path at = folder; at.has_relative_path(); at = at.parent_path()) {
-    if (MayBeWritten(at)) continue;
+  try {
+    CheckFolder(folder);
+  } catch (...) {
     if (is_new) std::filesystem::remove(folder);
-    throw Trouble("The folder " + at.string() +
-                  " is another user's, who could exchange what is written there: choose one of "
-                  "your own");
+    throw;
   }
   return is_new;
 }

@@ -112,6 +112,14 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
     ASSERT_EQ(0, lchown((folder_.Native() + "/sent.gpkg").c_str(), 65534, 65534));
     EXPECT_THAT(Run("load houses.csv sent.gpkg/again", 2), HasSubstr("is another user's link"));
+    // Nor do tables go into a folder that he has made there, not even into a file of the user's own.
+    std::filesystem::create_directory(folder_.Native() + "/strange");
+    std::filesystem::copy(folder_.Native() + "/own.gpkg", folder_.Native() + "/strange");
+    ASSERT_EQ(0, chown((folder_.Native() + "/strange").c_str(), 65534, 65534));
+    for (const char* file : {"own.gpkg/more", "new.gpkg/houses"}) {
+      EXPECT_THAT(Run("load houses.csv strange/" + std::string(file), 2),
+                  HasSubstr("is another user's"));
+    }
   }
 
   if (!HasGdal()) return;
