@@ -6,9 +6,10 @@ include(CMakePackageConfigHelpers)
 set(major ${PROJECT_VERSION_MAJOR})
 # The path that CMake gives a program before it is installed ends with an empty folder, which means
 # the one where the program is called: it would load libraries that lie there.
-set_target_properties(vrelplatform vrellocation vrelhost PROPERTIES BUILD_WITH_INSTALL_RPATH ON)
+set_target_properties(vrelplatform vrellocation vrelhost PROPERTIES
+  BUILD_WITH_INSTALL_RPATH ON INSTALL_RPATH "$ORIGIN")
 set_target_properties(vrelplatform vrellocation PROPERTIES
-  VERSION ${PROJECT_VERSION} SOVERSION ${major} INSTALL_RPATH "$ORIGIN")
+  VERSION ${PROJECT_VERSION} SOVERSION ${major})
 set_target_properties(vrelplatform PROPERTIES EXPORT_NAME platform)
 set_target_properties(vrellocation PROPERTIES EXPORT_NAME location)
 
@@ -18,11 +19,13 @@ target_link_options(vrellocation INTERFACE LINKER:--no-as-needed)
 # The headers need it.
 target_compile_features(vrelplatform INTERFACE cxx_std_20)
 
-file(RELATIVE_PATH libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
-set_target_properties(vrelhost PROPERTIES INSTALL_RPATH "$ORIGIN/${libraries};$ORIGIN")
-
+# The program lies beside the libraries, as in a build, and a link leads there. If it looked for them in "../lib", that
+# of a build in /tmp/build would load what anybody has put into /tmp/lib.
 install(TARGETS vrelplatform vrellocation vrelhost EXPORT vrelLocation
-  RUNTIME DESTINATION ${CMAKE_INSTALL_BINDIR} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+  RUNTIME DESTINATION ${CMAKE_INSTALL_LIBDIR} LIBRARY DESTINATION ${CMAKE_INSTALL_LIBDIR})
+file(RELATIVE_PATH program ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR}/vrelhost)
+file(CREATE_LINK ${program} ${CMAKE_BINARY_DIR}/CMakeFiles/vrelhost SYMBOLIC)
+install(FILES ${CMAKE_BINARY_DIR}/CMakeFiles/vrelhost DESTINATION ${CMAKE_INSTALL_BINDIR})
 
 # Declarations that only our own folders exchange stay here: the files of an index and its searches.
 install(DIRECTORY src/interfaces DESTINATION ${VREL_HEADERS} FILES_MATCHING PATTERN *.h
