@@ -1,6 +1,7 @@
 // Suggestions of stored locators: built into their storages, and for several into a folder.
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "build/suggestions/locator_info.h"
