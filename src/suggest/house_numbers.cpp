@@ -79,6 +79,7 @@ void HouseNumbers::Read(Field* field) const {
 HouseNumbers::Answer HouseNumbers::Find(uint32_t display_label, std::u16string_view number) {
   // Of the houses that data lack, 97 in 100 have a known one no farther away on their street.
   constexpr int32_t kNearEnough = 150;
+  if (number.starts_with(u'0')) return kImpossible;  // only postal codes begin so
   const size_t digits = std::min(number.find_first_not_of(u"0123456789"), number.size());
   const int32_t house = ToPlainNumber(number.substr(0, digits));
   if (!values_ || house < 0 || number.substr(digits).starts_with(u'-')) return kKnown;

@@ -207,6 +207,7 @@ TEST_F(Completer, FitsHouseNumbersAndPostalCodesIntoLabels) {
   // No house has a number that begins with a zero.
   EXPECT_THAT(Suggest(u"oak rd 0"), ElementsAre(u"Oak Rd, York, NH, 04966"));
   EXPECT_THAT(Suggest(u"oak rd 04967"), ElementsAre(u"Oak Rd, York, NH"));
+  EXPECT_THAT(Suggest(u"04967 oak"), ElementsAre(u"Oak Rd, York, NH"));
   EXPECT_THAT(Suggest(u"47 1/2 elm"), ElementsAre(u"47 1/2 Elm Rd, Avon, ME"));
 
   const SuggestionRecord record = Search({.text = u"12 elm"})[0];
