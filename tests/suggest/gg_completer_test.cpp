@@ -224,7 +224,7 @@ TEST_F(Completer, TakesNoPostalCodeForAHouseWhereLabelsHaveNone) {
   EXPECT_THAT(Suggest(u"carlton ave 05464"), ElementsAre(u"Carlton Ave, Avon"));
   EXPECT_THAT(Suggest(u"12 carlton ave 05464"), ElementsAre(u"12 Carlton Ave, Avon"));
   EXPECT_THAT(Suggest(u"carlton ave 12"), ElementsAre(u"12 Carlton Ave, Avon"));
-  EXPECT_THAT(Suggest(u"05464 carlton ave"), ElementsAre(u"05464 Carlton Ave, Avon"));
+  EXPECT_THAT(Suggest(u"05464 carlton ave"), ElementsAre(u"Carlton Ave, Avon"));
 }
 
 TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
@@ -388,14 +388,14 @@ TEST_F(Completer, OffersCategoriesAndPlacesOfThem) {
 }
 
 TEST_F(Completer, TakesAShortNumberForAHouseNearby) {
-  town_.labels = {{.text = u"Elm Rd, Avon, 04966",
+  town_.labels = {{.text = u"Elm Rd, Avon, 14966",
                    .places = {Near(1)},
                    .house_number = 0,
-                   .postal_code = u"04966"},
+                   .postal_code = u"14966"},
                   {.text = u"Oak Rd, Avon", .places = {Near(90)}, .house_number = 0}};
   Open();
   // Also when the postal code begins with it.
-  for (const char16_t* text : {u"12", u"049"}) {
+  for (const char16_t* text : {u"12", u"149"}) {
     EXPECT_THAT(Suggest({.text = text, .location = kTown, .distance = 5000}),
                 ElementsAre(String(text) + u" Elm Rd, Avon"));
   }
