@@ -402,7 +402,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "150,,Main Rd,Barre City,5641,5.34,5\n"
                                              "8,,Hill Rd,Barre City,5641,6.001,5\n"
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n"
-                                             "14,,Quarry Way,Graniteville,5641,6.2,5\n";
+                                             "14,,Quarry Way,Graniteville,5641,6.2,5\n"
+                                             "1,,Border Rd,Salem,5641,6.21,5\n"
+                                             "20,,Slate Rd,Barre City,5641,6.22,5\n"
+                                             "320,,Slate Rd,Graniteville,5641,6.23,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
          "37-02,37-98,37-01,37-99,Queens Blvd,Salem,1970,,\"LINESTRING (1 5.1, 1.01 5.1)\"\n"
@@ -577,6 +580,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // The post's town without its code: another one with this code has the house.
       {"14 Quarry Way, Barre, VT", {"P 14 Quarry Way", "P 14 Quarry Way", ""}},
       {"16 Quarry Way, Barre, VT", {"", "", ""}},
+      {"320 Slate Rd, Barre, VT", {"P 320 Slate Rd", "P 320 Slate Rd", ""}},
+      // One house of Salem has this code, too.
       {"14 Quarry Way, Salem, VT", {"", "", ""}},
       // Two places with one post office.
       {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},

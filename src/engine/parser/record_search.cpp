@@ -92,6 +92,7 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
 IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
   const auto [shared, is_new] = shared_.try_emplace({keys, other});
   if (!is_new) return shared->second.Get();
+  size_t most = 1;
   std::set<uint32_t> found;
   LE::DelayedSearch search(state_.model->index, state_.clock.budget());
   search.AddCondition(keys, field);
@@ -101,16 +102,18 @@ IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
     ComPtr<ISearchResult> records;
     bool unrestricted = true;
     if (!IsDone(index->GetResult(nullptr, &unrestricted, records.Out()))) break;
+    if (!IsDone(records.As<IRecordBatch>()->NextIds(kManyShared, &ids)) || ids.size() < most)
+      continue;
     // All of them have the same keys in both fields.
-    if (!IsDone(records.As<IRecordBatch>()->NextIds(1, &ids))) continue;
     uint32_t key = 0;
-    Check(OpenRecords(ids)->GetKeys(ids, other, &key));
+    Check(OpenRecords(ids)->GetKeys({ids.data(), 1}, other, &key));
+    if (!words_.HasText(other, key)) continue;
+    if (ids.size() > most) found.clear();
+    most = ids.size();
     found.insert(key);
   }
   std::vector<CGGSDHit> hits;
-  for (const uint32_t key : found) {
-    if (words_.HasText(other, key)) hits.push_back({.id = key, .score = 1});
-  }
+  for (const uint32_t key : found) hits.push_back({.id = key, .score = 1});
   if (!hits.empty()) shared->second = MakeObject<PIMatch>(0, std::move(hits));
   return shared->second.Get();
 }

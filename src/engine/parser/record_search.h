@@ -90,7 +90,7 @@ class RecordSearch final : public ParseIndex {
   // condition now, gives what the records without that state score at most, which is less than `score`.
   std::optional<double> AddRegion(SearchRun* run, double score);
   ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
-  // What records with these keys have in another field, such as the postal codes of a town; null for nothing. The
+  // What most records with these keys have in another field, such as the postal code of a town; null for nothing. The
   // smallest relationship of `field` must have both.
   IMatch* FindShared(IMatch* keys, uint32_t field, uint32_t other);
 
@@ -154,6 +154,9 @@ class RecordSearch final : public ParseIndex {
   static constexpr size_t kMostNeededWords = 1000;
   std::map<ParseScorer::NeededWord::Meaning, ComPtr<IMatch>> needed_words_;
   std::shared_ptr<const Grammar> grammar_of_words_;
+  // Large towns have several postal codes, and may share their names: where so many records have a value, it counts
+  // beside those that more have.
+  static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
   bool unrestricted_ = false;    // records outside the area count, too
