@@ -65,6 +65,13 @@ bool ProximityFilter::GetRecordPoint(uint32_t shape, GeoPoint* out) {
   return true;
 }
 
+// Thousands of words may begin with what is typed, and lie in a few hundred cells.
+double ProximityFilter::GetDistanceTo(uint32_t cell) {
+  KnownDistance& known = known_distances_[cell % kMostKnownDistances];
+  if (known.cell != cell) known = {cell, GeohashDistanceToCell(location_, GetCell(cell))};
+  return known.metres;
+}
+
 // ---- Questions ---------------------------------------------------------------------------------
 
 bool ProximityFilter::IsInCoverCells(std::u16string_view cell) const {
@@ -92,7 +99,7 @@ bool ProximityFilter::CollectNearbyIds(uint32_t first, uint32_t last,
       const auto begin = std::lower_bound(ids_.begin(), ids_.end(), first);
       const auto end = std::upper_bound(begin, ids_.end(), last);
       if (begin == end) continue;
-      const double distance = GeohashDistanceToCell(location_, cell);
+      const double distance = GetDistanceTo(id);
       for (auto word = begin; word != end; ++word) {
         if (!categories.IsActive() || categories.Accepts(*word)) {
           words->push_back({*word, distance});
@@ -117,7 +124,7 @@ bool ProximityFilter::FilterRecords(uint32_t word, double* distance) {
     const std::u16string_view cell = GetCell(id);
     if (cell.empty()) continue;
     is_inside = is_inside || IsInExtent(cell);
-    if (is_inside) *distance = std::min(*distance, GeohashDistanceToCell(location_, cell));
+    if (is_inside) *distance = std::min(*distance, GetDistanceTo(id));
   }
   return is_inside;
 }
@@ -126,8 +133,7 @@ bool ProximityFilter::MinDistanceOfRecords(uint32_t word, double* distance) {
   *distance = kNoDistance;
   if (!has_location_) return false;
   for (uint32_t id : GetCellsOf(word)) {
-    const std::u16string_view cell = GetCell(id);
-    if (!cell.empty()) *distance = std::min(*distance, GeohashDistanceToCell(location_, cell));
+    if (!GetCell(id).empty()) *distance = std::min(*distance, GetDistanceTo(id));
   }
   return *distance != kNoDistance;
 }

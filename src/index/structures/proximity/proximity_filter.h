@@ -97,6 +97,7 @@ struct ProximityFilter {
 
  private:
   static constexpr size_t kCellLength = 5;
+  static constexpr size_t kMostKnownDistances = 4096;
 
   // Setting up, step by step.
   void Reset();
@@ -111,6 +112,7 @@ struct ProximityFilter {
   std::u16string_view GetCell(uint32_t id) const;  // empty when there is none
   bool IsInCoverCells(std::u16string_view cell) const;
   bool IsInExtent(std::u16string_view cell) const;
+  double GetDistanceTo(uint32_t cell);  // from the location to the cell's centre
   const std::vector<uint32_t>& GetCellsOf(uint32_t word);
   bool GetRecordPoint(uint32_t shape, GeoPoint* out);
 
@@ -122,8 +124,13 @@ struct ProximityFilter {
   ComPtr<ISpatialReference> reference_;  // of the shapes, when their points must be projected
   ComPtr<ISpatialReference> wgs84_;
 
+  struct KnownDistance {
+    uint32_t cell = kNoId;
+    double metres = 0;
+  };
   bool has_location_ = false;
   GeoPoint location_;
+  std::vector<KnownDistance> known_distances_;  // by the last digits of the cell's id
   double distance_ = 0;
   std::vector<std::vector<uint32_t>> rings_;
   bool has_extent_ = false;

@@ -106,6 +106,7 @@ void ProximityFilter::Reset() {
 bool ProximityFilter::SetLocation(const GeoPoint& location, double distance) {
   Reset();
   location_ = location;
+  known_distances_.assign(kMostKnownDistances, {});
   distance_ = ClampDistance(distance);
   return has_location_ = location.IsOnEarth();
 }
