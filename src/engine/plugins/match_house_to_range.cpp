@@ -109,18 +109,19 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
     match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
   } else {
     MatchText(&house, &from, &to, parity, &match);
-    is_around = house.group_count() > 2 && house.Value(2) == 0;
+    const bool has_more = from.group_count() + 1 < house.group_count();
+    is_around = has_more && house.Value(2) == 0;
     if (settings_.knows_other_forms && from.text() == to.text()) {
       if (house.group_count() + 1 < from.group_count()) {
         worth = kBeginning;
         match.house = from.text();
-      } else if (from.group_count() + 1 < house.group_count()) {
+      } else if (has_more) {
         const bool is_above = from.Value(0) > house.Value(0);
         worth = !is_around ? kWithoutFlat : is_above ? kAbove : kBelow;
       }
     }
   }
-  *out = match.score - std::abs(match.score) * (1 - worth);
+  *out = (match.score - std::abs(match.score) * (1 - worth)) * match.factor;
   if (results) {
     results->SetProperty(u"Pct_along", Variant(match.position * 100));
     results->SetProperty(u"House", Variant(match.house));
@@ -184,7 +185,7 @@ void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNu
     }
   } else {
     matched = MatchGroups(*house, *from, *to, parity, ends.count, out);
-    out->score *= ends.factor;
+    out->factor = ends.factor;
   }
   if (!matched) out->house = (out->position == 1 ? to : from)->text();
 }

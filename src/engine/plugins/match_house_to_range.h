@@ -44,6 +44,7 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
     double position = 0.5;  // from 0 to 1
     double score = 0;
     String house;
+    double factor = 1;  // what any score is worth between ends that are not alike
   };
 
   void ReadParameters(IPropertySet* parameters) override { settings_.Read(parameters); }

@@ -58,6 +58,26 @@ TEST(MatchHouseToRange, Numbers) {
                 });
 }
 
+// "3752" is 37-52, and 150 lies between 100 and 198A, which are hardly the ends of one range.
+TEST(MatchHouseToRange, TellsWhichHouseIsAnotherOne) {
+  TestMethod match(u"MatchHouseToRange", {{u"MatchHouseToRange:OtherForms", true}});
+  const auto is_other = [&](const char16_t* house, const char16_t* from, const char16_t* to) {
+    match.Run({house, from, to});
+    return match.Result(u"Nearest") == Variant(u"yes");
+  };
+  for (const auto& [house, from, to] : {std::tuple(u"150", u"100", u"198A"),
+                                        {u"3752", u"37-52", u"37-52"},
+                                        {u"12-0", u"12-00", u"12-98"}}) {
+    EXPECT_FALSE(is_other(house, from, to)) << ToUtf8(house);
+  }
+  for (const auto& [house, from, to] : {std::tuple(u"151", u"100", u"198"),
+                                        {u"200", u"100", u"198A"},
+                                        {u"22", u"22W365", u"22W365"},
+                                        {u"1350-0", u"1300", u"1398"}}) {
+    EXPECT_TRUE(is_other(house, from, to)) << ToUtf8(house);
+  }
+}
+
 // Many records at once, by the numbers alone, are worth the same as each by its texts.
 TEST(MatchHouseToRange, ScoresManyNumbersAtOnce) {
   const auto text = [](int32_t number) {
