@@ -68,7 +68,10 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (tier_ == ChosenParticipant::kDecides) return false;
   const bool may_be_better = best_.score < AnswerWorth::kAllAgrees;
   if (wants_address_ && !(best_.is_address && next.participant->knows_addresses)) {
-    const bool may_be_code = may_be_better && IsAnywhere() && !TellsNumberOf(best_.address, text_);
+    // Only the number of a street that fits so well is another one: "28104, Matthews, NC" is no Matthews Rd.
+    constexpr double kWordsAgree = 90;
+    const bool is_street = best_.score >= kWordsAgree && !IsAnywhere();
+    const bool may_be_code = may_be_better && !is_street && !TellsNumberOf(best_.address, text_);
     return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
   }
   if (next.tier < tier_) return may_be_better && (best_.is_neighbour || IsAnywhere());

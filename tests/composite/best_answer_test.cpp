@@ -168,6 +168,16 @@ TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
   EXPECT_TRUE(place.Take(worth(u"Locality", Variant()), 3)) << "one without a score";
   EXPECT_FALSE(place.Wants({&streets, 3}));
 
+  // A number may be a code, but hardly with a street and a town that fit.
+  for (const auto& [text, address, score, may_be_code] :
+       {std::tuple(u"28104, Matthews, NC", u"Matthews Rd, NC", 80.4, true),
+        {u"22815 Broadway", u"Broadway, Salem, MA", 95.0, true},
+        {u"22815 Broadway, Salem", u"2281 Broadway, Salem, MA", 95.0, false}}) {
+    BestAnswer street(text);
+    EXPECT_TRUE(street.Take(worth(u"StreetName", Variant(score), address), 3));
+    EXPECT_EQ(may_be_code, street.Wants({&towns, 3})) << ToUtf8(text);
+  }
+
   EXPECT_TRUE(HasNumber(u"Elm 3"));
   EXPECT_TRUE(HasNumber(u"\u4E09"));
   EXPECT_FALSE(HasNumber(u"Elm St"));
