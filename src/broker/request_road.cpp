@@ -63,7 +63,6 @@ HRESULT RequestRoad::AskChosen() {
   BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
                                            .is_single_line = request_.is_single_line,
                                            .participants = request_.participants};
-  choice.at_once = std::max(broker_.settings_.ranked_limit, 1);
   choice.prepare = [](const WL& participant, IPropertySet* copy) {
     if (!participant.flags.use_directly) return S_OK;
     const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));

@@ -1,6 +1,5 @@
 // The thread on which a participant of a composite locator works, so that all participants answer a
-// request at the same time. One of them can do so on the thread that asks: most requests of a broker
-// need no other.
+// request at the same time. One of them can do so on the thread that asks.
 //
 //   struct Count final : CGeocodingTaskI {
 //     void Run(HRESULT refused) override { … }

@@ -259,13 +259,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
     const size_t at_once = UsesThreads() && !has_table_on_workers_ ? choice.at_once : 1;
     if (at_once > 1) Check(StartWorkerThreads());
     for (size_t next = 0; next < choice.participants.size();) {
-      // Mostly the first one of a tier has the match: then threads for others cost more than they gain.
-      const bool is_first =
-          next == 0 || choice.participants[next].tier != choice.participants[next - 1].tier;
-      const size_t most = is_first && kind.result != RequestKind::kCandidates ? 1 : at_once;
       ChosenParticipants group;
       std::vector<ParticipantAnswer> answers;
-      for (; next < choice.participants.size() && group.size() < most; ++next) {
+      for (; next < choice.participants.size() && group.size() < at_once; ++next) {
         const ChosenParticipant& each = choice.participants[next];
         if (!group.empty() && group[0].tier != each.tier) break;
         if (best.Wants(each)) group.push_back(each);
