@@ -69,8 +69,7 @@ struct BrokerRequest {
   ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
   bool has_explicit_country = false;      // the country code leaves one participant
 
-  // How the ranking decided, for requests that ask for it.
-  String languages, combinations, estimate;
+  String estimate;  // what the text was taken for, for logs and requests that ask for it
 };
 
 namespace Geocoding {

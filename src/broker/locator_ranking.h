@@ -1,7 +1,6 @@
-// Combines the ratings of a locator by words, phrases and places into one rank.
+// Combines the ratings of a locator by words and places into one rank.
 //
-//   4096         leads in words by 6 or more
-//   2049 – 3072  strong: its phrases are almost as good as the best
+//   2049 – 3072  strong: almost as good as the best, or near the place that the request gives
 //   2048         lies in the extent that the request searches
 //      1 – 1024  weak: at most `limit` of them
 //             0  all others, for when nobody has a match: a word may be misspelt
@@ -16,8 +15,7 @@ namespace Vrel {
 
 // The lists are those of one matcher and go by its order. A list of places is empty, or shorter,
 // when the request names none. `ranks` lacks the locators that lie outside the request's extent.
-HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& words,
-                              const LocatorRatingList& phrases,
+HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& ratings,
                               const std::vector<uint32_t>& in_extent,
                               const std::vector<uint32_t>& near_location, LocatorRatingList* ranks);
 

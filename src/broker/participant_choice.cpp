@@ -234,11 +234,10 @@ bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest&
 HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks) {
   return Guard([&] {
     CLocatorMatcherI* const matcher = request->matcher.Get();
-    LocatorRatingList words, phrases;
+    LocatorRatingList ratings;
     const char16_t* const text = request->words.c_str();
     const char16_t* const separators = settings_.separators.c_str();
-    Check(matcher->RateSingleWords(text, separators, &words));
-    Check(matcher->RateWords(text, separators, &phrases, nullptr));
+    Check(matcher->RateWords(text, separators, &ratings, nullptr));
 
     std::vector<uint32_t> in_extent, near_location;
     Variant value;
@@ -247,8 +246,8 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
         Check(matcher->FlagByExtent(extent.Get(), &in_extent));
         Tell(kRanking, [&] {
           String fits;
-          for (size_t i = 0; i < in_extent.size() && i < phrases.size(); ++i) {
-            if (in_extent[i]) fits += Format(u"%s=%d  ", phrases[i].name, in_extent[i]);
+          for (size_t i = 0; i < in_extent.size() && i < ratings.size(); ++i) {
+            if (in_extent[i]) fits += Format(u"%s=%d  ", ratings[i].name, in_extent[i]);
           }
           return Format(u"Fit info for '%s' %s", request->text, fits);
         });
@@ -257,21 +256,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
     if (request->place.location) {
       Check(matcher->FlagByExtent(request->place.GetSurroundings().Get(), &near_location));
     }
-    Check(RankLocatorsByRatings(settings_.ranked_limit, words, phrases, in_extent, near_location,
-                                ranks));
-
-    if (settings_.allows_tests &&
-        Succeeded(request->values->GetProperty(u"FullBrokeringTest", value.Out()))) {
-      const auto show = [](const LocatorRatingList& ratings) {
-        StringArray items;
-        for (const LocatorRating& each : ratings) {
-          if (each.rating > 0) items.push_back(Format(u"%s[%d]", each.name, each.rating));
-        }
-        return Join(items, u", ");
-      };
-      request->languages = show(words);
-      request->combinations = show(phrases);
-    }
+    Check(RankLocatorsByRatings(settings_.ranked_limit, ratings, in_extent, near_location, ranks));
     return S_OK;
   });
 }
@@ -404,6 +389,14 @@ String WithTitle(const char16_t* title, const String& text) {
   return text.empty() ? text : title + text;
 }
 
+String Show(const LocatorRatingList& ratings) {
+  StringArray items;
+  for (const LocatorRating& each : ratings) {
+    if (each.rating > 0) items.push_back(Format(u"%s[%d]", each.name, each.rating));
+  }
+  return Join(items, u", ");
+}
+
 }  // namespace
 
 HRESULT BrokerCompositeLocator::BuildResultSummary(const BrokerRequest& request,
@@ -428,15 +421,16 @@ HRESULT BrokerCompositeLocator::EvaluateAddressEstimate(const BrokerRequest& req
     ComPtr<IPropertySet> summary;
     Check(BuildResultSummary(request, summary.Out()));
     Check(answer->Add(summary.Get()));
-    add(WithTitle(u"Combinations : ", request.combinations));
-    add(WithTitle(u"Language : ", request.languages));
 
     ComPtr<CLocatorMatcherI> matcher;
-    LocatorRatingList ratings;
+    LocatorRatingList letters, ratings;
     RatingDetailList details;
+    const char16_t* const separators = settings_.separators.c_str();
     Check(GetMatcher(&matcher));
-    Check(
-        matcher->RateWords(request.text.c_str(), settings_.separators.c_str(), &ratings, &details));
+    Check(matcher->RateSingleWords(request.text.c_str(), separators, &letters));
+    Check(matcher->RateWords(request.text.c_str(), separators, &ratings, &details));
+    add(WithTitle(u"Combinations : ", Show(ratings)));
+    add(WithTitle(u"Language : ", Show(letters)));
     // The data may come with a report of their own in place of numbers.
     constexpr std::u16string_view kReport = u"COMBINATIONS=";
     const bool is_report =

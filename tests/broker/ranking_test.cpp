@@ -20,36 +20,32 @@ LocatorRatingList Name(const Ratings& ratings) {
   return list;
 }
 
-TEST(LocatorRanking, WordsPhrasesAndPlacesMakeOneRank) {
+TEST(LocatorRanking, RatingsAndPlacesMakeOneRank) {
   const struct {
     int32_t limit;
-    Ratings words, phrases;
+    Ratings ratings;
     Places in_extent, near_location;
     Ratings ranks;
   } cases[] = {
-      // A lead of 6 words is certain, one of 5 is not.
-      {5, {12, 6, 3, 2}, {40, 38, 36, 10}, {}, {}, {4096, 3072, 3071, 1024}},
-      {5, {12, 7, 3}, {40, 38, 20}, {}, {}, {3072, 3071, 1024}},
-      {5, {0}, {0}, {}, {}, {4096}},
+      {5, {40, 38, 20}, {}, {}, {3072, 3071, 1024}},
+      {5, {0, 0, 0}, {}, {}, {0, 0, 0}},
       // Only weak ones are left out by the limit.
-      {2, {1, 1, 1}, {99, 98, 97}, {}, {}, {3072, 3071, 3070}},
-      {2, {1, 1, 1, 1, 1}, {99, 38, 40, 39, 97}, {}, {}, {3072, 0, 1024, 1023, 3071}},
-      // Without any phrase the words decide.
-      {5, {3, 0, 2}, {0, 0, 0}, {}, {}, {3072, 0, 3071}},
-      // A far locator counts when its phrases are three times as good as all others.
-      {5, {3, 4, 2}, {30, 10, 9}, {}, {0, 1, 1}, {3071, 3071, 3071}},
-      {5, {3, 4, 2}, {30, 11, 9}, {}, {0, 1, 1}, {1022, 3071, 3071}},
-      {5, {0, 0, 0}, {0, 0, 0}, {}, {0, 1, 0}, {0, 1024, 0}},
-      {5, {9, 4, 2}, {60, 38, 5}, {0, 1, 1}, {}, {-1, 3072, 2048}},
+      {2, {99, 98, 97}, {}, {}, {3072, 3071, 3070}},
+      {2, {99, 38, 40, 39, 97}, {}, {}, {3072, 0, 1024, 1023, 3071}},
+      // A far locator counts when its rating is three times as good as all others.
+      {5, {30, 10, 9}, {}, {0, 1, 1}, {3071, 3071, 3071}},
+      {5, {30, 11, 9}, {}, {0, 1, 1}, {1022, 3071, 3071}},
+      {5, {0, 0, 0}, {}, {0, 1, 0}, {0, 1024, 0}},
+      {5, {60, 38, 5}, {0, 1, 1}, {}, {-1, 3072, 2048}},
   };
   for (const auto& each : cases) {
     LocatorRatingList ranks;
-    ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.words), Name(each.phrases),
-                                          each.in_extent, each.near_location, &ranks));
-    Ratings found(each.words.size(), -1);  // not to be asked
+    ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.ratings), each.in_extent,
+                                          each.near_location, &ranks));
+    Ratings found(each.ratings.size(), -1);  // not to be asked
     for (const auto& rank : ranks)
       found[ToNumber<int32_t>(std::u16string_view(rank.name))] = rank.rating;
-    EXPECT_EQ(found, each.ranks) << testing::PrintToString(each.phrases);
+    EXPECT_EQ(found, each.ranks) << testing::PrintToString(each.ratings);
   }
 }
 

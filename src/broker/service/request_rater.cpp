@@ -50,11 +50,9 @@ HRESULT RequestRater::Rate(const SharedRequestRow& request, RankingServer::Answe
         return matcher_->RateWords(text.c_str(), separators, &answer->ratings,
                                    &answer->details.emplace());
       case SharedRequestRow::kRank: {
-        LocatorRatingList words, phrases;
-        Check(matcher_->RateSingleWords(text.c_str(), separators, &words));
-        Check(matcher_->RateWords(text.c_str(), separators, &phrases, nullptr));
-        return RankLocatorsByRatings(ranked_limit_, words, phrases,
-                                     FlagByExtent(request.search_extent),
+        LocatorRatingList ratings;
+        Check(matcher_->RateWords(text.c_str(), separators, &ratings, nullptr));
+        return RankLocatorsByRatings(ranked_limit_, ratings, FlagByExtent(request.search_extent),
                                      FlagByExtent(request.location_extent), &answer->ratings);
       }
       default:
