@@ -28,6 +28,46 @@ bool IsSet(IPropertySet* values, const char16_t* name) {
   return Succeeded(GetPropertyAsBool(values, name, &is_set)) && is_set;
 }
 
+// Whether a participant of the last tier can know an answer: a word may be misspelt there. But who has fewer words
+// of the text, even with an error in each, than another one has as they are, does not have its street. Looks the words
+// up when the first one is asked for, since mostly the higher tiers have the answer.
+class MayKnow {
+ public:
+  MayKnow(const BrokerRequest& request, const String& separators)
+      : matcher_(request.matcher),
+        text_(request.text),
+        separators_(separators),
+        participants_(request.participants) {}
+
+  bool operator()(const ChosenParticipant& each) {
+    if (each.tier > ChosenParticipant::kLast || !each.participant->knows_addresses) return true;
+    if (counts_.empty()) Count();
+    const auto own = counts_.find(each.participant->name);
+    return own == counts_.end() || own->second >= most_;
+  }
+
+ private:
+  void Count() {
+    LocatorRatingList exact, like;
+    Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), false, &exact));
+    Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), true, &like));
+    for (const LocatorRating& each : like) counts_[each.name] = each.rating;
+    std::set<std::u16string_view> names;
+    for (const ChosenParticipant& each : participants_) {
+      if (each.participant->knows_addresses) names.insert(each.participant->name);
+    }
+    for (const LocatorRating& each : exact) {
+      if (names.contains(each.name)) most_ = std::max(most_, each.rating);
+    }
+  }
+
+  ComPtr<CLocatorMatcherI> matcher_;
+  String text_, separators_;
+  ChosenParticipants participants_;
+  std::map<String, int32_t> counts_;  // of words, also with errors
+  int32_t most_ = 0;                  // words that one of them has as they are
+};
+
 }  // namespace
 
 // ---- The text of a request ---------------------------------------------------------------------
@@ -174,6 +214,7 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
         !country.empty();
     Check(Arrange(request, &chosen));
     request->participants = std::move(chosen);
+    if (request->matcher) request->may_know = MayKnow(*request, settings_.separators);
     return S_OK;
   });
 }

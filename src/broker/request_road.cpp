@@ -1,7 +1,6 @@
 #include "broker/request_road.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "composite/unmatched_result.h"
@@ -62,49 +61,17 @@ void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
 HRESULT RequestRoad::AskChosen() {
   BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
                                            .is_single_line = request_.is_single_line,
-                                           .participants = request_.participants};
+                                           .participants = request_.participants,
+                                           .may_know = request_.may_know};
   choice.prepare = [](const WL& participant, IPropertySet* copy) {
     if (!participant.flags.use_directly) return S_OK;
     const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));
     return Failed(hr) ? hr : copy->SetProperty(u"useServiceDirectly", Variant(true));
   };
-  const auto ask = [&] {
-    step_ = Clock::now();
-    return broker_.AskParticipants(
-        kind_, choice, best_, [&](const ChosenParticipant& from, const ParticipantAnswer& answer) {
-          Take(from, answer);
-        });
-  };
-  const auto last =
-      std::ranges::find(request_.participants, ChosenParticipant::kLast, &ChosenParticipant::tier);
-  ChosenParticipants others(last, request_.participants.end());
-  choice.participants.assign(request_.participants.begin(), last);
-  const HRESULT hr = ask();
-  const auto is_wanted = [&](const ChosenParticipant& each) { return best_.Wants(each); };
-  if (Failed(hr) || std::ranges::none_of(others, is_wanted)) return hr;
-  LeaveOutIgnorant(&others);
-  choice.participants = std::move(others);
-  return ask();
-}
-
-// A misspelt house may stand in any town. But behind one with a single typing error, who lacks a word of its street and
-// all that are like it knows nothing better.
-void RequestRoad::LeaveOutIgnorant(ChosenParticipants* others) const {
-  constexpr double kOneError = 93;
-  double score = 0;
-  if (!best_from_ || !request_.matcher || kind_.result != RequestKind::kMatch) return;
-  GetPropertyAsDouble(result_.match.Get(), u"Score", &score);
-  if (score < kOneError) return;
-  LocatorRatingList ratings;
-  Check(request_.matcher->RateAsKnownBy(best_from_->name.c_str(), request_.text.c_str(),
-                                        broker_.settings_.separators.c_str(), &ratings));
-  std::set<std::u16string_view> ignorant;
-  for (const LocatorRating& each : ratings) {
-    if (each.rating == 0) ignorant.insert(each.name);
-  }
-  std::erase_if(*others, [&](const ChosenParticipant& each) {
-    return ignorant.contains(each.participant->name);
-  });
+  step_ = Clock::now();
+  return broker_.AskParticipants(
+      kind_, choice, best_,
+      [&](const ChosenParticipant& from, const ParticipantAnswer& answer) { Take(from, answer); });
 }
 
 void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& answer) {
@@ -113,9 +80,7 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
   step_ = Clock::now();
   marks_[from.participant->index] = true;
   const int32_t known = CountOf(result_.candidates.Get());
-  const ComPtr<IPropertySet> before = result_.match;
   broker_.MergeAnswer(kind_, from, answer, &best_, &result_);
-  if (best_.HasMatch() && result_.match != before) best_from_ = from.participant;
   // Locators also have candidates for what they do not know: those with a low score do not count.
   constexpr double kNoGuess = 80;
   for (int32_t i = known, count = CountOf(result_.candidates.Get()); i < count; ++i) {

@@ -39,7 +39,6 @@ class RequestRoad {
   // Answers a request that asks how the broker decides.
   Step TryBrokeringTest();
   HRESULT AskChosen();
-  void LeaveOutIgnorant(ChosenParticipants* others) const;
   // Asks again with a suggestion's key that names no participant. The suggestion may show a number
   // that its street lacks: by the key, a participant finds the nearest house.
   HRESULT FollowPickedKey();
@@ -66,8 +65,7 @@ class RequestRoad {
   String picked_key_;  // a suggestion's key that names no participant
   ParticipantAnswer& result_;
   BestAnswer best_;
-  const WL* best_from_ = nullptr;  // whose match it is
-  BitSet marks_;                   // participants that took part
+  BitSet marks_;  // participants that took part
   // In milliseconds: the whole request, the only participant of a country, the choice, the first tier,
   // and the others.
   std::array<int64_t, 6> times_{};

@@ -232,6 +232,7 @@ class CompositeLocator
     bool is_single_line = false;
     String text = {};  // of all its fields
     ChosenParticipants participants = {};
+    std::function<bool(const ChosenParticipant&)> may_know = {};  // empty: each of them
     size_t at_once = 1;  // how many are asked at the same time, when there are threads
     // See ParticipantRequest.
     std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};

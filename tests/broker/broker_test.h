@@ -18,7 +18,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   RatingDetailList details;
   std::vector<uint32_t> in_extent;
   HRESULT extent_status = S_OK;
-  std::set<String> ignorant;  // know less than the one with the best answer
+  std::set<String> ignorant;  // know no word of the text
   StringArray near;           // the place that was asked for
   double near_distance = 0;
   uint32_t recognized = 0;
@@ -37,10 +37,9 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
     *ratings = words;
     return S_OK;
   }
-  HRESULT RateAsKnownBy(const char16_t*, const char16_t*, const char16_t*,
-                        LocatorRatingList* ratings) override {
-    *ratings = words;
-    for (LocatorRating& each : *ratings) each.rating = !ignorant.contains(each.name);
+  HRESULT CountWords(const char16_t*, const char16_t*, bool, LocatorRatingList* counts) override {
+    *counts = words;
+    for (LocatorRating& each : *counts) each.rating = !ignorant.contains(each.name);
     return S_OK;
   }
   HRESULT RateByPoint(const double*, double distance, LocatorRatingList* ratings) override {

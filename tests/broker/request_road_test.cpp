@@ -133,20 +133,19 @@ TEST_P(RequestRoadTest, WhoKnowsNoneOfTheWordsIsAskedWhenNobodyHasAMatch) {
   EXPECT_EQ(Ask(house), "One: Postal (Grid One )");
 }
 
-// Over hundreds of towns nearly all of them.
-TEST_P(RequestRoadTest, WhoKnowsNoWordLikeAMisspeltOneIsNotAskedForABetterHouse) {
+// Over hundreds of towns these are nearly all.
+TEST_P(RequestRoadTest, WhoKnowsFewerWordsEvenMisspeltOnesIsNotAsked) {
   broker->matcher->words = {{u"One", 3}, {u"Two", 0}};
   broker->matcher->phrases = {{u"One", 40}, {u"Two", 0}};
   Open();
   const std::vector<std::pair<const char16_t*, Variant>> house = {
       {u"Street", Variant(u"12 Jons St")}};
+  EXPECT_EQ(Ask(house), "U (Grid One Two Lands )");
+  broker->matcher->ignorant = {u"Two"};
+  EXPECT_EQ(Ask(house), "U (Grid One Lands )");
   answers[u"One"] = {Found(u"PointAddress", 95)};
   answers[u"One"][0]->SetProperty(u"Match_addr", Variant(u"12 Jones St, Ulm"));
-  EXPECT_EQ(Ask(house), "One: 12 Jones St, Ulm (Grid One Two )");
-  broker->matcher->ignorant = {u"Two"};
   EXPECT_EQ(Ask(house), "One: 12 Jones St, Ulm (Grid One )");
-  answers[u"One"][0]->SetProperty(u"Score", Variant(85.0));  // more than one error
-  EXPECT_EQ(Ask(house), "One: 12 Jones St, Ulm (Grid One Two )");
 }
 
 // A failure counts until somebody has found a match. Lists lack what others would have added to them.

@@ -60,6 +60,7 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
     row->has_country_code = !country.empty();
     row->best = BestAnswer(request.text, request.wants_address);
     row->participants = std::move(request.participants);
+    row->may_know = std::move(request.may_know);
     if (!request.estimate.empty()) {
       LogLine(broker_log_, Geocoding::kLogLow, u"%s", request.estimate);
     }

@@ -162,22 +162,20 @@ HRESULT CLocatorMatcher::RateSingleWords(const char16_t* text, const char16_t* s
   });
 }
 
-HRESULT CLocatorMatcher::RateAsKnownBy(const char16_t* locator, const char16_t* text,
-                                       const char16_t* separators, LocatorRatingList* ratings) {
-  if (!locator || !text || !separators || !ratings) return E_INVALIDARG;
+HRESULT CLocatorMatcher::CountWords(const char16_t* text, const char16_t* separators,
+                                    bool allows_errors, LocatorRatingList* counts) {
+  if (!text || !separators || !counts) return E_INVALIDARG;
   return Guard([&] {
     HmAutoLock guard(one_at_a_time_);
-    ratings->clear();
-    const auto expert = std::ranges::find(data_->locators, locator, &LocatorFreqData::name);
     StringArray words = CSingleWordRatingCntr::SplitWords(Beginning(text), separators);
-    if (expert != data_->locators.end()) {
-      std::erase_if(words, [&](const String& word) {
-        return std::ranges::any_of(word, IsDigit) || expert->GetWordFrequency(word, true) == 0;
-      });
-    }
+    std::erase_if(words, [](const String& word) { return std::ranges::any_of(word, IsDigit); });
+    counts->clear();
     for (const LocatorFreqData& each : data_->locators) {
-      const auto has = [&](const String& word) { return each.GetWordFrequency(word, true) > 0; };
-      ratings->push_back({each.name, std::ranges::all_of(words, has)});
+      const auto count = std::ranges::count_if(words, [&](const String& word) {
+        return each.GetWordFrequency(word) > 0 ||
+               (allows_errors && each.GetWordFrequency(word, true) > 0);
+      });
+      counts->push_back({each.name, static_cast<int32_t>(count)});
     }
   });
 }

@@ -62,8 +62,8 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
                     RatingDetailList* details) override;
   HRESULT RateSingleWords(const char16_t* text, const char16_t* separators,
                           LocatorRatingList* ratings) override;
-  HRESULT RateAsKnownBy(const char16_t* locator, const char16_t* text, const char16_t* separators,
-                        LocatorRatingList* ratings) override;
+  HRESULT CountWords(const char16_t* text, const char16_t* separators, bool allows_errors,
+                     LocatorRatingList* counts) override;
   HRESULT RateByPoint(const double point[2], double distance, LocatorRatingList* ratings) override;
   HRESULT FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* flags) override;
   HRESULT GetLocatorNames(IStringList* names) override;

@@ -178,12 +178,13 @@ uint64_t LocatorFreqData::GetWordFrequency(std::u16string_view word, bool allows
     }
     sum += most;
   }
-  // Two letters in the wrong order are two errors there.
+  // Two letters in the wrong order are two errors there, and "Pinehill" for "Pine Hill" is many.
   String swapped(word);
   for (size_t i = 1; allows_errors && sum == 0 && i < word.size(); ++i) {
     std::swap(swapped[i - 1], swapped[i]);
     sum = GetWordFrequency(swapped);
     std::swap(swapped[i - 1], swapped[i]);
+    if (sum == 0 && GetWordFrequency(word.substr(0, i)) > 0) sum = GetWordFrequency(word.substr(i));
   }
   return sum;
 }

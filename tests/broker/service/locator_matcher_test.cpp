@@ -113,26 +113,27 @@ TEST_F(LocatorMatcher, AWordThatNobodyKnowsMayBeMisspelt) {
   const auto ratings = [](int a, int b) {
     return ElementsAre(LocatorRating{u"A", a}, LocatorRating{u"B", b});
   };
-  for (const char16_t* text : {u"12 Larkhavn Rd", u"12 Larkhave Rd", u"12 Larkhavem Rd",
-                               u"12 Larkahven Rd", u"12 Larxkhaven Rd", u"12 Markhaven Rd"}) {
+  for (const char16_t* text :
+       {u"12 Larkhavn Rd", u"12 Larkhave Rd", u"12 Larkhavem Rd", u"12 Larkahven Rd",
+        u"12 Larxkhaven Rd", u"12 Markhaven Rd", u"12 OakLarkhaven Rd"}) {
     EXPECT_THAT(Words(text), ratings(100, 0)) << ToUtf8(text);
   }
   EXPECT_THAT(Words(u"12 Wilow Rd"), ratings(0, 100));
   EXPECT_THAT(Words(u"12 Oak Rd"), ratings(100, 0)) << "this one is known";
 }
 
-TEST_F(LocatorMatcher, TellsWhoKnowsAsMuchAsAnotherOne) {
+TEST_F(LocatorMatcher, CountsTheWordsThatALocatorKnows) {
   data_.AddLocator(u"A", Records({{u"Willow", 3}, {u"Brook", 1}}));
   data_.AddLocator(u"B", Records({{u"Willow", 9}, {u"Oakham", 1}}));
   ASSERT_EQ(S_OK, Create());
-  const auto as_known_by = [&](const char16_t* locator) {
-    LocatorRatingList ratings;
-    EXPECT_EQ(S_OK, matcher_->RateAsKnownBy(locator, u"12 Wilow Brok Rd, Nowhere 77", kSeparators,
-                                            &ratings));
-    return ratings;
+  const auto count = [&](bool allows_errors) {
+    LocatorRatingList counts;
+    EXPECT_EQ(S_OK, matcher_->CountWords(u"12 Willow Brok Rd, Nowhere 77", kSeparators,
+                                         allows_errors, &counts));
+    return counts;
   };
-  EXPECT_THAT(as_known_by(u"A"), ElementsAre(LocatorRating{u"A", 1}, LocatorRating{u"B", 0}));
-  EXPECT_THAT(as_known_by(u"B"), ElementsAre(LocatorRating{u"A", 1}, LocatorRating{u"B", 1}));
+  EXPECT_THAT(count(false), ElementsAre(LocatorRating{u"A", 1}, LocatorRating{u"B", 1}));
+  EXPECT_THAT(count(true), ElementsAre(LocatorRating{u"A", 2}, LocatorRating{u"B", 1}));
 }
 
 TEST_F(LocatorMatcher, AccentsMakeNoOtherChoice) {

@@ -43,10 +43,9 @@ struct CLocatorMatcherI : IUnknown {
                             LocatorRatingList* ratings, RatingDetailList* details) = 0;
   virtual HRESULT RateSingleWords(const char16_t* text, const char16_t* separators,
                                   LocatorRatingList* ratings) = 0;  // by letter frequencies
-  // 1 or 0 for each locator: whether it knows as much of the text as this one. For each word that this one has, or
-  // one like it, it has one, too. Numbers do not count.
-  virtual HRESULT RateAsKnownBy(const char16_t* locator, const char16_t* text,
-                                const char16_t* separators, LocatorRatingList* ratings) = 0;
+  // How many words of the text each locator has, or with errors has like them. Numbers do not count.
+  virtual HRESULT CountWords(const char16_t* text, const char16_t* separators, bool allows_errors,
+                             LocatorRatingList* counts) = 0;
   // 1 for each locator that may hold the point, also when its extent is not known.
   virtual HRESULT RateByPoint(const double point[2], double distance,
                               LocatorRatingList* ratings) = 0;
