@@ -223,9 +223,12 @@ void CGGDataManager::LoadFile(const String& name, bool in_factory) {
 }
 
 CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
+  // Requests read a few bytes at many places, a hundred for each suggestion: with 16 KB they take a
+  // tenth longer. Where much is read in order, the locator's storage reads ahead.
+  constexpr uint32_t kWords = 1024;
   CHndl<IStreamAdapter> stream;
   CheckDone(CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name),
-                                       CCompFileStream::kComponentWords, file.in_factory,
+                                       kWords, file.in_factory,
                                        file.in_factory ? files_.Get() : nullptr, &stream));
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
