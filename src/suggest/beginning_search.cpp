@@ -34,7 +34,6 @@ class BeginningSearch {
     bool score_labels = false;  // otherwise each label that is found counts as a full match
     bool last_word_complete = false;
     uint32_t most_word_matches = 0, most_text_matches = 0;
-    bool by_words = false;                  // also looks for labels around the location
     const StringArray* rated_by = nullptr;  // labels are compared with these words instead
   };
   Lookup MakeLookup(bool score_labels) const;
@@ -68,7 +67,7 @@ class BeginningSearch {
 };
 
 SuggestionRecords BeginningSearch::Run() {
-  records_.reserve(4 * scope_.most);  // as one lookup may find
+  records_.reserve(2 * input_.CountRows(scope_.most));  // as many as one lookup finds
   SearchTypedWords();
   SearchWithHouseNumber();
   SearchMappedWords();
@@ -88,8 +87,7 @@ BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
           .most_word_matches = 4 * most,
-          .most_text_matches = 2 * most,
-          .by_words = scope_.is_near};
+          .most_text_matches = 2 * most};
 }
 
 void BeginningSearch::SearchTypedWords() {
@@ -225,8 +223,7 @@ void BeginningSearch::SearchLastWordAliases(const StringArray& words) {
     SearchAddresses(replaced, {.score_labels = true,
                                .last_word_complete = true,
                                .most_word_matches = 1,
-                               .most_text_matches = 1,
-                               .by_words = scope_.is_near});
+                               .most_text_matches = 1});
   }
 }
 
@@ -242,7 +239,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
   const StringArray& rated_by = how.rated_by ? *how.rated_by : words;
   const String text = JoinWords(words);
   std::vector<CGGSDHit> matches;
-  if (has_location && (how.by_words || has_types)) {
+  if (has_location && (scope_.is_near || has_types)) {
     const bool is_plain = has_types || (words.size() == 1 && IsAllDigits(words[0]));
     for (const std::u16string_view direction : kDirections) {
       if (is_plain && !direction.empty()) break;

@@ -323,7 +323,7 @@ void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& ite
   record.text = std::move(label.text);
   record.search_label = candidate.text;
   record.id = item.text_index;
-  record.rank = record.alias_rank = item.rank;
+  record.rank = item.rank;
   record.score_input = label.score;
   record.house_number_inserted = label.has_house_number;
   if (!FillKey(candidate.id, item, &record)) return;
@@ -397,7 +397,7 @@ SuggestionRecords DisplayLabels::SelectBest() {
       if (record.integral_score > rival.score) {
         excluded.insert(other->first);
       } else if (record.integral_score == rival.score && is_main) {
-        if (record.alias_rank == kNoId || record.alias_rank < rival.rank) {
+        if (record.rank == kNoId || record.rank < rival.rank) {
           excluded.insert(other->first);
         }
       } else {

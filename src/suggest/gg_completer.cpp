@@ -94,7 +94,6 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
 void CGGCompleter::InitWords(IConfiguration* definition, const String& category) {
   CIndexGenerator& generator = words_.generator;
   generator.Init(timer_.GetLogger());
-  generator.set_group_mode(CIndexGenerator::GroupMode::kCombinations);
   if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
     throw std::runtime_error("Index generator initialization failed");
   }

@@ -45,7 +45,6 @@ struct SuggestionRecord {
   uint32_t id = kNoId;
   float score = 0;              // how well the search label fits the input, 0 to 1
   uint32_t rank = kNoId;        // a smaller rank is more important
-  uint32_t alias_rank = kNoId;  // rank of the display label; stays when `rank` is taken away
   double distance = kNoDistance;
   MagicKeyRecord magic_key;
   float score_input = 0;     // how well the display label fits the input, 0 to 1
