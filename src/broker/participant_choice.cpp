@@ -226,24 +226,20 @@ HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipan
     if (std::ranges::count_if(*chosen, IsRanked) > 1) Check(RankLocators(request, &ranks));
     const int32_t highest = std::max(std::ranges::max(ranks), 1);
     for (ChosenParticipant& each : *chosen) {
-      const WL& participant = *each.participant;
-      const ParticipantFlags& flags = participant.flags;
-      // A town has few records, but each of them is what a lone name means.
-      const bool comes_first =
-          !request->wants_address && (flags.gazetteer || !participant.knows_addresses);
+      const ParticipantFlags& flags = each.participant->flags;
       const int32_t rank = flags.geo_coordinate ? ChosenParticipant::kDecides * kRanksOfTier
                            : flags.geo_name     ? kNoRank
-                           : comes_first        ? highest
-                                                : ranks[participant.index];
-      each.tier = 2 * rank + comes_first;
+                           : flags.gazetteer    ? highest
+                                                : ranks[each.participant->index];
+      each.tier = rank < 0 ? kNoRank : (rank + kRanksOfTier - 1) / kRanksOfTier;
     }
     std::erase_if(*chosen, [&](const ChosenParticipant& each) {
       return IsRanked(each) && each.tier < 0;  // nobody wrote down its words, or it lies elsewhere
     });
-    std::ranges::stable_sort(*chosen, std::greater(), &ChosenParticipant::tier);
-    for (ChosenParticipant& each : *chosen) {
-      each.tier = (each.tier / 2 + kRanksOfTier - 1) / kRanksOfTier;
-    }
+    // Within a tier as in a composite, whose maker knows the order in which equal answers count.
+    std::ranges::stable_sort(*chosen, std::greater(), [](const ChosenParticipant& each) {
+      return std::pair(each.tier, each.participant->flags.gazetteer);
+    });
     return S_OK;
   });
 }

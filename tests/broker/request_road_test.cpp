@@ -385,16 +385,16 @@ TEST_P(RequestRoadTest, CategoriesChooseParticipants) {
   EXPECT_THAT(ErrorText(), HasSubstr("Categories.xml"));
 }
 
-// Nobody has to flag it: the category in its style tells that it has only places.
-TEST_P(RequestRoadTest, ALoneNameGoesFirstToWhoHasOnlyPlaces) {
+// "River Rd" is a street and the name of a town.
+TEST_P(RequestRoadTest, OfEqualAnswersTheFirstParticipantsCountsAsInAComposite) {
   Set(u"CL.Places.Gazetteer", u"False");
   At(u"Places").categories = {u"Populated Place"};
-  broker->matcher->phrases.push_back({u"Places", 0});
-  broker->matcher->words.push_back({u"Places", 2});
+  broker->matcher->phrases = {{u"One", 38}, {u"Places", 40}};
   Open();
-  answers = {{u"One", {Found(u"StreetName", 95)}}, {u"Places", {Found(u"Locality")}}};
-  EXPECT_EQ(Ask({{u"City", Variant(u"Winston-Salem")}}), "Places: Locality (Grid Places )");
-  EXPECT_EQ(Ask({{u"City", Variant(u"12 Elm St")}}), "One: StreetName (Grid One )");
+  answers = {{u"One", {Found(u"StreetName")}}, {u"Places", {Found(u"Locality")}}};
+  EXPECT_EQ(Geocode({{u"City", Variant(u"River Rd")}}), "One: StreetName");
+  answers[u"One"] = {Found(u"StreetName", 95)};
+  EXPECT_EQ(Geocode({{u"City", Variant(u"River Rd")}}), "Places: Locality");
 }
 
 // As those of every composite, when the broker has no document with categories.

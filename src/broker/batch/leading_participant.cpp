@@ -82,9 +82,11 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
     std::unique_ptr<CMemRowInfo> row;
     while (IsThere(ChooseForNextRow(batch, fields, &row))) {
       size_t ordinary = 0;
+      int32_t highest = 0;
       for (const auto& [participant, tier] : row->participants) {
         if (KindOf(*participant) != kOrdinary || tier == ChosenParticipant::kLast) continue;
-        if (++ordinary == 1) ++out->first_places[participant->index];
+        if (++ordinary == 1) highest = tier;
+        out->first_places[participant->index] += tier == highest;
       }
       out->is_of_named_countries &= row->has_country_code && ordinary == 1;
       if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogLow) {
