@@ -41,11 +41,12 @@ struct LocatorMatcherData {
   std::vector<uint32_t> RateWords(std::u16string_view text, std::u16string_view separators,
                                   RatingDetailList* details) const {
     return phrases ? phrases->RateWords(text, separators, details)
-                   : CSingleWordRatingCntr(locators).RateWords(text, separators, details);
+                   : words.RateWords(text, separators, details);
   }
 
   uint32_t level = CLocatorMatcher::kWords;
   std::vector<LocatorFreqData> locators;  // by name
+  const CSingleWordRatingCntr words{locators};
   RecognitionDataSet global, address;
   std::optional<CPhraseRatingCntr> phrases;
   std::unique_ptr<CSimpleRecognizer> recognizer;
@@ -157,8 +158,7 @@ HRESULT CLocatorMatcher::RateSingleWords(const char16_t* text, const char16_t* s
   if (!text || !separators || !ratings) return E_INVALIDARG;
   return Guard([&] {
     HmAutoLock guard(one_at_a_time_);
-    const CSingleWordRatingCntr words(data_->locators);
-    *ratings = NameRatings(data_->locators, words.RateLetters(Beginning(text), separators));
+    *ratings = NameRatings(data_->locators, data_->words.RateLetters(Beginning(text), separators));
   });
 }
 
@@ -167,16 +167,13 @@ HRESULT CLocatorMatcher::CountWords(const char16_t* text, const char16_t* separa
   if (!text || !separators || !counts) return E_INVALIDARG;
   return Guard([&] {
     HmAutoLock guard(one_at_a_time_);
-    StringArray words = CSingleWordRatingCntr::SplitWords(Beginning(text), separators);
-    std::erase_if(words, [](const String& word) { return std::ranges::any_of(word, IsDigit); });
-    counts->clear();
-    for (const LocatorFreqData& each : data_->locators) {
-      const auto count = std::ranges::count_if(words, [&](const String& word) {
-        return each.GetWordFrequency(word) > 0 ||
-               (allows_errors && each.GetWordFrequency(word, true) > 0);
-      });
-      counts->push_back({each.name, static_cast<int32_t>(count)});
+    std::vector<uint32_t> known(data_->locators.size());
+    for (const String& word : CSingleWordRatingCntr::SplitWords(Beginning(text), separators)) {
+      if (std::ranges::any_of(word, IsDigit)) continue;
+      const std::vector<uint64_t>& frequencies = data_->words.GetFrequencies(word, allows_errors);
+      for (size_t i = 0; i < known.size(); ++i) known[i] += frequencies[i] > 0;
     }
+    *counts = NameRatings(data_->locators, known);
   });
 }
 

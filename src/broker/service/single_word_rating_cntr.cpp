@@ -55,25 +55,34 @@ StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
   return words;
 }
 
+const std::vector<uint64_t>& CSingleWordRatingCntr::GetFrequencies(const String& word,
+                                                                   bool allows_errors) const {
+  constexpr size_t kMostNumbers = 1 << 20, kOfWord = 16;  // 8 MB, and what a word itself takes
+  const std::pair key(word, allows_errors);
+  if (const auto at = known_.find(key); at != known_.end()) return at->second;
+  std::vector<uint64_t> frequencies;
+  for (const LocatorFreqData& locator : locators_) {
+    frequencies.push_back(locator.GetWordFrequency(word, allows_errors));
+  }
+  if (known_.size() * (locators_.size() + kOfWord) > kMostNumbers) known_.clear();
+  return known_.emplace(key, std::move(frequencies)).first->second;
+}
+
 std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,
                                                        std::u16string_view separators,
                                                        RatingDetailList* details) const {
   if (details) details->clear();
   std::vector<double> shares(locators_.size());
   std::vector<int> known(locators_.size());  // words
-  std::vector<uint64_t> frequencies(locators_.size());
   int known_words = 0;
   const StringArray words = SplitWords(text, separators);
   for (const String& word : words) {
-    double all = 0;
-    for (const bool allows_errors : {false, true}) {  // what nobody knows may be misspelt
-      if (all > 0) break;
-      std::ranges::transform(locators_, frequencies.begin(), [&](const LocatorFreqData& locator) {
-        return locator.GetWordFrequency(word, allows_errors);
-      });
-      all =
-          static_cast<double>(std::accumulate(frequencies.begin(), frequencies.end(), uint64_t{0}));
-    }
+    const auto is_known = [](uint64_t frequency) { return frequency > 0; };
+    // What nobody knows may be misspelt.
+    const bool allows_errors = std::ranges::none_of(GetFrequencies(word, false), is_known);
+    const std::vector<uint64_t>& frequencies = GetFrequencies(word, allows_errors);
+    const auto all =
+        static_cast<double>(std::accumulate(frequencies.begin(), frequencies.end(), uint64_t{0}));
     if (details) details->push_back({word, {}});
     if (all == 0) continue;
     ++known_words;

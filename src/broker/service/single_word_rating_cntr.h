@@ -7,10 +7,12 @@
 // away. The others take up to 4 away that have more of the records with the words. Words that no locator
 // knows do not count, and a locator that knows any gets at least 1.
 //
-// Ratings are in the order of the locators. Functions throw a StatusError when the data cannot be
-// read.
+// Ratings are in the order of the locators. One thread at a time may use a counter. Functions throw a
+// StatusError when the data cannot be read.
 #ifndef BROKER_SERVICE_SINGLE_WORD_RATING_CNTR_H_
 #define BROKER_SERVICE_SINGLE_WORD_RATING_CNTR_H_
+
+#include <map>
 
 #include "broker/service/recognition_data.h"
 #include "interfaces/broker/service/locator_matcher.h"
@@ -29,12 +31,17 @@ class CSingleWordRatingCntr {
   // share it evenly. Words of digits do not count.
   std::vector<uint32_t> RateLetters(std::u16string_view text, std::u16string_view separators) const;
 
+  // How often each locator has a word, or with errors one like it. Those of the last texts are kept, since
+  // tables and services ask for the same again and again. The result is there until the next call.
+  const std::vector<uint64_t>& GetFrequencies(const String& word, bool allows_errors) const;
+
   // The words that tell an address from others: without the numbers of house and flat, directions and
   // types of streets. Of "3-5" also the parts, which stand at the end.
   static StringArray SplitWords(std::u16string_view text, std::u16string_view separators);
 
  private:
   const std::vector<LocatorFreqData>& locators_;
+  mutable std::map<std::pair<String, bool>, std::vector<uint64_t>> known_;
 };
 
 }  // namespace Vrel
