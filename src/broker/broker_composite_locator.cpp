@@ -681,7 +681,7 @@ HRESULT BrokerCompositeLocator::AskRankingService(uint32_t kind, const BrokerReq
                                                   RatingDetailList* details) {
   return Guard([&] {
     SharedRequestRow row{.kind = kind};
-    row.SetText(request.words);
+    row.SetText(request.text);
     Check(ReadSearchExtentToRow(request.values.Get(), &row));
     if (request.place.location) {
       SharedExtent& extent = row.location_extent;

@@ -53,9 +53,7 @@ struct MatcherSource {
 // a thread of its own.
 struct BrokerRequest {
   ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
-  StringArray inputs;           // the texts of its input fields
-  String text;                  // the same with blanks between them
-  String words;                 // by which participants are ranked, also without their accents
+  String text;                  // of all its input fields, without accents
   bool is_single_line = false;
 
   WantedPlace place;  // read by RequestRoad: a table has none

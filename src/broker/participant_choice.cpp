@@ -94,11 +94,8 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
   return Guard([&] {
     *out = {};
     out->values = out->for_participants = ComPtr(values);
-    out->inputs = ReadInputs(values, /*with_country=*/true);
-    out->words = out->text = Join(out->inputs, u" ");
-    // The data may have either, and participants find both.
-    if (const String plain = WithoutAccents(out->text); plain != out->text)
-      out->words += u' ' + plain;
+    // Plain letters are found in words with accents, too.
+    out->text = WithoutAccents(Join(ReadInputs(values, /*with_country=*/true), u" "));
   });
 }
 
@@ -272,7 +269,7 @@ HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRat
   return Guard([&] {
     CLocatorMatcherI* const matcher = request->matcher.Get();
     LocatorRatingList ratings;
-    const char16_t* const text = request->words.c_str();
+    const char16_t* const text = request->text.c_str();
     const char16_t* const separators = settings_.separators.c_str();
     Check(matcher->RateWords(text, separators, &ratings, nullptr));
 
