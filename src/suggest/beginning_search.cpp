@@ -26,7 +26,7 @@ class BeginningSearch {
         countries_(scope, input),
         seen_(seen) {}
 
-  SuggestionRecords Run();
+  SearchLabels Run();
 
  private:
   // How one list of words is looked up.
@@ -63,10 +63,10 @@ class BeginningSearch {
   const bool is_exact_ = strategy_ == index_.strategy;
   const TypedCountries countries_;
   SeenLabels* const seen_;
-  SuggestionRecords records_;
+  SearchLabels records_;
 };
 
-SuggestionRecords BeginningSearch::Run() {
+SearchLabels BeginningSearch::Run() {
   records_.reserve(2 * input_.CountRows(scope_.most));  // as many as one lookup finds
   SearchTypedWords();
   SearchWithHouseNumber();
@@ -275,25 +275,25 @@ void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGG
     seen_->insert(match.id);
     const float score =
         score_labels ? GetLabelScore(words, label, {.count_missing_characters = count_missing}) : 1;
-    if (score >= kLeastScore) records_.push_back(scope_.MakeRecord(label, match, score));
+    if (score >= kLeastScore) records_.push_back(scope_.MakeLabel(label, match, score));
   }
 }
 
 }  // namespace
 
-SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
-                                        SeenLabels* seen) {
+SearchLabels FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
+                                   SeenLabels* seen) {
   return BeginningSearch(scope, input, scope.index.strategy, seen).Run();
 }
 
-SuggestionRecords FindMisspeltLabels(const SearchScope& scope, const SearchData& input) {
+SearchLabels FindMisspeltLabels(const SearchScope& scope, const SearchData& input) {
   constexpr float kScore = 0.92f;  // labels that lack the misspelt word have less
-  SuggestionRecords records;
+  SearchLabels records;
   for (const auto& strategy : scope.index.forgiving) {
     SeenLabels seen;
     if (records.empty()) records = BeginningSearch(scope, input, strategy, &seen).Run();
   }
-  for (SuggestionRecord& record : records) {
+  for (SearchLabel& record : records) {
     record.score = kScore;
     record.integral_score = CalcIntegralScore(record, scope.index.rank_scale);
   }

@@ -47,7 +47,7 @@ class DisplayLabels {
   DisplayLabels(const SearchScope& scope, const SearchData& input)
       : scope_(scope), index_(scope.index), generator_(scope.words.generator), input_(input) {}
 
-  SuggestionRecords Run(const SuggestionRecords& search_labels);
+  SuggestionRecords Run(const SearchLabels& search_labels);
 
  private:
   // Names of one place form a group, of which only the best display label is shown.
@@ -80,17 +80,17 @@ class DisplayLabels {
   };
 
   // ---- One search label ----
-  void Expand(const SuggestionRecord& candidate);
-  FittedLabel FitLabel(const SuggestionRecord& candidate, const SLabelItem& item,
-                       const String& label, bool match_postal_code) const;
-  void ApplyHouseNumberAndPostalCode(const SuggestionRecord& candidate, const SLabelItem& item,
+  void Expand(const SearchLabel& candidate);
+  FittedLabel FitLabel(const SearchLabel& candidate, const SLabelItem& item, const String& label,
+                       bool match_postal_code) const;
+  void ApplyHouseNumberAndPostalCode(const SearchLabel& candidate, const SLabelItem& item,
                                      const StringArray& house_tokens, bool allows_house_number,
                                      bool match_postal_code, FittedLabel* fitted) const;
   TypedCode FindTypedCode(const SLabelItem& item, const String& label,
                           const StringArray& house_tokens) const;
   void InsertHouseNumber(uint16_t slot, const String& number, String* label) const;
   String MakeScoringText(String* label) const;
-  void Add(const SuggestionRecord& candidate, const SLabelItem& item, FittedLabel label);
+  void Add(const SearchLabel& candidate, const SLabelItem& item, FittedLabel label);
   // Returns false when the place of the label lies outside the extent.
   bool FillKey(uint32_t search_label, const SLabelItem& item, Competitor* label) const;
 
@@ -107,14 +107,14 @@ class DisplayLabels {
   std::map<uint32_t, AliasGroup> alias_groups_;  // by the number of a display label
 };
 
-SuggestionRecords DisplayLabels::Run(const SuggestionRecords& search_labels) {
+SuggestionRecords DisplayLabels::Run(const SearchLabels& search_labels) {
   StageTimer& timer = scope_.timer;
   timer.Start();
   if (!input_.upper_words.empty()) {
     generator_.FindState(generator_.Normalized(input_.upper_words.back()), &typed_state_);
   }
   shown_.reserve(search_labels.size());  // moving records costs more than making them
-  for (const SuggestionRecord& record : search_labels) Expand(record);
+  for (const SearchLabel& label : search_labels) Expand(label);
   std::stable_sort(shown_.begin(), shown_.end(), CompareSuggestionRecords);
   timer.StopAndLog("Pre-selected candidates", shown_.size());
   timer.Start();
@@ -126,7 +126,7 @@ SuggestionRecords DisplayLabels::Run(const SuggestionRecords& search_labels) {
 
 // ---- One search label --------------------------------------------------------------------------
 
-void DisplayLabels::Expand(const SuggestionRecord& candidate) {
+void DisplayLabels::Expand(const SearchLabel& candidate) {
   std::vector<SLabelItem> items;
   if (!index_.labels->GetItems(candidate.id, &items)) return;
   std::set<uint32_t> members;
@@ -164,7 +164,7 @@ void DisplayLabels::Expand(const SuggestionRecord& candidate) {
   if (best_item) Add(candidate, *best_item, std::move(best));
 }
 
-DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SuggestionRecord& candidate,
+DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SearchLabel& candidate,
                                                    const SLabelItem& item, const String& label,
                                                    bool match_postal_code) const {
   FittedLabel fitted;
@@ -212,7 +212,7 @@ String DisplayLabels::MakeScoringText(String* label) const {
   return text;
 }
 
-void DisplayLabels::ApplyHouseNumberAndPostalCode(const SuggestionRecord& candidate,
+void DisplayLabels::ApplyHouseNumberAndPostalCode(const SearchLabel& candidate,
                                                   const SLabelItem& item,
                                                   const StringArray& house_tokens,
                                                   bool allows_house_number, bool match_postal_code,
@@ -316,12 +316,13 @@ void DisplayLabels::InsertHouseNumber(uint16_t slot, const String& number, Strin
     label->erase(at, 1);
 }
 
-void DisplayLabels::Add(const SuggestionRecord& candidate, const SLabelItem& item,
-                        FittedLabel label) {
+void DisplayLabels::Add(const SearchLabel& candidate, const SLabelItem& item, FittedLabel label) {
   constexpr float kLeastScore = 0.6f;
-  Competitor record{candidate, kNoId, {}};
+  Competitor record;
   record.text = std::move(label.text);
   record.search_label = candidate.text;
+  record.score = candidate.score;
+  record.distance = candidate.distance;
   record.id = item.text_index;
   record.rank = item.rank;
   record.score_input = label.score;
@@ -455,7 +456,7 @@ void DisplayLabels::LogAliases() const {
 }  // namespace
 
 SuggestionRecords FindDisplayLabels(const SearchScope& scope, const SearchData& input,
-                                    const SuggestionRecords& search_labels) {
+                                    const SearchLabels& search_labels) {
   return DisplayLabels(scope, input).Run(search_labels);
 }
 

@@ -30,7 +30,7 @@ class KeySearch {
         has_types_(index_.types_of_records.GetCount() > 0 && types_.IsActive()),
         seen_(seen) {}
 
-  SuggestionRecords Run();
+  SearchLabels Run();
 
  private:
   // Describes how one list of words is looked up.
@@ -67,12 +67,12 @@ class KeySearch {
   }
   void Search(const StringArray& words, bool completes_last_word, const char* stage);
   void SearchStateNames(const StringArray& words);
-  SuggestionRecords SearchLastWordAliases();
+  SearchLabels SearchLastWordAliases();
   // Adds the most important places of a country.
   void SearchCountry(const String& code);
 
   // ---- The steps of one query, in their order ----
-  void FindRecords(const Query& query, SuggestionRecords* records);
+  void FindRecords(const Query& query, SearchLabels* records);
   Keys MakeKeys(const Query& query) const;
   void AddKeys(const StringArray& words, size_t changed, bool is_strict, Keys* keys) const;
   void AddCompletions(const StringArray& words, Keys* keys) const;
@@ -81,7 +81,7 @@ class KeySearch {
   std::vector<SelectedLabel> SelectLabels(const std::vector<WeightedLabel>& found) const;
   void AddFittingLabels(const std::vector<SelectedLabel>& labels,
                         const std::vector<StringArray>& variants, size_t most,
-                        SuggestionRecords* records);
+                        SearchLabels* records);
 
   bool IsInWantedCountry(uint32_t label) const {
     return !index_.countries.IsActive() || index_.countries.Accepts(label);
@@ -99,10 +99,10 @@ class KeySearch {
   const bool has_types_;
   SeenLabels* const seen_;
   std::set<uint32_t> used_keys_;  // the labels of these keys were looked at already
-  SuggestionRecords records_;
+  SearchLabels records_;
 };
 
-SuggestionRecords KeySearch::Run() {
+SearchLabels KeySearch::Run() {
   constexpr size_t kMostSplitWords = 8, kEnoughWithCjkTail = 10;
   if (const String country = countries_.GetOnlyOne(); !country.empty()) {
     SearchCountry(country);
@@ -112,7 +112,7 @@ SuggestionRecords KeySearch::Run() {
   if (!split.empty()) {
     Search(split, MayGrow(split), "_GetCandidatesBySearchKeys replaced and street title split");
   }
-  const SuggestionRecords with_aliases = SearchLastWordAliases();
+  const SearchLabels with_aliases = SearchLastWordAliases();
   records_.insert(records_.end(), with_aliases.begin(), with_aliases.end());
   const StringArray& words = input_.ChooseSearchWords(false);
   if (with_aliases.empty() && &words != &split) {
@@ -145,8 +145,8 @@ void KeySearch::SearchStateNames(const StringArray& words) {
   timer_.StopAndLog("_GetCandidatesBySearchKeys with replaced state aliases", records_.size());
 }
 
-SuggestionRecords KeySearch::SearchLastWordAliases() {
-  SuggestionRecords records;
+SearchLabels KeySearch::SearchLastWordAliases() {
+  SearchLabels records;
   const StringArray& typed = input_.ChooseSearchWords(true);
   if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return records;
   for (StringArray& words : input_.ReplaceLastWords(typed)) {
@@ -185,7 +185,7 @@ void KeySearch::SearchCountry(const String& code) {
   }
   for (const SelectedLabel& each : SelectLabels(found)) {
     if (seen_->insert(each.hit.id).second && index_.addresses->CopyWord(each.hit.id, &label)) {
-      records_.push_back(scope_.MakeRecord(label, each.hit, kScore));
+      records_.push_back(scope_.MakeLabel(label, each.hit, kScore));
     }
   }
   timer_.StopAndLog("_GetCandidatesBySearchKeys in a country", records_.size());
@@ -193,7 +193,7 @@ void KeySearch::SearchCountry(const String& code) {
 
 // ---- From a query to its keys ------------------------------------------------------------------
 
-void KeySearch::FindRecords(const Query& query, SuggestionRecords* records) {
+void KeySearch::FindRecords(const Query& query, SearchLabels* records) {
   constexpr size_t kMostRecordsOfAlias = 10;
   const size_t most = query.is_alias ? kMostRecordsOfAlias : 10 * scope_.most;
   Keys keys = MakeKeys(query);
@@ -387,11 +387,11 @@ std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
 // Adds records for the labels that fit one of the variants, at most `most` of them.
 void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
                                  const std::vector<StringArray>& variants, size_t most,
-                                 SuggestionRecords* records) {
+                                 SearchLabels* records) {
   constexpr float kLeastScore = 0.7f;  // a label may lack one of three typed words, not one of two
   std::vector<StringArray> countries;
   for (const StringArray& words : variants) countries.push_back(countries_.Find(words));
-  SuggestionRecords added;
+  SearchLabels added;
   String text;
   for (const SelectedLabel& label : labels) {
     const uint32_t id = label.hit.id;
@@ -401,7 +401,7 @@ void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
       const float score = GetLabelScore(
           variants[i], text, {.count_missing_characters = input_.ends_with_number}, &lacks_word);
       if (score < kLeastScore || !countries_.Fit(countries[i], id, text)) continue;
-      added.push_back(scope_.MakeRecord(text, label.hit, score));
+      added.push_back(scope_.MakeLabel(text, label.hit, score));
       added.back().lacks_word = lacks_word;
       break;
     }
@@ -412,8 +412,8 @@ void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
 
 }  // namespace
 
-SuggestionRecords FindLabelsByWords(const SearchScope& scope, const SearchData& input,
-                                    SeenLabels* seen) {
+SearchLabels FindLabelsByWords(const SearchScope& scope, const SearchData& input,
+                               SeenLabels* seen) {
   return KeySearch(scope, input, seen).Run();
 }
 

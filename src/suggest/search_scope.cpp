@@ -12,10 +12,9 @@ void SuggestionWords::ReplaceStreetPrefixes(StringArray* words) const {
   CIndexGenerator::ReplaceWordSequences(kLongestPrefix, generator.tables().street_prefixes, words);
 }
 
-SuggestionRecord SearchScope::MakeRecord(const String& label, const CGGSDHit& match,
-                                         float score) const {
-  SuggestionRecord record;
-  record.text = label;
+SearchLabel SearchScope::MakeLabel(const String& text, const CGGSDHit& match, float score) const {
+  SearchLabel record;
+  record.text = text;
   record.id = match.id;
   record.score = score;
   record.rank = match.rank;

@@ -14,6 +14,7 @@
 
 namespace Vrel {
 
+using SearchLabels = std::vector<SearchLabel>;
 using SuggestionRecords = std::vector<SuggestionRecord>;
 
 struct SuggestionWords {
@@ -51,7 +52,7 @@ struct SearchScope {
   bool is_near = false;  // the search runs around a location or within an extent
   WantedCategories categories = {};
 
-  SuggestionRecord MakeRecord(const String& label, const CGGSDHit& match, float score) const;
+  SearchLabel MakeLabel(const String& text, const CGGSDHit& match, float score) const;
 };
 
 }  // namespace Vrel

@@ -6,6 +6,8 @@
 #ifndef SUGGEST_SEARCH_STAGES_H_
 #define SUGGEST_SEARCH_STAGES_H_
 
+#include <unordered_set>
+
 #include "suggest/search_data.h"
 #include "suggest/search_scope.h"
 
@@ -13,22 +15,21 @@ namespace Vrel {
 
 // The numbers of the search labels that were looked at. The stages that find search labels share
 // them, so that each label is looked at once.
-using SeenLabels = std::set<uint32_t>;
+using SeenLabels = std::unordered_set<uint32_t>;
 
 // Finds search labels that begin with the input or with one of its variants (beginning_search.cpp).
-SuggestionRecords FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
-                                        SeenLabels* seen);
+SearchLabels FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
+                                   SeenLabels* seen);
 
 // Finds search labels that begin nearly so, with a typing error (beginning_search.cpp).
-SuggestionRecords FindMisspeltLabels(const SearchScope& scope, const SearchData& input);
+SearchLabels FindMisspeltLabels(const SearchScope& scope, const SearchData& input);
 
 // Finds search labels that hold words of the input in any order (key_search.cpp).
-SuggestionRecords FindLabelsByWords(const SearchScope& scope, const SearchData& input,
-                                    SeenLabels* seen);
+SearchLabels FindLabelsByWords(const SearchScope& scope, const SearchData& input, SeenLabels* seen);
 
 // Finds search labels around the location, nearest first, for an input that is only a short number.
 // The texts of the records stay empty (suggestion_search.cpp).
-SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen);
+SearchLabels FindLabelsNearby(const SearchScope& scope, SeenLabels seen);
 
 // Finds places near the location when the input begins with their type, as in "cafe blue"
 // (type_search.cpp).
@@ -41,7 +42,7 @@ SuggestionRecords FindCollections(const SearchScope& scope, const SearchData& in
 // Returns the display labels of the search labels, with the typed house number in them: the best
 // `scope.most` ones, best first (display_labels.cpp).
 SuggestionRecords FindDisplayLabels(const SearchScope& scope, const SearchData& input,
-                                    const SuggestionRecords& search_labels);
+                                    const SearchLabels& search_labels);
 
 // Finds places of the wanted categories that hold the words of the input, or any places of them
 // without an input (type_search.cpp).

@@ -42,7 +42,7 @@ String NumberText(double value) {
   return String(text, end);
 }
 
-String RecordText(const SuggestionRecord& record) {
+String RecordText(const RatedText& record) {
   return u" IntScore=" + NumberText(record.integral_score) + Format(" Rank=%u", record.rank) +
          u" Dist=" + NumberText(record.distance) + u" Score=" + NumberText(record.score) +
          u" ScoreInput=" + NumberText(record.score_input) + Format(" ID=%u", record.id) + u" \"" +
@@ -51,17 +51,15 @@ String RecordText(const SuggestionRecord& record) {
 
 }  // namespace
 
-String FormatRecords(const std::vector<SuggestionRecord>& records) {
-  String text = u"{ ";
-  for (const SuggestionRecord& record : records) text += RecordText(record) + u", ";
-  return text + u"}";
+template <class Record>
+String FormatRecords(const std::vector<Record>& records) {
+  String text = u"{";
+  const char16_t* const before = records.size() > 1 ? u"\n" : u" ";
+  for (const RatedText& record : records) text += before + RecordText(record);
+  return text + (records.size() == 1 ? u", }" : u" }");
 }
 
-String FormatRecordsMultiLine(const std::vector<SuggestionRecord>& records) {
-  if (records.size() < 2) return FormatRecords(records);
-  String text = u"{";
-  for (const SuggestionRecord& record : records) text += u"\n" + RecordText(record);
-  return text + u" }";
-}
+template String FormatRecords(const std::vector<SearchLabel>&);
+template String FormatRecords(const std::vector<SuggestionRecord>&);
 
 }  // namespace Vrel

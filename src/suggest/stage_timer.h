@@ -43,10 +43,9 @@ class StageTimer {
 };
 
 String FormatWordList(const StringArray& words);  // "{ A, B, }"
-// FormatRecords writes all records in one line. The other function gives each record a line of its
-// own, unless there is only one.
-String FormatRecords(const std::vector<SuggestionRecord>& records);
-String FormatRecordsMultiLine(const std::vector<SuggestionRecord>& records);
+// Gives each record a line of its own, unless there is only one.
+template <class Record>  // SearchLabel, SuggestionRecord
+String FormatRecords(const std::vector<Record>& records);
 
 }  // namespace Vrel
 

@@ -8,7 +8,7 @@
 
 namespace Vrel {
 
-float CalcIntegralScore(const SuggestionRecord& record, uint32_t rank_scale) {
+float CalcIntegralScore(const RatedText& record, uint32_t rank_scale) {
   float score = 0.74f * record.score + 0.06f * record.score_input;
   if (record.distance != kNoDistance) {
     const float distance = static_cast<float>(record.distance);
@@ -32,7 +32,7 @@ bool Differ(T a, T b) {
 
 }  // namespace
 
-bool CompareSuggestionRecords(const SuggestionRecord& a, const SuggestionRecord& b) {
+bool CompareSuggestionRecords(const RatedText& a, const RatedText& b) {
   if (Differ(a.integral_score, b.integral_score)) return a.integral_score > b.integral_score;
   if (Differ(a.score, b.score)) return a.score > b.score;
   if (Differ(a.score_input, b.score_input)) return a.score_input > b.score_input;
@@ -78,7 +78,8 @@ bool SuggestionOrder::operator()(const SuggestionRecord& a, const SuggestionReco
   return CompareSuggestionRecords(a, b);
 }
 
-void PartialSortRecords(size_t count, std::vector<SuggestionRecord>* records) {
+template <class Record>
+void KeepBestRecords(size_t count, std::vector<Record>* records) {
   std::vector<size_t> order(records->size());
   std::iota(order.begin(), order.end(), size_t{0});
   const auto end = order.begin() + static_cast<ptrdiff_t>(std::min(count, order.size()));
@@ -86,23 +87,22 @@ void PartialSortRecords(size_t count, std::vector<SuggestionRecord>* records) {
     if (CompareSuggestionRecords((*records)[a], (*records)[b])) return true;
     return a < b && !CompareSuggestionRecords((*records)[b], (*records)[a]);
   });
-  std::sort(end, order.end());
-  std::vector<SuggestionRecord> sorted;
-  sorted.reserve(records->size());
-  for (const size_t place : order) sorted.push_back(std::move((*records)[place]));
-  *records = std::move(sorted);
+  std::vector<Record> best;
+  best.reserve(end - order.begin());
+  for (auto place = order.begin(); place != end; ++place) {
+    best.push_back(std::move((*records)[*place]));
+  }
+  *records = std::move(best);
 }
+
+template void KeepBestRecords(size_t, std::vector<SearchLabel>*);
+template void KeepBestRecords(size_t, std::vector<SuggestionRecord>*);
 
 void RemoveRepeatedTexts(std::vector<SuggestionRecord>* records) {
   const auto same = [](const SuggestionRecord& a, const SuggestionRecord& b) {
     return a.text == b.text;
   };
   records->erase(std::unique(records->begin(), records->end(), same), records->end());
-}
-
-void KeepBestRecords(size_t count, std::vector<SuggestionRecord>* records) {
-  if (records->size() > 1) PartialSortRecords(count, records);
-  if (records->size() > count) records->resize(count);
 }
 
 }  // namespace Vrel

@@ -1,8 +1,7 @@
 // The request of a suggestion search, its records, and the orders in which records compete. There
 // is one record for each address, place or category that the search may suggest.
 //
-//   PartialSortRecords(10, &records);                    // the ten best ones lead, in their order
-//   records.resize(std::min<size_t>(records.size(), 10));
+//   KeepBestRecords(10, &records);                       // in their order
 #ifndef SUGGEST_SUGGESTION_RECORD_H_
 #define SUGGEST_SUGGESTION_RECORD_H_
 
@@ -31,38 +30,44 @@ struct SuggestionRequest {
   bool any_house_number = false;  // also on streets that cannot have the typed one
 };
 
-struct SuggestionRecord {
+// A text with all that decides which ones are shown.
+struct RatedText {
+  String text;
+  uint32_t id = kNoId;    // of the text; of a place that was found by its type, that of its record
+  float score = 0;        // how well the search label fits the input, 0 to 1
+  float score_input = 0;  // how well the display label fits the input, 0 to 1
+  float integral_score = 0;  // see CalcIntegralScore
+  uint32_t rank = kNoId;     // a smaller rank is more important
+  double distance = kNoDistance;
+  bool house_number_inserted = false;
+};
+
+// The normalized label under which the index has one display label or several.
+struct SearchLabel : RatedText {
+  bool lacks_word = false;                            // it has not all of the typed words
+  HouseNumbers::Answer house = HouseNumbers::kKnown;  // the first number that was typed
+};
+
+struct SuggestionRecord : RatedText {
   enum Kind : int32_t {
     kPlace = 0,
     kCollection = 1,       // a category or business name: the user may search for it
     kPlaceOfCategory = 2,  // a place that was found by its type
   };
 
-  String text;          // first the search label, then the label that the user sees
-  String search_label;  // the normalized label under which the index has it
-  // First the number of the search label, then that of the display label. For a place that was
-  // found by its type it is the number of a record.
-  uint32_t id = kNoId;
-  float score = 0;              // how well the search label fits the input, 0 to 1
-  uint32_t rank = kNoId;        // a smaller rank is more important
-  double distance = kNoDistance;
+  String search_label;
   MagicKeyRecord magic_key;
-  float score_input = 0;     // how well the display label fits the input, 0 to 1
-  float integral_score = 0;  // see CalcIntegralScore
-  bool house_number_inserted = false;
-  bool lacks_word = false;  // the search label has not all of the typed words
-  HouseNumbers::Answer house = HouseNumbers::kKnown;  // the first number that was typed
   Kind kind = kPlace;
 };
 
 // Combines how well a record fits, how near it is and how important it is. The two scores make up
 // 0.8 of the result, distance and rank 0.1 each. Ranks are divided by `rank_scale` first.
-float CalcIntegralScore(const SuggestionRecord& record, uint32_t rank_scale);
+float CalcIntegralScore(const RatedText& record, uint32_t rank_scale);
 
 // ---- Orders: each function tells whether `a` comes before `b` ----------------------------------
 
 // Puts the best record first.
-bool CompareSuggestionRecords(const SuggestionRecord& a, const SuggestionRecord& b);
+bool CompareSuggestionRecords(const RatedText& a, const RatedText& b);
 // Sorts by text, and records with equal texts by quality.
 bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b);
 
@@ -77,12 +82,11 @@ struct SuggestionOrder {
   bool operator()(const SuggestionRecord& a, const SuggestionRecord& b) const;
 };
 
-// Sorts the `count` best records to the front. The others stay in the order that they have.
-void PartialSortRecords(size_t count, std::vector<SuggestionRecord>* records);
 // Removes each record that has the same text as the one before it.
 void RemoveRepeatedTexts(std::vector<SuggestionRecord>* records);
-// Sorts the `count` best records and removes the others.
-void KeepBestRecords(size_t count, std::vector<SuggestionRecord>* records);
+// Sorts the `count` best records and removes the others. Equal ones keep their order.
+template <class Record>  // SearchLabel, SuggestionRecord
+void KeepBestRecords(size_t count, std::vector<Record>* records);
 
 }  // namespace Vrel
 

@@ -27,7 +27,7 @@ SuggestionRecords SuggestionSearch::Run() {
   }
   if (allows_other_places) AddPlacesOfCategories(input, &result);
   if (scope_.timer.Writes(Geocoding::kLogLow)) {
-    scope_.timer.Log("Results", FormatRecordsMultiLine(result), Geocoding::kLogLow);
+    scope_.timer.Log("Results", FormatRecords(result), Geocoding::kLogLow);
   }
   return result;
 }
@@ -141,7 +141,7 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
       (found.by_beginning.size() < scope_.most || input.ends_with_number)) {
     found.by_key = FindLabelsByWords(scope_, input, &seen);
   }
-  const auto lacks_word = [](const SuggestionRecord& record) { return record.lacks_word; };
+  const auto lacks_word = [](const SearchLabel& label) { return label.lacks_word; };
   if (found.answer == Answer::kLittle && found.by_beginning.empty() &&
       std::ranges::all_of(found.by_key, lacks_word)) {
     found.misspelt = FindMisspeltLabels(scope_, input);
@@ -155,7 +155,7 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
 void SuggestionSearch::RateBeginnings(const SearchData& input, FoundLabels* found) const {
   const ProximityFilter& proximity = scope_.index.proximity;
   size_t nearby = 0;
-  for (const SuggestionRecord& record : found->by_beginning) {
+  for (const SearchLabel& record : found->by_beginning) {
     if (record.score < 1) continue;
     ++found->full_matches;
     nearby += proximity.HasLocation() && record.distance <= proximity.GetDistance();
@@ -170,10 +170,10 @@ void SuggestionSearch::RateBeginnings(const SearchData& input, FoundLabels* foun
   }
 }
 
-SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen) {
+SearchLabels FindLabelsNearby(const SearchScope& scope, SeenLabels seen) {
   SuggestionsIndex& index = scope.index;
   const size_t enough = 4 * scope.most;
-  SuggestionRecords records;
+  SearchLabels records;
   scope.timer.Start();
   std::vector<uint32_t> ids;
   for (const std::vector<uint32_t>& ring : index.proximity.GetRings()) {
@@ -185,7 +185,7 @@ SuggestionRecords FindLabelsNearby(const SearchScope& scope, SeenLabels seen) {
       for (const uint32_t id : ids) {
         if (records.size() >= enough) break;
         if (seen.insert(id).second) {
-          records.push_back(scope.MakeRecord({}, {.id = id, .distance = distance}, 1));
+          records.push_back(scope.MakeLabel({}, {.id = id, .distance = distance}, 1));
         }
       }
     }
@@ -207,18 +207,18 @@ bool SuggestionSearch::AllowsOtherPlaces(const SearchData& input, const FoundLab
     case Answer::kLittle:
       break;
   }
-  SuggestionRecords best = found.by_key;
+  SearchLabels best = found.by_key;
   KeepBestRecords(scope_.most, &best);
   return std::any_of(best.begin(), best.end(),
-                     [](const SuggestionRecord& record) { return record.distance < kSameRegion; });
+                     [](const SearchLabel& label) { return label.distance < kSameRegion; });
 }
 
 // Puts the streets first that can have the typed house. Their texts are not needed for that.
-void SuggestionSearch::RateHouses(const SearchData& input, SuggestionRecords* labels) const {
+void SuggestionSearch::RateHouses(const SearchData& input, SearchLabels* labels) const {
   SuggestionsIndex& index = scope_.index;
   if (input.house_number.empty() || scope_.request.any_house_number) return;
   std::vector<SLabelItem> items;
-  for (SuggestionRecord& record : *labels) {
+  for (SearchLabel& record : *labels) {
     record.house = HouseNumbers::kImpossible;
     index.labels->GetItems(record.id, &items);
     for (const SLabelItem& item : items) {
@@ -235,9 +235,9 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   SuggestionRecords by_type, collections;
   if (wants_all && scope_.is_near) by_type = FindPlacesOfTypedType(scope_, input);
   if (wants_all || scope_.categories.Contains(u"POI")) collections = FindCollections(scope_, input);
-  const auto log = [&](const char* name, const SuggestionRecords& records, int32_t level) {
+  const auto log = [&](const char* name, const auto& records, int32_t level) {
     if (scope_.timer.Writes(level)) {
-      scope_.timer.Log(name, FormatRecordsMultiLine(records), level);
+      scope_.timer.Log(name, FormatRecords(records), level);
     }
   };
   log("Candidates by type", by_type, Geocoding::kLogLow);
@@ -246,14 +246,14 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   log("Candidates by search key", found.by_key, Geocoding::kLogLow);
   log("Candidates by spec input", found.nearby, Geocoding::kLogLow);
 
-  const auto append = [](SuggestionRecords from, SuggestionRecords* to) {
+  const auto append = [](auto from, auto* to) {
     to->insert(to->end(), std::move_iterator(from.begin()), std::move_iterator(from.end()));
   };
-  SuggestionRecords labels = std::move(found.by_beginning);
+  SearchLabels labels = std::move(found.by_beginning);
   append(std::move(found.by_key), &labels);
   append(std::move(found.misspelt), &labels);
   if (scope_.index.uses_ranks && input.is_short_number_nearby) {
-    std::erase_if(labels, [](const SuggestionRecord& record) { return record.distance > kFar; });
+    std::erase_if(labels, [](const SearchLabel& label) { return label.distance > kFar; });
   }
   append(std::move(found.nearby), &labels);
   RateHouses(input, &labels);

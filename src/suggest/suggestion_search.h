@@ -39,7 +39,7 @@ class SuggestionSearch {
     kLittle,  // the words have to be looked up by keys
   };
   struct FoundLabels {
-    SuggestionRecords by_beginning, by_key, misspelt, nearby;
+    SearchLabels by_beginning, by_key, misspelt, nearby;
     size_t full_matches = 0;  // in `by_beginning`
     Answer answer = Answer::kLittle;
   };
@@ -55,7 +55,7 @@ class SuggestionSearch {
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
   // Whether other places of the wanted categories may fill up the answer.
   bool AllowsOtherPlaces(const SearchData& input, const FoundLabels& found) const;
-  void RateHouses(const SearchData& input, SuggestionRecords* labels) const;
+  void RateHouses(const SearchData& input, SearchLabels* labels) const;
   SuggestionRecords MergeResults(const SearchData& input, FoundLabels found) const;
   void AddPlacesOfCategories(const SearchData& input, SuggestionRecords* records) const;
 

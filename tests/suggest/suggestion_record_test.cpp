@@ -54,8 +54,6 @@ TEST(SuggestionRecord, CountsFitDistanceAndRank) {
 TEST(SuggestionRecord, BringsTheBestToTheFront) {
   std::vector<SuggestionRecord> records = {Record(u"c", 1), Record(u"d", 3), Record(u"a", 1),
                                            Record(u"b", 2)};
-  PartialSortRecords(2, &records);
-  EXPECT_THAT(Texts(records), ElementsAre(u"d", u"b", u"c", u"a"));
   KeepBestRecords(3, &records);
   EXPECT_THAT(Texts(records), ElementsAre(u"d", u"b", u"a"));
   KeepBestRecords(0, &records);
