@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "module/values/ties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/core/plain_text.h"
@@ -10,16 +11,6 @@
 namespace Vrel {
 
 namespace {
-
-// " 12 SAINT ANNE ST ": a phrase stands in another text as it is.
-String AsPhrase(std::u16string_view text) {
-  String phrase = u" ";
-  for (const char16_t unit : text) {
-    const char16_t plain = IsAlnum(unit) ? ToUpper(WithoutAccent(unit)) : u' ';
-    if (plain != u' ' || phrase.back() != u' ') phrase += plain;
-  }
-  return phrase.back() == u' ' ? phrase : phrase + u' ';
-}
 
 // What follows the name or the street: ", Barre, VT 05641".
 String PlaceIn(const String& address) {
@@ -51,16 +42,6 @@ bool TellsNumberOf(const String& address, const String& text) {
   return told.find(said.substr(begin, end + 1 - begin)) != told.npos;
 }
 
-// Two participants may write one place as "Barre, VT" and "Barre City, VT 05641", or name the town of
-// its post office. The middle of a town lies elsewhere in other data.
-bool AreElsewhere(const AnswerWorth& one, const AnswerWorth& other) {
-  constexpr double kOneTownMeters = 10000;
-  const String first = PlaceIn(one.address), second = PlaceIn(other.address);
-  return !NamesPlaceOf(first, second) && !NamesPlaceOf(second, first) &&
-         !(MetersBetween(one.place.Get(), other.place.Get()) <=
-           (one.is_on_street ? kOneHouseMeters : kOneTownMeters));
-}
-
 }  // namespace
 
 bool BestAnswer::Wants(const ChosenParticipant& next) const {
@@ -83,27 +64,30 @@ bool BestAnswer::IsAnywhere() const {
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
-  // A house scores so much more than a place on a line. Near a location this chooses, as within one locator: see
-  // ParserState::kNearMargin.
-  constexpr double kNearMargin = 0.5;
+  constexpr double kOneTownMeters = 10000;  // the middle of a town lies elsewhere in other data
   if (!worth.is_match) return false;
   if (area_.middle) {
     worth.rank = MetersBetween(area_.middle.Get(), worth.place.Get());
-    if (!(worth.rank <= area_.meters)) worth.penalty = kNearMargin;
+    if (!(worth.rank <= area_.meters)) worth.penalty = kTiePoints;
   }
   worth.is_address = wants_address_ &&
                      (worth.is_on_street ||
                       (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
-  const bool is_tie = std::abs(worth.score - best_.score) <= (area_.middle ? 0 : kNearMargin) &&
-                      worth.is_address == best_.is_address &&
-                      worth.is_on_street == best_.is_on_street && IsAnywhere() &&
-                      AreElsewhere(best_, worth);
-  if (!(worth > best_) && !(is_tie && worth.score == best_.score && worth.rank < best_.rank)) {
-    is_tied_ |= is_tie;
-    return false;
-  }
+  const bool is_better = worth > best_, is_equal = worth.score == best_.score;
+  // Near a location this chooses, as within one locator.
+  const bool is_alike = worth.is_address == best_.is_address &&
+                        worth.is_on_street == best_.is_on_street && (is_equal || !area_.middle) &&
+                        std::abs(worth.score - best_.score) <= kTiePoints;
+  const FittingAnswer answer{worth.score, worth.address, worth.place},
+      known{best_.score, best_.address, best_.place};
+  const bool is_tie = is_alike && FitAlike(answer, known, text_) && !IsSameHouse(answer, known) &&
+                      (worth.is_on_street ||
+                       !(MetersBetween(worth.place.Get(), best_.place.Get()) <= kOneTownMeters));
+  const bool is_first = is_better || (is_tie && is_equal && worth.rank < best_.rank);
+  // A third one is tied with both.
+  is_tied_ = is_tie || (is_tied_ && (is_alike || !is_first));
+  if (!is_first) return false;
   best_ = std::move(worth);
-  is_tied_ = is_tie;
   tier_ = tier;
   return true;
 }
@@ -134,7 +118,7 @@ AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& ad
           .score = number(score, AnswerWorth::kAllAgrees),
           .is_neighbour = CompareNoCase(name, u"NearestAddress") == 0,
           .address = VariantToText(address),
-          .place = ObjectOf<IPoint>(shape),
+          .place = ObjectOf<IGeometry>(shape),
           .rank = number(rank, AnswerWorth().rank)};
 }
 

@@ -43,7 +43,7 @@ struct AnswerWorth {
   bool is_on_street = is_address;
   bool is_neighbour = false;  // of the house that was asked
   String address = {};
-  ComPtr<IPoint> place = {};
+  ComPtr<IGeometry> place = {};
   // Of tied ones the smallest comes first. Not a number for a locator that does not rank its answers.
   double rank = std::numeric_limits<double>::quiet_NaN();
 

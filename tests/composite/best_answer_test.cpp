@@ -27,14 +27,15 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
       {u"12 Elm St", u"12 Elm St", u"", false, false},  // the locator of one town
   };
   for (const Case& each : cases) {
-    const auto take = [](const char16_t* address, BestAnswer* best) {
-      return best->Take(
-          WorthOf(Variant(u"PointAddress"), Variant(100.0), Variant(address), Variant()), 3);
+    const auto take = [](const char16_t* address, double x, BestAnswer* best) {
+      return best->Take(WorthOf(Variant(u"PointAddress"), Variant(100.0), Variant(address),
+                                Variant(NewPoint(x, 48))),
+                        3);
     };
     BestAnswer best(each.text);
-    EXPECT_TRUE(take(each.first, &best));
+    EXPECT_TRUE(take(each.first, 10, &best));
     EXPECT_EQ(each.asks, best.Wants({&next, 3})) << ToUtf8(each.text);
-    if (each.asks) EXPECT_FALSE(take(each.second, &best));
+    if (each.asks) EXPECT_FALSE(take(each.second, each.is_tied ? 11 : 10, &best));
     EXPECT_EQ(each.is_tied, best.IsTied()) << ToUtf8(each.text);
     EXPECT_EQ(each.asks && !each.is_tied, best.Wants({&next, 3})) << ToUtf8(each.text);
   }
@@ -107,6 +108,16 @@ TEST(BestAnswer, TakesTheNearestOfEquallyGoodOnes) {
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "T 12 Elm St, Salem, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, beside}), "M 12 Elm St, Lynn, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St, Barre", area), {far, near}), "M 12 Elm St, Barre, VT");
+}
+
+TEST(BestAnswer, StaysTiedWhereABetterAnswerIsOneOfTheTied) {
+  const Given line = {u"12 Elm St, Barre, VT", 99.69, u"StreetAddress", 10},
+              other = {u"12 Elm St, Salem, MA", 99.69, u"StreetAddress", 12},
+              house = {u"12 Elm St, Barre, VT", 100, u"PointAddress", 10};
+  for (const auto& all : {std::initializer_list<Given>{line, other, house}, {house, line, other}}) {
+    EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), all), "T 12 Elm St, Barre, VT");
+  }
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {line, house}), "M 12 Elm St, Barre, VT");
 }
 
 TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {

@@ -589,7 +589,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"8 Hill Rd, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"2-8 Hill Rd, Barre", {"S 2 Hill Rd", "P 8 Hill Rd", "S 2 Hill Rd"}},
       {"8 Hill Rd, West End, Barre, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
-      {"9 Hill Rd, Barre", {"P 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},
+      {"9 Hill Rd, Barre", {"T 9 Hill Rd", "P 9 Hill Rd", "S 9 Hill Rd"}},
       {"Fern Rd, Salem", {"S Fern Rd", "", "S Fern Rd"}},
       {"Fern Rd,", {"T Fern Rd", "", "T Fern Rd"}},  // another town has one, too
       {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},

@@ -17,9 +17,10 @@
 #include <utility>
 #include <vector>
 
+#include "engine/parser/parse_scorer.h"
 #include "engine/parser/parser_result_array.h"
 #include "engine/plugins/candidate.h"
-#include "module/values/units.h"
+#include "module/values/ties.h"
 
 namespace Vrel {
 
@@ -59,29 +60,42 @@ class BestScores {
   std::vector<double> scores_;  // a heap, the lowest one first
 };
 
-// The same for requests that want the best answer alone: a second place as good as the first tells that
-// there is a tie, and a third one would tell no more. Most requests have one best place, whose shape is
-// not read here.
+// The same for requests that want the best answer alone: one elsewhere that fits as well tells that there is a tie,
+// and others like it would tell no more. Most requests have one best place, whose shape is not read here.
 class BestTie {
  public:
-  void Begin() {
-    best_.Reset();
-    is_tied_ = false;
-  }
-  void Add(const ComPtr<Candidate>& candidate) {
-    if (!best_ || candidate->score > best_->score) {
-      best_ = candidate;
-      is_tied_ = false;
-    } else if (!is_tied_ && candidate->score == best_->score) {
-      is_tied_ =
-          MetersBetween(LE::ShapeOf(*best_).Get(), LE::ShapeOf(*candidate).Get()) > kOneHouseMeters;
+  static constexpr double kBetter = 1.5 * ParseScorer::kRounding;
+
+  void Begin() { best_ = other_ = nullptr; }
+  // A neighbour lacks the number that was asked: only those are tied with it that score the same.
+  void Add(const ComPtr<Candidate>& candidate, bool is_neighbour) {
+    if (best_ && candidate->score <= best_->score) {
+      if (candidate->score >= least() && IsElsewhere(*candidate)) other_ = candidate;
+      return;
+    }
+    const ComPtr<Candidate> before = std::exchange(best_, candidate);
+    is_neighbour_ = is_neighbour;
+    if (before && IsElsewhere(*before)) {
+      other_ = before;
+    } else if (other_ && !IsElsewhere(*other_)) {
+      other_ = nullptr;
     }
   }
-  double least() const { return is_tied_ ? best_->score : LE::ParserResultArray::kNoScore; }
+  // What scores less tells nothing.
+  double least() const {
+    const double better = other_ ? other_->score + kBetter : LE::ParserResultArray::kNoScore;
+    return best_ && is_neighbour_ ? std::max(best_->score, better) : better;
+  }
 
  private:
-  ComPtr<Candidate> best_;
-  bool is_tied_ = false;
+  bool IsElsewhere(Candidate& other) const {
+    const double points = 100 * (best_->score - other.score);
+    return points <= kTiePoints && MetersBetween(LE::ShapeOf(*best_).Get(),
+                                                 LE::ShapeOf(other).Get()) > OneHouseMeters(points);
+  }
+
+  ComPtr<Candidate> best_, other_;
+  bool is_neighbour_ = false;
 };
 
 }  // namespace Vrel

@@ -8,15 +8,16 @@
 #include "engine/parser/parser_model.h"
 #include "engine/parser/parser_result_array.h"
 #include "engine/parser/spellings.h"
+#include "module/values/ties.h"
 
 namespace Vrel {
 
 struct ParserState {
-  // With a location, a house far away may be a little better than the same number on a street nearby
-  // that has no such house, so these score differences do not count. Of 2,871 addresses without their town,
-  // asked from 1 km away, 53 more are right. Any margin up to 0.03 gives the same answers.
-  static constexpr double kNearMargin = 0.005;
-  double margin() const { return best_only && location ? kNearMargin : 0; }
+  // A house may be a little better than the same number on a street of another town that has no such house, so
+  // these score differences do not count: both are the best, or near a location the near one. Of 2,871 addresses
+  // without their town, asked from 1 km away, 53 more are right. Any margin up to 0.03 gives the same answers.
+  static constexpr double kMargin = kTiePoints / 100;
+  double margin() const { return best_only ? kMargin : 0; }
 
   std::shared_ptr<ParserModel> model = std::make_shared<ParserModel>();
   std::shared_ptr<const Grammar> grammar;  // the newest one

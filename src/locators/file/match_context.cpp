@@ -12,6 +12,7 @@
 #include "module/diag/locator_log.h"
 #include "module/values/requests.h"
 #include "module/values/texts.h"
+#include "module/values/ties.h"
 #include "module/values/units.h"
 #include "module/values/variants.h"
 #include "platform/core/create.h"
@@ -79,21 +80,15 @@ bool HasPlace(const ComPtr<ICandidate>& candidate) {
   return !shape || Failed(shape->IsEmpty(&is_empty)) || !is_empty;
 }
 
-String ReadAddress(const ComPtr<ICandidate>& candidate) {
-  String address;
-  GetPropertyAsString(candidate.As<IPropertySet>().Get(), u"Match_addr", &address);
-  return address;
-}
-
-// Whether another one, which is as good as the best, lies elsewhere. A place that is known by several
-// names is one answer, and so is an address that has two places beside each other.
+// Whether another one, which fits as well as the best, lies elsewhere.
 bool AreTied(const ComPtr<ICandidate>& best, const ComPtr<ICandidate>& other) {
-  if (other == best || !HasPlace(other)) return false;
-  ComPtr<IGeometry> place, other_place;
-  Check(best->GetShape(place.Out()));
-  Check(other->GetShape(other_place.Out()));
-  const double meters = MetersBetween(place.Get(), other_place.Get());
-  return meters != 0 && !(meters <= kOneHouseMeters && ReadAddress(best) == ReadAddress(other));
+  const auto describe = [](const ComPtr<ICandidate>& candidate) {
+    FittingAnswer answer;
+    Check(candidate->GetShape(answer.place.Out()));
+    GetPropertyAsString(candidate.As<IPropertySet>().Get(), u"Match_addr", &answer.address);
+    return answer;
+  };
+  return other != best && HasPlace(other) && !IsSameHouse(describe(best), describe(other));
 }
 
 // Puts a clean list into the place of the request's categories. False when there are none.

@@ -1,0 +1,49 @@
+#include "module/values/ties.h"
+
+#include <algorithm>
+
+#include "platform/core/plain_text.h"
+
+namespace Vrel {
+
+String AsPhrase(std::u16string_view text) {
+  String phrase = u" ";
+  for (const char16_t unit : text) {
+    const char16_t plain = IsAlnum(unit) ? ToUpper(WithoutAccent(unit)) : u' ';
+    if (plain != u' ' || phrase.back() != u' ') phrase += plain;
+  }
+  return phrase.back() == u' ' ? phrase : phrase + u' ';
+}
+
+bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text) {
+  if (other.score > best.score) return FitAlike(other, best, text);
+  const double points = best.score - other.score;
+  if (points == 0) return true;
+  if (points > kTiePoints ||
+      MetersBetween(best.place.Get(), other.place.Get()) <= OneHouseMeters(points)) {
+    return false;
+  }
+  // Words of the town, the state or the code that the other one lacks: the text has none of them.
+  const String said = AsPhrase(text), others = AsPhrase(other.address);
+  bool differs = false, is_named = false;
+  for (const String& word :
+       DelimitedList(best.address.substr(std::min(best.address.find(u','), best.address.size())),
+                     u" ,", /*trim=*/true, /*drop_empty=*/true)) {
+    const String phrase = AsPhrase(word);
+    if (others.find(phrase) != others.npos) continue;
+    differs = true;
+    is_named |= said.find(phrase) != said.npos;
+  }
+  return differs && !is_named;
+}
+
+bool IsSameHouse(const FittingAnswer& one, const FittingAnswer& other) {
+  const double meters = MetersBetween(one.place.Get(), other.place.Get());
+  const auto name = [](std::u16string_view address) {
+    return address.substr(0, address.find(u','));
+  };
+  return meters == 0 ||
+         (meters <= kOneHouseMeters && CompareNoCase(name(one.address), name(other.address)) == 0);
+}
+
+}  // namespace Vrel
