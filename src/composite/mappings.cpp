@@ -39,38 +39,25 @@ const char16_t* Mappings::Lookup(const char16_t* name) const {
   return found ? found->c_str() : name;
 }
 
-HRESULT Mappings::Apply(IPropertySet* input, IPropertySet** out, const Mappings* first,
-                        bool copy_objects) const {
+HRESULT Mappings::Apply(IPropertySet* input, IPropertySet** out, const Mappings* first) const {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (!input) return S_OK;
-  if (KeepsNames() && (!first || first->KeepsNames())) return CopyPropertySet(input, out);
   return Guard([&] {
+    ComPtr<IPropertySet> copy;
     Variant names, values;
-    Check(input->GetAllProperties(names.Out(), values.Out()));
-    if (names.Kind() == (VT_ARRAY | VT_BSTR)) {
-      auto* name = static_cast<BSTR*>(SafeArrayAccessData(names.Get().parray));
-      for (uint32_t i = 0, n = SafeArrayCount(names.Get().parray); i < n; ++i) {
-        const String* found = first ? first->Find(ViewOf(name[i])) : nullptr;
-        if (!found) found = Find(ViewOf(name[i]));
-        if (!found) continue;
-        BSTR renamed = BString(*found).Detach();
-        SysFreeString(std::exchange(name[i], renamed));
-      }
+    Check(CopyPropertySet(input, copy.Out()));
+    if (KeepsNames() && (!first || first->KeepsNames())) return copy.CopyTo(out);
+    Check(copy->GetAllProperties(names.Out(), values.Out()));
+    if (names.Kind() != (VT_ARRAY | VT_BSTR)) return copy.CopyTo(out);
+    auto* name = static_cast<BSTR*>(SafeArrayAccessData(names.Get().parray));
+    for (uint32_t i = 0, n = SafeArrayCount(names.Get().parray); i < n; ++i) {
+      const String* found = first ? first->Find(ViewOf(name[i])) : nullptr;
+      if (!found) found = Find(ViewOf(name[i]));
+      if (found) SysFreeString(std::exchange(name[i], BString(*found).Detach()));
     }
-    if (copy_objects && values.Kind() == (VT_ARRAY | VT_VARIANT)) {
-      auto* value = static_cast<VARIANT*>(SafeArrayAccessData(values.Get().parray));
-      for (uint32_t i = 0, n = SafeArrayCount(values.Get().parray); i < n; ++i) {
-        if (value[i].vt != VT_UNKNOWN && !(value[i].vt & VT_ARRAY)) continue;
-        Variant copy;
-        Check(CloneValue(copy.Out(), value[i]));
-        VariantClear(&value[i]);
-        value[i] = copy.Detach();
-      }
-    }
-    ComPtr<IPropertySet> set = NewPropertySet();
-    Check(set->SetProperties(names, values));
-    return set.CopyTo(out);
+    Check(copy->SetProperties(names, values));
+    return copy.CopyTo(out);
   });
 }
 

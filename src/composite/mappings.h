@@ -26,10 +26,8 @@ class Mappings {
   // The name itself when there is no pair for it. Lives as long as the name and the table.
   const char16_t* Lookup(const char16_t* name) const;
 
-  // A new set with the same values under the names of the table. `first` is a table that is asked
-  // before this one, and may be null. Objects may be shared unless they are to be copied.
-  HRESULT Apply(IPropertySet* input, IPropertySet** out, const Mappings* first = nullptr,
-                bool copy_objects = false) const;
+  // A copy of the set with the names of the table. `first` is a table that is asked before this one, and may be null.
+  HRESULT Apply(IPropertySet* input, IPropertySet** out, const Mappings* first = nullptr) const;
 
  private:
   const String* Find(std::u16string_view name) const;

@@ -134,8 +134,7 @@ HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
     const bool is_one_line = request.is_single_line && kind.input == &WL::input_map;
     ComPtr<IPropertySet> copy;
     Check(table.Apply(request.request, copy.Out(),
-                      is_one_line ? &participant.single_line_map : nullptr,
-                      /*copy_objects=*/true));
+                      is_one_line ? &participant.single_line_map : nullptr));
     if (request.prepare) Check(request.prepare(participant, copy.Get()));
     return copy.CopyTo(out);
   });
