@@ -16,18 +16,6 @@ namespace {
 constexpr uint16_t kNoPlace = 0xFFFF;        // the label has no postal code
 constexpr uint32_t kMainLabel = 0x80000000;  // marks one number in a list of related labels
 
-// Counts how often a word stands between blanks, commas or the ends of the text.
-ptrdiff_t CountWord(std::u16string_view text, std::u16string_view word) {
-  const auto is_border = [&](size_t at) {
-    return at >= text.size() || text[at] == u' ' || text[at] == u',';
-  };
-  ptrdiff_t count = 0;
-  for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) {
-    if (is_border(at - 1) && is_border(at + word.size())) ++count;
-  }
-  return count;
-}
-
 // Keys hold borders with two decimals. They are rounded outwards, so that no cell is cut.
 MagicKeyLocation MakeKeyArea(const CellSummary& cells) {
   MagicKeyLocation area;
@@ -224,22 +212,16 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SearchLabel& candidate,
   fitted->may_retry = code.house_token && !code.is_whole && house_tokens.size() == 1;
 
   String number;
-  if (index_.has_house_numbers && slot <= label.size() && allows_house_number) {
-    for (const String& token : house_tokens) {
-      if (&token == code.house_token || token.empty()) continue;
-      // In "100 VT Route 100" one number belongs to the name of the street, the other to the house.
-      const auto before = std::count(house_tokens.data(), &token, token);
-      if (CountWord(label, token) > before) continue;
-      if (!scope_.request.any_house_number) {
-        fitted->house = token == input_.house_number ? candidate.house
-                                                     : index_.houses.Find(item.text_index, token);
-      }
-      const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
-      const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
-      number = !has_blank ? token : slot <= 1 ? token + u' ' : u' ' + token;
-      fitted->has_house_number = true;
-      break;
+  const String* const house = FindHouseToken(house_tokens, label, code.house_token);
+  if (house && index_.has_house_numbers && slot <= label.size() && allows_house_number) {
+    if (!scope_.request.any_house_number) {
+      fitted->house = house == candidate.house_token ? candidate.house
+                                                     : index_.houses.Find(item.text_index, *house);
     }
+    const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
+    const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;
+    number = !has_blank ? *house : slot <= 1 ? *house + u' ' : u' ' + *house;
+    fitted->has_house_number = true;
   }
 
   // The change that lies further behind comes first, so that the other position stays right.

@@ -28,6 +28,18 @@ bool IsFraction(std::u16string_view text) {
   return text.size() == 3 && IsDigit(text[0]) && text[1] == u'/' && IsDigit(text[2]);
 }
 
+// Counts how often a word stands between blanks, commas or the ends of the text.
+ptrdiff_t CountWord(std::u16string_view text, std::u16string_view word) {
+  const auto is_border = [&](size_t at) {
+    return at >= text.size() || text[at] == u' ' || text[at] == u',';
+  };
+  ptrdiff_t count = 0;
+  for (size_t at = 0; (at = text.find(word, at)) != text.npos; ++at) {
+    if (is_border(at - 1) && is_border(at + word.size())) ++count;
+  }
+  return count;
+}
+
 String LastWords(const StringArray& words, size_t count) {
   return JoinWords(StringArray(words.end() - static_cast<ptrdiff_t>(count), words.end()));
 }
@@ -371,6 +383,16 @@ void SearchDataMaker::Log() const {
 }  // namespace
 
 SearchData MakeSearchData(const SearchScope& scope) { return SearchDataMaker(scope).Make(); }
+
+const String* FindHouseToken(const StringArray& tokens, std::u16string_view label,
+                             const String* code) {
+  for (const String& token : tokens) {
+    if (&token == code || token.empty()) continue;
+    const auto before = std::count(tokens.data(), &token, token);
+    if (CountWord(label, token) <= before) return &token;
+  }
+  return nullptr;
+}
 
 const StringArray& SearchData::ChooseSearchWords(bool with_same_last_word) const {
   for (const StringArray* list : {&split_words, &mapped_words, &begun_words}) {

@@ -64,6 +64,11 @@ struct SearchData {
 
 SearchData MakeSearchData(const SearchScope& scope);
 
+// Returns the typed number that is the house, or null. In "100 VT Route 100" the other one belongs to
+// the name of the street, and `code` to the postal code.
+const String* FindHouseToken(const StringArray& tokens, std::u16string_view label,
+                             const String* code = nullptr);
+
 // Returns the parts of a text that look like one of the formats.
 StringArray FindPostalCodes(std::u16string_view text, const StringArray& formats);
 

@@ -44,8 +44,9 @@ struct RatedText {
 
 // The normalized label under which the index has one display label or several.
 struct SearchLabel : RatedText {
-  bool lacks_word = false;                            // it has not all of the typed words
-  HouseNumbers::Answer house = HouseNumbers::kKnown;  // the first number that was typed
+  bool lacks_word = false;              // it has not all of the typed words
+  const String* house_token = nullptr;  // the typed number that is a house there, once it is known
+  HouseNumbers::Answer house = HouseNumbers::kKnown;
 };
 
 struct SuggestionRecord : RatedText {

@@ -218,13 +218,15 @@ void SuggestionSearch::RateHouses(const SearchData& input, SearchLabels* labels)
   SuggestionsIndex& index = scope_.index;
   if (input.house_number.empty() || scope_.request.any_house_number) return;
   std::vector<SLabelItem> items;
-  for (SearchLabel& record : *labels) {
-    record.house = HouseNumbers::kImpossible;
-    index.labels->GetItems(record.id, &items);
+  for (SearchLabel& label : *labels) {
+    label.house_token = FindHouseToken(input.house_tokens, label.text);
+    if (!label.house_token) continue;
+    label.house = HouseNumbers::kImpossible;
+    index.labels->GetItems(label.id, &items);
     for (const SLabelItem& item : items) {
-      record.house = std::min(record.house, index.houses.Find(item.text_index, input.house_number));
+      label.house = std::min(label.house, index.houses.Find(item.text_index, *label.house_token));
     }
-    record.integral_score *= HouseNumbers::kScores[record.house];
+    label.integral_score *= HouseNumbers::kScores[label.house];
   }
 }
 
