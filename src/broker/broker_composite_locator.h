@@ -64,7 +64,7 @@ struct BrokerRequest {
   // locator_ranking.h.
   bool wants_address = false;  // and no town or other place
   ChosenParticipants participants;
-  std::function<bool(const ChosenParticipant&)> may_know;  // see participant_choice.cpp
+  MayKnowAnswer may_know;                 // see participant_choice.cpp
   ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
   bool has_explicit_country = false;      // the country code leaves one participant
 

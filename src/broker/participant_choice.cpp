@@ -34,38 +34,41 @@ bool IsSet(IPropertySet* values, const char16_t* name) {
 class MayKnow {
  public:
   MayKnow(const BrokerRequest& request, const String& separators)
-      : matcher_(request.matcher),
-        text_(request.text),
-        separators_(separators),
-        participants_(request.participants) {}
+      : matcher_(request.matcher), text_(request.text), separators_(separators) {}
 
-  bool operator()(const ChosenParticipant& each) {
+  bool operator()(const ChosenParticipant& each, const ChosenParticipants& all) {
     if (each.tier > ChosenParticipant::kLast || !each.participant->knows_addresses) return true;
-    if (counts_.empty()) Count();
-    const auto own = counts_.find(each.participant->name);
-    return own == counts_.end() || own->second >= most_;
+    if (matcher_) FindIgnorant(all);
+    return each.participant->index >= are_ignorant_.size() ||
+           !are_ignorant_[each.participant->index];
   }
 
  private:
-  void Count() {
+  void FindIgnorant(const ChosenParticipants& all) {
     LocatorRatingList exact, like;
     Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), false, &exact));
     Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), true, &like));
-    for (const LocatorRating& each : like) counts_[each.name] = each.rating;
-    std::set<std::u16string_view> names;
-    for (const ChosenParticipant& each : participants_) {
-      if (each.participant->knows_addresses) names.insert(each.participant->name);
+    matcher_.Reset();
+    std::map<std::u16string_view, size_t> indices;
+    for (const ChosenParticipant& each : all) {
+      const WL& participant = *each.participant;
+      if (participant.knows_addresses) indices.emplace(participant.name, participant.index);
     }
+    int32_t most = 0;
     for (const LocatorRating& each : exact) {
-      if (names.contains(each.name)) most_ = std::max(most_, each.rating);
+      if (indices.contains(each.name)) most = std::max(most, each.rating);
+    }
+    for (const LocatorRating& each : like) {
+      const auto at = indices.find(each.name);
+      if (at == indices.end() || each.rating >= most) continue;
+      are_ignorant_.resize(std::max(are_ignorant_.size(), at->second + 1));
+      are_ignorant_[at->second] = true;
     }
   }
 
-  ComPtr<CLocatorMatcherI> matcher_;
+  ComPtr<CLocatorMatcherI> matcher_;  // null once the words were looked up
   String text_, separators_;
-  ChosenParticipants participants_;
-  std::map<String, int32_t> counts_;  // of words, also with errors
-  int32_t most_ = 0;                  // words that one of them has as they are
+  BitSet are_ignorant_;  // by the participant's index
 };
 
 }  // namespace

@@ -232,8 +232,8 @@ class CompositeLocator
     bool is_single_line = false;
     String text = {};  // of all its fields
     ChosenParticipants participants = {};
-    std::function<bool(const ChosenParticipant&)> may_know = {};  // empty: each of them
-    size_t at_once = 1;  // how many are asked at the same time, when there are threads
+    MayKnowAnswer may_know = {};  // empty: each of them
+    size_t at_once = 1;           // how many are asked at the same time, when there are threads
     // See ParticipantRequest.
     std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};
   };

@@ -264,7 +264,8 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
       for (; next < choice.participants.size() && group.size() < at_once; ++next) {
         const ChosenParticipant& each = choice.participants[next];
         if (!group.empty() && group[0].tier != each.tier) break;
-        if (best.Wants(each) && (!choice.may_know || choice.may_know(each))) group.push_back(each);
+        if (best.Wants(each) && (!choice.may_know || choice.may_know(each, choice.participants)))
+          group.push_back(each);
       }
       if (group.size() > 1) {
         Check(SendToParticipants(kind, group, request, &answers));

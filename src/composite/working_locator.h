@@ -11,6 +11,7 @@
 #define COMPOSITE_WORKING_LOCATOR_H_
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -116,6 +117,8 @@ struct ChosenParticipant {
   int32_t tier = 1;
 };
 using ChosenParticipants = std::vector<ChosenParticipant>;
+// Whether one of the chosen can know an answer. Empty: each of them.
+using MayKnowAnswer = std::function<bool(const ChosenParticipant&, const ChosenParticipants& all)>;
 
 }  // namespace Vrel
 

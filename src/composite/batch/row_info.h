@@ -39,10 +39,10 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
     delete this;
   }
 
-  ChosenParticipants participants;                         // in the order in which they are asked
-  std::function<bool(const ChosenParticipant&)> may_know;  // empty: each of them
-  size_t next = 0;                                         // the next one of them
-  bool has_country_code = false;                           // the address has one
+  ChosenParticipants participants;  // in the order in which they are asked
+  MayKnowAnswer may_know;           // empty: each of them
+  size_t next = 0;                  // the next one of them
+  bool has_country_code = false;    // the address has one
 
   ComPtr<IRow> input;            // what the participants get
   ComPtr<IRowBuffer> output;     // with the fields to copy; gets the answer
