@@ -20,7 +20,6 @@
 #include "workspaces/folder/kept_files.h"
 #include "workspaces/folder/legacy_index_file.h"
 #include "workspaces/folder/second_names.h"
-#include "workspaces/manager/own_folders.h"
 #include "workspaces/names/locator_workspace_name.h"
 
 namespace Vrel {
@@ -282,9 +281,8 @@ void FinishReplacement(const String& folder, const String& file) {
   const auto workspace = LocatorWorkspace::Open(folder);
   const bool is_free =
       LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
-  const HRESULT hr = is_free         ? workspace->RenameLocator(aside.c_str(), name.c_str())
-                     : claim.IsOwn() ? DeleteWithOwnFolders(folder, aside, name)
-                                     : workspace->DeleteLocator(aside.c_str());
+  const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
+                             : workspace->DeleteLocator(aside.c_str());
   if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
   SetErrorInfo(nullptr);                                    // not an error of the host's request
 }

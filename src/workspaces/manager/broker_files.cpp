@@ -1,6 +1,5 @@
 #include "workspaces/manager/broker_files.h"
 
-#include <algorithm>
 #include <filesystem>
 #include <set>
 #include <utility>
@@ -49,19 +48,14 @@ void ForEachIn(const String& folder, const Visit& visit) {
   }
 }
 
-// The files of recognition data, each index with its definition last. Nothing else that lies in the folder
-// belongs to the broker.
+// The files of recognition data. Nothing else that lies in the folder belongs to the broker.
 StringArray FilesOfData(const String& data) {
   StringArray files;
   const auto add_index = [&](const FolderEntry& index, const String& folder) {
-    const String definition = JoinPath(folder, index.name + u".loc.xml");
-    if (!FileExists(definition)) return;
-    const size_t first = files.size();
+    if (!FileExists(JoinPath(folder, index.name + u".loc.xml"))) return;
     ForEachIn(folder, [&](const FolderEntry& file, const String& path) {
       if (!file.is_folder) files.push_back(path);
     });
-    std::partition(files.begin() + first, files.end(),
-                   [&](const String& path) { return path != definition; });
   };
   ForEachIn(data, [&](const FolderEntry& part, const String& path) {
     if (part.name == u"Freq" && part.is_folder) ForEachIn(path, add_index);
@@ -79,13 +73,6 @@ void CopyRecognitionData(const String& from, const String& to) {
     std::filesystem::create_directories(copy.parent_path(), error);
     if (!CopyFile(file, ToWide(copy.native()))) Fail();
   }
-}
-
-void RemoveEmptyFolders(const String& folder) {
-  ForEachIn(folder, [](const FolderEntry& entry, const String& path) {
-    if (entry.is_folder) RemoveEmptyFolders(path);
-  });
-  RemoveFolder(folder);
 }
 
 }  // namespace
@@ -112,18 +99,6 @@ void CopyBrokerFiles(IPropertySet* properties, bool relative,
       Fail();
     }
     *path = JoinPath(relative ? FileSystemPath(folder).GetName() : folder, file);
-  });
-}
-
-void DeleteBrokerFiles(const String& folder, const std::function<bool(const String&)>& is_copy) {
-  Guard([&] {
-    ForEachIn(folder, [&](const FolderEntry& entry, const String& path) {
-      if (!is_copy(entry.name)) return;
-      for (const String& file : entry.is_folder ? FilesOfData(path) : StringArray{path}) {
-        DeleteFile(file);
-      }
-    });
-    RemoveEmptyFolders(folder);
   });
 }
 

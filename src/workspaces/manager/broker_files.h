@@ -25,11 +25,6 @@ struct IPropertySet;
 void CopyBrokerFiles(IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder);
 
-// Deletes those files and data in the folder whose names are the copies', then the folder itself. It stays
-// with all that somebody else has put there, however deep.
-void DeleteBrokerFiles(const String& folder,
-                       const std::function<bool(const String& name)>& is_copy);
-
 }  // namespace Vrel
 
 #endif  // WORKSPACES_MANAGER_BROKER_FILES_H_

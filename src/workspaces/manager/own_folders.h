@@ -4,10 +4,10 @@
 //   PathClaim claim;                                 // until the composite is written
 //   if (!MakeOwnFolder(u"Town", folder / u"00", &claim)) …            // there is one already
 //   … fill it, and write Town.loc, which names it …
-//   DeleteWithOwnFolders(folder, u"Town", u"Town");
 //
 // While the composite is written, each new folder holds a marker file "Town.packaging". A marker
-// whose process was killed tells the next MakeOwnFolder that the folder can be replaced.
+// whose process was killed tells the next MakeOwnFolder that the folder can be replaced. Once the composite is
+// whole nothing tells its folders from others, so they stay when it is deleted or replaced.
 #ifndef WORKSPACES_MANAGER_OWN_FOLDERS_H_
 #define WORKSPACES_MANAGER_OWN_FOLDERS_H_
 
@@ -19,12 +19,6 @@ namespace Vrel {
 
 // False when the folder exists and is in use, or when it cannot be made; LastError has the reason.
 bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim);
-
-// Deletes a locator of the folder, and first those of its own folders that no other locator there
-// names. Composites in them go with theirs, all other locators stay. `first_name` is the one that it
-// had when it was written: a folder "Tax files" that "Town" only names is not its own. What else
-// somebody has put into those folders stays.
-HRESULT DeleteWithOwnFolders(const String& folder, const String& name, const String& first_name);
 
 }  // namespace Vrel
 

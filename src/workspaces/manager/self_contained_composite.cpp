@@ -89,7 +89,7 @@ class Copier {
     undo_.Keep();
     own_folders_.clear();
     // The replaced composite is deleted last: until here a failure renames it back.
-    if (!replaced_.empty()) Check(DeleteWithOwnFolders(folder, replaced_, replaced_name_));
+    if (!replaced_.empty()) Check(LocatorWorkspace::Open(folder)->DeleteLocator(replaced_.c_str()));
     return written;
   }
 
@@ -107,8 +107,7 @@ class Copier {
   ILocatorManager2* const manager_;
   const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
-  String replaced_name_;     // of the composite that was there
-  String replaced_;          // the name that it has meanwhile
+  String replaced_;          // the name that the composite has meanwhile that was there
   PathClaim replaced_claim_;
   std::list<PathClaim> own_folders_;  // held until the composite is written
   UndoSteps undo_;
@@ -219,7 +218,6 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
       Check(target->RenameLocator(bare_name.c_str(), aside.c_str()));
       undo_.Add([=] { target->RenameLocator(aside.c_str(), bare_name.c_str()); });
       replaced_ = aside;
-      replaced_name_ = bare_name;
     }
     Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
     undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });

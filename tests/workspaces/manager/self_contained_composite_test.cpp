@@ -51,43 +51,32 @@ TEST_F(SelfContainedTest, ParticipantsAreFoundWhereTheServerHasThem) {
     EXPECT_NE(std::string::npos, text.find(ToUtf8(folder / u"server"))) << text;
     EXPECT_EQ(std::string::npos, text.find(ToUtf8(folder / u"client"))) << text;
   }
-  // Once more: it takes the place of the first one, which has its own folders until then.
-  for (const char* own : {"01", "00"}) {
-    EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
-    EXPECT_EQ(own + std::string(" Outer.loc Outer.loc.xml"), FilesIn(folder / u"copy"));
-    EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
-  }
+  // Once more: it takes the place of the first one, whose folder stays.
+  EXPECT_EQ(S_OK, copy_to(u"Outer", u"copy"));
+  EXPECT_EQ("00 01 Outer.loc Outer.loc.xml", FilesIn(folder / u"copy"));
+  EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
   // In its own folder it stays what it is.
   EXPECT_EQ(S_OK, copy_to(u"Inner", u"client"));
   EXPECT_EQ("Streets", Participants(folder / u"client", u"Inner"));
 }
 
-// A composite may name any folder beside it, which somebody else has filled.
+// A composite may ask and name whatever lies beside it, under names like those of copied folders.
 TEST_F(SelfContainedTest, WhatAReplacedOneOnlyNamesStays) {
-  const struct {
-    std::string named, due;
-  } cases[] = {
-      {"Taxes files", "Taxes files/2025.txt"},
-      {"Taxes files/categories.xml", "Taxes files/2025.txt"},
-      {"Outer files", "Outer files/2025.txt"},
-      {"Outer files/categories.xml", "Outer files/2025.txt"},
-      {"Outer files/words", "Outer files/words/2025.txt"},
-      {"Outer files/words", "Outer files/words/Freq/Taxes/2025.txt"},
-      {"../shared/words", "Outer files/words/2025.txt"},
-  };
-  for (const auto& [named, due] : cases) {
-    const String file = folder / u"copy/" + ToWide(due);
-    std::filesystem::create_directories(std::filesystem::path(NativePath(file)).parent_path());
-    ASSERT_TRUE(WriteWholeFile(file, "due"));
-    WriteComposite(folder / u"copy", u"Outer", {{u"Streets", folder / u"shared"}},
-                   "UseRelativePaths = False\nCategoryPath = " + named + "\n");
-    ComPtr<ILocatorName> copy;
-    EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(
-                        NameIn(Open(u"client").Get(), u"Outer").Get(), server.Get(),
-                        (folder / u"copy").c_str(), copy.Out()));
-    EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
-    EXPECT_TRUE(FileExists(file)) << named << " " << due;
-  }
+  const String year = folder / u"copy/24", thesis = folder / u"copy/Outer files/thesis.txt";
+  std::filesystem::create_directories(NativePath(year));
+  std::filesystem::create_directories(NativePath(folder / u"copy/Outer files"));
+  ASSERT_EQ(S_OK, Add(LocatorWorkspace::Open(year).Get(), u"Streets"));
+  ASSERT_TRUE(WriteWholeFile(thesis, "mine"));
+  WriteComposite(folder / u"copy", u"Outer", {{u"Streets", year}},
+                 "UseRelativePaths = False\nCategoryPath = Outer files/thesis.txt\n");
+  const std::string before = FilesIn(year);
+  ComPtr<ILocatorName> copy;
+  EXPECT_EQ(S_OK, manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"Outer").Get(),
+                                                     server.Get(), (folder / u"copy").c_str(),
+                                                     copy.Out()));
+  EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer"));
+  EXPECT_EQ(before, FilesIn(year));
+  EXPECT_TRUE(FileExists(thesis));
 }
 
 // Whatever way leads to the folder.
@@ -184,9 +173,8 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
     replaced += found == "new new new";
     EXPECT_EQ(S_OK, copy());
     EXPECT_EQ("new new new", find()) << calls;
-    // One folder for each, and nothing that was left behind.
     EXPECT_THAT(FilesIn(folder / u"copy"),
-                testing::MatchesRegex("0[0-9] City( [0-9])? files City.loc City.loc.xml"))
+                testing::MatchesRegex("(0[0-9] )+(City( [0-9])? files )+City.loc City.loc.xml"))
         << calls;
     std::filesystem::remove_all(NativePath(folder / u"copy"));
     std::filesystem::copy(before.Native(), NativePath(folder / u"copy"), options);

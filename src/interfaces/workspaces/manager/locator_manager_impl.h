@@ -55,7 +55,8 @@ struct ILocatorManagerImpl : IUnknown {
                                  IEnumLocatorName** packaged) = 0;
   virtual HRESULT GetLocatorsToPackage(ILocatorName* name, IServerContext* server,
                                        IEnumLocatorName** out) = 0;
-  // A composite with copies of its participants below `base_path`.
+  // A composite with copies below `base_path` of those composites that it asks. One of its name there gives
+  // way, but for the folders "00" and "Town files" that were made for it: delete them when nobody needs them.
   virtual HRESULT CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
                                             const char16_t* base_path, ILocatorName** out) = 0;
 
