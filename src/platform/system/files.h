@@ -144,12 +144,10 @@ class PathClaim {
   PathClaim& operator=(const PathClaim&) = delete;
 
   bool Take(std::u16string_view path);  // once
-  // Takes only what a killed process has left.
+  // Takes only what a killed process of this user has left: whoever made a claim chose what is done for it,
+  // and where its path leads by then.
   bool TakeOver(std::u16string_view path);
   bool IsLeft() const { return is_left_; }  // whether a killed process had it before
-  // Whether it was made by this user, and not by somebody else who may write the folder: only then
-  // may folders be deleted for it.
-  bool IsOwn() const;
   // Gives the claim up and keeps the lock file for the next claim.
   void Leave();
 

@@ -51,10 +51,6 @@ void ForEachLeftMarker(const String& folder, const std::function<void(const Stri
   for (const FolderEntry& marker : markers) {
     PathClaim left;
     if (!left.TakeOver(JoinPath(folder, marker.name))) continue;
-    if (!left.IsOwn()) {
-      left.Leave();
-      continue;
-    }
     visit(marker.name.substr(0, marker.name.size() - kMarker.size()));
   }
 }

@@ -161,7 +161,7 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
 }
 
 // In a folder such as /tmp, only files of the user, of root and of the folder's owner are written. Elsewhere
-// people share them on purpose. What a claim says is done with the user's rights, which its maker may lack.
+// people share them on purpose. What a claim says is done with the user's rights, so it has to be his own.
 TEST(Files, NothingIsDoneForStrangers) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
@@ -169,11 +169,10 @@ TEST(Files, NothingIsDoneForStrangers) {
   constexpr struct {
     mode_t mode;
     uid_t maker;
-    bool is_written, is_finished;
-  } kCases[] = {{01777, kOther, false, false}, {01777, kOwner, true, true},
-                {01777, kUser, true, true},    {01777, 0, true, true},
-                {0777, kOther, true, true},    {0775, kOther, true, true},
-                {01775, kOther, true, false}};
+    bool is_written;
+  } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
+                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true},
+                {01775, kOther, true}};
   const std::string native = folder.Native(), log = native + "/log", left = native + "/left";
   WriteText(folder / u"log", "");
   InChild(false, [&] {
@@ -190,7 +189,7 @@ TEST(Files, NothingIsDoneForStrangers) {
       ASSERT_EQ(0, chown(file.c_str(), each.maker, kUser));
     }
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
-    EXPECT_EQ((each.is_written ? 3 : 0) + (each.is_finished ? 4 : 0), InChild(false, [&] {
+    EXPECT_EQ((each.is_written ? 3 : 0) + (each.maker == kUser ? 4 : 0), InChild(false, [&] {
                 if (setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
                 PathClaim claim;
                 const int is_finished = claim.TakeOver(folder / u"left") ? 4 : 0;

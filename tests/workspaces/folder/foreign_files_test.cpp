@@ -65,35 +65,22 @@ TEST_F(ForeignFiles, AreNoLeftoversOfThisFolder) {
   }
 }
 
-// Where everybody may add files, but delete only his own.
+// Whoever reads a folder of somebody else, or one that both may write, ends none of his changes there.
 TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
-  ASSERT_EQ(0, chmod(folder.Native().c_str(), 01777));
-  EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
-              PathClaim claim;
-              if (!claim.Take(folder / u"Postal=Streets.replacing")) return 0;
-              _exit(1);  // as if killed
-            }));
-  const auto before = Everything();
-  List(workspace.Get());
-  EXPECT_EQ(before, Everything());
-}
-
-// Where everybody may delete files, too, but not what lies in the folders of others.
-TEST_F(ForeignFiles, OfOtherUsersDeleteNoFolder) {
-  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
-  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0777));
-  fs::create_directory(folder.Native() + "/Taxes files");
-  std::ofstream(folder.Native() + "/Taxes files/2025.txt") << "due";
-  EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
-              std::ofstream(folder.Native() + "/Taxes.loc") << "Category = Address\n";
-              std::ofstream(folder.Native() + "/B.loc") << "Category = Address\nX = Taxes files\n";
-              PathClaim claim;
-              if (!claim.Take(folder / u"Taxes=B.replacing")) return 0;
-              _exit(1);  // as if killed
-            }));
-  List(workspace.Get());
-  EXPECT_EQ("due", Everything()["Taxes files/2025.txt"]);
+  for (const mode_t mode : {01777, 0777, 0755}) {
+    ASSERT_EQ(0, chmod(folder.Native().c_str(), mode));
+    ASSERT_EQ(0, chown(folder.Native().c_str(), mode == 0755 ? 65534 : 0, 0));
+    EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
+                PathClaim claim;
+                if (!claim.Take(folder / u"Postal=Streets.replacing")) return 0;
+                _exit(1);  // as if killed
+              }));
+    const auto before = Everything();
+    List(workspace.Get());
+    EXPECT_EQ(before, Everything()) << std::oct << mode;
+    ASSERT_TRUE(DeleteFile(folder / u"Postal=Streets.replacing"));
+  }
 }
 
 // "\\" is a separator in every path: a file of this name would be copied over that of the user.
