@@ -603,8 +603,13 @@ bool PathClaim::Hold(int file) {
 
 bool PathClaim::Take(std::u16string_view path) {
   native_ = NativePath(path);
+  // Whoever can read a claim can lock it. Where the user alone writes, nobody else needs to.
+  struct stat folder;
+  const bool is_private = stat(FolderOf(native_).c_str(), &folder) == 0 &&
+                          folder.st_uid == geteuid() && !(folder.st_mode & (S_IWGRP | S_IWOTH));
   do {
-    const int file = OpenNative(native_, O_RDWR | O_CREAT | O_EXCL, kUserSettings);
+    const int file =
+        OpenNative(native_, O_RDWR | O_CREAT | O_EXCL, is_private ? kOwnerOnly : kUserSettings);
     if (file >= 0 && Hold(file)) {
       const std::string mark = BirthMark(file, native_);
       // Deleting a locator has to work on a full disk, too. What is left without a mark is ignored.

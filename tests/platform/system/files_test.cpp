@@ -389,6 +389,21 @@ TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
   EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
 }
 
+// In a folder that only its owner writes. Elsewhere others need the lock.
+TEST(Files, AClaimIsLockedByNobodyWhoMayOnlyRead) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  TempFolder folder;
+  const std::string native = folder.Native();
+  for (const mode_t mode : {0755, 0777}) {
+    ASSERT_EQ(0, chmod(native.c_str(), mode));
+    PathClaim claim;
+    ASSERT_TRUE(claim.Take(folder / u"left"));
+    EXPECT_EQ(mode == 0777, InChild(/*ordinary=*/true, [&] {
+                return open((native + "/left").c_str(), O_RDONLY) >= 0;
+              }));
+  }
+}
+
 TEST(Files, NothingWaitsForAnotherUsersPipe) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
