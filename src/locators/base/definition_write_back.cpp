@@ -148,6 +148,7 @@ HRESULT OrimundLocatorBase::WriteLocatorSettings(IXMLDOMNode* locator) {
     if (!element) Check(CreateXmlElement(locator, u"properties", element.Out()));
     ComPtr<IPropertySet> stored;
     Check(CopyPropertySet(definition_->settings().definition.Get(), stored.Out()));
+    Check(RemovePlaces(stored.Get()));
     Check(EncryptSecrets(stored.Get()));
     Check(WritePropertiesXml(stored.Get(), element.Get()));
     const PathStyle paths(definition_->settings());

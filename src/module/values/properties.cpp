@@ -240,10 +240,18 @@ HRESULT PropertySetIterator::Load(IPropertySet* set) {
 
 // Where a locator lies is known from its folder. A stranger's file may name the place of another one,
 // whose index would be written anew.
+static constexpr const char16_t* kPlaces[] = {u"DefaultPath", u"SafeLocatorName",
+                                              u"LocatorWorkspaceString"};
+
 static bool IsPlace(std::u16string_view name) {
-  constexpr std::u16string_view kPlaces[] = {u"DefaultPath", u"SafeLocatorName",
-                                             u"LocatorWorkspaceString"};
   return std::ranges::any_of(kPlaces, [&](auto place) { return CompareNoCase(name, place) == 0; });
+}
+
+HRESULT RemovePlaces(IPropertySet* set) {
+  for (const char16_t* place : kPlaces) {
+    if (HRESULT hr = set->RemoveProperty(place); Failed(hr)) return hr;
+  }
+  return S_OK;
 }
 
 HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,

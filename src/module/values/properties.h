@@ -111,6 +111,10 @@ class PropertySetIterator {
 HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
                               const char16_t* class_prefix);
 
+// Removes what says where a locator lies. It is set anew when the locator is opened, and a stored one would tell
+// others the names of the user's folders.
+HRESULT RemovePlaces(IPropertySet* set);
+
 // ---- Properties with a meaning -----------------------------------------------------------------
 
 // The properties of a locator, as its ILocatorImpl gives them. E_NOINTERFACE for any other object

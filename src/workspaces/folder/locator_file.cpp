@@ -264,6 +264,7 @@ HRESULT WriteLocatorFile(const String& path, const String& category, const Strin
   ComPtr<IPropertySet> stored;
   std::vector<NameValuePair> pairs;
   if (HRESULT hr = CopyPropertySet(properties, stored.Out()); Failed(hr)) return hr;
+  if (HRESULT hr = RemovePlaces(stored.Get()); Failed(hr)) return hr;
   if (HRESULT hr = EncryptSecrets(stored.Get()); Failed(hr)) return hr;
   if (HRESULT hr = PropertySetToNameValuePairs(stored.Get(), &pairs); Failed(hr)) return hr;
 
@@ -279,7 +280,7 @@ HRESULT WriteLocatorFile(const String& path, const String& category, const Strin
   int32_t last_header = -1;
   for (size_t i = 0; i < sorted.size(); ++i) {
     const auto& [key, section, values] = sorted[i];
-    if (CompareNoCase(key, u"DefaultPath") == 0 || CompareNoCase(key, kEncodingKey) == 0) continue;
+    if (CompareNoCase(key, kEncodingKey) == 0) continue;
     if (section->title && section->order > last_header) {
       AddHeader(&text, section->title);
       last_header = section->order;

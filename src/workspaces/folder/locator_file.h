@@ -53,7 +53,7 @@ std::vector<NameValuePair> ReadPropertyLines(std::string_view text, char separat
 HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IPropertySet* properties);
 
 inline constexpr HRESULT kLocatorFileNotWritable = static_cast<HRESULT>(0x8004020F);
-// Replaces the file whole or not at all. "DefaultPath" and objects are not stored. E_INVALIDARG
+// Replaces the file whole or not at all. Where the locator lies (RemovePlaces) and objects are not stored. E_INVALIDARG
 // for what could not be read back, E_FAIL when a secret cannot be encrypted or the disk is full.
 HRESULT WriteLocatorFile(const String& path, const String& category, const String& description,
                          IPropertySet* properties);

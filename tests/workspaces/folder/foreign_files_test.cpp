@@ -83,6 +83,14 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   }
 }
 
+// Nor do others learn from what they are sent how the user calls his folders.
+TEST_F(ForeignFiles, DoNotTellWhereALocatorLies) {
+  for (const auto& [name, bytes] : Everything()) {
+    if (!name.starts_with("Streets.loc")) continue;
+    EXPECT_THAT(bytes, testing::Not(testing::HasSubstr(folder.Native()))) << name;
+  }
+}
+
 // "\\" is a separator in every path: a file of this name would be copied over that of the user.
 TEST_F(ForeignFiles, LeaveNoFolderThatTheyAreCopiedTo) {
   const std::string index = "/sent/files/words/Freq/Streets";
