@@ -1,6 +1,8 @@
 // The sample town with the shipped styles: its tables are loaded and its locators made by the
 // console host, then asked as any program asks them.
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -704,10 +706,14 @@ TEST_F(Town, ThePlainCallMakesOnlyWhatIsMissing) {
   for (const char* gone : {"../town.gpkg", "Town.loc", "Places.loc", "Places.lox"}) {
     std::filesystem::remove(town + "/loc/" + gone);
   }
+  // Anybody who may read the folder can lock it, and keeps nobody waiting.
+  const int folder = open(clone.c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(0, flock(folder, LOCK_EX));
   for (const char* made : {"Making the locators of the sample town.\n", ""}) {
-    EXPECT_THAT(RunCommand(clone + "/run '120 N Main St, Larkhaven'").text,
+    EXPECT_THAT(RunCommand("timeout 60 " + clone + "/run '120 N Main St, Larkhaven'").text,
                 testing::StartsWith(made + std::string("120 N Main St, Larkhaven, ME 04999\n")));
   }
+  close(folder);
   EXPECT_TRUE(std::filesystem::exists(town + "/mine"));
   EXPECT_TRUE(std::filesystem::exists(town + "/loc/Apart.loc"));
 }
