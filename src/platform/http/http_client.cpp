@@ -69,9 +69,9 @@ Url Parse(const std::string& address) {
   return code == CURLUE_OK ? std::move(url) : nullptr;
 }
 
-std::string Part(CURLU* url, CURLUPart part) {
+std::string Part(CURLU* url, CURLUPart part, unsigned flags = CURLU_DEFAULT_PORT) {
   char* text = nullptr;
-  if (curl_url_get(url, part, &text, CURLU_DEFAULT_PORT) != CURLUE_OK) return {};
+  if (curl_url_get(url, part, &text, flags) != CURLUE_OK) return {};
   std::string copy = text;
   curl_free(text);
   return copy;
@@ -176,14 +176,15 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
   for (int redirects = 0;; ++redirects) {
     const Url url = Parse(address);
     const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
-    const std::string host = url ? Part(url.get(), CURLUPART_HOST) : "";
+    // As it is sent: other letters may look like those of a server that the user knows.
+    const std::string host = url ? Part(url.get(), CURLUPART_HOST, CURLU_PUNYCODE) : "";
     const std::string server =
         url ? scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) : "";
     const auto fail = [&](const char* reason) {
       out->error = ToWide(url ? server + ": " + reason : reason);
       return redirects ? E_FAIL : E_INVALIDARG;
     };
-    if (!IsWeb(scheme)) return fail("This is no address of a web server.");
+    if (!IsWeb(scheme) || host.empty()) return fail("This is no address of a web server.");
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <clocale>
 #include <csignal>
 
 #include "http_server.h"
@@ -128,6 +129,21 @@ TEST(HttpClient, HeadersStayWithTheirHost) {
   EXPECT_THAT(servers, testing::ElementsAre("http://127.0.0.1:" + std::to_string(server.Port()),
                                             "http://localhost:" + std::to_string(other.Port())));
   SetServerNotice(nullptr);
+}
+
+// Letters of other scripts look like those of a name that the user knows.
+TEST(HttpClient, TellsTheNameOfAServerAsItIsSent) {
+  static std::string told;
+  const std::string before = setlocale(LC_ALL, nullptr);
+  ASSERT_TRUE(setlocale(LC_ALL, "C.UTF-8"));
+  SetServerNotice([](const std::string& server) { told = server; });
+  HttpClient client;
+  HttpAnswer answer;
+  client.SetTimeout(1);
+  EXPECT_EQ(E_FAIL, client.Get(u"http://l\u0430rkhaven.invalid/", &answer));
+  EXPECT_EQ("http://xn--lrkhaven-16g.invalid:80", told);
+  SetServerNotice(nullptr);
+  setlocale(LC_ALL, before.c_str());
 }
 
 // A server with a certificate that nobody has signed, and one without any.
