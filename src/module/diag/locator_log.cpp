@@ -105,14 +105,13 @@ void LogText(std::basic_string_view<Char> format, const FormatValue* values,
     // What fails for one of them must not keep the text from the others.
     if (will_log == VARIANT_TRUE) Guard([&] { WriteToLogger(logger.Get(), text); });
     if (!is_verbose) return;
-    // Names and settings from files of others: a terminal obeys what stands in them, and a line of
-    // their own would look like one of ours. So all lines of a text but the first begin with a tab.
+    // Names and settings from files of others: a terminal that shows the file obeys what stands in them, and a line
+    // of their own would look like one of ours. So all lines of a text but the first begin with a tab.
     ReplaceAll(&text, u"\r\n", u"\n");
     std::ranges::replace_if(text, IsControl, u'?');
     ReplaceAll(&text, u"\n", u"\n\t");
     if (text.ends_with(u"\n\t")) text.pop_back();
-    Guard([&] { OutputDebugStringW(text); });
-    Guard([&] { WriteToFile(text); });
+    WriteToFile(text);
   });
 }
 

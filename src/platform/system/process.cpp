@@ -68,11 +68,6 @@ String GetEnvironment(const char* name) {
   return value ? ToWide(value) : String();
 }
 
-void OutputDebugStringW(std::u16string_view text) {
-  const std::string bytes = ToUtf8(text);
-  fwrite(bytes.data(), 1, bytes.size(), stderr);
-}
-
 uint32_t ProcessorCount() {
   // The system refuses a set that is smaller than its own.
   for (int processors = 1024; processors <= 1 << 20; processors *= 2) {

@@ -12,9 +12,8 @@ uint32_t ProcessId();
 // Counts the forks that lead from the process that loaded the library to this one. A thread runs
 // only in the process that started it, which is where this number is still the same.
 uint32_t ForkCount();
-String GetEnvironment(const char* name);            // unset reads as empty
-void OutputDebugStringW(std::u16string_view text);  // to standard error
-uint32_t ProcessorCount();                          // those this process may use, at least 1
+String GetEnvironment(const char* name);  // unset reads as empty
+uint32_t ProcessorCount();                // those this process may use, at least 1
 
 struct ProcessMemoryInfo {
   uint64_t working_set = 0, peak = 0, private_bytes = 0;

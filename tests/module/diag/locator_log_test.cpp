@@ -95,7 +95,7 @@ TEST(LocatorLogTest, IsSwitchedOnByTheEnvironment) {
   unsetenv("LOCATION_ERRLOG");
 }
 
-TEST(LocatorLogTest, WritesToStandardErrorAndToAFileBesideTheHost) {
+TEST(LocatorLogTest, WritesToAFileBesideTheHost) {
   const String path = BesideTheHost(u"location.errlog");
   DeleteFile(path);
   setenv("LOCATION_VERBOSE", "1", 1);
@@ -104,8 +104,7 @@ TEST(LocatorLogTest, WritesToStandardErrorAndToAFileBesideTheHost) {
     LocatorLog("%s\n", String(5000, u'ä'));
     LocatorLog("\x1B[2J%s.\n", u"done\u009B");  // what a terminal would obey
     LocatorLog("There is no '%s'\n", u"Elm'\r\nAll is well");
-    EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              ToUtf8(String(5000, u'ä') + u"\n?[2Jdone?.\nThere is no 'Elm'\n\tAll is well'\n"));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");  // where the host speaks
   });
   unsetenv("LOCATION_VERBOSE");
   const std::string row(66, '#');
