@@ -53,8 +53,8 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// After the first letter no three blanks follow each other: two stand between the values of an answer.
-std::string WithFewBlanks(const std::string& sentence) {
+// After the first letter no more than `most` blanks follow each other: two stand between the values of an answer.
+std::string WithFewBlanks(const std::string& sentence, size_t most = 2) {
   constexpr std::u16string_view kFillers = u"\u115F\u1160\u2800\u3164\uFFA0";  // they look blank
   const String whole = ToWide(sentence);
   size_t at = 0, blanks = 0;
@@ -63,7 +63,7 @@ std::string WithFewBlanks(const std::string& sentence) {
   for (; at < whole.size(); ++at) {
     const bool is_blank = IsSpace(whole[at]) || kFillers.find(whole[at]) != kFillers.npos;
     blanks = is_blank ? blanks + 1 : 0;
-    if (blanks <= 2) text += whole[at];
+    if (blanks <= most) text += whole[at];
   }
   return ToUtf8(text);
 }
@@ -174,9 +174,10 @@ std::string Quoted(const std::string& text) {
 std::string InCommand(const std::string& name) {
   constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
   const String letters = ToWide(name);
+  // Our commands begin with two blanks. A terminal that breaks a line may put any of its letters first.
   const std::string quoted = '\'' + name;  // so that blanks at its beginning count, too
   const bool is_long = letters.size() > kMost && Quoted(name) != name;  // no mere path
-  return is_long || Plain(WithFewBlanks(quoted)) != quoted ? "NAME" : name;
+  return is_long || Plain(WithFewBlanks(quoted, 1)) != quoted ? "NAME" : name;
 }
 
 std::string ForGdal(const std::string& file, const std::string& kind) {

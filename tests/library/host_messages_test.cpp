@@ -144,6 +144,8 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
         {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
         {"'my\n.gpkg'", " GPKG:NAME "},
         {"'   own.gpkg'", " GPKG:NAME "},
+        {"'own  rm x #.gpkg'",
+         " GPKG:NAME "},  // a terminal may break the line in front of the blanks
         {"'a\u2800\u3164\u2800b.gpkg'", " GPKG:NAME "},  // letters that look blank
         {"'" + std::string(80, 'x') + "rm${IFS}x.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
