@@ -35,13 +35,17 @@ void CheckName(const std::string& path) {
                 " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
 }
 
-// Throws for a folder of somebody else below one such as /tmp, also on the way.
-void CheckFolder(const std::filesystem::path& folder) {
-  for (auto at = std::filesystem::absolute(folder); at.has_relative_path(); at = at.parent_path()) {
-    if (MayBeWritten(at)) continue;
-    throw Trouble("The folder " + at.string() +
-                  " is another user's, who could exchange what is written there: choose one of "
-                  "your own");
+// Throws where what is written at the path would lie in something of somebody else below a folder such as /tmp:
+// on the way there as the user wrote it, or where links lead.
+void CheckPlace(const std::filesystem::path& path) {
+  const std::filesystem::path whole = std::filesystem::absolute(path);
+  for (auto at : {whole, std::filesystem::weakly_canonical(whole)}) {
+    for (; at.has_relative_path(); at = at.parent_path()) {
+      if (MayBeWritten(at)) continue;
+      throw Trouble(at.string() +
+                    " is another user's, who could exchange what is written there: choose a folder "
+                    "of your own");
+    }
   }
 }
 
@@ -341,12 +345,12 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   return table;
 }
 
-NewTable::NewTable(const std::string& path) : path_(path) {
+NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
   const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
-  CheckFolder(FolderOf(path_.file));
+  CheckPlace(std::filesystem::path(path).parent_path());
   if (!std::filesystem::exists(path_.file)) {
     // Nor does a command that is printed write where a link of somebody else leads.
     if (std::filesystem::is_symlink(path_.file)) {
@@ -375,6 +379,7 @@ NewTable::NewTable(const std::string& path) : path_(path) {
 }
 
 void NewTable::Create(IFields* fields) {
+  if (path_.Text() != written_) Print(written_ + " is " + path_.Text());
   const WaitNotice notice(path_.file);
   if (!std::filesystem::exists(path_.file)) {
     const HRESULT hr = CreateWorkspaceFile(ToWide(path_.file).c_str());
@@ -468,7 +473,7 @@ bool MakeFolder(const std::string& folder) {
   CheckName(folder);
   const bool is_new = std::filesystem::create_directories(folder);
   try {
-    CheckFolder(folder);
+    CheckPlace(folder);
   } catch (...) {
     if (is_new) std::filesystem::remove(folder);
     throw;

@@ -119,6 +119,7 @@ class NewTable {
   ITable* Get() const { return table_.Get(); }
 
  private:
+  const std::string written_;  // as the user names it
   const TablePath path_;
   ComPtr<IEditSession> session_;  // while the table is neither kept nor gone
   ComPtr<ITable> table_;

@@ -111,13 +111,19 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   if (geteuid() == 0) {  // who can give links away
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
     ASSERT_EQ(0, lchown((folder_.Native() + "/sent.gpkg").c_str(), 65534, 65534));
-    EXPECT_THAT(Run("load houses.csv sent.gpkg/again", 2), HasSubstr("is another user's link"));
+    EXPECT_THAT(Run("load houses.csv sent.gpkg/again", 2), HasSubstr("is another user's"));
     // Nor do tables go into a folder that he has made there, not even into a file of the user's own.
     std::filesystem::create_directory(folder_.Native() + "/strange");
     std::filesystem::copy(folder_.Native() + "/own.gpkg", folder_.Native() + "/strange");
     ASSERT_EQ(0, chown((folder_.Native() + "/strange").c_str(), 65534, 65534));
-    for (const char* file : {"own.gpkg/more", "new.gpkg/houses"}) {
-      EXPECT_THAT(Run("load houses.csv strange/" + std::string(file), 2),
+    // Nor through his links, wherever they lead, nor through the user's own into that folder.
+    std::filesystem::create_directory_symlink("..", folder_.Native() + "/strange/back");
+    std::filesystem::create_directory_symlink("strange", folder_.Native() + "/mine");
+    for (const std::string folder : {"strange", "strange/back", "mine"}) {
+      for (const char* file : {"/own.gpkg/more", "/new.gpkg/houses"}) {
+        EXPECT_THAT(Run("load houses.csv " + folder + file, 2), HasSubstr("is another user's"));
+      }
+      EXPECT_THAT(Run("create " + folder + "/Town" + kStyle + "own.gpkg/houses", 2),
                   HasSubstr("is another user's"));
     }
   }
