@@ -23,6 +23,7 @@
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 #include "platform/http/http_client.h"
+#include "platform/progress/cancel_scope.h"
 #include "platform/system/owners.h"
 
 namespace Host {
@@ -310,8 +311,8 @@ StringArray TablesOf(ITableStore* file, const std::string& path) {
   return names;
 }
 
-// While this object exists, the program may wait for a file that another one has locked: it says so
-// when that takes long.
+// While this object exists, the program may wait for a file that another one reads or writes: it says so when that
+// takes long.
 class WaitNotice {
  public:
   explicit WaitNotice(const std::string& file)
@@ -321,7 +322,7 @@ class WaitNotice {
           std::condition_variable_any change;
           change.wait_for(hold, stop, std::chrono::seconds(5), [] { return false; });
           if (stop.stop_requested()) return;
-          Warn("Still waiting for " + file + ": another program may have locked it.");
+          Warn("Still waiting for " + file + ": another program may be using it.");
         }) {}
 
  private:
@@ -396,7 +397,9 @@ void NewTable::Create(IFields* fields) {
        sentence);
 }
 
-void NewTable::Keep() {
+void NewTable::Keep(ITrackCancel* tracker) {
+  const WaitNotice notice(path_.file);
+  const CancelScope scope(tracker);
   Must(std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE),
        "The table \"" + path_.table + "\" cannot be written into " + path_.file);
 }

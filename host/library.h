@@ -114,7 +114,7 @@ class NewTable {
   explicit NewTable(const std::string& path);  // one that exists is refused; nothing is made yet
   ~NewTable();
   void Create(IFields* fields);
-  void Keep();
+  void Keep(ITrackCancel* tracker = nullptr);  // it ends the wait for others who read the file
   ITable* operator->() const { return table_.Get(); }
   ITable* Get() const { return table_.Get(); }
 

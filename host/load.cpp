@@ -308,7 +308,7 @@ void Load(const std::string& csv, const std::string& path) {
     Must(cursor->InsertRow(row.Get(), nullptr), sentence);
   }
   Must(cursor->Flush(), sentence);
-  table.Keep();
+  table.Keep(work.Tracker());
   std::string missing;
   if (placed == 0) {
     missing = ", without places,";

@@ -237,9 +237,9 @@ Status MatchTable(const std::string& path, const std::string& input_path,
                                              answer.c_str(), copies.Get(), work.Tracker());
     if (work.IsCancelled()) throw Trouble("Cancelled: no table was made");
     Must(hr, "The addresses of " + input_path + " cannot be matched");
+    EmptyUnmatched(output.Get(), match.Get());
+    output.Keep(work.Tracker());
   }
-  EmptyUnmatched(output.Get(), match.Get());
-  output.Keep();
   TellAnswers(job, output.Get(), addresses, copy_of);
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
     Print("  " + spoilt);

@@ -287,7 +287,7 @@ TEST_F(HostMessages, ALockedFileIsWaitedFor) {
       popen(("cd " + folder_.Native() + " && " VREL_HOST " load a.csv a.gpkg/b 2>&1").c_str(), "r");
   char line[100] = {};
   EXPECT_TRUE(fgets(line, sizeof(line), host));
-  EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may have locked it.\n");
+  EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may be using it.\n");
   EXPECT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_EQ(pclose(host), 0);

@@ -1,6 +1,7 @@
 #include "platform/data/store.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -20,8 +21,13 @@ namespace {
 
 // How long a write waits for another process that has locked the file.
 constexpr int kBusyMilliseconds = 5000;
-// The same at a commit, which waits for all who are reading: giving up loses what was written.
-constexpr int kCommitMilliseconds = 60'000;
+// Asked while a commit waits for all who are reading: giving up loses what was written. A host that can cancel
+// decides when; others wait for a minute.
+int GoesOnWaiting(void*, int tries) {
+  constexpr int kMilliseconds = 10, kMostTries = 6000;
+  usleep(1000 * kMilliseconds);
+  return CancelScope::IsPossible() ? !CancelScope::IsCancelled() : tries < kMostTries;
+}
 
 struct OpenStores {
   std::mutex lock;
@@ -255,7 +261,7 @@ void Store::Commit() {
   auto ending = transaction_;
   try {
     WriteChanges();
-    sqlite3_busy_timeout(db_, kCommitMilliseconds);
+    sqlite3_busy_handler(db_, GoesOnWaiting, nullptr);
     Run("COMMIT");
     sqlite3_busy_timeout(db_, kBusyMilliseconds);
     transaction_.reset();

@@ -17,6 +17,8 @@ CancelScope::CancelScope(ITrackCancel* tracker) : outer_(tracker_of_thread) {
 
 CancelScope::~CancelScope() { tracker_of_thread = outer_; }
 
+bool CancelScope::IsPossible() { return tracker_of_thread != nullptr; }
+
 bool CancelScope::IsCancelled() {
   if (!tracker_of_thread) return false;
   VARIANT_BOOL go_on = VARIANT_TRUE;

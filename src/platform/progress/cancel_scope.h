@@ -4,6 +4,9 @@
 //   const CancelScope scope(tracker);
 //   hr = table->OpenCursor(filter, VARIANT_TRUE, cursor.Out());    // E_ABORT once the host cancels
 //
+// Around a commit or the end of an edit session it also decides how long that waits for other programs that are
+// reading the file: without a scope it gives up after a minute, and the changes are lost.
+//
 // It serves this thread. The tracker is asked while the table's file is locked for other threads.
 #ifndef PLATFORM_PROGRESS_CANCEL_SCOPE_H_
 #define PLATFORM_PROGRESS_CANCEL_SCOPE_H_
@@ -19,7 +22,8 @@ class [[nodiscard]] CancelScope {
   CancelScope(const CancelScope&) = delete;
   CancelScope& operator=(const CancelScope&) = delete;
 
-  static bool IsCancelled();  // false outside all scopes
+  static bool IsPossible();   // false outside all scopes
+  static bool IsCancelled();  // the same
 
  private:
   ITrackCancel* const outer_;

@@ -15,7 +15,9 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
+#include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
+#include "stop_at.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -236,6 +238,24 @@ TEST_F(WorkspaceTest, ThreadsCommitAfterSlowReaders) {
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
   reader.join();
   EXPECT_EQ("Elm", Sql("SELECT Name FROM T"));
+}
+
+// Who can end the wait is asked, and nobody else decides for him.
+TEST_F(WorkspaceTest, ACommitWaitsUntilItsHostCancels) {
+  ComPtr<IWorkspace> workspace = Open(folder_ / kFile, kEnterpriseWorkspaceFactoryClass);
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  sqlite3* other = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
+  ASSERT_EQ(SQLITE_OK,
+            sqlite3_exec(other, "BEGIN; SELECT count(*) FROM T", nullptr, nullptr, nullptr));
+  const auto begin = std::chrono::steady_clock::now();
+  {
+    const auto tracker = MakeObject<StopAt>(3);
+    const CancelScope scope(tracker.Get());
+    EXPECT_EQ(E_ACCESSDENIED, InsertNames(table.Get(), {u"Elm"}));
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
+  sqlite3_close(other);
 }
 
 // A path may name a database or a connection file, and is read as one to find out. The system frees
