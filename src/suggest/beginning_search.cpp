@@ -37,6 +37,7 @@ class BeginningSearch {
     const StringArray* rated_by = nullptr;  // labels are compared with these words instead
   };
   Lookup MakeLookup(bool score_labels) const;
+  size_t CountRows() const;
 
   // ---- The forms of the input, in their order ----
   void SearchTypedWords();
@@ -67,7 +68,7 @@ class BeginningSearch {
 };
 
 SearchLabels BeginningSearch::Run() {
-  records_.reserve(2 * input_.CountRows(scope_.most));  // as many as one lookup finds
+  records_.reserve(2 * CountRows());  // as many as one lookup finds
   SearchTypedWords();
   SearchWithHouseNumber();
   SearchMappedWords();
@@ -80,10 +81,17 @@ SearchLabels BeginningSearch::Run() {
 
 // ---- The forms of the input --------------------------------------------------------------------
 
+// For how many rows labels are collected: most streets lack the house that was typed. With 100 it is
+// shown after 2.0 letters of its street, with 50 after 2.3. Near a place more bring nothing.
+size_t BeginningSearch::CountRows() const {
+  if (input_.house_number.empty()) return scope_.most;
+  return std::max<size_t>(scope_.most, index_.proximity.HasLocation() ? 50 : 100);
+}
+
 BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   // For "route 2" the score puts ROUTE 2 before ROUTE 215. The limits exceed the number of
   // wanted records, since several labels may show the same place.
-  const auto most = static_cast<uint32_t>(input_.CountRows(scope_.most));
+  const auto most = static_cast<uint32_t>(CountRows());
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator,
           .most_word_matches = 4 * most,

@@ -9,8 +9,6 @@
 #ifndef SUGGEST_SEARCH_DATA_H_
 #define SUGGEST_SEARCH_DATA_H_
 
-#include <algorithm>
-
 #include "suggest/search_scope.h"
 
 namespace Vrel {
@@ -47,11 +45,6 @@ struct SearchData {
   StringArray upper_words, input_words;     // the whole input in upper case, and normalized
   String input_text;                        // `input_words` in one text
 
-  // For how many rows labels are collected, so that enough are left when `shown` are wanted: most
-  // streets lack the house that was typed. With 100 it is shown after 2.0 letters, with 50 after 2.3.
-  size_t CountRows(size_t shown) const {
-    return house_number.empty() ? shown : std::max<size_t>(shown, 100);
-  }
   // Whether a list ends with the last word as it was typed. A search may complete only that word.
   bool HasSameLastWord(const StringArray& list) const {
     return !list.empty() && list.back() == words.back();
