@@ -62,7 +62,9 @@ HRESULT RequestRoad::AskChosen() {
   BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
                                            .is_single_line = request_.is_single_line,
                                            .participants = request_.participants,
-                                           .may_know = request_.may_know};
+                                           .may_know = request_.may_know,
+                                           .is_in_turn = true};
+  if (kind_.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
   choice.prepare = [](const WL& participant, IPropertySet* copy) {
     if (!participant.flags.use_directly) return S_OK;
     const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));

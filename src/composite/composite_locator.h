@@ -233,7 +233,8 @@ class CompositeLocator
     String text = {};  // of all its fields
     ChosenParticipants participants = {};
     MayKnowAnswer may_know = {};  // empty: each of them
-    size_t at_once = 1;           // how many are asked at the same time, when there are threads
+    size_t at_once = 1;           // how many of a tier are asked whatever the others of them answer
+    bool is_in_turn = false;      // and not on threads, which cost more than a local one's answer
     // See ParticipantRequest.
     std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};
   };

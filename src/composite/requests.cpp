@@ -256,8 +256,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
     const ParticipantRequest request = {choice.request.Get(), choice.is_single_line,
                                         choice.prepare};
     // Requests do not wait for a table on these threads.
-    const size_t at_once = UsesThreads() && !has_table_on_workers_ ? choice.at_once : 1;
-    if (at_once > 1) Check(StartWorkerThreads());
+    const bool has_threads = !choice.is_in_turn && UsesThreads() && !has_table_on_workers_;
+    const size_t at_once = has_threads || choice.is_in_turn ? choice.at_once : 1;
+    if (has_threads && at_once > 1) Check(StartWorkerThreads());
     for (size_t next = 0; next < choice.participants.size();) {
       ChosenParticipants group;
       std::vector<ParticipantAnswer> answers;
@@ -267,10 +268,12 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
         if (best.Wants(each) && (!choice.may_know || choice.may_know(each, choice.participants)))
           group.push_back(each);
       }
-      if (group.size() > 1) {
+      if (has_threads && group.size() > 1) {
         Check(SendToParticipants(kind, group, request, &answers));
-      } else if (!group.empty()) {
-        answers.push_back(AskParticipant(kind, *group[0].participant, request));
+      } else {
+        for (const ChosenParticipant& each : group) {
+          answers.push_back(AskParticipant(kind, *each.participant, request));
+        }
       }
       for (size_t i = 0; i < group.size(); ++i) {
         const HRESULT status = answers[i].status;

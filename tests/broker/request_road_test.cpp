@@ -160,6 +160,18 @@ TEST_P(RequestRoadTest, AMatchStaysWhoeverFailsAfterIt) {
   EXPECT_EQ(CountOf(found.Get()), 1);
 }
 
+// Also when the first of them has the very house.
+TEST_P(RequestRoadTest, AListHasWhatAllOfATierKnow) {
+  broker->matcher->phrases = {{u"One", 40}, {u"Two", 38}};
+  Open();
+  answers = {{u"One", {Found(u"PointAddress")}}, {u"Two", {Found(u"Postal", 82)}}};
+  answers[u"One"][0]->SetProperty(u"Match_addr", Variant(u"12 Elm St, Ulm"));
+  ComPtr<IArray> found;
+  ASSERT_EQ(S_OK, broker->FindCandidates(NewSet({{u"Street", Variant(u"12 Elm St, Ulm")}}).Get(),
+                                         found.Out()));
+  EXPECT_EQ(2, CountOf(found.Get()));
+}
+
 // A locator of streets has weak candidates for a town.
 TEST_P(RequestRoadTest, WeakCandidatesAreNoReasonToAskNobodyElse) {
   Open();
