@@ -14,6 +14,7 @@
 #include <cmath>
 #include <functional>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -66,12 +67,18 @@ class BestTie {
  public:
   static constexpr double kBetter = 1.5 * ParseScorer::kRounding;
 
-  void Begin() { best_ = other_ = nullptr; }
-  // A neighbour lacks the number that was asked: only those are tied with it that score the same.
-  void Add(const ComPtr<Candidate>& candidate, bool is_neighbour) {
+  // With the fields that tell places apart.
+  void Begin(std::span<const uint32_t> names) {
+    names_ = names;
+    best_ = other_ = nullptr;
+  }
+  // False for one that tells nothing, such as the line of a house that is known as a point. A neighbour lacks the
+  // number that was asked: only those are tied with it that score the same.
+  bool Add(const ComPtr<Candidate>& candidate, bool is_neighbour) {
     if (best_ && candidate->score <= best_->score) {
-      if (candidate->score >= least() && IsElsewhere(*candidate)) other_ = candidate;
-      return;
+      if (candidate->score < least() || IsKnownBetter(*candidate)) return false;
+      if (IsElsewhere(*candidate)) other_ = candidate;
+      return true;
     }
     const ComPtr<Candidate> before = std::exchange(best_, candidate);
     is_neighbour_ = is_neighbour;
@@ -80,6 +87,7 @@ class BestTie {
     } else if (other_ && !IsElsewhere(*other_)) {
       other_ = nullptr;
     }
+    return true;
   }
   // What scores less tells nothing.
   double least() const {
@@ -88,12 +96,24 @@ class BestTie {
   }
 
  private:
+  // Whether the best one is a better answer of the same place.
+  bool IsKnownBetter(const Candidate& other) const {
+    const auto read = [&](const Candidate& candidate) {
+      std::vector<uint32_t> keys(names_.size());
+      candidate.source_record->GetFieldKeys(names_.data(), static_cast<uint32_t>(keys.size()),
+                                            keys.data());
+      return keys;
+    };
+    return other.score < best_->score && read(other) == read(*best_);
+  }
   bool IsElsewhere(Candidate& other) const {
     const double points = 100 * (best_->score - other.score);
-    return points <= kTiePoints && MetersBetween(LE::ShapeOf(*best_).Get(),
-                                                 LE::ShapeOf(other).Get()) > OneHouseMeters(points);
+    return points <= kTiePoints && !IsKnownBetter(other) &&
+           MetersBetween(LE::ShapeOf(*best_).Get(), LE::ShapeOf(other).Get()) >
+               OneHouseMeters(points);
   }
 
+  std::span<const uint32_t> names_;
   ComPtr<Candidate> best_, other_;
   bool is_neighbour_ = false;
 };

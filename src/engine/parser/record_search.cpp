@@ -45,7 +45,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   pruned_area_.SetGeometry(nullptr);
   best_parse_score_ = 0;
   best_scores_.Begin(state_.model->wanted_candidates());
-  best_tie_.Begin();
+  best_tie_.Begin(state_.model->names_of_places);
   components_.Reset();
   searches_.CloseAll();
   if (!state_.model->index) return;
@@ -831,13 +831,15 @@ void RecordSearch::PruneCandidates() {
 }
 
 void RecordSearch::Collect(SearchRun* run, const CachedResults::Found& found) {
+  if (run->best_tie && found.candidate &&
+      !run->best_tie->Add(found.candidate, found.words.has_value())) {
+    return LookAtLimits(run, 1);
+  }
   run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
   if (run->best_scores && found.candidate) best_scores_.Add(*found.candidate);
   if (run->best_ranks && found.candidate) {
     best_scores_.Add(*found.candidate, -found.candidate->rank);
   }
-  if (run->best_tie && found.candidate)
-    run->best_tie->Add(found.candidate, found.words.has_value());
   LookAtLimits(run, 1);
 }
 
