@@ -30,7 +30,7 @@ using namespace Vrel;
 // All of it is printed line by line. Names, addresses and other texts in it come from files of others: they
 // neither begin a new line, where they could look like advice of ours, nor hold what a terminal obeys. There a long
 // sentence goes on behind eight blanks. No sentence has more than two blanks in a row, which could fill a line where
-// the output is shown by another program.
+// another program shows the output. Long texts still can there: it breaks lines anywhere.
 
 // Without line ends and other control characters, and without the marks that change the direction of a line.
 std::string Plain(std::string text);
