@@ -14,7 +14,7 @@
 // participant hides what a later one has.
 //
 // A house whose town the text does not name may stand in the towns of several participants, and a town in
-// several countries. Then it is a tie, as within one locator: of equal ones the nearest to the place that
+// several countries. Then it is a tie, as within one locator (ties.h): of equal ones the nearest to the place that
 // the request gives comes first, or the largest town.
 #ifndef COMPOSITE_BEST_ANSWER_H_
 #define COMPOSITE_BEST_ANSWER_H_

@@ -100,8 +100,8 @@ class BestTie {
   bool IsKnownBetter(const Candidate& other) const {
     const auto read = [&](const Candidate& candidate) {
       std::vector<uint32_t> keys(names_.size());
-      candidate.source_record->GetFieldKeys(names_.data(), static_cast<uint32_t>(keys.size()),
-                                            keys.data());
+      Check(candidate.source_record->GetFieldKeys(names_.data(), static_cast<uint32_t>(keys.size()),
+                                                  keys.data()));
       return keys;
     };
     return other.score < best_->score && read(other) == read(*best_);
