@@ -407,6 +407,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "14,,Quarry Way,Graniteville,5641,6.2,5\n"
                                              "1,,Border Rd,Salem,5641,6.21,5\n"
                                              "20,,Slate Rd,Barre City,5641,6.22,5\n"
+                                             "12,,Beech St,Salem,1970,6.3,5\n"
+                                             "12,,Beech,Salem,1970,6.31,5\n"
                                              "320,,Slate Rd,Graniteville,5641,6.23,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
@@ -583,6 +585,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"14 Quarry Way, Barre, VT", {"P 14 Quarry Way", "P 14 Quarry Way", ""}},
       {"16 Quarry Way, Barre, VT", {"", "", ""}},
       {"320 Slate Rd, Barre, VT", {"P 320 Slate Rd", "P 320 Slate Rd", ""}},
+      {"Jane Doe, 12 Beech St, Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
       // One house of Salem has this code, too.
       {"14 Quarry Way, Salem, VT", {"", "", ""}},
       // Two places with one post office.
