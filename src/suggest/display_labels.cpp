@@ -71,9 +71,9 @@ class DisplayLabels {
   void Expand(const SearchLabel& candidate);
   FittedLabel FitLabel(const SearchLabel& candidate, const SLabelItem& item, const String& label,
                        bool match_postal_code) const;
-  void ApplyHouseNumberAndPostalCode(const SearchLabel& candidate, const SLabelItem& item,
-                                     const StringArray& house_tokens, bool allows_house_number,
-                                     bool match_postal_code, FittedLabel* fitted) const;
+  void ApplyHouseNumberAndPostalCode(const SLabelItem& item, const StringArray& house_tokens,
+                                     bool allows_house_number, bool match_postal_code,
+                                     FittedLabel* fitted) const;
   TypedCode FindTypedCode(const SLabelItem& item, const String& label,
                           const StringArray& house_tokens) const;
   void InsertHouseNumber(uint16_t slot, const String& number, String* label) const;
@@ -163,10 +163,10 @@ DisplayLabels::FittedLabel DisplayLabels::FitLabel(const SearchLabel& candidate,
     const bool wants_addresses = wanted.names.empty() || wanted.Contains(u"ADDRESS") ||
                                  wanted.Contains(u"POINT ADDRESS") ||
                                  wanted.Contains(u"STREET ADDRESS");
-    ApplyHouseNumberAndPostalCode(candidate, item, input_.house_tokens, wants_addresses,
-                                  match_postal_code, &fitted);
+    ApplyHouseNumberAndPostalCode(item, input_.house_tokens, wants_addresses, match_postal_code,
+                                  &fitted);
   } else if (!typed.empty() && !label.starts_with(typed[0])) {
-    ApplyHouseNumberAndPostalCode(candidate, item, typed, true, false, &fitted);
+    ApplyHouseNumberAndPostalCode(item, typed, true, false, &fitted);
   }
   const String scored = MakeScoringText(&fitted.text);
   fitted.score = GetLabelScore(typed, scored, {.keep_weak_matches = true});
@@ -200,8 +200,7 @@ String DisplayLabels::MakeScoringText(String* label) const {
   return text;
 }
 
-void DisplayLabels::ApplyHouseNumberAndPostalCode(const SearchLabel& candidate,
-                                                  const SLabelItem& item,
+void DisplayLabels::ApplyHouseNumberAndPostalCode(const SLabelItem& item,
                                                   const StringArray& house_tokens,
                                                   bool allows_house_number, bool match_postal_code,
                                                   FittedLabel* fitted) const {
@@ -215,8 +214,7 @@ void DisplayLabels::ApplyHouseNumberAndPostalCode(const SearchLabel& candidate,
   const String* const house = FindHouseToken(house_tokens, label, code.house_token);
   if (house && index_.has_house_numbers && slot <= label.size() && allows_house_number) {
     if (!scope_.request.any_house_number) {
-      fitted->house = house == candidate.house_token ? candidate.house
-                                                     : index_.houses.Find(item.text_index, *house);
+      fitted->house = index_.houses.Find(item.text_index, *house);
     }
     const bool follows_ordinal = slot > 2 && label[slot - 1] == u'.' && IsDigit(label[slot - 2]);
     const bool has_blank = !HasCJKCharacters(label) && !follows_ordinal;

@@ -12,7 +12,6 @@
 #include "index/structures/proximity/geohash.h"
 #include "interfaces/index/structures/gg_search_result.h"
 #include "locators/base/magic_key.h"
-#include "suggest/house_numbers.h"
 
 namespace Vrel {
 
@@ -44,9 +43,7 @@ struct RatedText {
 
 // The normalized label under which the index has one display label or several.
 struct SearchLabel : RatedText {
-  bool lacks_word = false;              // it has not all of the typed words
-  const String* house_token = nullptr;  // the typed number that is a house there, once it is known
-  HouseNumbers::Answer house = HouseNumbers::kKnown;
+  bool lacks_word = false;  // it has not all of the typed words
 };
 
 struct SuggestionRecord : RatedText {

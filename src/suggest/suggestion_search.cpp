@@ -219,14 +219,14 @@ void SuggestionSearch::RateHouses(const SearchData& input, SearchLabels* labels)
   if (input.house_number.empty() || scope_.request.any_house_number) return;
   std::vector<SLabelItem> items;
   for (SearchLabel& label : *labels) {
-    label.house_token = FindHouseToken(input.house_tokens, label.text);
-    if (!label.house_token) continue;
-    label.house = HouseNumbers::kImpossible;
+    const String* const house = FindHouseToken(input.house_tokens, label.text);
+    if (!house) continue;
+    HouseNumbers::Answer best = HouseNumbers::kImpossible;
     index.labels->GetItems(label.id, &items);
     for (const SLabelItem& item : items) {
-      label.house = std::min(label.house, index.houses.Find(item.text_index, *label.house_token));
+      best = std::min(best, index.houses.Find(item.text_index, *house));
     }
-    label.integral_score *= HouseNumbers::kScores[label.house];
+    label.integral_score *= HouseNumbers::kScores[best];
   }
 }
 

@@ -1421,7 +1421,10 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
                                       "1,Oak St,Foxton,ME,04007,-69.25,43.70\n"
                                       "2,Oak St,Foxton,ME,04007,-69.25,43.71\n"
                                       "7,Fifth Ave,Gorton,ME,04009,-69.26,43.80\n"
-                                      "7,Massachusetts Ave,Gorton,ME,04009,-69.26,43.81\n";
+                                      "7,Massachusetts Ave,Gorton,ME,04009,-69.26,43.81\n"
+                                      // One label for two spellings.
+                                      "7,O'Neil St,Gorton,ME,04009,-69.26,43.82\n"
+                                      "900,ONeil St,Gorton,ME,04009,-69.26,43.83\n";
   std::ofstream(Path("lanes.csv"))
       << "street,left_from,left_to,right_from,right_to,city,state,wkt\n"
          "Mill Ln,300,398,301,399,Ashby,ME,\"LINESTRING (-69.2 43.2, -69.2 43.21)\"\n"
@@ -1451,6 +1454,7 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
       // Other words for the same.
       {"Address Points", houses, "7 5th av", "7 Fifth Ave, Gorton, ME\n"},
       {"Address Points", houses, "mass a", "Massachusetts Ave, Gorton, ME\n"},
+      {"Address Points", houses, "7 oneil", "7 O'Neil St, Gorton, ME\nONeil St, Gorton, ME\n"},
       // There are numbers on both sides of it, but far away.
       {"Address Points", houses, "600 mill st ash",
        "Mill St, Ashby, ME\nMill St, Brook, ME\nMill St, Corinth, ME\nMill St, Dover, ME\n"},
