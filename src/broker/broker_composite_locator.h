@@ -64,7 +64,6 @@ struct BrokerRequest {
   // locator_ranking.h.
   bool wants_address = false;  // and no town or other place
   ChosenParticipants participants;
-  MayKnowAnswer may_know;                 // see participant_choice.cpp
   ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
   bool has_explicit_country = false;      // the country code leaves one participant
 
@@ -220,6 +219,9 @@ class BrokerCompositeLocator
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   static bool IsRanked(const ChosenParticipant& each);
   HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers
+  // Of the chosen ones, which stay where they are: `has_words` of BestAnswer.
+  std::function<bool(const ChosenParticipant&)> CompareWords(
+      const BrokerRequest& request, const ChosenParticipants& chosen) const;
   bool SelectByName(BrokerRequest* request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;
   bool NamesCountry(const WL& participant, const String& text) const;

@@ -28,29 +28,28 @@ bool IsSet(IPropertySet* values, const char16_t* name) {
   return Succeeded(GetPropertyAsBool(values, name, &is_set)) && is_set;
 }
 
-// Whether a participant of the last tier can know an answer: a word may be misspelt there. But who has fewer words
-// of the text, even with an error in each, than another one has as they are, does not have its street. Looks the words
-// up when the first one is asked for, since mostly the higher tiers have the answer.
-class MayKnow {
+// Whether a participant of the last tier has as many words of the text, also with an error in each, as another one has
+// as they are. Looks them up when the first one is asked for, since mostly the higher tiers have the answer.
+class HasWords {
  public:
-  MayKnow(const BrokerRequest& request, const String& separators)
-      : matcher_(request.matcher), text_(request.text), separators_(separators) {}
+  HasWords(const BrokerRequest& request, const String& separators, const ChosenParticipants& all)
+      : matcher_(request.matcher), text_(request.text), separators_(separators), all_(all) {}
 
-  bool operator()(const ChosenParticipant& each, const ChosenParticipants& all) {
+  bool operator()(const ChosenParticipant& each) {
     if (each.tier > ChosenParticipant::kLast || !each.participant->knows_addresses) return true;
-    if (matcher_) FindIgnorant(all);
+    if (matcher_) FindIgnorant();
     return each.participant->index >= are_ignorant_.size() ||
            !are_ignorant_[each.participant->index];
   }
 
  private:
-  void FindIgnorant(const ChosenParticipants& all) {
+  void FindIgnorant() {
     LocatorRatingList exact, like;
     Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), false, &exact));
     Check(matcher_->CountWords(text_.c_str(), separators_.c_str(), true, &like));
     matcher_.Reset();
     std::map<std::u16string_view, size_t> indices;
-    for (const ChosenParticipant& each : all) {
+    for (const ChosenParticipant& each : all_) {
       const WL& participant = *each.participant;
       if (participant.knows_addresses) indices.emplace(participant.name, participant.index);
     }
@@ -68,6 +67,7 @@ class MayKnow {
 
   ComPtr<CLocatorMatcherI> matcher_;  // null once the words were looked up
   String text_, separators_;
+  const ChosenParticipants& all_;
   BitSet are_ignorant_;  // by the participant's index
 };
 
@@ -214,9 +214,14 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
         !country.empty();
     Check(Arrange(request, &chosen));
     request->participants = std::move(chosen);
-    if (request->matcher) request->may_know = MayKnow(*request, settings_.separators);
     return S_OK;
   });
+}
+
+std::function<bool(const ChosenParticipant&)> BrokerCompositeLocator::CompareWords(
+    const BrokerRequest& request, const ChosenParticipants& chosen) const {
+  if (!request.matcher) return {};
+  return HasWords(request, settings_.separators, chosen);
 }
 
 HRESULT BrokerCompositeLocator::Arrange(BrokerRequest* request, ChosenParticipants* chosen) {

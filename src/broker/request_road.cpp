@@ -36,7 +36,8 @@ HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
   if (TryBrokeringTest() == Step::kDone) return S_OK;
   if (!request_.has_explicit_country) times_[2] = MsSince(step_);
   best_ = BestAnswer(request_.text, request_.wants_address,
-                     ReadWantedArea(values, broker_.Current().reference.Get()));
+                     ReadWantedArea(values, broker_.Current().reference.Get()),
+                     broker_.CompareWords(request_, request_.participants));
   hr = AskChosen();
   if (Succeeded(hr)) hr = FollowPickedKey();
   Finish();
@@ -62,7 +63,6 @@ HRESULT RequestRoad::AskChosen() {
   BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
                                            .is_single_line = request_.is_single_line,
                                            .participants = request_.participants,
-                                           .may_know = request_.may_know,
                                            .is_in_turn = true};
   if (kind_.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
   choice.prepare = [](const WL& participant, IPropertySet* copy) {

@@ -55,8 +55,13 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
     const bool may_be_code = may_be_better && !is_street && !TellsNumberOf(best_.address, text_);
     return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
   }
-  if (next.tier < tier_) return may_be_better && (best_.is_neighbour || IsAnywhere());
-  return may_be_better || ((!is_tied_ || !std::isnan(best_.rank)) && IsAnywhere());
+  const bool is_wanted =
+      next.tier < tier_ ? may_be_better && (best_.is_neighbour || IsAnywhere())
+                        : may_be_better || ((!is_tied_ || !std::isnan(best_.rank)) && IsAnywhere());
+  // A house may be written as no data have it: "2nd" as "Second". But behind one with a single typing error, who has
+  // fewer of the words knows nothing better.
+  constexpr double kOneError = 93;
+  return is_wanted && (best_.score < kOneError || !has_words_ || has_words_(next));
 }
 
 bool BestAnswer::IsAnywhere() const {

@@ -20,6 +20,7 @@
 #define COMPOSITE_BEST_ANSWER_H_
 
 #include <compare>
+#include <functional>
 #include <limits>
 #include <tuple>
 
@@ -60,8 +61,13 @@ class BestAnswer {
   BestAnswer() = default;
   explicit BestAnswer(String text, WantedArea area = {})
       : BestAnswer(text, HasNumber(text), std::move(area)) {}
-  BestAnswer(String text, bool wants_address, WantedArea area = {})
-      : text_(std::move(text)), wants_address_(wants_address), area_(std::move(area)) {}
+  // `has_words`: whether a participant has as many words of the text as others, also misspelt ones.
+  BestAnswer(String text, bool wants_address, WantedArea area = {},
+             std::function<bool(const ChosenParticipant&)> has_words = {})
+      : text_(std::move(text)),
+        wants_address_(wants_address),
+        area_(std::move(area)),
+        has_words_(std::move(has_words)) {}
 
   // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
   // all agrees with the request, and the request says where that is. Those of a lower tier know less of
@@ -82,6 +88,7 @@ class BestAnswer {
   String text_;  // of the request
   bool wants_address_ = false;
   WantedArea area_;
+  std::function<bool(const ChosenParticipant&)> has_words_;  // empty: each of them
   AnswerWorth best_;
   int32_t tier_ = 0;  // of the participant that gave it
   bool is_tied_ = false;

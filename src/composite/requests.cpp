@@ -265,8 +265,7 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
       for (; next < choice.participants.size() && group.size() < at_once; ++next) {
         const ChosenParticipant& each = choice.participants[next];
         if (!group.empty() && group[0].tier != each.tier) break;
-        if (best.Wants(each) && (!choice.may_know || choice.may_know(each, choice.participants)))
-          group.push_back(each);
+        if (best.Wants(each)) group.push_back(each);
       }
       if (has_threads && group.size() > 1) {
         Check(SendToParticipants(kind, group, request, &answers));

@@ -11,7 +11,6 @@
 #define COMPOSITE_WORKING_LOCATOR_H_
 
 #include <atomic>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -117,8 +116,6 @@ struct ChosenParticipant {
   int32_t tier = 1;
 };
 using ChosenParticipants = std::vector<ChosenParticipant>;
-// Whether one of the chosen can know an answer. Empty: each of them.
-using MayKnowAnswer = std::function<bool(const ChosenParticipant&, const ChosenParticipants& all)>;
 
 }  // namespace Vrel
 

@@ -133,19 +133,21 @@ TEST_P(RequestRoadTest, WhoKnowsNoneOfTheWordsIsAskedWhenNobodyHasAMatch) {
   EXPECT_EQ(Ask(house), "One: Postal (Grid One )");
 }
 
-// Over hundreds of towns these are nearly all.
-TEST_P(RequestRoadTest, WhoKnowsFewerWordsEvenMisspeltOnesIsNotAsked) {
+// Who has no "Second" may have a "2nd". Over hundreds of towns those with fewer words are nearly all.
+TEST_P(RequestRoadTest, WhoHasFewerWordsIsAskedUnlessThereIsAHouseWithATypingError) {
   broker->matcher->words = {{u"One", 3}, {u"Two", 0}};
   broker->matcher->phrases = {{u"One", 40}, {u"Two", 0}};
+  broker->matcher->ignorant = {u"Two"};
   Open();
   const std::vector<std::pair<const char16_t*, Variant>> house = {
-      {u"Street", Variant(u"12 Jons St")}};
-  EXPECT_EQ(Ask(house), "U (Grid One Two Lands )");
-  broker->matcher->ignorant = {u"Two"};
-  EXPECT_EQ(Ask(house), "U (Grid One Lands )");
-  answers[u"One"] = {Found(u"PointAddress", 95)};
-  answers[u"One"][0]->SetProperty(u"Match_addr", Variant(u"12 Jones St, Ulm"));
-  EXPECT_EQ(Ask(house), "One: 12 Jones St, Ulm (Grid One )");
+      {u"Street", Variant(u"12 Second St")}};
+  answers = {{u"One", {Found(u"PointAddress", 85)}}, {u"Two", {Found(u"PointAddress")}}};
+  answers[u"One"][0]->SetProperty(u"Match_addr", Variant(u"12 Secord St, Ulm"));
+  EXPECT_EQ(Ask(house), "Two: PointAddress (Grid One Two )");
+  answers[u"One"][0]->SetProperty(u"Score", Variant(95.0));
+  EXPECT_EQ(Ask(house), "One: 12 Secord St, Ulm (Grid One )");
+  answers.erase(u"One");
+  EXPECT_EQ(Ask(house), "Two: PointAddress (Grid One Two )");
 }
 
 // A failure counts until somebody has found a match. Lists lack what others would have added to them.

@@ -58,9 +58,9 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
     String country;
     GetPropertySingleText(values.Get(), u"CountryCode", &country, u'"');
     row->has_country_code = !country.empty();
-    row->best = BestAnswer(request.text, request.wants_address);
     row->participants = std::move(request.participants);
-    row->may_know = std::move(request.may_know);
+    row->best = BestAnswer(request.text, request.wants_address, {},
+                           CompareWords(request, row->participants));
     if (!request.estimate.empty()) {
       LogLine(broker_log_, Geocoding::kLogLow, u"%s", request.estimate);
     }

@@ -137,7 +137,7 @@ void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
     const ChosenParticipant& each = row->participants[row->next++];
     const size_t participant = each.participant->index;
     --participants_[participant].open_rows;
-    if (row->best.Wants(each) && (!row->may_know || row->may_know(each, row->participants))) {
+    if (row->best.Wants(each)) {
       OnSend(*row, *each.participant);
       return SendTo(participant, row);
     }

@@ -10,7 +10,6 @@
 #ifndef COMPOSITE_BATCH_ROW_INFO_H_
 #define COMPOSITE_BATCH_ROW_INFO_H_
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -40,7 +39,6 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
   }
 
   ChosenParticipants participants;  // in the order in which they are asked
-  MayKnowAnswer may_know;           // empty: each of them
   size_t next = 0;                  // the next one of them
   bool has_country_code = false;    // the address has one
 
