@@ -62,9 +62,7 @@ void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
 HRESULT RequestRoad::AskChosen() {
   BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
                                            .is_single_line = request_.is_single_line,
-                                           .participants = request_.participants,
-                                           .is_in_turn = true};
-  if (kind_.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
+                                           .participants = request_.participants};
   choice.prepare = [](const WL& participant, IPropertySet* copy) {
     if (!participant.flags.use_directly) return S_OK;
     const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));

@@ -232,8 +232,6 @@ class CompositeLocator
     bool is_single_line = false;
     String text = {};  // of all its fields
     ChosenParticipants participants = {};
-    size_t at_once = 1;       // how many of a tier are asked whatever the others of them answer
-    bool is_in_turn = false;  // and not on threads, which cost more than a local one's answer
     // See ParticipantRequest.
     std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};
   };

@@ -255,10 +255,11 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   return Guard([&] {
     const ParticipantRequest request = {choice.request.Get(), choice.is_single_line,
                                         choice.prepare};
+    // Lists have what each participant of a tier knows.
+    const size_t at_once = kind.result == RequestKind::kCandidates ? choice.participants.size() : 1;
     // Requests do not wait for a table on these threads.
-    const bool has_threads = !choice.is_in_turn && UsesThreads() && !has_table_on_workers_;
-    const size_t at_once = has_threads || choice.is_in_turn ? choice.at_once : 1;
-    if (has_threads && at_once > 1) Check(StartWorkerThreads());
+    const bool uses_threads = at_once > 1 && UsesThreads() && !has_table_on_workers_;
+    if (uses_threads) Check(StartWorkerThreads());
     for (size_t next = 0; next < choice.participants.size();) {
       ChosenParticipants group;
       std::vector<ParticipantAnswer> answers;
@@ -267,7 +268,7 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
         if (!group.empty() && group[0].tier != each.tier) break;
         if (best.Wants(each)) group.push_back(each);
       }
-      if (has_threads && group.size() > 1) {
+      if (uses_threads && group.size() > 1) {
         Check(SendToParticipants(kind, group, request, &answers));
       } else {
         for (const ChosenParticipant& each : group) {
@@ -325,8 +326,6 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Choice choice;
   *is_answered = false;
   Check(ChooseParticipants(request, &choice));
-  // Candidates need everybody's answer.
-  if (kind.result == RequestKind::kCandidates) choice.at_once = choice.participants.size();
   BestAnswer best(choice.text, ReadWantedArea(choice.request.Get(), setup_.reference.Get()));
   const HRESULT hr = AskParticipants(
       kind, choice, best, [&](const ChosenParticipant& from, const ParticipantAnswer& each) {

@@ -86,7 +86,6 @@ HRESULT CompositeLocator::Suggest(IPropertySet* request, IArray** out) {
     for (const auto& participant : setup_.participants) {
       choice.participants.push_back({participant.get()});
     }
-    choice.at_once = choice.participants.size();
     std::vector<Suggestion> found;
     const HRESULT hr =
         AskParticipants(kSuggest, choice, BestAnswer(),
