@@ -164,6 +164,8 @@ class NumLenDecompDisp {
     uint8_t code_bits;  // kLong: more than a look-up takes
     uint8_t open_bits;
     T difference;  // with all open bits 0
+
+    bool IsOneBit() const { return size <= 1 && open_bits == 0; }  // or even none
   };
   static constexpr uint8_t kLong = 255;
   // Measured: 8 to 10 are equally fast on blocks of 512 values, for each of which the table is made
@@ -175,6 +177,7 @@ class NumLenDecompDisp {
     uint64_t mask;
   };
 
+  void DecodeRuns(CBitWindow& window, T* out, size_t count);
   void Clear();
   void MakeTable();
   void Reserve(size_t entries);

@@ -198,4 +198,24 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
   shape.y_max = Go(y_max, 1);
 }
 
+void CShpPolyDecompDispatcher2::DecodePoints(std::span<SIntPoint> points) {
+  CBitWindow window(stream_);
+  int32_t x = previous_.x, y = previous_.y;
+  for (SIntPoint& point : points) {
+    if (point_counts_.Decode(window) != 1) throw CArchiveException();
+    if (header_.rule.reset_origin) {
+      x = header_.origin.x;
+      y = header_.origin.y;
+    }
+    if (!header_.rule.skip_repeated_start || !window.Read(1)) {
+      const auto [x_way, y_way] = ways_.DecodeTwo(window);
+      x = Go(x, x_way);
+      y = Go(y, y_way);
+    }
+    point = {x, y};
+  }
+  window.Finish();
+  previous_ = {x, y};
+}
+
 }  // namespace Vrel

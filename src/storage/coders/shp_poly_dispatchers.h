@@ -30,6 +30,7 @@
 #define STORAGE_CODERS_SHP_POLY_DISPATCHERS_H_
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "storage/coders/num_len.h"
@@ -70,6 +71,7 @@ struct SShpBlockHeader {
   uint32_t total_parts = 0;  // 0 for a reader when all have one
   uint32_t max_parts = 1;
 
+  bool HasOnlyPoints() const { return !any_null && all_single_part && max_points == 1; }
   void Write(CCompStream& stream) const;
   void Read(CCompStream& stream);
 };
@@ -105,6 +107,8 @@ class CShpPolyDecompDispatcher2 {
   const SShpBlockHeader& GetHeader() const { return header_; }
   void DecodeShape(SPolyShape& shape);
   void SkipShape() { DecodeShape(skipped_); }
+  // The next shapes of a block that HasOnlyPoints, in a third of the instructions.
+  void DecodePoints(std::span<SIntPoint> points);
 
  private:
   CCompStream& stream_;

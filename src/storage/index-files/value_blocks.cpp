@@ -65,34 +65,57 @@ void ValueBlock<T>::View::CopyTo(T* out, uint32_t first, size_t count) const {
   });
 }
 
-int32_t ToPlainNumber(std::u16string_view text) {
-  constexpr size_t kMostDigits = 9;
-  if (text.empty()) return IRecordBatch::kEmpty;
-  if (text.size() > kMostDigits || (text[0] == u'0' && text.size() > 1)) {
-    return IRecordBatch::kNoNumber;
-  }
-  int32_t number = 0;
-  for (const char16_t unit : text) {
-    if (unit < u'0' || unit > u'9') return IRecordBatch::kNoNumber;
-    number = number * 10 + (unit - u'0');
-  }
-  return number;
+namespace {
+
+bool IsEnd(char16_t unit) { return unit == u'\n' || unit == 0; }
+
+// Reads the digits from `next` on, which then stands behind them, and gives what ToPlainNumber gives
+// for them.
+int32_t ReadPlainNumber(const char16_t*& next, const char16_t* end) {
+  constexpr ptrdiff_t kMostDigits = 9;
+  const char16_t* const begin = next;
+  uint32_t number = 0;
+  for (; next < end && *next >= u'0' && *next <= u'9'; ++next)
+    number = number * 10 + (*next - u'0');
+  if (next == begin) return IRecordBatch::kEmpty;
+  const bool is_plain = next - begin <= kMostDigits && (*begin != u'0' || next - begin == 1);
+  return is_plain ? static_cast<int32_t>(number) : IRecordBatch::kNoNumber;
 }
 
-void ValueBlock<String>::Assign(std::u16string_view text, const std::vector<uint32_t>& starts) {
+}  // namespace
+
+int32_t ToPlainNumber(std::u16string_view text) {
+  const char16_t* next = text.data();
+  const char16_t* const end = next + text.size();
+  const int32_t number = ReadPlainNumber(next, end);
+  return next == end ? number : IRecordBatch::kNoNumber;
+}
+
+void ValueBlock<String>::Assign(std::u16string_view text, uint32_t count) {
   *this = ValueBlock();
-  std::vector<uint32_t> numbers;
-  numbers.reserve(starts.size() - 1);
-  for (size_t i = 0; i + 1 < starts.size(); ++i) {
-    const int32_t number = ToPlainNumber(text.substr(starts[i], starts[i + 1] - starts[i] - 1));
-    if (number == IRecordBatch::kNoNumber) {
-      text_.assign(text.begin(), text.end());
-      starts_.assign(starts.begin(), starts.end());
-      return;
-    }
-    numbers.push_back(number == IRecordBatch::kEmpty ? 0 : static_cast<uint32_t>(number) + 1);
+  if (AssignNumbers(text, count)) return;
+  starts_.reserve(count + 1);
+  starts_.push_back(0);
+  for (uint32_t end = 0; starts_.size() <= count; starts_.push_back(++end)) {
+    while (end < text.size() && !IsEnd(text[end])) ++end;
+    if (end >= text.size() && starts_.size() < count) throw CArchiveException();
+  }
+  text_.assign(text.begin(), text.end());
+}
+
+bool ValueBlock<String>::AssignNumbers(std::u16string_view text, uint32_t count) {
+  std::vector<uint32_t> numbers(count);
+  const char16_t* next = text.data();
+  const char16_t* const end = next + text.size();
+  for (uint32_t& stored : numbers) {
+    const int32_t number = ReadPlainNumber(next, end);
+    const bool is_whole = next < end ? IsEnd(*next) : &stored == &numbers.back();
+    if (!is_whole || number == IRecordBatch::kNoNumber) return false;
+    stored = number == IRecordBatch::kEmpty ? 0 : static_cast<uint32_t>(number) + 1;
+    ++next;
   }
   numbers_.Assign(numbers);
+  return true;
 }
 
 void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count) const {
@@ -233,19 +256,8 @@ void ValueBlocks<T>::Decode(uint32_t block, ValueBlock<T>& out) const {
       throw CArchiveException();
     }
     String text;
-    std::vector<uint32_t> starts{0};
     QBIndex::CStringDecompressor::DecodeString(text, in);
-    starts.reserve(count + 1);
-    for (size_t end = 0; starts.size() <= count;) {
-      end = text.find_first_of(std::u16string_view(u"\n\0", 2), end);
-      if (end == String::npos) {
-        // The last text may also end with the block.
-        if (starts.size() < count) throw CArchiveException();
-        end = text.size();
-      }
-      starts.push_back(static_cast<uint32_t>(++end));
-    }
-    out.Assign(text, starts);
+    out.Assign(text, count);
   } else {
     std::vector<T> values;
     DecodeNumbers(in, block, values);

@@ -75,9 +75,9 @@ class ValueBlock<String> {
     const ValueBlock& block_;
   };
 
-  // The text holds all of them, one unit behind each; `starts` has the place of each, and where one
-  // more would start.
-  void Assign(std::u16string_view text, const std::vector<uint32_t>& starts);
+  // The text holds `count` of them, with a line feed or a zero unit behind each but maybe the last
+  // one. Throws CArchiveException when there are fewer.
+  void Assign(std::u16string_view text, uint32_t count);
   uint64_t GetMemory() const {
     return text_.capacity() * 2 + starts_.capacity() * 4 + numbers_.GetMemory();
   }
@@ -85,6 +85,7 @@ class ValueBlock<String> {
   uint8_t GetDataShift() const { return 0; }
 
  private:
+  bool AssignNumbers(std::u16string_view text, uint32_t count);  // false: not all are
   std::u16string_view GetText(size_t i) const {
     return {text_.data() + starts_[i], starts_[i + 1] - starts_[i] - 1};
   }

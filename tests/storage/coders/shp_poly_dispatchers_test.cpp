@@ -110,6 +110,26 @@ TEST(ShpPolyDispatchers, ReadBackShapesOfEveryKind) {
   }
 }
 
+TEST(ShpPolyDispatchers, ReadPointsTogether) {
+  const std::vector<SIntPoint> points{{3, 4}, {3, 4}, {-7, 9}, {INT32_MIN, INT32_MAX}, {5, 0}};
+  Shapes shapes;
+  for (const SIntPoint point : points) shapes.push_back(Shape({{point}}));
+  for (int kind = 0; kind < 4; ++kind) {
+    const SShpLineCompRule rule{.skip_repeated_start = (kind & 1) != 0,
+                                .reset_origin = (kind & 2) != 0};
+    Decoded(CodedShapes(shapes, rule, {-7, 9}), [&](CCompStream& stream) {
+      CShpPolyDecompDispatcher2 in(stream);
+      in.BeginDecode(1, 1);
+      ASSERT_TRUE(in.GetHeader().HasOnlyPoints());
+      in.SkipShape();
+      std::vector<SIntPoint> read(4);
+      in.DecodePoints({&read[0], 1});
+      in.DecodePoints({&read[1], 3});
+      EXPECT_EQ(read, std::vector(points.begin() + 1, points.end()));
+    });
+  }
+}
+
 TEST(ShpPolyDispatchers, SurviveDamage) {
   std::mt19937 random(7);
   Shapes shapes;

@@ -124,6 +124,7 @@ class CodedShapes {
     reader_->shapes.DecodeShape(shape_);
     return shape_;
   }
+  void ReadNext(std::span<SIntPoint> points) { reader_->shapes.DecodePoints(points); }
   // In bytes. The tables of the reader take about 10 KB.
   uint64_t GetMemory() const { return sizeof(*this) + words_.GetWords().size() * 4 + 10000; }
 
@@ -168,7 +169,7 @@ class ShapeBlock {
                  {uint64_t{count} * sizeof(T)}),
           count_(count) {}
     // Returns where they end.
-    uint32_t Put(uint32_t begin, const std::vector<T>& values) {
+    uint32_t Put(uint32_t begin, std::span<const T> values) {
       if (values.size() > count_ - begin) throw CArchiveException();
       if (values.empty()) return begin;
       std::memcpy(bytes_.get() + uint64_t{begin} * sizeof(T), values.data(),
@@ -191,29 +192,35 @@ class ShapeBlock {
   static constexpr uint32_t kStride = 1024;
 
   void DecodeNext(uint32_t index);
+  void DecodePoints(uint32_t begin, uint32_t end);
   static uint32_t BeginOf(uint32_t index, const Ends& ends) {
     return index == 0 ? 0 : ends[index - 1];
   }
+  uint32_t GetFirstPoint(uint32_t index) const {
+    return are_points_ ? index : BeginOf(index, point_ends_);
+  }
 
+  const uint32_t count_;   // of shapes
+  const bool are_points_;  // each is one point
   std::mutex decoding_;
   std::unique_ptr<CodedShapes> xy_, zm_;  // null when all are decoded
   std::atomic<uint32_t> decoded_{0};      // shapes
   std::atomic<uint64_t> memory_;          // in bytes
 
-  bool points_so_far_ = true;            // each shape decoded so far is one point
-  std::atomic<bool> are_points_{false};  // all shapes are
-  Ends point_ends_;                      // by shape
-  std::vector<ShapeBox> group_boxes_;    // of kGroup shapes each
-  Ends part_ends_;                       // empty when all have one part
+  Ends point_ends_;                    // by shape; empty when each is one point
+  std::vector<ShapeBox> group_boxes_;  // of kGroup shapes each
+  Ends part_ends_;                     // empty when all have one part
   Values<SIntPoint> points_, zm_points_;
   Values<uint32_t> parts_;
 };
 
 ShapeBlock::ShapeBlock(uint32_t shape_count, std::unique_ptr<CodedShapes> xy,
                        std::unique_ptr<CodedShapes> zm)
-    : xy_(std::move(xy)),
+    : count_(shape_count),
+      are_points_(xy->GetHeader().HasOnlyPoints() && (!zm || zm->GetHeader().HasOnlyPoints())),
+      xy_(std::move(xy)),
       zm_(std::move(zm)),
-      point_ends_(shape_count),
+      point_ends_(are_points_ ? 0 : shape_count),
       group_boxes_(shape_count / kGroup + 1),
       part_ends_(xy_->GetHeader().all_single_part ? 0 : shape_count),
       points_(xy_->GetHeader().total_points),
@@ -226,16 +233,16 @@ ShapeBlock::ShapeBlock(uint32_t shape_count, std::unique_ptr<CodedShapes> xy,
 
 bool ShapeBlock::Decode(uint32_t index) {
   std::lock_guard guard(decoding_);
-  const uint32_t count = static_cast<uint32_t>(point_ends_.size());
   uint32_t next = decoded_;
   if (index < next) return false;
   try {
     xy_->GoTo(next);
     if (zm_) zm_->GoTo(next);
-    for (const uint64_t enough = uint64_t{BeginOf(next, point_ends_)} + kStride;
-         next < count && (next <= index || BeginOf(next, point_ends_) < enough);) {
-      DecodeNext(next);
-      decoded_.store(++next, std::memory_order_release);
+    for (const uint64_t enough = uint64_t{GetFirstPoint(next)} + kStride;
+         next < count_ && (next <= index || GetFirstPoint(next) < enough);) {
+      const uint32_t end = are_points_ ? std::min(next + kGroup, count_) : next + 1;
+      are_points_ ? DecodePoints(next, end) : DecodeNext(next);
+      decoded_.store(next = end, std::memory_order_release);
     }
   } catch (...) {
     // Whoever asks for the failed shape gets the failure, and the decoders begin anew.
@@ -244,8 +251,7 @@ bool ShapeBlock::Decode(uint32_t index) {
     if (index >= next) throw;
     return false;
   }
-  if (next < count) return false;
-  are_points_ = points_so_far_;
+  if (next < count_) return false;
   memory_ = memory_ - xy_->GetMemory() - (zm_ ? zm_->GetMemory() : 0);
   xy_.reset();
   zm_.reset();
@@ -256,7 +262,6 @@ void ShapeBlock::DecodeNext(uint32_t index) {
   const SPolyShape& shape = xy_->ReadNext();
   const uint32_t begin = BeginOf(index, point_ends_);
   point_ends_[index] = points_.Put(begin, shape.points);
-  points_so_far_ = points_so_far_ && point_ends_[index] == index + 1;
   group_boxes_[index / kGroup].Add(GetBox(points_.Get(begin, point_ends_[index])));
   if (!part_ends_.empty()) {
     part_ends_[index] = parts_.Put(BeginOf(index, part_ends_), shape.parts);
@@ -266,12 +271,20 @@ void ShapeBlock::DecodeNext(uint32_t index) {
   }
 }
 
+// Of one group.
+void ShapeBlock::DecodePoints(uint32_t begin, uint32_t end) {
+  SIntPoint some[kGroup];
+  const std::span<SIntPoint> points(some, end - begin);
+  xy_->ReadNext(points);
+  points_.Put(begin, points);
+  group_boxes_[begin / kGroup] = GetBox(points_.Get(begin, end));
+  if (!zm_) return;
+  zm_->ReadNext(points);
+  zm_points_.Put(begin, points);
+}
+
 StoredShape ShapeBlock::Get(uint32_t index) const {
-  // Saves a look at the ends, which lie elsewhere in memory.
-  if (are_points_.load(std::memory_order_relaxed) && zm_points_.GetMemory() == 0) {
-    return {{}, points_.Get(index, index + 1), {}};
-  }
-  const uint32_t begin = BeginOf(index, point_ends_), end = point_ends_[index];
+  const uint32_t begin = GetFirstPoint(index), end = GetFirstPoint(index + 1);
   StoredShape shape{{}, points_.Get(begin, end), {}};
   if (!part_ends_.empty()) {
     shape.parts = parts_.Get(BeginOf(index, part_ends_), part_ends_[index]);
@@ -281,10 +294,9 @@ StoredShape ShapeBlock::Get(uint32_t index) const {
 }
 
 void ShapeBlock::Find(const ShapeBox& box, uint32_t first, std::vector<uint32_t>* ids) const {
-  const uint32_t count = static_cast<uint32_t>(point_ends_.size());
-  for (uint32_t group = 0; group < count; group += kGroup) {
+  for (uint32_t group = 0; group < count_; group += kGroup) {
     if (!group_boxes_[group / kGroup].Meets(box)) continue;
-    const uint32_t end = std::min(group + kGroup, count);
+    const uint32_t end = std::min(group + kGroup, count_);
     if (are_points_) {
       FindPoints(points_.Get(group, end), box, first + group, ids);
       continue;

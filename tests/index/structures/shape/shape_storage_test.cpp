@@ -354,7 +354,7 @@ void AskEverything(const CHndl<IStreamAdapter>& stream) {
 }
 
 TEST(ShapeStorage, SurvivesDamage) {
-  for (int kind : {int{kNulls}, kNulls | kSeveralParts | kZ}) {
+  for (int kind : {0, int{kNulls}, kNulls | kSeveralParts | kZ}) {
     const ShapeFixture fixture = RandomShapes(kind, 50, 7);
     ForDamagedBytes(fixture.CompressedBytes(), 300,
                     [](const std::string& bytes) { AskEverything(CompressedComponent(bytes)); });
