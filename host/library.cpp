@@ -399,7 +399,7 @@ void NewTable::Create(IFields* fields) {
 
 void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
-  const CancelScope scope(tracker);
+  const CancelScope scope(tracker, CancelScope::kEndsCommits);
   Must(std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE),
        "The table \"" + path_.table + "\" cannot be written into " + path_.file);
 }

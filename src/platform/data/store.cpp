@@ -21,12 +21,11 @@ namespace {
 
 // How long a write waits for another process that has locked the file.
 constexpr int kBusyMilliseconds = 5000;
-// Asked while a commit waits for all who are reading: giving up loses what was written. A host that can cancel
-// decides when; others wait for a minute.
+// Asked while a commit waits for all who are reading: giving up loses what was written.
 int GoesOnWaiting(void*, int tries) {
   constexpr int kMilliseconds = 10, kMostTries = 6000;
   usleep(1000 * kMilliseconds);
-  return CancelScope::IsPossible() ? !CancelScope::IsCancelled() : tries < kMostTries;
+  return CancelScope::EndsCommits() ? !CancelScope::IsCancelled() : tries < kMostTries;
 }
 
 struct OpenStores {

@@ -8,16 +8,23 @@ namespace {
 
 // A pointer, since an object would keep the library loaded until the thread ends.
 constinit thread_local ITrackCancel* tracker_of_thread = nullptr;
+constinit thread_local bool ends_commits = false;
 
 }  // namespace
 
-CancelScope::CancelScope(ITrackCancel* tracker) : outer_(tracker_of_thread) {
-  if (tracker) tracker_of_thread = tracker;
+CancelScope::CancelScope(ITrackCancel* tracker, Commits commits)
+    : outer_(tracker_of_thread), outer_ends_commits_(ends_commits) {
+  if (!tracker) return;
+  tracker_of_thread = tracker;
+  ends_commits = commits == kEndsCommits;
 }
 
-CancelScope::~CancelScope() { tracker_of_thread = outer_; }
+CancelScope::~CancelScope() {
+  tracker_of_thread = outer_;
+  ends_commits = outer_ends_commits_;
+}
 
-bool CancelScope::IsPossible() { return tracker_of_thread != nullptr; }
+bool CancelScope::EndsCommits() { return ends_commits; }
 
 bool CancelScope::IsCancelled() {
   if (!tracker_of_thread) return false;

@@ -235,6 +235,8 @@ TEST_F(WorkspaceTest, ThreadsCommitAfterSlowReaders) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     sqlite3_close(other);
   });
+  const auto cancelled = MakeObject<StopAt>(1);
+  const CancelScope scope(cancelled.Get());  // what a cancelled call takes back is written, too
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
   reader.join();
   EXPECT_EQ("Elm", Sql("SELECT Name FROM T"));
@@ -251,7 +253,7 @@ TEST_F(WorkspaceTest, ACommitWaitsUntilItsHostCancels) {
   const auto begin = std::chrono::steady_clock::now();
   {
     const auto tracker = MakeObject<StopAt>(3);
-    const CancelScope scope(tracker.Get());
+    const CancelScope scope(tracker.Get(), CancelScope::kEndsCommits);
     EXPECT_EQ(E_ACCESSDENIED, InsertNames(table.Get(), {u"Elm"}));
   }
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(30));
