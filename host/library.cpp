@@ -320,7 +320,7 @@ class WaitNotice {
           std::mutex mutex;
           std::unique_lock hold(mutex);
           std::condition_variable_any change;
-          change.wait_for(hold, stop, std::chrono::seconds(5), [] { return false; });
+          change.wait_for(hold, stop, std::chrono::seconds(3), [] { return false; });
           if (stop.stop_requested()) return;
           Warn("Still waiting for " + file + ": another program may be using it.");
         }) {}

@@ -276,7 +276,7 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
   }
 }
 
-// Sixty seconds are long without a word.
+// Before the library gives up, which it does after five seconds.
 TEST_F(HostMessages, ALockedFileIsWaitedFor) {
   Write("a.csv", "name\nElm\n");
   ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
