@@ -31,8 +31,11 @@ std::vector<uint32_t> Average(const std::vector<double>& sums, size_t count) {
 
 StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
                                               std::u16string_view separators) {
+  // Nothing has a longer name. To look for errors in a word of 1,000 letters takes seconds.
+  constexpr size_t kLongest = 100;
   std::vector<std::u16string_view> tokens;
   SplitTokens(text, separators, true, &tokens);
+  std::erase_if(tokens, [](std::u16string_view word) { return word.size() > kLongest; });
   StringArray words;
   CommonWord before = CommonWord::kNone;
   for (std::u16string_view word : tokens) {

@@ -163,7 +163,7 @@ TEST_F(LocatorMatcher, TellsAlphabetsApart) {
 
 TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
   const struct {
-    const char16_t* text;
+    String text;
     StringArray words;
   } kCases[] = {
       {u"12, Main, St.", {u"Main"}},
@@ -174,6 +174,7 @@ TEST(SingleWordRating, SplitsTextsIntoTheWordsThatAreRated) {
       {u"3-5 Rue", {u"3-5", u"Rue", u"3", u"5"}},
       {u"Aix-les-Bains 1-2-3 Saint-Lo", {u"Aix-les-Bains", u"1-2-3", u"Saint-Lo"}},
       {u"12 7", {u"7"}},
+      {u"Elm " + String(101, u'a'), {u"Elm"}},
       {u"", {}},
   };
   for (const auto& test : kCases) {
