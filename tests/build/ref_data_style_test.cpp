@@ -254,6 +254,7 @@ TEST_F(RefDataStyleTest, JoinsTablesWhateverTheirNames) {
   ASSERT_EQ(S_OK, Make(style.Get(), u"Places"));
   const auto definition = MakeObject<LE::Configuration>();
   ASSERT_EQ(S_OK, definition->LoadFromDocument(DefinitionOf(style.Get()).Get(), nullptr));
+  definition->settings().definition.Get()->SetProperty(u"DefaultPath", Variant(folder_ / u""));
   ComPtr<IQuery> records;
   ASSERT_EQ(S_OK, definition->GetRefDataDescription(records.Out()));
   StringArray found;
