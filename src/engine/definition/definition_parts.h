@@ -32,8 +32,8 @@ struct SharedDefinition {
 
 struct DefinitionParts {
   std::shared_ptr<const SharedDefinition> shared;
-  ComPtr<IXMLDOMDocument>
-      own;  // "properties", "ref_data" and "metadata", which the shared one has empty
+  // "properties", "ref_data" and "metadata", which the shared one has empty.
+  ComPtr<IXMLDOMDocument> own;
 };
 // The parts are null for a definition that is written in another way than ours, and for one with includes: what
 // these name may change without it. `path` becomes the address of the documents.

@@ -60,7 +60,7 @@ class ErrorInfoImpl final : public TearOff<ISupportErrorInfo> {
 
 class Unknown::ClassIDImpl final : public TearOff<IClassID> {
  public:
-  explicit ClassIDImpl(const Unknown* object) : TearOff(object->outer_), object_(object) {}
+  explicit ClassIDImpl(const Unknown* object) : TearOff(object->Outer()), object_(object) {}
   HRESULT GetClassID(GUID* out) override { return HandOut(object_->ClassIdentifier(), out); }
   HRESULT GetProgID(BSTR* out) override {
     if (!out) return E_POINTER;
@@ -78,28 +78,13 @@ HRESULT Unknown::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   return StatusOf([&] {
-    if (iid == IUnknown::kIid) {
-      own_.AddRef();
-      *out = static_cast<IUnknown*>(&own_);
-    } else if (iid == ISupportErrorInfo::kIid && GetErrorSource()) {
-      *out = static_cast<ISupportErrorInfo*>(new ErrorInfoImpl(outer_));
+    if (iid == ISupportErrorInfo::kIid && GetErrorSource()) {
+      *out = static_cast<ISupportErrorInfo*>(new ErrorInfoImpl(Outer()));
     } else if (iid == IClassID::kIid) {
       *out = static_cast<IClassID*>(new ClassIDImpl(this));
     }
-    return *out ? S_OK : E_NOINTERFACE;
+    return *out ? S_OK : Aggregable::InternalQueryInterface(iid, out);
   });
-}
-
-uint32_t Unknown::Own::Release() {
-  uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
-  if (left == 0) {
-    // The destructor may still add and release references on the object, as controlling objects do
-    // for the interfaces of their parts. These must not destroy it a second time.
-    constexpr uint32_t kDying = 1u << 30;
-    count_.store(kDying, std::memory_order_relaxed);
-    delete object_;
-  }
-  return left;
 }
 
 }  // namespace Vrel

@@ -7,8 +7,7 @@
 // one's). A class whose objects differ in their interfaces, or have more, overrides QueryMore.
 // An interface may be in the list only once: list the most extended one.
 //
-// A class that can also be part of another object, and share its identity, derives from
-// AggregableObject instead.
+// A class that can also be part of another object, and share its identity, stands on Aggregable instead.
 #ifndef PLATFORM_COM_COM_OBJECT_H_
 #define PLATFORM_COM_COM_OBJECT_H_
 
@@ -118,70 +117,89 @@ class ComObject : public Interfaces..., public ObjectMemory {
   bool counts_to_zero_ = false;
 };
 
-// A ComObject that may also be made inside a controlling object: its interfaces then pass queries
-// and counts on to that. The outer object holds the part by the IUnknown that the creation hands
-// out, and releases itself once for each other interface of the part that it keeps.
+// The base of an object that may also be made inside a controlling object: its interfaces then pass queries and counts
+// on to that. The outer object holds the part by the IUnknown that the creation hands out, and releases itself once for
+// each other interface of the part that it keeps.
 //
-//   class CFeature final : public AggregableObject<IFeature, IRelatedObjectEvents> {
+//   class CFeature final : public WithFaces<Aggregable, IFeature, IRelatedObjectEvents> {
 //    public:
-//     explicit CFeature(IUnknown* outer) : AggregableObject(outer) {}     // null: an object alone
+//     explicit CFeature(IUnknown* outer) : WithFaces(outer) {}     // null: an object alone
 //   };
-template <class... Interfaces>
-class AggregableObject : public Interfaces... {
+class Aggregable {
  public:
-  using IsAggregable = void;
-  AggregableObject(const AggregableObject&) = delete;
-  AggregableObject& operator=(const AggregableObject&) = delete;
+  Aggregable& operator=(const Aggregable&) = delete;
 
-  HRESULT QueryInterface(const GUID& iid, void** out) final {
-    return outer_->QueryInterface(iid, out);
-  }
-  uint32_t AddRef() final { return outer_->AddRef(); }
-  uint32_t Release() final { return outer_->Release(); }
-
-  // The part's own IUnknown, the only interface that passes nothing on to the controlling object.
-  IUnknown* Identity() { return &part_; }
+  // The object's own IUnknown, by which a controlling object holds its part.
+  IUnknown* Identity() { return &own_; }
 
  protected:
-  explicit AggregableObject(IUnknown* outer) : part_(this), outer_(outer ? outer : &part_) {}
-  virtual ~AggregableObject() = default;
-  virtual void* QueryMore(const GUID& iid) {
-    (void)iid;
-    return nullptr;
+  explicit Aggregable(IUnknown* outer = nullptr) : own_(this), outer_(outer ? outer : &own_) {}
+  Aggregable(const Aggregable&) : Aggregable() {}  // a copy is another object, counted by itself
+  virtual ~Aggregable() = default;
+
+  // What the object itself offers, whoever controls it; success adds a reference.
+  virtual HRESULT InternalQueryInterface(const GUID& iid, void** out) {
+    if (!out) return E_POINTER;
+    *out = iid == IUnknown::kIid ? &own_ : nullptr;
+    if (!*out) return E_NOINTERFACE;
+    own_.AddRef();
+    return S_OK;
   }
+  // The controlling object, or the object's own IUnknown when it stands alone.
+  IUnknown* Outer() const { return outer_; }
 
  private:
-  class Part final : public IUnknown {
+  class Own final : public IUnknown {
    public:
-    explicit Part(AggregableObject* object) : object_(object) {}
+    explicit Own(Aggregable* object) : object_(object) {}
     HRESULT QueryInterface(const GUID& iid, void** out) override {
-      if (!out) return E_POINTER;
-      *out = nullptr;
-      if (iid == IUnknown::kIid) {
-        *out = static_cast<IUnknown*>(this);
-        AddRef();
-        return S_OK;
-      }
-      ((*out = com_detail::MatchFace<Interfaces>(object_, iid)) || ...);
-      if (!*out) *out = object_->QueryMore(iid);
-      if (!*out) return E_NOINTERFACE;
-      object_->AddRef();  // all interfaces but this one count on the controlling object
-      return S_OK;
+      return object_->InternalQueryInterface(iid, out);
     }
     uint32_t AddRef() override { return count_.fetch_add(1, std::memory_order_relaxed) + 1; }
     uint32_t Release() override {
-      uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
-      if (left == 0) delete object_;
+      const uint32_t left = count_.fetch_sub(1, std::memory_order_acq_rel) - 1;
+      if (left == 0) {
+        // The destructor may still add and release references on the object, as controlling objects do for the
+        // interfaces of their parts. These must not destroy it a second time.
+        constexpr uint32_t kDying = 1u << 30;
+        count_.store(kDying, std::memory_order_relaxed);
+        delete object_;
+      }
       return left;
     }
 
    private:
-    AggregableObject* object_;
+    Aggregable* object_;
     std::atomic<uint32_t> count_{1};
   };
 
-  Part part_;
+  Own own_;
   IUnknown* outer_;  // borrowed: the controlling object outlives its parts
+};
+
+// Adds interfaces to Base, which is Aggregable or derives from it. An interface may be listed only once in the whole
+// chain: list the most extended one.
+template <class Base, class... Interfaces>
+class WithFaces : public Base, public Interfaces... {
+ public:
+  HRESULT QueryInterface(const GUID& iid, void** out) override {
+    return this->Outer()->QueryInterface(iid, out);
+  }
+  uint32_t AddRef() override { return this->Outer()->AddRef(); }
+  uint32_t Release() override { return this->Outer()->Release(); }
+
+ protected:
+  using Base::Base;
+
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override {
+    if (!out) return E_POINTER;
+    void* face = nullptr;
+    ((face = com_detail::MatchFace<Interfaces>(this, iid)) || ...);
+    if (!face) return Base::InternalQueryInterface(iid, out);
+    *out = face;
+    AddRef();
+    return S_OK;
+  }
 };
 
 // A new object in a holder; throws what its constructor throws.
@@ -287,13 +305,13 @@ HRESULT GuardOut(T** out, Body&& body) noexcept {
   return Guard(body);
 }
 
-// What a class factory does for one object: makes a T and hands out one of its interfaces. Only an
-// AggregableObject takes a controlling object, and then only its own IUnknown may be asked for.
+// What a class factory does for one object: makes a T and hands out one of its interfaces. Only an Aggregable one takes
+// a controlling object, and then only its own IUnknown may be asked for.
 template <class T>
 HRESULT CreateComponent(IUnknown* outer, const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
-  constexpr bool kAggregable = requires { typename T::IsAggregable; };
+  constexpr bool kAggregable = std::is_base_of_v<Aggregable, T>;
   if (outer && (!kAggregable || iid != IUnknown::kIid)) return CLASS_E_NOAGGREGATION;
   return Guard([&] {
     if constexpr (kAggregable) {

@@ -35,6 +35,30 @@ struct Key {
   uint32_t hash = 0;
 };
 
+// A copy of a value and of the objects in it, also of those in an array.
+Variant CloneOf(const VARIANT& value) {
+  const auto clone = [](IUnknown* object) {
+    ComPtr<IUnknown> copy;
+    Check(CloneObject(object, copy.Out()));
+    return copy;
+  };
+  if (value.vt == VT_UNKNOWN) return clone(value.punkVal);
+  Variant copy(value);
+  const bool is_array = (value.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY;
+  const uint32_t count = is_array ? SafeArrayCount(copy.Get().parray) : 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    void* const data = SafeArrayAccessData(copy.Get().parray);
+    if (value.vt == (VT_ARRAY | VT_UNKNOWN)) {
+      IUnknown*& object = static_cast<IUnknown**>(data)[i];
+      ComPtr<IUnknown>::Attach(std::exchange(object, clone(object).Detach()));
+    } else if (value.vt == (VT_ARRAY | VT_VARIANT)) {
+      VARIANT& element = static_cast<VARIANT*>(data)[i];
+      Variant::Attach(std::exchange(element, CloneOf(element).Detach()));
+    }
+  }
+  return copy;
+}
+
 // Properties lie in one flat list in order of first setting. Their names and the texts among their
 // values lie in one block of units, so that a set of ten values takes three allocations, and its
 // copy as many.
@@ -146,11 +170,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
     copy->index_ = other.index_;
     copy->properties_.reserve(other.properties_.size());
     for (Property property : other.properties_) {
-      if (OwnsMemory(property.kind)) {
-        Variant clone;
-        Check(CloneValue(clone.Out(), Borrow(property)));
-        property.bits = clone.Detach().ullVal;
-      }
+      if (OwnsMemory(property.kind)) property.bits = CloneOf(Borrow(property)).Detach().ullVal;
       copy->properties_.push_back(property);
     }
     Swap(*copy);
@@ -389,33 +409,6 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   std::vector<uint32_t> index_;
 };
 
-// Replaces the objects in a value by copies.
-HRESULT CloneObjects(VARIANT* value) {
-  if (value->vt == VT_UNKNOWN) {
-    ComPtr<IUnknown> copy;
-    HRESULT hr = CloneObject(value->punkVal, copy.Out());
-    if (Failed(hr)) return hr;
-    if (value->punkVal) value->punkVal->Release();
-    value->punkVal = copy.Detach();
-    return S_OK;
-  }
-  if ((value->vt & (VT_ARRAY | VT_BYREF)) != VT_ARRAY || !value->parray) return S_OK;
-  HRESULT hr = S_OK;
-  uint32_t count = SafeArrayCount(value->parray);
-  if (value->vt == (VT_ARRAY | VT_UNKNOWN)) {
-    auto* object = static_cast<IUnknown**>(SafeArrayAccessData(value->parray));
-    for (uint32_t i = 0; i < count && Succeeded(hr); ++i) {
-      ComPtr<IUnknown> copy, original = ComPtr<IUnknown>::Attach(object[i]);
-      hr = CloneObject(original.Get(), copy.Out());
-      object[i] = Succeeded(hr) ? copy.Detach() : original.Detach();
-    }
-  } else if (value->vt == (VT_ARRAY | VT_VARIANT)) {
-    auto* element = static_cast<VARIANT*>(SafeArrayAccessData(value->parray));
-    for (uint32_t i = 0; i < count && Succeeded(hr); ++i) hr = CloneObjects(&element[i]);
-  }
-  return hr;
-}
-
 }  // namespace
 
 ComPtr<IPropertySet> NewPropertySet() { return MakeObject<CPropertySet>(); }
@@ -449,20 +442,6 @@ bool SameContent(IUnknown* a, IUnknown* b) {
   borrowed_a.punkVal = a;
   borrowed_b.punkVal = b;
   return VariantEqual(borrowed_a, borrowed_b);
-}
-
-HRESULT CloneValue(VARIANT* target, const VARIANT& source) {
-  VARIANT copy;
-  VariantInit(&copy);
-  HRESULT hr = VariantCopy(&copy, &source);
-  if (Succeeded(hr)) hr = CloneObjects(&copy);
-  if (Failed(hr)) {
-    VariantClear(&copy);
-    return hr;
-  }
-  VariantClear(target);
-  *target = copy;
-  return S_OK;
 }
 
 }  // namespace Vrel

@@ -51,9 +51,6 @@ HRESULT CopyPropertySet(IPropertySet* source, IPropertySet** out);
 HRESULT CloneObject(IUnknown* source, IUnknown** out);
 // One object, or two that are equal by IClone::IsEqual.
 bool SameContent(IUnknown* a, IUnknown* b);
-// As VariantCopy, but objects are cloned, in arrays too. `target` holds a valid value before the
-// call; success replaces it.
-HRESULT CloneValue(VARIANT* target, const VARIANT& source);
 
 }  // namespace Vrel
 

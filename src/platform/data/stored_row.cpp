@@ -164,8 +164,8 @@ template class RowFaces<RowObject>;
 
 namespace {
 
-using WrappedRow = AggregableObject<IFeature, IFeatureBuffer, IRowChanges, IStoredValues,
-                                    IRowBinding, IRelatedObjectEvents>;
+using WrappedRow = WithFaces<Aggregable, IFeature, IFeatureBuffer, IRowChanges, IStoredValues,
+                             IRowBinding, IRelatedObjectEvents>;
 
 class CBoundRow final : public RowFaces<WrappedRow> {
  public:

@@ -89,7 +89,7 @@ struct IStoredValues : IUnknown {
   virtual RowValues& Values() = 0;
 };
 
-// What every row object answers, over ComObject or AggregableObject.
+// What every row object answers, over ComObject or Aggregable.
 template <class Base>
 class RowFaces : public Base {
  public:

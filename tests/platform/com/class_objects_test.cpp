@@ -55,9 +55,9 @@ TEST(ComObject, HasOneIdentityBehindAllFaces) {
   EXPECT_FALSE(thing.As<IClone>());
 }
 
-class CPart final : public AggregableObject<IOther> {
+class CPart final : public WithFaces<Aggregable, IOther> {
  public:
-  explicit CPart(IUnknown* outer) : AggregableObject(outer) { ++living; }
+  explicit CPart(IUnknown* outer) : WithFaces(outer) { ++living; }
   ~CPart() override { --living; }
   int Other() override { return 3; }
 };
