@@ -80,7 +80,7 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
                       (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
   const bool is_better = worth > best_, is_equal = worth.score == best_.score;
   // Near a location this chooses, as within one locator.
-  const bool is_alike = worth.is_address == best_.is_address &&
+  const bool is_alike = best_.is_match && worth.is_address == best_.is_address &&
                         worth.is_on_street == best_.is_on_street && (is_equal || !area_.middle) &&
                         std::abs(worth.score - best_.score) <= kTiePoints;
   const FittingAnswer answer{worth.score, worth.address, worth.place},
