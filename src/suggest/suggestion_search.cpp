@@ -220,9 +220,8 @@ void SuggestionSearch::RateHouses(const SearchData& input, SearchLabels* labels)
   std::vector<SLabelItem> items;
   for (SearchLabel& label : *labels) {
     const String* const house = FindHouseToken(input.house_tokens, label.text);
-    if (!house) continue;
+    if (!house || !index.labels->GetItems(label.id, &items)) continue;
     HouseNumbers::Answer best = HouseNumbers::kImpossible;
-    index.labels->GetItems(label.id, &items);
     for (const SLabelItem& item : items) {
       best = std::min(best, index.houses.Find(item.text_index, *house));
     }
