@@ -290,6 +290,10 @@ namespace {
 std::string FindWritable(std::u16string_view path) {
   const std::string native = NativePath(path);
   if (native.empty() || !CheckMayBeWritten(native)) return {};
+  if (!MayBeReplaced(native)) {
+    Refuse(path, u" is another user's file in a folder where each may replace only his own.");
+    return {};
+  }
   const auto is_allowed = [](const char* name) {
     return Done(faccessat(AT_FDCWD, name, W_OK, AT_EACCESS));
   };
@@ -576,6 +580,17 @@ bool IsMadeHere(int file, const std::string& native) {
          fstat(file, &claim) == 0 && IsReliable(claim.st_uid, native, kEachHisOwn);
 }
 
+// Whoever can open a claim can lock it, after a kill for ever: so only those can who may write the folder, and need the
+// lock themselves. Where the maker cannot give it to their group, everybody can.
+void ShareClaim(int file, const std::string& native) {
+  struct stat folder;
+  if (stat(FolderOf(native).c_str(), &folder) != 0) return;
+  const bool is_given =
+      fchown(file, folder.st_uid, folder.st_gid) == 0 || fchown(file, -1, folder.st_gid) == 0;
+  const mode_t writers = is_given || !(folder.st_mode & S_IWGRP) ? folder.st_mode & 0222 : 0222;
+  fchmod(file, kOwnerOnly | writers | writers << 1);
+}
+
 // Network file systems lock only what is open for writing, which another user's file may refuse.
 int OpenClaim(const std::string& native) {
   const int file = OpenNative(native, O_RDWR | O_NONBLOCK, 0);  // waits for no pipe
@@ -603,14 +618,10 @@ bool PathClaim::Hold(int file) {
 
 bool PathClaim::Take(std::u16string_view path) {
   native_ = NativePath(path);
-  // Whoever can read a claim can lock it. Where the user alone writes, nobody else needs to.
-  struct stat folder;
-  const bool is_private = stat(FolderOf(native_).c_str(), &folder) == 0 &&
-                          folder.st_uid == geteuid() && !(folder.st_mode & (S_IWGRP | S_IWOTH));
   do {
-    const int file =
-        OpenNative(native_, O_RDWR | O_CREAT | O_EXCL, is_private ? kOwnerOnly : kUserSettings);
+    const int file = OpenNative(native_, O_RDWR | O_CREAT | O_EXCL, kUserSettings);
     if (file >= 0 && Hold(file)) {
+      ShareClaim(file, native_);
       const std::string mark = BirthMark(file, native_);
       // Deleting a locator has to work on a full disk, too. What is left without a mark is ignored.
       [[maybe_unused]] const ssize_t written = pwrite(file, mark.data(), mark.size(), 0);

@@ -34,6 +34,15 @@ inline bool MayBeWritten(const std::string& path) {
          IsReliable(file.st_uid, path, kEachHisOwn);
 }
 
+// Whether the system lets the user replace or delete what is at the path: not always what he may write.
+inline bool MayBeReplaced(const std::string& path) {
+  const uid_t user = geteuid();
+  struct stat file, folder;
+  return lstat(path.c_str(), &file) != 0 || stat(FolderOf(path).c_str(), &folder) != 0 ||
+         user == 0 || user == file.st_uid || user == folder.st_uid ||
+         !(folder.st_mode & kEachHisOwn);
+}
+
 // Whether a file has the owner of its folder.
 inline bool HasFolderOwner(const std::string& path) {
   struct stat file, folder;

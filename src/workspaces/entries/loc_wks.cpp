@@ -221,6 +221,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     }
     entry->SetProperties(properties.Get());
     entry->SetDescription(description);
+    entry->CheckCanStore();
     UndoSteps undo;
     if (!is_style) KeepFiles(*entry, &undo);
     entry->Save();

@@ -64,12 +64,16 @@ void FileLocInfo::CheckCanStore() {
     throw StatusError{FailWith(E_FAIL, text)};
   }
   Check(CheckLocatorFile(GetCategory(), Properties().Get()));
+  SetErrorInfo(nullptr);
+  CheckWritten(CanWriteWholeFile(GetPath()) ? S_OK : kLocatorFileNotWritable);
 }
 
 void FileLocInfo::Write() {
   SetErrorInfo(nullptr);
-  const HRESULT hr =
-      WriteLocatorFile(GetPath(), GetCategory(), GetDescription(), Properties().Get());
+  CheckWritten(WriteLocatorFile(GetPath(), GetCategory(), GetDescription(), Properties().Get()));
+}
+
+void FileLocInfo::CheckWritten(HRESULT hr) const {
   if (hr == E_FAIL) ExplainFailure(hr, u"The file " + GetPath() + u" cannot be written.");
   if (hr != kLocatorFileNotWritable) return Check(hr);
   String text = TakeErrorText();  // the disk may have no room

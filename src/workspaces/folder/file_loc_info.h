@@ -39,6 +39,7 @@ class FileLocInfo final : public LocInfoBase {
 
  private:
   void Write();
+  void CheckWritten(HRESULT hr) const;  // throws with a sentence for the user
   // Locators in the user's folder belong to the user, all others have no owner.
   void UpdateOwner();
 

@@ -57,7 +57,8 @@ String LocatorClaim::GetPath(const String& folder, const String& name) {
 LocatorClaim::LocatorClaim(const String& folder, const String& name) {
   constexpr std::chrono::seconds kPatience(5);
   const auto end = std::chrono::steady_clock::now() + kPatience;
-  while (!claim_.Take(GetPath(folder, name)) && LastError() == kErrorSharing) {
+  while (!claim_.Take(GetPath(folder, name))) {
+    if (LastError() != kErrorSharing) return;
     if (std::chrono::steady_clock::now() > end) {
       const String text = u"The locator " + folder + name +
                           u" is being changed by somebody else. Try again when that is done.";
@@ -65,14 +66,14 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  // A process that was killed while this one waited may have left a half-done change.
-  if (claim_.IsLeft()) FinishSave(folder + name);
+  // A process that was killed while this one waited may have left a half-done change. Other kept files, such as those
+  // of an archive, would be taken for those of this change.
+  claim_.IsLeft() ? FinishSave(folder + name) : Forget(folder + name);
 }
 
 KeptFiles::KeptFiles(const String& folder, const String& name)
     : path_(folder + name),
       kept_{NativePath(path_ + kEntry.kept), NativePath(path_ + kDefinition.kept)} {
-  Forget(path_);
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;
   const uint32_t error = LastError();
   Forget(path_);

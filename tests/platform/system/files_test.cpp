@@ -389,18 +389,32 @@ TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
   EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
 }
 
-// In a folder that only its owner writes. Elsewhere others need the lock.
+// Who may write the folder needs the lock, whatever the mask of its maker.
 TEST(Files, AClaimIsLockedByNobodyWhoMayOnlyRead) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
   TempFolder folder;
   const std::string native = folder.Native();
-  for (const mode_t mode : {0755, 0777}) {
-    ASSERT_EQ(0, chmod(native.c_str(), mode));
-    PathClaim claim;
-    ASSERT_TRUE(claim.Take(folder / u"left"));
-    EXPECT_EQ(mode == 0777, InChild(/*ordinary=*/true, [&] {
-                return open((native + "/left").c_str(), O_RDONLY) >= 0;
-              }));
+  const struct {
+    mode_t rights;
+    uid_t owner;
+    gid_t group;
+    bool may_write;
+  } cases[] = {{0755, 0, 1234, false},
+               {0755, 65534, 1234, true},
+               {0775, 0, 1234, false},
+               {0775, 0, 65534, true},
+               {0777, 0, 1234, true}};
+  for (const mode_t mask : {0002, 0077}) {
+    const mode_t old = umask(mask);
+    for (const auto& [rights, owner, group, may_write] : cases) {
+      ASSERT_EQ(0, chmod(native.c_str(), rights) | chown(native.c_str(), owner, group));
+      PathClaim claim;
+      ASSERT_TRUE(claim.Take(folder / u"left"));
+      EXPECT_EQ(may_write, InChild(/*ordinary=*/true,
+                                   [&] { return open((native + "/left").c_str(), O_RDONLY) >= 0; }))
+          << std::oct << rights << " " << group;
+    }
+    umask(old);
   }
 }
 

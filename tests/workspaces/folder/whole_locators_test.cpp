@@ -139,9 +139,8 @@ TEST_F(WholeLocators, SurviveACancel) {
   ExpectAsBefore("copy");
 }
 
+// Nor one where each may replace only his own files: a second name of another user's file could not be taken back.
 TEST_F(WholeLocators, SurviveAFolderThatCannotBeWritten) {
-  const auto allow = [&](mode_t rights) { chmod(folder.Native().c_str(), rights); };
-  allow(0555);
   const struct {
     const char* name;
     std::function<HRESULT()> change;
@@ -150,11 +149,17 @@ TEST_F(WholeLocators, SurviveAFolderThatCannotBeWritten) {
                  {"copy", [&] { return Copy(); }},
                  {"rename", [&] { return Rename(); }},
                  {"delete", [&] { return workspace->DeleteLocator(u"Streets"); }}};
-  for (const auto& each : changes) {
-    EXPECT_EQ(1, InChild(true, [&] { return Failed(each.change()) ? 1 : 0; })) << each.name;
-    ExpectAsBefore(each.name);
+  for (const char16_t* file : kFiles) chmod(NativePath(folder / file).c_str(), 0666);
+  for (const mode_t rights : {0555, 01775, 01777}) {
+    chown(folder.Native().c_str(), 0, rights == 01775 ? 65534 : 0);
+    chmod(folder.Native().c_str(), rights);
+    for (const auto& each : changes) {
+      if (rights != 0555 && each.name == std::string("copy")) continue;
+      EXPECT_EQ(1, InChild(true, [&] { return Failed(each.change()) ? 1 : 0; })) << each.name;
+      ExpectAsBefore(each.name);
+    }
   }
-  allow(0755);
+  chmod(folder.Native().c_str(), 0755);
 }
 
 TEST_F(WholeLocators, TakeAnyNameThatTheDiskHasRoomFor) {
