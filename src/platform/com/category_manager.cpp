@@ -61,8 +61,6 @@ class CCategoryManager final : public ComObject<ICatRegister> {
 
 }  // namespace
 
-HRESULT NewCategoryManager(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CCategoryManager>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kCategoryManagerClass, CreateComponent<CCategoryManager>}};
 
 }  // namespace Vrel

@@ -23,6 +23,12 @@ namespace {
 
 // ---- The layer's own classes -------------------------------------------------------------------
 
+// Never freed: static objects elsewhere may make a class at the very end.
+std::vector<PlatformClass>& ClassTable() {
+  static auto& table = *new std::vector<PlatformClass>;
+  return table;
+}
+
 // The factory of one class of the table. Lives as long as the process, so it is not counted.
 class TableFactory final : public IClassFactory {
  public:
@@ -127,6 +133,12 @@ HRESULT AskModule(const GUID& clsid, const GUID& iid, void** out) {
 }
 
 }  // namespace
+
+ClassRows::ClassRows(std::initializer_list<PlatformClass> rows) {
+  ClassTable().insert(ClassTable().end(), rows);
+}
+
+std::span<const PlatformClass> PlatformClasses() { return ClassTable(); }
 
 void AddClassSource(GetClassObjectFunction get_class_object, ClassFromNameFunction from_name) {
   auto* source = new Source{get_class_object, from_name};

@@ -1,35 +1,33 @@
 // The layer's own classes: what can be made by identifier or by name without any registration.
 //
-// The table stands in platform/classes.cpp, above all areas. To add a class, declare its creator in
-// a header of your area, define it beside the class and add a line to the table:
+// A class is added by a row beside it:
 //
-//   HRESULT NewPropertySet(IUnknown* outer, const GUID& iid, void** out) {
-//     return CreateComponent<CPropertySet>(outer, iid, out);                    // com_object.h
-//   }
-//   {kPropertySetClass, nullptr, NewPropertySet},                               // classes.cpp
+//   static const ClassRows class_rows = {{kPropertySetClass, CreateComponent<CPropertySet>}};
 #ifndef PLATFORM_COM_CLASS_TABLE_H_
 #define PLATFORM_COM_CLASS_TABLE_H_
 
+#include <initializer_list>
 #include <span>
 
-#include "platform/com/com.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
 
-// Makes one object, with the arguments and answers of IClassFactory::CreateInstance.
-using ClassCreator = HRESULT(IUnknown* outer, const GUID& iid, void** out);
-
 struct PlatformClass {
   GUID clsid;
-  const char16_t* prog_id;  // with its version, "vrelPlenvor.RulWorkspaceFactory.1", or null
-  ClassCreator* create;
+  // Makes one object, with the arguments and answers of IClassFactory::CreateInstance.
+  HRESULT (*create)(IUnknown* outer, const GUID& iid, void** out);
+  const char16_t* prog_id = nullptr;  // with its version, "vrelPlenvor.RulWorkspaceFactory.1"
 };
 
-// Constant, so classes can be made from the constructors of static objects too.
-std::span<const PlatformClass> PlatformClasses();
+// Adds rows to the table, while the library is being loaded.
+struct ClassRows {
+  ClassRows(std::initializer_list<PlatformClass> rows);
+};
 
-// The classes of this area.
-ClassCreator NewCategoryManager, NewErrorList, NewFileStream;
+// All rows. Complete once the library is loaded, so the constructors of its own static objects must
+// not ask.
+std::span<const PlatformClass> PlatformClasses();
 
 }  // namespace Vrel
 

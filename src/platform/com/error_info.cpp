@@ -198,8 +198,6 @@ String ReasonOf(HRESULT code) {
   return Format(u"error 0x%08X", static_cast<uint32_t>(code));
 }
 
-HRESULT NewErrorList(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CErrorList>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kErrorListClass, CreateComponent<CErrorList>}};
 
 }  // namespace Vrel

@@ -180,8 +180,6 @@ ComPtr<IStream> NewMemoryStream() {
   return stream;
 }
 
-HRESULT NewFileStream(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CFileStream>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kFileStreamClass, CreateComponent<CFileStream>}};
 
 }  // namespace Vrel

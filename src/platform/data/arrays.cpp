@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/data/property_set.h"
 #include "platform/geoprocessing/values.h"
 #include "platform/xml/xml_serializer.h"
@@ -221,20 +221,10 @@ ComPtr<IMemoryBlob> NewMemoryBlob(const void* bytes, uint32_t count) {
   return blob;
 }
 
-HRESULT CreateArray(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CArray>(outer, iid, out);
-}
-HRESULT CreateStringList(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CStringList>(outer, iid, out);
-}
-HRESULT CreateCodeList(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CCodeList>(outer, iid, out);
-}
-HRESULT CreateClassIdentifier(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CClassIdentifier>(outer, iid, out);
-}
-HRESULT CreateMemoryBlob(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CMemoryBlob>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kArrayClass, CreateComponent<CArray>},
+                                     {kStringListClass, CreateComponent<CStringList>},
+                                     {kCodeListClass, CreateComponent<CCodeList>},
+                                     {kClassIdentifierClass, CreateComponent<CClassIdentifier>},
+                                     {kMemoryBlobClass, CreateComponent<CMemoryBlob>}};
 
 }  // namespace Vrel

@@ -1,8 +1,8 @@
 #include "platform/data/feature_service.h"
 
+#include "platform/com/class_table.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/data/store.h"
 #include "platform/data/tables.h"
 #include "platform/system/files.h"
@@ -76,8 +76,7 @@ class FeatureServiceFactory final : public ComObject<IFeatureServiceFactory, ISe
 
 }  // namespace
 
-HRESULT CreateFeatureServiceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FeatureServiceFactory>(outer, iid, out);
-}
+static const ClassRows class_rows = {
+    {kFeatureServiceFactoryClass, CreateComponent<FeatureServiceFactory>}};
 
 }  // namespace Vrel

@@ -5,11 +5,11 @@
 #include <stdexcept>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
-#include "platform/data/creators.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geoprocessing/values.h"
@@ -348,11 +348,7 @@ StringArray ReadNameList(std::u16string_view text) {
   return names;
 }
 
-HRESULT CreateField(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CField>(outer, iid, out);
-}
-HRESULT CreateFields(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CFields>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kFieldClass, CreateComponent<CField>},
+                                     {kFieldsClass, CreateComponent<CFields>}};
 
 }  // namespace Vrel

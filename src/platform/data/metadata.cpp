@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/geometry/geometry.h"
 #include "platform/xml/xml.h"
 
@@ -332,14 +332,9 @@ class CMetadataValueWriter final : public ComObject<IMetadataValueWriter> {
 
 }  // namespace
 
-HRESULT CreateXmlPropertySet(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CXmlPropertySet>(outer, iid, out);
-}
-HRESULT CreateMetadataSynchronizer(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CMetadataSynchronizer>(outer, iid, out);
-}
-HRESULT CreateMetadataValueWriter(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CMetadataValueWriter>(outer, iid, out);
-}
+static const ClassRows class_rows = {
+    {kXmlPropertySetClass, CreateComponent<CXmlPropertySet>},
+    {kMetadataSynchronizerClass, CreateComponent<CMetadataSynchronizer>},
+    {kMetadataValueWriterClass, CreateComponent<CMetadataValueWriter>}};
 
 }  // namespace Vrel

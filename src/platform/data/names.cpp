@@ -1,11 +1,11 @@
 #include "platform/data/names.h"
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/path.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
-#include "platform/data/creators.h"
 #include "platform/data/metadata.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
@@ -341,20 +341,11 @@ class CFolderContainerName final
 
 }  // namespace
 
-HRESULT CreateWorkspaceName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CWorkspaceName>(outer, iid, out);
-}
-HRESULT CreateTableName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CTableName>(outer, iid, out);
-}
-HRESULT CreateFeatureClassName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CFeatureClassName>(outer, iid, out);
-}
-HRESULT CreateContainerName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CContainerName>(outer, iid, out);
-}
-HRESULT CreateFolderContainerName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CFolderContainerName>(outer, iid, out);
-}
+static const ClassRows class_rows = {
+    {kWorkspaceNameClass, CreateComponent<CWorkspaceName>},
+    {kTableNameClass, CreateComponent<CTableName>},
+    {kFeatureClassNameClass, CreateComponent<CFeatureClassName>},
+    {kContainerNameClass, CreateComponent<CContainerName>},
+    {kFolderContainerNameClass, CreateComponent<CFolderContainerName>}};
 
 }  // namespace Vrel

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/geoprocessing/values.h"
 #include "platform/xml/xml_serializer.h"
 
@@ -413,9 +413,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
 
 ComPtr<IPropertySet> NewPropertySet() { return MakeObject<CPropertySet>(); }
 
-HRESULT CreatePropertySet(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CPropertySet>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kPropertySetClass, CreateComponent<CPropertySet>}};
 
 HRESULT CopyPropertySet(IPropertySet* source, IPropertySet** out) {
   return GuardOut(out, [&] {

@@ -1,8 +1,8 @@
 // Filters, descriptions of indexes, queries over several tables.
 #include <algorithm>
 
+#include "platform/com/class_table.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/data/cursors.h"
 #include "platform/data/fields.h"
 #include "platform/data/stored_workspace.h"
@@ -150,11 +150,7 @@ ComPtr<IQueryDefinition> NewQueryDefinition(CWorkspace* workspace) {
   return MakeObject<CQueryDefinition>(workspace);
 }
 
-HRESULT CreateQueryFilter(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CQueryFilter>(outer, iid, out);
-}
-HRESULT CreateIndex(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CIndex>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kQueryFilterClass, CreateComponent<CQueryFilter>},
+                                     {kIndexClass, CreateComponent<CIndex>}};
 
 }  // namespace Vrel

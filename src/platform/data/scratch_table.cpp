@@ -1,5 +1,5 @@
+#include "platform/com/class_table.h"
 #include "platform/com/failure.h"
-#include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
 namespace Vrel {
@@ -106,8 +106,6 @@ class CScratchTable final : public ComObject<ITable, IFeatureClass, IRowSink, IT
 
 }  // namespace
 
-HRESULT CreateScratchTable(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CScratchTable>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kScratchTableClass, CreateComponent<CScratchTable>}};
 
 }  // namespace Vrel

@@ -1,9 +1,9 @@
 #include "platform/data/server_connection.h"
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
-#include "platform/data/creators.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 
@@ -87,11 +87,7 @@ class CConnectionFiles final : public ComObject<IConnectionFiles, IConnectionTex
 
 }  // namespace
 
-HRESULT CreateServerConnection(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CServerConnection>(outer, iid, out);
-}
-HRESULT CreateConnectionFiles(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CConnectionFiles>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kServerConnectionClass, CreateComponent<CServerConnection>},
+                                     {kConnectionFilesClass, CreateComponent<CConnectionFiles>}};
 
 }  // namespace Vrel

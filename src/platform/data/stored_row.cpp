@@ -4,8 +4,8 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/com/class_table.h"
 #include "platform/com/failure.h"
-#include "platform/data/creators.h"
 #include "platform/data/stored_table.h"
 
 namespace Vrel {
@@ -194,8 +194,7 @@ class CBoundRow final : public RowFaces<WrappedRow> {
 
 }  // namespace
 
-HRESULT CreateBoundRow(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CBoundRow>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kFeatureRowClass, CreateComponent<CBoundRow>},
+                                     {kPlainRowClass, CreateComponent<CBoundRow>}};
 
 }  // namespace Vrel

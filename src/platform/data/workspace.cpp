@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "platform/com/class_table.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
-#include "platform/data/creators.h"
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_workspace.h"
 #include "platform/system/files.h"
@@ -559,31 +559,25 @@ class FactoryOf final : public WorkspaceFactory {
   FactoryOf() : WorkspaceFactory(kClass, kType, kOpens) {}
 };
 
+template <const GUID& kClass, auto... kOptions>
+PlatformClass FactoryRow(const char16_t* prog_id) {
+  return {kClass, CreateComponent<FactoryOf<kClass, kOptions...>>, prog_id};
+}
+
 }  // namespace
 
-HRESULT CreateFolderWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kFolderWorkspaceFactoryClass, kFolderWorkspace>>(outer, iid,
-                                                                                    out);
-}
-HRESULT CreateFileWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kFileWorkspaceFactoryClass, kLocalDatabase>>(outer, iid, out);
-}
-HRESULT CreatePersonalWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kPersonalWorkspaceFactoryClass, kLocalDatabase>>(outer, iid,
-                                                                                    out);
-}
-HRESULT CreateEnterpriseWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kEnterpriseWorkspaceFactoryClass, kEnterpriseDatabase>>(
-      outer, iid, out);
-}
-HRESULT CreateOdunarWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kOdunarWorkspaceFactoryClass, kFolderWorkspace, false>>(
-      outer, iid, out);
-}
-HRESULT CreateCadWorkspaceFactory(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<FactoryOf<kCadWorkspaceFactoryClass, kFolderWorkspace, false>>(outer, iid,
-                                                                                        out);
-}
+static const ClassRows class_rows = {
+    FactoryRow<kFolderWorkspaceFactoryClass, kFolderWorkspace>(
+        u"vrelTassvirn.ShapefileWorkspaceFactory.1"),
+    FactoryRow<kFileWorkspaceFactoryClass, kLocalDatabase>(u"vrelTassvirn.FileWorkspaceFactory.1"),
+    FactoryRow<kPersonalWorkspaceFactoryClass, kLocalDatabase>(
+        u"vrelTassvirn.PersonalWorkspaceFactory.1"),
+    FactoryRow<kEnterpriseWorkspaceFactoryClass, kEnterpriseDatabase>(
+        u"vrelPlenvor.RulWorkspaceFactory.1"),
+    FactoryRow<kOdunarWorkspaceFactoryClass, kFolderWorkspace, false>(
+        u"vrelTassvirn.OdunarWorkspaceFactory.1"),
+    FactoryRow<kCadWorkspaceFactoryClass, kFolderWorkspace, false>(
+        u"vrelTassvirn.CadWorkspaceFactory.1")};
 
 HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out) {
   if (!out) return Refused(E_POINTER);

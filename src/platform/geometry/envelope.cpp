@@ -1,4 +1,4 @@
-#include "platform/geometry/creators.h"
+#include "platform/com/class_table.h"
 #include "platform/geometry/shape.h"
 
 namespace Vrel {
@@ -151,8 +151,6 @@ ComPtr<IEnvelope> MakeEnvelope(double x_min, double y_min, double x_max, double 
   return box;
 }
 
-HRESULT NewEnvelope(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<Envelope>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kEnvelopeClass, CreateComponent<Envelope>}};
 
 }  // namespace Vrel

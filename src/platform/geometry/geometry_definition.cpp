@@ -1,7 +1,7 @@
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
-#include "platform/geometry/creators.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -81,8 +81,7 @@ ComPtr<IGeometryDefinition> MakeGeometryDefinition(int32_t type, ISpatialReferen
   return definition;
 }
 
-HRESULT NewGeometryDefinition(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<GeometryDefinition>(outer, iid, out);
-}
+static const ClassRows class_rows = {
+    {kGeometryDefinitionClass, CreateComponent<GeometryDefinition>}};
 
 }  // namespace Vrel

@@ -1,4 +1,4 @@
-#include "platform/geometry/creators.h"
+#include "platform/com/class_table.h"
 #include "platform/geometry/shape.h"
 
 namespace Vrel {
@@ -93,8 +93,6 @@ ComPtr<IPoint> MakePoint(double x, double y, ISpatialReference* reference) {
   return point;
 }
 
-HRESULT NewPoint(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<Point>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kPointClass, CreateComponent<Point>}};
 
 }  // namespace Vrel

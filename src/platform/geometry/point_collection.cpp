@@ -1,17 +1,11 @@
 #include "platform/geometry/point_collection.h"
 
-#include "platform/geometry/creators.h"
+#include "platform/com/class_table.h"
 
 namespace Vrel {
 
-HRESULT NewMultipoint(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<Multipoint>(outer, iid, out);
-}
-HRESULT NewLine(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<Line>(outer, iid, out);
-}
-HRESULT NewPolygon(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<Polygon>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kMultipointClass, CreateComponent<Multipoint>},
+                                     {kLineClass, CreateComponent<Line>},
+                                     {kPolygonClass, CreateComponent<Polygon>}};
 
 }  // namespace Vrel

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/com/class_table.h"
 #include "platform/com/failure.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/text.h"
 #include "platform/core/thread_variable.h"
 #include "platform/core/values.h"
-#include "platform/geometry/creators.h"
 
 namespace Vrel {
 
@@ -231,8 +231,6 @@ void HeldReference::Fetch(Purse* purse, SpatialReference* reference) {
   }
 }
 
-HRESULT NewSpatialReference(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<SpatialReference>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kSpatialReferenceClass, CreateComponent<SpatialReference>}};
 
 }  // namespace Vrel

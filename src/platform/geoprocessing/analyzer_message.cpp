@@ -1,5 +1,6 @@
 #include "platform/geoprocessing/analyzer_message.h"
 
+#include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -42,8 +43,6 @@ class CAnalyzerMessage final : public ComObject<IAnalyzerMessage> {
 
 }  // namespace
 
-HRESULT NewAnalyzerMessage(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CAnalyzerMessage>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kAnalyzerMessageClass, CreateComponent<CAnalyzerMessage>}};
 
 }  // namespace Vrel

@@ -2,7 +2,6 @@
 #ifndef PLATFORM_GEOPROCESSING_ANALYZER_MESSAGE_H_
 #define PLATFORM_GEOPROCESSING_ANALYZER_MESSAGE_H_
 
-#include "platform/com/class_table.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -32,8 +31,6 @@ struct IMessageCollection : IUnknown {
   static constexpr GUID kIid = Uuid("F04FD038-92A3-48C5-97C3-F603C10836B5");
   virtual HRESULT Add(IAnalyzerMessage* message) = 0;  // keeps the order
 };
-
-ClassCreator NewAnalyzerMessage;
 
 }  // namespace Vrel
 

@@ -1,5 +1,6 @@
 #include "platform/geoprocessing/catalog_filters.h"
 
+#include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
@@ -13,17 +14,19 @@ class CCatalogFilter final : public ComObject<IPersist> {
   HRESULT GetClassID(GUID* out) override { return HandOut(kClass, out); }
 };
 
+template <const GUID& kClass>
+PlatformClass FilterRow(const char16_t* prog_id) {
+  return {kClass, CreateComponent<CCatalogFilter<kClass>>, prog_id};
+}
+
 }  // namespace
 
-template <const GUID& kClass>
-HRESULT NewCatalogFilter(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CCatalogFilter<kClass>>(outer, iid, out);
-}
-template HRESULT NewCatalogFilter<kLocatorFilterClass>(IUnknown*, const GUID&, void**);
-template HRESULT NewCatalogFilter<kTableFilterClass>(IUnknown*, const GUID&, void**);
-template HRESULT NewCatalogFilter<kFeatureClassFilterClass>(IUnknown*, const GUID&, void**);
-template HRESULT NewCatalogFilter<kShapefileFilterClass>(IUnknown*, const GUID&, void**);
-template HRESULT NewCatalogFilter<kCoverageFilterClass>(IUnknown*, const GUID&, void**);
-template HRESULT NewCatalogFilter<kCadFilterClass>(IUnknown*, const GUID&, void**);
+static const ClassRows class_rows = {
+    FilterRow<kLocatorFilterClass>(nullptr),
+    FilterRow<kTableFilterClass>(u"vrelMorvex.GxFilterTables.1"),
+    FilterRow<kFeatureClassFilterClass>(u"vrelMorvex.GxFilterFeatureClasses.1"),
+    FilterRow<kShapefileFilterClass>(u"vrelMorvex.GxFilterShapefiles.1"),
+    FilterRow<kCoverageFilterClass>(u"vrelMorvex.GxFilterCoverageFeatureClasses.1"),
+    FilterRow<kCadFilterClass>(u"vrelMorvex.GxFilterCADFeatureClasses.1")};
 
 }  // namespace Vrel

@@ -7,7 +7,6 @@
 #ifndef PLATFORM_GEOPROCESSING_CATALOG_FILTERS_H_
 #define PLATFORM_GEOPROCESSING_CATALOG_FILTERS_H_
 
-#include "platform/com/class_table.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -19,9 +18,6 @@ inline constexpr GUID kFeatureClassFilterClass = Uuid("3C7FCA3E-7796-4E19-8255-4
 inline constexpr GUID kShapefileFilterClass = Uuid("C3E7851C-D809-44C4-949D-BE63309E630E");
 inline constexpr GUID kCoverageFilterClass = Uuid("8EC6D935-8262-4273-93F1-634568D68AD9");
 inline constexpr GUID kCadFilterClass = Uuid("28F62080-2830-4A03-9131-9ED15EE91589");
-
-template <const GUID& kClass>
-HRESULT NewCatalogFilter(IUnknown* outer, const GUID& iid, void** out);
 
 }  // namespace Vrel
 

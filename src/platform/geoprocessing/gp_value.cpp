@@ -1,5 +1,7 @@
 #include "platform/geoprocessing/gp_value.h"
 
+#include "platform/com/class_table.h"
+
 namespace Vrel {
 
 namespace {
@@ -44,14 +46,8 @@ class CGPName final : public ComObject<IGPName> {
 
 }  // namespace
 
-HRESULT CreateTableElement(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<DETable>(outer, iid, out);
-}
-HRESULT CreateGPName(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CGPName>(outer, iid, out);
-}
-HRESULT CreateGPMessages(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CGPMessages>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kTableElementClass, CreateComponent<DETable>},
+                                     {kGPNameClass, CreateComponent<CGPName>},
+                                     {kGPMessagesClass, CreateComponent<CGPMessages>}};
 
 }  // namespace Vrel

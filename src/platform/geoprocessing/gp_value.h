@@ -21,7 +21,6 @@
 #ifndef PLATFORM_GEOPROCESSING_GP_VALUE_H_
 #define PLATFORM_GEOPROCESSING_GP_VALUE_H_
 
-#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
@@ -170,8 +169,6 @@ inline constexpr GUID kTableElementClass = Uuid("4C1D7A52-93E8-4F06-B5B1-6E2A0F8
 struct IDETable : IUnknown {
   static constexpr GUID kIid = Uuid("4C1D7A53-93E8-4F06-B5B1-6E2A0F8D9C37");
 };
-
-ClassCreator CreateTableElement, CreateGPName, CreateGPMessages;
 
 }  // namespace Vrel
 

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/system/clock.h"
 
@@ -101,8 +102,6 @@ class CTimingService final : public ComObject<ITimingService> {
 
 }  // namespace
 
-HRESULT NewTimingService(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CTimingService>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kTimingServiceClass, CreateComponent<CTimingService>}};
 
 }  // namespace Vrel

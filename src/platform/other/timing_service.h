@@ -11,7 +11,6 @@
 #ifndef PLATFORM_OTHER_TIMING_SERVICE_H_
 #define PLATFORM_OTHER_TIMING_SERVICE_H_
 
-#include "platform/com/class_table.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -27,8 +26,6 @@ struct ITimingService : IUnknown {
   virtual HRESULT Elapsed(int32_t measurement, double* milliseconds) = 0;
   virtual HRESULT Stop(int32_t measurement, double* milliseconds) = 0;  // the time may be null
 };
-
-ClassCreator NewTimingService;
 
 }  // namespace Vrel
 

@@ -2,12 +2,12 @@
 
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
-#include "platform/xml/creators.h"
 #include "platform/xml/xml.h"
 #include "platform/xml/xml_schema.h"
 #include "platform/xml/xml_tree.h"
@@ -512,8 +512,6 @@ uint64_t CountXmlNodes(IXMLDOMNode* node) {
   return count;
 }
 
-HRESULT CreateXmlDocument(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CXmlDocument>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kXmlDocumentClass, CreateComponent<CXmlDocument>}};
 
 }  // namespace Vrel

@@ -2,8 +2,8 @@
 
 #include <mutex>
 
+#include "platform/com/class_table.h"
 #include "platform/system/files.h"
-#include "platform/xml/creators.h"
 
 namespace Vrel {
 
@@ -66,8 +66,6 @@ XmlFault CXmlSchemaCache::Check(xmlDoc* document) const {
   return fault;
 }
 
-HRESULT CreateXmlSchemaCache(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<CXmlSchemaCache>(outer, iid, out);
-}
+static const ClassRows class_rows = {{kXmlSchemaCacheClass, CreateComponent<CXmlSchemaCache>}};
 
 }  // namespace Vrel

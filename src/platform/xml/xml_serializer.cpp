@@ -6,6 +6,7 @@
 #include <limits>
 #include <vector>
 
+#include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/create.h"
 #include "platform/core/saved_objects.h"
@@ -15,7 +16,6 @@
 #include "platform/data/property_set.h"
 #include "platform/geoprocessing/gp_value.h"
 #include "platform/system/late_function.h"
-#include "platform/xml/creators.h"
 
 namespace Vrel {
 
@@ -558,8 +558,7 @@ class ObjectXmlSerializer final : public ComObject<IObjectXmlSerializer> {
 
 }  // namespace
 
-HRESULT CreateObjectXmlSerializer(IUnknown* outer, const GUID& iid, void** out) {
-  return CreateComponent<ObjectXmlSerializer>(outer, iid, out);
-}
+static const ClassRows class_rows = {
+    {kObjectXmlSerializerClass, CreateComponent<ObjectXmlSerializer>}};
 
 }  // namespace Vrel
