@@ -51,9 +51,9 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
   if (wants_address_ && !(best_.is_address && next.participant->knows_addresses)) {
     // Only the number of a street that fits so well is another one: "28104, Matthews, NC" is no Matthews Rd.
     constexpr double kWordsAgree = 90;
-    const bool is_street = best_.score >= kWordsAgree && !IsAnywhere();
-    const bool may_be_code = may_be_better && !is_street && !TellsNumberOf(best_.address, text_);
-    return next.tier > ChosenParticipant::kLast && (!best_.is_address || may_be_code);
+    return next.tier > ChosenParticipant::kLast &&
+           (!best_.is_address || (may_be_better && !TellsNumberOf(best_.address, text_) &&
+                                  (best_.score < kWordsAgree || IsAnywhere())));
   }
   const bool is_wanted =
       next.tier < tier_ ? may_be_better && (best_.is_neighbour || IsAnywhere())

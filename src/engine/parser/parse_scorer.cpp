@@ -38,15 +38,15 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
   leaves_.reserve(kUsualLeaves);
   operations_.clear();
   // Components behind a field of the request count only when that field is a listed input.
-  std::vector<bool> counts{true};
+  bool counts = true;
   const auto enter = [&](uint32_t step) {
     const Symbol* symbol = tree.SymbolOf(step);
     if (!symbol) return false;
     if (symbol->kind == Symbol::kField) {
-      counts.back() = context_->IsInputListed(symbol->input);
+      counts = context_->IsInputListed(symbol->input);
       return false;
     }
-    if (!counts.back()) return false;
+    if (!counts) return false;
     const GrammarItem& item = tree.ItemOf(step);
     if (item.search_context) {
       const String& name = tree.grammar().search_contexts[item.search_context];
@@ -58,17 +58,14 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
       return false;
     }
     if (tree.Child(step) == ParseStep::kNoStep) return false;
-    counts.push_back(true);
     operations_.push_back({Operation::kOpen});
     return true;
   };
-  size_t depth = 1;
   tree.Walk(ParseTree::kTop, enter, [&](uint32_t step) {
-    depth = std::max(depth, counts.size());
-    counts.pop_back();
+    counts = true;  // as when the alternative was entered
     operations_.push_back({Operation::kClose, tree.ItemOf(step).weight});
   });
-  sums_.resize(depth);
+  sums_.resize(operations_.size() + 1);  // alternatives are never deeper
 }
 
 void ParseScorer::ReadText(Leaf* leaf) {

@@ -19,7 +19,9 @@ StreetEnds SortEnds(std::span<const ShapeSummary> streets) {
     ends.push_back({shape.first, shape.has_z, true, street});
     ends.push_back({shape.last, shape.has_z, false, street});
   }
-  std::ranges::stable_sort(ends, {}, &StreetEnd::GetPlace);
+  std::ranges::sort(ends, {}, [](const StreetEnd& end) {
+    return std::tuple(end.x, end.y, end.z, end.street, !end.is_start);
+  });
   return std::make_shared<const std::vector<StreetEnd>>(std::move(ends));
 }
 

@@ -8,6 +8,7 @@ namespace Vrel {
 
 String AsPhrase(std::u16string_view text) {
   String phrase = u" ";
+  phrase.reserve(text.size() + 2);
   for (const char16_t unit : text) {
     const char16_t plain = IsAlnum(unit) ? ToUpper(WithoutAccent(unit)) : u' ';
     if (plain != u' ' || phrase.back() != u' ') phrase += plain;
