@@ -64,8 +64,9 @@ void FileLocInfo::CheckCanStore() {
     throw StatusError{FailWith(E_FAIL, text)};
   }
   Check(CheckLocatorFile(GetCategory(), Properties().Get()));
+  if (path_.empty()) return;  // what is made before a new entry says what is wrong with its folder
   SetErrorInfo(nullptr);
-  CheckWritten(CanWriteWholeFile(GetPath()) ? S_OK : kLocatorFileNotWritable);
+  CheckWritten(CanWriteWholeFile(path_) ? S_OK : kLocatorFileNotWritable);
 }
 
 void FileLocInfo::Write() {
