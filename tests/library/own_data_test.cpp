@@ -373,6 +373,24 @@ TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
   }
 }
 
+// A number that the street lacks lies between its neighbours, those on its own side of the street first.
+TEST_F(OwnData, AskedForNumbersBetweenItsHouses) {
+  Write("a.csv",
+        "number,street,city,lon,lat\n10,Elm St,Salem,-69.2,43.2\n14,Elm St,Salem,-69.2,43.204\n"
+        "24,Elm St,Salem,-69.2,43.214\n11,Elm St,Salem,-69.3,43.2\n12,Elm St,Dover,-69.4,43.3\n");
+  Run("load a.csv t.gpkg/a");
+  Run("create A" + std::string(kStyle) + "t.gpkg/a");
+  for (const auto& [asked, house, place] :
+       {std::tuple("12", "10", "-69.200000 43.202000"),  // as near to 14, and no tie
+        std::tuple("20", "24", "-69.200000 43.210000"),
+        std::tuple("13", "11", "-69.233333 43.202667"),
+        std::tuple("26", "24", "-69.200000 43.214000")}) {
+    EXPECT_THAT(Run("find A '" + std::string(asked) + " Elm St, Salem'"),
+                AllOf(HasSubstr(std::string(house) + " Elm St, Salem\n  " + place),
+                      HasSubstr("Status M"), HasSubstr("Addr_type NearestAddress")));
+  }
+}
+
 // What stands between the street and the code counts, too: a direction, and the town behind a remark.
 TEST_F(OwnData, AskedWithWordsBehindTheStreet) {
   Write("a.csv",

@@ -58,6 +58,8 @@ class RecordSearch final : public ParseIndex {
     ComPtr<ICandidate> best, other;
   };
   const Neighbours& neighbours() const { return neighbours_; }
+  // A number that its street lacks lies between two that it has. Where both are equally near, they are one answer.
+  void PlaceInGap(std::span<const ComPtr<ICandidate>> answers);
 
   // ---- For all that makes candidates -----------------------------------------------------------
 
@@ -159,6 +161,13 @@ class RecordSearch final : public ParseIndex {
   static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
+  // The best house that has another number than the one that is asked for.
+  struct Neighbour {
+    const CachedResults* found = nullptr;
+    size_t place = 0;  // among the records
+    ParseScorer::AskedNumber asked;
+  };
+  Neighbour neighbour_;
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
   double best_parse_score_ = 0;  // of a candidate of any search
