@@ -38,14 +38,11 @@ auto WithCode(int32_t code, std::string_view detail, Body&& body) {
 void Run(sqlite3* db, const std::string& sql) { Statement(db, sql).Run(); }
 
 bool HasTable(sqlite3* db, const char* name) {
-  Statement select(db, "SELECT 1 FROM sqlite_master WHERE name = ?1");
-  select.Bind(1, name);
-  return select.Step();
+  return Statement(db, "SELECT 1 FROM sqlite_master WHERE name = ?1", name).Step();
 }
 
 std::string ReadAbout(sqlite3* db, const char* name) {
-  Statement select(db, "SELECT value FROM about WHERE name = ?1");
-  select.Bind(1, name);
+  Statement select(db, "SELECT value FROM about WHERE name = ?1", name);
   return select.Step() ? std::string(select.Text(0)) : std::string();
 }
 
@@ -152,8 +149,7 @@ void StreetIndex::PrepareSearches() {
 
 std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
   return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
-    const std::string text = ToUtf8(code);
-    find_code_.Bind(1, text);
+    find_code_.Bind(1, code);
     return ReadIds(&find_code_);
   });
 }
@@ -161,8 +157,7 @@ std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
 std::optional<RememberedRows> StreetIndex::FindCommonName(std::u16string_view code) {
   if (!find_common_name_) return {};
   return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
-    const std::string text = ToUtf8(code);
-    find_common_name_.Bind(1, text);
+    find_common_name_.Bind(1, code);
     std::optional<RememberedRows> rows;
     if (find_common_name_.Step()) {
       rows = {std::string(find_common_name_.Text(0)), std::string(find_common_name_.Text(1))};
@@ -197,8 +192,7 @@ bool StreetIndex::HasZones() {
 bool StreetIndex::HasZone(std::u16string_view zone) {
   return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
     PrepareZones();
-    const std::string text = ToUtf8(zone);
-    find_zone_.Bind(1, text);
+    find_zone_.Bind(1, zone);
     const bool has_zone = find_zone_.Step();
     find_zone_.Reset();
     return has_zone;
@@ -241,10 +235,7 @@ bool StreetIndex::IsBesideZone(int64_t id, const String& zone) {
 std::vector<int64_t> StreetIndex::FindInBox(double x_min, double y_min, double x_max,
                                             double y_max) {
   return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
-    find_in_box_.Bind(1, x_min);
-    find_in_box_.Bind(2, y_min);
-    find_in_box_.Bind(3, x_max);
-    find_in_box_.Bind(4, y_max);
+    find_in_box_.BindAll(x_min, y_min, x_max, y_max);
     return ReadIds(&find_in_box_);
   });
 }
@@ -266,10 +257,7 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
   Statement about(db, "INSERT INTO about VALUES (?1, ?2)");
   for (const auto& [name, value] :
        {std::pair{"Table", &table.name()}, std::pair{"Field", &table.key_field()}}) {
-    const std::string text = ToUtf8(*value);
-    about.Bind(1, name);
-    about.Bind(2, text);
-    about.Run();
+    about.Run(name, *value);
   }
 
   Statement add_code(db, "INSERT INTO codes VALUES (?1, ?2)");
@@ -278,10 +266,7 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
   table.ReadAll(ReferenceTable::kAll, [&](const ReferenceRow& row) {
     CheckCancel(cancel);
     AddZonesOf(row, &zones);
-    const std::string code = ToUtf8(SoundexCode(WithoutAccents(row.parts[table.key_part()])));
-    add_code.Bind(1, code);
-    add_code.Bind(2, row.id);
-    add_code.Run();
+    add_code.Run(SoundexCode(WithoutAccents(row.parts[table.key_part()])), row.id);
     ComPtr<IEnvelope> box;
     double x_min, y_min, x_max, y_max;
     const ComPtr<IGeometry> shape = table.GetShape(row);
@@ -289,12 +274,7 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
         Failed(box->GetBounds(&x_min, &y_min, &x_max, &y_max))) {
       return true;  // an empty shape is near nothing
     }
-    add_extent.Bind(1, row.id);
-    add_extent.Bind(2, x_min);
-    add_extent.Bind(3, x_max);
-    add_extent.Bind(4, y_min);
-    add_extent.Bind(5, y_max);
-    add_extent.Run();
+    add_extent.Run(row.id, x_min, x_max, y_min, y_max);
     return true;
   });
   WriteZones(db, "TABLE", zones);
@@ -310,19 +290,14 @@ void StreetIndex::AddZonesOf(const ReferenceRow& row, Zones* zones) {
 void StreetIndex::WriteZones(sqlite3* db, const char* kind_of_table, const Zones& zones) {
   Run(db, std::string("CREATE ") + kind_of_table + " zones (zone TEXT PRIMARY KEY) WITHOUT ROWID");
   Statement add(db, "INSERT OR IGNORE INTO zones VALUES (?1)");
-  for (const String& zone : zones) {
-    const std::string text = ToUtf8(zone);
-    add.Bind(1, text);
-    add.Run();
-  }
+  for (const String& zone : zones) add.Run(zone);
 }
 
 void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel) {
   if (!table.HasIdentifier()) return;
   constexpr int64_t kManyRows = 250;  // fewer are read in some milliseconds
   Run(db, "CREATE TABLE common_names (code TEXT PRIMARY KEY, texts TEXT, numbers BLOB)");
-  Statement list(db, "SELECT code FROM codes GROUP BY code HAVING count(*) > ?1");
-  list.Bind(1, kManyRows);
+  Statement list(db, "SELECT code FROM codes GROUP BY code HAVING count(*) > ?1", kManyRows);
   StringArray codes;
   while (list.Step()) codes.push_back(ToWide(list.Text(0)));
   Statement find(db, "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
@@ -330,13 +305,12 @@ void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrac
   Run(db, "BEGIN");
   for (const String& name : codes) {
     CheckCancel(cancel);
-    const std::string code = ToUtf8(name);
-    find.Bind(1, code);
+    find.Bind(1, name);
     const std::vector<int64_t> ids = ReadIds(&find);
     // The numbers of a row have no room for a longer identifier.
     if (!std::in_range<int32_t>(ids.front()) || !std::in_range<int32_t>(ids.back())) continue;
     const RememberedRows rows = SoundAlikes(table, ids).Remember();
-    add.Bind(1, code);
+    add.Bind(1, name);
     add.Bind(2, rows.texts);
     add.BindBlob(3, rows.numbers);
     add.Run();

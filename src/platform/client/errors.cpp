@@ -1,6 +1,6 @@
 #include "platform/client/errors.h"
 
-#include <sqlite3.h>
+#include "platform/data/sqlite.h"
 
 namespace Vrel {
 
@@ -22,13 +22,7 @@ const char16_t* QO_error_get_stringW(int32_t code) {
 }
 
 QO_ExtError QO_connection_get_ext_errorW(const QO_Connection& connection) {
-  struct Lock {
-    explicit Lock(sqlite3* handle) : mutex(handle ? sqlite3_db_mutex(handle) : nullptr) {
-      sqlite3_mutex_enter(mutex);  // a null one is no lock
-    }
-    ~Lock() { sqlite3_mutex_leave(mutex); }
-    sqlite3_mutex* mutex;
-  } lock(connection.handle);
+  const ConnectionLock lock(connection.handle);
   return connection.last_error;
 }
 

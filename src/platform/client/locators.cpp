@@ -17,19 +17,6 @@ Failure LastFailure(sqlite3* db) {
   return {kQoStoreFailed, sqlite3_extended_errcode(db), ToWide(sqlite3_errmsg(db)).substr(0, 4095)};
 }
 
-class ConnectionLock {
- public:
-  explicit ConnectionLock(sqlite3* db) : mutex_(sqlite3_db_mutex(db)) {
-    sqlite3_mutex_enter(mutex_);
-  }
-  ~ConnectionLock() { sqlite3_mutex_leave(mutex_); }
-  ConnectionLock(const ConnectionLock&) = delete;
-  ConnectionLock& operator=(const ConnectionLock&) = delete;
-
- private:
-  sqlite3_mutex* const mutex_;
-};
-
 // `task` says what failed.
 template <class Body>
 int32_t Run(QO_Connection* connection, const char16_t* task, Body body) {
@@ -73,11 +60,6 @@ int32_t Write(QO_Connection* connection, const char16_t* task, Body body) {
   });
 }
 
-std::string Stored(std::u16string_view text) {
-  std::string bytes;
-  AppendStoredText(text, &bytes);
-  return bytes;
-}
 String TextAt(Statement& row, int column) {
   return BString::Attach(TextFromStored(row.Text(column))).Str();
 }
@@ -106,28 +88,22 @@ void MakeTables(sqlite3* db) {
                  "INSERT INTO gpkg_contents (table_name, data_type, identifier)"
                  " VALUES (?1, 'attributes', CASE WHEN ?1 IN (SELECT identifier FROM gpkg_contents)"
                  " THEN NULL ELSE ?1 END)");
-  for (const char* table : {"locators", "locator_properties"}) {
-    list.Bind(1, table);
-    list.Run();
-  }
+  for (const char* table : {"locators", "locator_properties"}) list.Run(table);
 }
 
 // The number of the record, 0 when there is none.
 int64_t FindRecord(sqlite3* db, std::u16string_view owner, std::u16string_view name,
                    std::u16string_view table) {
   if (!HasTables(db)) return 0;
-  const std::string texts[] = {Stored(owner), Stored(name), Stored(table)};
   Statement find(db,
                  "SELECT id FROM locators WHERE owner = ?1 COLLATE NOCASE AND"
-                 " name = ?2 COLLATE NOCASE AND table_name = ?3 COLLATE NOCASE");
-  for (int i = 0; i < 3; ++i) find.Bind(i + 1, texts[i]);
+                 " name = ?2 COLLATE NOCASE AND table_name = ?3 COLLATE NOCASE",
+                 owner, name, table);
   return find.Step() ? find.Integer(0) : 0;
 }
 
 void DeleteProperties(sqlite3* db, int64_t id) {
-  Statement properties(db, "DELETE FROM locator_properties WHERE locator_id = ?1");
-  properties.Bind(1, id);
-  properties.Run();
+  Statement(db, "DELETE FROM locator_properties WHERE locator_id = ?1", id).Run();
 }
 
 void WriteProperties(sqlite3* db, int64_t id, const QO_LocatorInfo& record) {
@@ -135,27 +111,23 @@ void WriteProperties(sqlite3* db, int64_t id, const QO_LocatorInfo& record) {
                    "INSERT INTO locator_properties (locator_id, ordinal, name, value)"
                    " VALUES (?1, ?2, ?3, ?4)");
   for (size_t i = 0; i < record.names.size(); ++i) {
-    const std::string name = Stored(record.names[i]), value = Stored(record.values.at(i));
-    insert.Bind(1, id);
-    insert.Bind(2, static_cast<int64_t>(i));
-    insert.Bind(3, name);
-    insert.Bind(4, value);
-    insert.Run();
+    insert.Run(id, i, record.names[i], record.values.at(i));
   }
 }
 
-// `condition` holds for columns of "locators"; `bind` gives its values.
-template <class Bind>
-std::vector<QO_LocatorInfo> Read(sqlite3* db, const char* condition, Bind bind) {
+// `condition` holds for columns of "locators".
+template <class... Values>
+std::vector<QO_LocatorInfo> Read(sqlite3* db, const char* condition, const Values&... values) {
   std::vector<QO_LocatorInfo> records;
   if (!HasTables(db)) return records;
-  Statement locators(db, std::string("SELECT id, name, owner, category, description, type,"
-                                     " table_name FROM locators WHERE ") +
-                             condition + " ORDER BY id");
+  Statement locators(db,
+                     std::string("SELECT id, name, owner, category, description, type,"
+                                 " table_name FROM locators WHERE ") +
+                         condition + " ORDER BY id",
+                     values...);
   Statement properties(db,
                        "SELECT name, value FROM locator_properties WHERE locator_id = ?1"
                        " ORDER BY ordinal, id");
-  bind(locators);
   while (locators.Step()) {
     QO_LocatorInfo& record = records.emplace_back();
     record.name = TextAt(locators, 1);
@@ -224,12 +196,8 @@ int32_t QO_locator_get_info_listW(QO_Connection* connection, int32_t type,
                                   std::u16string_view category, std::vector<QO_LocatorInfo>* out) {
   out->clear();
   return Run(connection, u"Listing locators", [&](sqlite3* db) {
-    const std::string wanted = Stored(category);
-    *out = Read(db, "type < 2 AND (?1 = 2 OR type = ?1) AND (?2 = '' OR category = ?2)",
-                [&](Statement& query) {
-                  query.Bind(1, static_cast<int64_t>(type));
-                  query.Bind(2, wanted);
-                });
+    *out = Read(db, "type < 2 AND (?1 = 2 OR type = ?1) AND (?2 = '' OR category = ?2)", type,
+                category);
   });
 }
 
@@ -244,7 +212,7 @@ int32_t QO_table_get_locator_list(QO_Connection* connection, std::u16string_view
       return QO_table_make_qualified_nameW(database, OwnerOf(*connection, owner), bare_name);
     };
     const String wanted = complete(table);
-    *out = Read(db, "type = 2", [](Statement&) {});
+    *out = Read(db, "type = 2");
     std::erase_if(*out, [&](const QO_LocatorInfo& record) {
       return record.table.empty() || CompareNoCase(complete(record.table), wanted) != 0;
     });
@@ -257,14 +225,11 @@ int32_t QO_locator_create(QO_Connection* connection, const QO_LocatorInfo& recor
     const String& owner = OwnerOf(*connection, record.owner);
     MakeTables(db);
     if (FindRecord(db, owner, record.name, record.table)) Refuse(kQoExists);
-    Statement insert(db,
-                     "INSERT INTO locators (name, owner, category, description, table_name, type)"
-                     " VALUES (?1, ?2, ?3, ?4, ?5, ?6)");
-    const std::string texts[] = {Stored(record.name), Stored(owner), Stored(record.category),
-                                 Stored(record.description), Stored(record.table)};
-    for (int i = 0; i < 5; ++i) insert.Bind(i + 1, texts[i]);
-    insert.Bind(6, static_cast<int64_t>(record.type));
-    insert.Run();
+    Statement(db,
+              "INSERT INTO locators (name, owner, category, description, table_name, type)"
+              " VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
+              record.name, owner, record.category, record.description, record.table, record.type)
+        .Run();
     WriteProperties(db, sqlite3_last_insert_rowid(db), record);
   });
 }
@@ -274,14 +239,9 @@ int32_t QO_locator_alter(QO_Connection* connection, const QO_LocatorInfo& record
     const int64_t id =
         FindRecord(db, OwnerOf(*connection, record.owner), record.name, record.table);
     if (!id) Refuse(kQoNotFound);
-    const std::string texts[] = {Stored(record.category), Stored(record.description)};
-    Statement update(
-        db, "UPDATE locators SET category = ?1, description = ?2, type = ?3 WHERE id = ?4");
-    update.Bind(1, texts[0]);
-    update.Bind(2, texts[1]);
-    update.Bind(3, static_cast<int64_t>(record.type));
-    update.Bind(4, id);
-    update.Run();
+    Statement(db, "UPDATE locators SET category = ?1, description = ?2, type = ?3 WHERE id = ?4",
+              record.category, record.description, record.type, id)
+        .Run();
     DeleteProperties(db, id);
     WriteProperties(db, id, record);
   });
@@ -296,9 +256,7 @@ int32_t QO_locator_deleteW(QO_Connection* connection, std::u16string_view qualif
     const int64_t id = FindRecord(db, OwnerOf(*connection, owner), name, {});
     if (!id) Refuse(kQoNotFound);
     DeleteProperties(db, id);
-    Statement record(db, "DELETE FROM locators WHERE id = ?1");
-    record.Bind(1, id);
-    record.Run();
+    Statement(db, "DELETE FROM locators WHERE id = ?1", id).Run();
   });
 }
 

@@ -265,8 +265,7 @@ void CInsertCursor::Remove(PlacedRows rows) {
   store.NoteChange(info);
   Statement remove = store.Prepare("DELETE FROM " + info.quoted + " WHERE " + info.row_id + " = ?");
   for (; !rows.empty(); rows.pop()) {
-    remove.Bind(1, int64_t{rows.top().row_id});
-    remove.Run();
+    remove.Run(rows.top().row_id);
   }
   write.Commit();
 }

@@ -114,9 +114,7 @@ void AddSecondTexts(Store& store) {
     const ComPtr<ISpatialReference> reference = FindSpatialReference(ToWide(text).c_str());
     if (!reference) continue;
     const std::string second = TextInVersion(2, reference.Get());
-    enter.Bind(1, srs);
-    enter.Bind(2, second);
-    enter.Run();
+    enter.Run(srs, second);
   }
   store.Run(
       "CREATE TABLE IF NOT EXISTS gpkg_extensions (table_name TEXT, column_name TEXT,"
@@ -132,9 +130,9 @@ ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
   ComPtr<ISpatialReference> reference;
   Statement find = store.Prepare(
       std::string("SELECT upper(organization), organization_coordsys_id, definition, ") +
-      (HasSecondTexts(store) ? kSecondText : "NULL") +
-      " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1");
-  find.Bind(1, int64_t{srs});
+          (HasSecondTexts(store) ? kSecondText : "NULL") +
+          " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1",
+      srs);
   if (srs != kUndefinedCartesian && srs != kUndefinedGeographic && find.Step()) {
     const int32_t code = find.Text(0) == "EPSG" ? static_cast<int32_t>(find.Integer(1)) : 0;
     for (int text : {2, 3}) {
@@ -165,20 +163,18 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
       std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 THEN"
                   " upper(organization) = 'EPSG' AND organization_coordsys_id = ?1 ELSE"
                   " definition = ?2 AND ") +
-      (has_second_texts ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?3)"
-                        : std::string("definition <> 'undefined' AND ?3 IS NOT NULL")) +
-      " END");
-  find.Bind(1, int64_t{code});
-  find.Bind(2, definition);
-  find.Bind(3, second);
+          (has_second_texts ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?3)"
+                            : std::string("definition <> 'undefined' AND ?3 IS NOT NULL")) +
+          " END",
+      code, definition, second);
   if (find.Step()) return static_cast<int32_t>(find.Integer(0));
   find.Reset();
 
   // Its EPSG code is its number, others count from 100000.
   Statement choose = store.Prepare(
       "SELECT CASE WHEN ?1 AND ?1 NOT IN (SELECT srs_id FROM gpkg_spatial_ref_sys) THEN ?1"
-      " ELSE max(max(srs_id), 99999) + 1 END FROM gpkg_spatial_ref_sys");
-  choose.Bind(1, int64_t{code});
+      " ELSE max(max(srs_id), 99999) + 1 END FROM gpkg_spatial_ref_sys",
+      code);
   choose.Step();
   int64_t srs = choose.Integer(0);
   choose.Reset();
@@ -195,11 +191,7 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
                   " organization_coordsys_id, definition") +
       (writes_second ? std::string(", ") + kSecondText + ") VALUES (?1, ?2, ?3, ?4, ?5, ?6)"
                      : std::string(") VALUES (?1, ?2, ?3, ?4, ?5)")));
-  enter.Bind(1, name);
-  enter.Bind(2, srs);
-  enter.Bind(3, code ? "EPSG" : "NONE");
-  enter.Bind(4, code ? int64_t{code} : srs);
-  enter.Bind(5, definition);
+  enter.BindAll(name, srs, code ? "EPSG" : "NONE", code ? code : srs, definition);
   if (writes_second) enter.Bind(6, second);
   enter.Run();
   return static_cast<int32_t>(srs);
@@ -396,8 +388,8 @@ int32_t LookAtFirstShape(Store& store, const TableInfo& table, const Column& col
 void ReadShapeColumn(Store& store, TableInfo* table) {
   Statement find = store.Prepare(
       "SELECT column_name, upper(geometry_type_name), srs_id, z, m FROM gpkg_geometry_columns"
-      " WHERE table_name = ?1 COLLATE NOCASE");
-  find.Bind(1, table->stored_name);
+      " WHERE table_name = ?1 COLLATE NOCASE",
+      table->stored_name);
   if (!find.Step()) return;
   int32_t at = table->Find(ToWide(find.Text(0)));
   if (at < 0) return;
@@ -455,8 +447,8 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
       "SELECT (SELECT count(*) FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE),"
       " (SELECT g.geometry_type_name || g.srs_id || g.z || g.m || s.definition"
       " FROM gpkg_geometry_columns g LEFT JOIN gpkg_spatial_ref_sys s USING (srs_id)"
-      " WHERE g.table_name = ?1 COLLATE NOCASE)");
-  describe.Bind(1, found.name);
+      " WHERE g.table_name = ?1 COLLATE NOCASE)",
+      found.name);
   describe.Step();
   auto table = std::make_shared<TableInfo>();
   table->definition = found.sql;
@@ -473,8 +465,8 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
   table->is_view = found.type == "view";
   Statement columns = store.Prepare(
       "SELECT name, type, \"notnull\", pk, hidden, sum(pk > 0) OVER ()"
-      " FROM pragma_table_xinfo(?1) WHERE hidden <> 1 ORDER BY cid");
-  columns.Bind(1, found.name);
+      " FROM pragma_table_xinfo(?1) WHERE hidden <> 1 ORDER BY cid",
+      found.name);
   int32_t key = -1;
   while (columns.Step()) {
     Column column;
@@ -537,17 +529,15 @@ void DropHelpers(Store& store, const TableInfo& table) {
   }
   Statement triggers = store.Prepare(
       "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ?1"
-      " AND (name LIKE 'rtree\\_%' ESCAPE '\\' OR sql LIKE '%gpkg\\_ogr\\_contents%' ESCAPE '\\')");
-  triggers.Bind(1, table.stored_name);
+      " AND (name LIKE 'rtree\\_%' ESCAPE '\\' OR sql LIKE '%gpkg\\_ogr\\_contents%' ESCAPE '\\')",
+      table.stored_name);
   while (triggers.Step()) drops.push_back("DROP TRIGGER " + QuoteName(triggers.Text(0)));
   for (const std::string& drop : drops) store.Run(drop);
   for (const std::string& list : TablesAboutTables(store)) {
     if (list != "\"gpkg_ogr_contents\"" && list != "\"gpkg_extensions\"") continue;
-    Statement forget = store.Prepare(
-        "DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE" +
-        (list == "\"gpkg_extensions\"" ? " AND extension_name = 'gpkg_rtree_index'" : ""));
-    forget.Bind(1, table.stored_name);
-    forget.Run();
+    store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE" +
+                  (list == "\"gpkg_extensions\"" ? " AND extension_name = 'gpkg_rtree_index'" : ""),
+              table.stored_name);
   }
 }
 
@@ -611,28 +601,18 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
     Check(shape->GetHasM(&has_m));
   }
   int64_t srs = shape_type.empty() ? 0 : EnterReference(store, reference.Get());
-  Statement enter = store.Prepare(
+  store.Run(
       "INSERT INTO gpkg_contents (table_name, data_type, identifier, srs_id)"
       // Other tools let the user choose the identifier, so another table may have this one.
       " VALUES (?1, ?2, CASE WHEN ?1 IN (SELECT identifier FROM gpkg_contents)"
-      " THEN NULL ELSE ?1 END, nullif(?3, 0))");
-  enter.Bind(1, stored_name);
-  enter.Bind(2, shape_type.empty() ? "attributes" : "features");
-  enter.Bind(3, srs);
-  enter.Run();
+      " THEN NULL ELSE ?1 END, nullif(?3, 0))",
+      stored_name, shape_type.empty() ? "attributes" : "features", srs);
   if (shape_type.empty()) return;
   MakeGeometryColumns(store, "main");
   UseGeometryColumns(store);
-  Statement describe =
-      store.Prepare("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, ?6)");
-  describe.Bind(1, stored_name);
-  describe.Bind(2, shape_column);
-  describe.Bind(3, shape_type);
-  describe.Bind(4, srs);
-  // 2: allowed. What each shape has is up to the shape.
-  describe.Bind(5, int64_t{has_z ? 2 : 0});
-  describe.Bind(6, int64_t{has_m ? 2 : 0});
-  describe.Run();
+  constexpr int kAllowed = 2;  // what each shape has is up to the shape
+  store.Run("INSERT INTO gpkg_geometry_columns VALUES (?1, ?2, ?3, ?4, ?5, ?6)", stored_name,
+            shape_column, shape_type, srs, has_z ? kAllowed : 0, has_m ? kAllowed : 0);
 }
 
 void DropStoredTable(Store& store, const TableInfo& table) {
@@ -640,10 +620,7 @@ void DropStoredTable(Store& store, const TableInfo& table) {
   store.Run((table.is_view ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
   DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table.name);
   for (const std::string& list : TablesAboutTables(store)) {
-    Statement forget =
-        store.Prepare("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE");
-    forget.Bind(1, table.stored_name);
-    forget.Run();
+    store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE", table.stored_name);
   }
 }
 
@@ -659,18 +636,13 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
   }
   store.Run("ALTER TABLE " + quoted + " RENAME TO " + QuoteName(stored_name));
   RenameStoredMetadata(store, IWorkspaceMetadata::kTable, table.name, name);
-  Statement identify = store.Prepare(
+  store.Run(
       "UPDATE OR IGNORE gpkg_contents SET identifier = ?2 WHERE table_name = ?1 COLLATE NOCASE"
-      " AND identifier = ?1 COLLATE NOCASE");
-  identify.Bind(1, table.stored_name);
-  identify.Bind(2, stored_name);
-  identify.Run();
+      " AND identifier = ?1 COLLATE NOCASE",
+      table.stored_name, stored_name);
   for (const std::string& list : TablesAboutTables(store)) {
-    Statement rename = store.Prepare("UPDATE " + list +
-                                     " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE");
-    rename.Bind(1, table.stored_name);
-    rename.Bind(2, stored_name);
-    rename.Run();
+    store.Run("UPDATE " + list + " SET table_name = ?2 WHERE table_name = ?1 COLLATE NOCASE",
+              table.stored_name, stored_name);
   }
 }
 

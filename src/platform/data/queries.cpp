@@ -106,9 +106,7 @@ HRESULT CQueryDefinition::Evaluate(ICursor** out) {
       std::string alias = QuoteName(std::to_string(tables.size()));
       from += from.empty() ? " FROM " : ", ";
       if (!in_one_file) {
-        Statement attach = source->Prepare("ATTACH ?1 AS " + alias);
-        attach.Bind(1, sqlite3_db_filename(table->store().db(), "main"));
-        attach.Run();
+        source->Run("ATTACH ?1 AS " + alias, sqlite3_db_filename(table->store().db(), "main"));
         from += alias + ".";
       }
       from += named.info->quoted + " AS " + alias;

@@ -369,13 +369,20 @@ String ReasonOf(sqlite3* db, int result) {
 void ThrowSqlite(sqlite3* db, int result) {
   const String reason = ReasonOf(db, result);
   if (!reason.empty()) FailWith(E_FAIL, reason);
-  throw StatusError{HResultFromSqlite(result)};
+  throw SqliteError{{HResultFromSqlite(result)}, result};
 }
 
 Statement::Statement(sqlite3* db, std::string_view sql) {
   int result = sqlite3_prepare_v3(db, sql.data(), static_cast<int>(sql.size()),
                                   SQLITE_PREPARE_PERSISTENT, &handle_, nullptr);
   if (result != SQLITE_OK) ThrowSqlite(db, result);  // there is no handle that knows it
+}
+
+void Statement::Bind(int at, std::u16string_view text) {
+  std::string bytes;
+  AppendStoredText(text, &bytes);
+  CheckSqlite(
+      sqlite3_bind_text64(handle_, at, bytes.data(), bytes.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
 
 bool Statement::Step() {

@@ -71,8 +71,14 @@ class Store {
 
   sqlite3* db() const { return db_; }
   bool IsReadOnly() const;
-  Statement Prepare(std::string_view sql) { return Statement(db_, sql); }
-  void Run(const std::string& sql) { Prepare(sql).Run(); }
+  template <class... Values>
+  Statement Prepare(std::string_view sql, const Values&... values) {
+    return Statement(db_, sql, values...);
+  }
+  template <class... Values>
+  void Run(std::string_view sql, const Values&... values) {
+    Prepare(sql, values...).Run();
+  }
   // For SQL that holds text from outside (condition.h): it can read, and nothing else.
   Statement PrepareReading(std::string_view sql);
 
@@ -128,17 +134,11 @@ class [[nodiscard]] OpenedStores {
 
 class [[nodiscard]] StoreLock {
  public:
-  explicit StoreLock(Store& store) : store_(store) {
-    sqlite3_mutex_enter(sqlite3_db_mutex(store.db()));
-  }
-  ~StoreLock() {
-    store_.NoticeLoss();  // before another thread meets it, which does not know the reason
-    sqlite3_mutex_leave(sqlite3_db_mutex(store_.db()));
-  }
-  StoreLock(const StoreLock&) = delete;
-  StoreLock& operator=(const StoreLock&) = delete;
+  explicit StoreLock(Store& store) : lock_(store.db()), store_(store) {}
+  ~StoreLock() { store_.NoticeLoss(); }  // before another thread meets it, which does not know why
 
  private:
+  const ConnectionLock lock_;
   Store& store_;
 };
 

@@ -284,11 +284,10 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
         !store_->Prepare("SELECT 1 FROM " + info_->quoted + " LIMIT 1").Step()) {
       *change = {};
       change->covers_all = true;
-      Statement forget = store_->Prepare(
+      store_->Run(
           "UPDATE gpkg_contents SET min_x = NULL, min_y = NULL, max_x = NULL, max_y = NULL"
-          " WHERE table_name = ?1 COLLATE NOCASE");
-      forget.Bind(1, info_->stored_name);
-      forget.Run();
+          " WHERE table_name = ?1 COLLATE NOCASE",
+          info_->stored_name);
     }
     write.Commit();
   });
@@ -412,8 +411,8 @@ HRESULT CTable::GetExtent(IEnvelope** out) {
     store_->WriteChanges();
     Statement read = store_->Prepare(
         "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE"
-        " AND min_x IS NOT NULL AND min_y IS NOT NULL AND max_x IS NOT NULL AND max_y IS NOT NULL");
-    read.Bind(1, info_->stored_name);
+        " AND min_x IS NOT NULL AND min_y IS NOT NULL AND max_x IS NOT NULL AND max_y IS NOT NULL",
+        info_->stored_name);
     Bounds bounds = read.Step() ? Bounds{read.Real(0), read.Real(1), read.Real(2), read.Real(3)}
                                 : MeasureExtent();
     auto envelope = CreateObject<IEnvelope>(kEnvelopeClass);

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <pthread.h>
-#include <sqlite3.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -10,14 +9,13 @@
 #include <cstdlib>
 #include <memory>
 #include <mutex>
-#include <span>
 #include <utility>
 
 #include "platform/com/class_table.h"
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
-#include "platform/data/open_sqlite.h"
+#include "platform/data/sqlite.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
@@ -51,56 +49,10 @@ uint32_t ErrorOf(int sqlite_result) {
   }
 }
 
-void CheckSqlite(int sqlite_result) {
-  if (sqlite_result != SQLITE_OK) throw Failure{ErrorOf(sqlite_result)};
-}
-
 void Execute(sqlite3* database, const char* sql) {
-  CheckSqlite(sqlite3_exec(database, sql, nullptr, nullptr, nullptr));
+  const int result = sqlite3_exec(database, sql, nullptr, nullptr, nullptr);
+  if (result != SQLITE_OK) ThrowSqlite(database, result);
 }
-
-// One statement with its values, which must outlive it.
-class Statement {
- public:
-  template <class... Values>
-  Statement(sqlite3* database, const char* sql, const Values&... values) {
-    sqlite3_stmt* statement;
-    CheckSqlite(sqlite3_prepare_v2(database, sql, -1, &statement, nullptr));
-    statement_.reset(statement);
-    int place = 0;
-    (CheckSqlite(Bind(++place, values)), ...);
-  }
-  bool Step() {  // true: there is a row
-    const int result = sqlite3_step(statement_.get());
-    if (result != SQLITE_ROW && result != SQLITE_DONE) throw Failure{ErrorOf(result)};
-    return result == SQLITE_ROW;
-  }
-  int64_t Number(int column) { return sqlite3_column_int64(statement_.get(), column); }
-  String Text(int column) {
-    const void* units = sqlite3_column_text16(statement_.get(), column);
-    const int size = sqlite3_column_bytes16(statement_.get(), column);
-    return {static_cast<const char16_t*>(units), size / sizeof(char16_t)};
-  }
-  std::vector<uint8_t> Bytes(int column) {
-    const auto* bytes = static_cast<const uint8_t*>(sqlite3_column_blob(statement_.get(), column));
-    return {bytes, bytes + sqlite3_column_bytes(statement_.get(), column)};
-  }
-
- private:
-  int Bind(int place, int64_t value) { return sqlite3_bind_int64(statement_.get(), place, value); }
-  int Bind(int place, const String& text) {
-    return sqlite3_bind_text16(statement_.get(), place, text.data(), text.size() * sizeof(char16_t),
-                               SQLITE_STATIC);
-  }
-  int Bind(int place, std::span<const uint8_t> bytes) {
-    return sqlite3_bind_blob(statement_.get(), place, bytes.data(), bytes.size(), SQLITE_STATIC);
-  }
-
-  struct Finalize {
-    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
-  };
-  std::unique_ptr<sqlite3_stmt, Finalize> statement_;
-};
 
 // Other processes write before or after, never between. Undone unless committed.
 class Transaction {
@@ -136,9 +88,9 @@ String Upper(String name) {
 }
 
 int64_t FindChild(sqlite3* database, int64_t parent, const String& name) {
-  const String upper = Upper(name);
-  Statement find(database, "SELECT id FROM keys WHERE parent = ? AND upper = ?", parent, upper);
-  return find.Step() ? find.Number(0) : kNone;
+  Statement find(database, "SELECT id FROM keys WHERE parent = ? AND upper = ?", parent,
+                 Upper(name));
+  return find.Step() ? find.Integer(0) : kNone;
 }
 
 bool KeyExists(sqlite3* database, int64_t key) {
@@ -161,10 +113,9 @@ int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path, bool
     const int64_t child = FindChild(database, parent, name);
     *made = child == kNone;
     if (*made) {
-      const String upper = Upper(name);
-      Statement(database, "INSERT INTO keys (parent, upper, name) VALUES (?, ?, ?)", parent, upper,
-                name)
-          .Step();
+      Statement(database, "INSERT INTO keys (parent, upper, name) VALUES (?, ?, ?)", parent,
+                Upper(name), name)
+          .Run();
     }
     parent = *made ? sqlite3_last_insert_rowid(database) : child;
   }
@@ -172,12 +123,13 @@ int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path, bool
 }
 
 void SetValue(sqlite3* database, int64_t key, const String& name, int64_t type,
-              std::span<const uint8_t> bytes) {
+              std::string_view bytes) {
   if (!KeyExists(database, key)) throw Failure{kErrorNotFound};
-  const String upper = Upper(name);
-  Statement(database, "REPLACE INTO entries (key, upper, name, type, bytes) VALUES (?, ?, ?, ?, ?)",
-            key, upper, name, type, bytes)
-      .Step();
+  Statement set(database,
+                "REPLACE INTO entries (key, upper, name, type, bytes) VALUES (?, ?, ?, ?, ?)", key,
+                Upper(name), name, type);
+  set.BindBlob(5, bytes);
+  set.Run();
 }
 
 // ---- The file ----------------------------------------------------------------------------------
@@ -194,8 +146,8 @@ constexpr char kTables[] = R"(
 )";
 
 // The bytes of a text value, its terminating zero included.
-std::span<const uint8_t> TextBytes(const String& text) {
-  return {reinterpret_cast<const uint8_t*>(text.c_str()), (text.size() + 1) * sizeof(char16_t)};
+std::string_view TextBytes(const String& text) {
+  return {reinterpret_cast<const char*>(text.c_str()), (text.size() + 1) * sizeof(char16_t)};
 }
 
 void SetDefaultText(sqlite3* database, const StringArray& path, const String& text) {
@@ -249,7 +201,7 @@ Database OpenDatabase() {
       OpenSqlite(RegistryPath().c_str(),
                  SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, &opened);
   Database database(opened);
-  CheckSqlite(result);
+  if (result != SQLITE_OK) throw Failure{ErrorOf(result)};
   sqlite3_busy_timeout(opened, kPatience);
   // With a log, a change costs no wait for the disk and the file is whole even after a power cut.
   Execute(opened, "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
@@ -281,6 +233,8 @@ uint32_t WithRegistry(Body&& body) {
     return body(connection);
   } catch (const Failure& failure) {
     return failure.error;
+  } catch (const SqliteError& error) {
+    return ErrorOf(error.result);
   } catch (const std::bad_alloc&) {
     return kErrorOther + ENOMEM;
   }
@@ -322,10 +276,10 @@ uint32_t RegOpenKeyEx(HKEY parent, const char16_t* path, HKEY* out) {
 uint32_t RegEnumKeyEx(HKEY key, uint32_t index, String* name) {
   return WithRegistry([&](sqlite3* database) -> uint32_t {
     Statement list(database,
-                   "SELECT name FROM keys WHERE parent = ? ORDER BY upper LIMIT 1 OFFSET ?",
-                   int64_t(key), int64_t{index});
+                   "SELECT name FROM keys WHERE parent = ? ORDER BY upper LIMIT 1 OFFSET ?", key,
+                   index);
     if (!list.Step()) return kErrorNoMoreFiles;
-    *name = list.Text(0);
+    *name = ToWide(list.Text(0));
     return 0;
   });
 }
@@ -349,7 +303,7 @@ uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void
                        uint32_t size) {
   return WithRegistry([&](sqlite3* database) -> uint32_t {
     Transaction transaction(database);
-    SetValue(database, key, String(ViewOf(name)), type, {static_cast<const uint8_t*>(bytes), size});
+    SetValue(database, key, String(ViewOf(name)), type, {static_cast<const char*>(bytes), size});
     transaction.Commit();
     return 0;
   });
@@ -358,12 +312,12 @@ uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void
 uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
                          std::vector<uint8_t>* bytes) {
   return WithRegistry([&](sqlite3* database) -> uint32_t {
-    const String upper = Upper(String(ViewOf(name)));
-    Statement find(database, "SELECT type, bytes FROM entries WHERE key = ? AND upper = ?",
-                   int64_t(key), upper);
+    Statement find(database, "SELECT type, bytes FROM entries WHERE key = ? AND upper = ?", key,
+                   Upper(String(ViewOf(name))));
     if (!find.Step()) return kErrorNotFound;
-    *type = static_cast<uint32_t>(find.Number(0));
-    *bytes = find.Bytes(1);
+    *type = static_cast<uint32_t>(find.Integer(0));
+    const std::string_view stored = find.Text(1);
+    bytes->assign(stored.begin(), stored.end());
     return 0;
   });
 }
@@ -387,7 +341,7 @@ bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String
 
 uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text) {
   const String terminated(text);
-  const std::span<const uint8_t> bytes = TextBytes(terminated);
+  const std::string_view bytes = TextBytes(terminated);
   return RegSetValueEx(key, name, REG_SZ, bytes.data(), static_cast<uint32_t>(bytes.size()));
 }
 
