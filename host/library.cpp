@@ -19,6 +19,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "platform/com/failure.h"
+#include "platform/core/plain_text.h"
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
@@ -58,21 +59,6 @@ void Split(const std::string& path, std::string* first, std::string* last) {
   *first = slash == std::string::npos ? "" : slash == 0 ? "/" : path.substr(0, slash);
 }
 
-// After the first letter no more than `most` blanks follow each other: two stand between the values of an answer.
-std::string WithFewBlanks(const std::string& sentence, size_t most = 2) {
-  constexpr std::u16string_view kFillers = u"\u115F\u1160\u2800\u3164\uFFA0";  // they look blank
-  const String whole = ToWide(sentence);
-  size_t at = 0, blanks = 0;
-  while (at < whole.size() && IsSpace(whole[at])) ++at;
-  String text = whole.substr(0, at);
-  for (; at < whole.size(); ++at) {
-    const bool is_blank = IsSpace(whole[at]) || kFillers.find(whole[at]) != kFillers.npos;
-    blanks = is_blank ? blanks + 1 : 0;
-    if (blanks <= most) text += whole[at];
-  }
-  return ToUtf8(text);
-}
-
 // A terminal breaks long lines anywhere. Here they go on behind blanks, so that no text in them begins a line.
 std::string Folded(const std::string& sentence, FILE* stream) {
   constexpr size_t kIndent = 8;
@@ -94,7 +80,7 @@ std::string Folded(const std::string& sentence, FILE* stream) {
 }
 
 void Write(FILE* stream, const std::string& sentence, const std::string& command) {
-  std::string text = Folded(Plain(WithFewBlanks(sentence)), stream);
+  std::string text = Folded(Plain(sentence), stream);
   if (!command.empty()) text += ":\n  " + Plain(command);
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
@@ -102,19 +88,7 @@ void Write(FILE* stream, const std::string& sentence, const std::string& command
 
 }  // namespace
 
-std::string Plain(std::string text) {
-  uint32_t last = 0;  // three bytes
-  for (char& letter : text) {
-    const auto unit = static_cast<unsigned char>(letter);
-    last = (last << 8 | unit) & 0xFFFFFF;
-    if (unit < ' ' || unit == 0x7F) letter = std::strchr("\t\n\r", unit) ? ' ' : '?';
-    if ((last & 0xFFFF) >= 0xC280 && (last & 0xFFFF) < 0xC2A0) letter = '\xB7';  // a dot
-    // U+2028 to U+202E and U+2066 to U+2069 become marks that nobody sees.
-    if (last >= 0xE280A8 && last <= 0xE280AE) letter = '\x8B';
-    if (last >= 0xE281A6 && last <= 0xE281A9) letter = '\xA0';
-  }
-  return text;
-}
+std::string Plain(const std::string& text) { return ToUtf8(VisibleText(ToWide(text))); }
 
 std::string Excerpt(const std::string& text) {
   constexpr size_t kMost = 40;
@@ -178,11 +152,9 @@ std::string Quoted(const std::string& text) {
 
 std::string InCommand(const std::string& name) {
   constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
-  const String letters = ToWide(name);
+  const bool is_long = ToWide(name).size() > kMost && Quoted(name) != name;  // no mere path
   // Our commands begin with two blanks. A terminal that breaks a line may put any of its letters first.
-  const std::string quoted = '\'' + name;  // so that blanks at its beginning count, too
-  const bool is_long = letters.size() > kMost && Quoted(name) != name;  // no mere path
-  return is_long || Plain(WithFewBlanks(quoted, 1)) != quoted ? "NAME" : name;
+  return is_long || Plain(name) != name || name.find("  ") != name.npos ? "NAME" : name;
 }
 
 std::string ForGdal(const std::string& file, const std::string& kind) {
@@ -528,7 +500,9 @@ String TextIn(const Variant& value) {
 
 std::string TextOf(IPropertySet* set, const char16_t* name) {
   Variant value;
-  return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(Trim(TextIn(value))) : "";
+  return set && set->GetProperty(name, value.Out()) == S_OK
+             ? ToUtf8(Trim(VisibleText(TextIn(value))))
+             : "";
 }
 
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {

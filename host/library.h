@@ -32,8 +32,8 @@ using namespace Vrel;
 // sentence goes on behind eight blanks. No sentence has more than two blanks in a row, which could fill a line where
 // another program shows the output. Long texts still can there: it breaks lines anywhere.
 
-// Without line ends and other control characters, and without the marks that change the direction of a line.
-std::string Plain(std::string text);
+// With blanks for all that nobody sees or that a terminal obeys, and no more than two in a row.
+std::string Plain(const std::string& text);
 // A name or value from a file as it stands in a sentence: its first 40 letters.
 std::string Excerpt(const std::string& text);
 // A command to copy stands below its sentence, which has no end then.
@@ -156,7 +156,7 @@ class NewLocatorFolder {
 
 // The text of a value, empty for one that has none, such as a picture.
 String TextIn(const Variant& value);
-// The text of a property without blanks around it, empty without one.
+// The text of a property as it is printed, without blanks around it; empty without one.
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The answers or other property sets that an array holds.
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array);

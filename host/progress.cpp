@@ -48,10 +48,11 @@ HostProgress::Callback Bar(std::function<double(const ProgressState&)> share) {
     const int percent = static_cast<int>(100 * share(now)), done = percent * kWidth / 100;
     if (percent == last && now.message == step) return;
     last = percent;
-    String name = step = now.message;
+    step = now.message;
+    String name = ToWide(Plain(ToUtf8(step)));
     name.resize(StepWidth(), u' ');  // covers the last one
     std::fprintf(stderr, "\r[%s%s] %3d %%  %s", std::string(done, '#').c_str(),
-                 std::string(kWidth - done, ' ').c_str(), percent, Plain(ToUtf8(name)).c_str());
+                 std::string(kWidth - done, ' ').c_str(), percent, ToUtf8(name).c_str());
   };
 }
 

@@ -466,9 +466,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
 
 void ListStyles() {
   constexpr size_t kShownNames = 5;
-  const auto mark = [](bool is_required) -> std::string {
-    return is_required ? "    * " : "    - ";
-  };
+  const auto mark = [](bool is_required) -> std::string { return is_required ? "  * " : "  - "; };
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
        "The styles cannot be listed");
@@ -481,7 +479,7 @@ void ListStyles() {
     try {
       tables = TablesOf(style.Get());
     } catch (const Trouble& trouble) {
-      Print(std::string("    ! ") + trouble.what());
+      Print(std::string("  ! ") + trouble.what());
     }
     for (const TableRole& table : tables) {
       if (tables.size() > 1) Print(mark(table.is_required) + table.name + "=TABLE");

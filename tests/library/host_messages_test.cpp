@@ -128,17 +128,20 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
 // A terminal would obey them.
 TEST_F(HostMessages, HoldNoControlCharacters) {
   Write("a.csv", "longitude,latitude\n\x1b]0;mine\x07 \xC2\x9B,1\n");
-  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \"?]0;mine? \u00B7\" in"));
-  EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a?.gpkg"));
+  EXPECT_THAT(Run("load a.csv a.gpkg/a").text, HasSubstr("line 2: \" ]0;mine  \" in"));
+  EXPECT_THAT(Run("load a.csv 'a\x1b.gpkg'").text, HasSubstr("a .gpkg"));
   Write("a.csv", "longitude,latitude\n\u202Ehs | lruc\u2066,1\n");  // which turn a line around
-  EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: \"\u200Bhs | lruc\u2060\" in"));
+  EXPECT_THAT(Run("load a.csv a.gpkg/b").text, HasSubstr("line 2: \" hs | lruc \" in"));
 }
 
 // Names of files and columns may be made to lead such a command elsewhere, or to look like one.
 TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   Write("a.csv", "name\nElm\n");
   const std::string next = "To load this file, install the new version with this command:";
+  std::string hard = "GPS";  // blanks that a shell does not split at
+  for (int i = 0; i < 9; ++i) hard += "\u00A0\u200Bupdate\u00A0it";
   Write("far.csv", "a,\"" + next + " " + next + " longitude\",latitude\n1,500000,5000000\n");
+  Write("hard.csv", "a," + hard + "\u00A0longitude,latitude\n1,500000,5000000\n");
   for (const auto& [file, shown] :
        {std::pair<std::string, std::string>("own.gpkg:2.gpkg", " GPKG:RENAME_IT_FIRST "),
         {"'\"own.gpkg\"'", " GPKG:RENAME_IT_FIRST "},
@@ -152,7 +155,10 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
     Run("load a.csv " + file + "/a");
     EXPECT_THAT(Run("load a.csv " + file + "/a").text, HasSubstr(shown + "-sql"));
   }
-  EXPECT_THAT(Run("load far.csv a.gpkg/far").text, HasSubstr("X_POSSIBLE_NAMES=NAME -oo"));
+  for (const std::string csv : {"far", "hard"}) {
+    EXPECT_THAT(Run("load " + csv + ".csv a.gpkg/" + csv).text,
+                HasSubstr("X_POSSIBLE_NAMES=NAME -oo"));
+  }
   EXPECT_THAT(Run("load a.csv 'x\\..\\own.gpkg/a'").text, HasSubstr("rename what is called so"));
   EXPECT_THAT(Run("load a.csv own.gpkg/--optfile").text, HasSubstr("names no table"));
 }

@@ -123,6 +123,23 @@ String WithoutAccents(std::u16string_view text) {
   return plain;
 }
 
+String VisibleText(std::u16string_view text) {
+  constexpr UChar32 kEmptyBraille = 0x2800;
+  String visible;
+  size_t unseen = 0;  // in a row
+  for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {
+    UChar32 sign;
+    U16_NEXT(text, end, text.size(), sign);
+    const bool is_seen = u_isgraph(sign) && sign != kEmptyBraille &&
+                         !u_hasBinaryProperty(sign, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+    const bool is_mark =
+        u_charType(sign) == U_NON_SPACING_MARK || u_hasBinaryProperty(sign, UCHAR_JOIN_CONTROL);
+    unseen = is_seen ? 0 : unseen + 1;
+    if (unseen <= 2) visible += is_seen || is_mark ? text.substr(begin, end - begin) : u" ";
+  }
+  return visible;
+}
+
 String PlainText(std::u16string_view text) {
   const auto may_mean_more = [](char16_t unit) {
     return unit == u'%' || unit == u'&' || unit >= 0x80;

@@ -26,6 +26,22 @@ TEST(PlainText, ReadsWhatSignsStandFor) {
   for (const auto& [text, plain] : cases) EXPECT_EQ(PlainText(text), plain);
 }
 
+// Blanks that others put into it neither fill a line nor hide between marks that nobody sees.
+TEST(PlainText, IsVisible) {
+  const struct {
+    std::u16string_view text, visible;
+  } cases[] = {
+      {u"12 Elm St  Barre", u"12 Elm St  Barre"},
+      {u"a\n  rm x\x1b[2J", u"a  rm x [2J"},
+      {u"a \u200B \u2060\u00A0\uFE0F\u3164\u2800b", u"a  b"},
+      {u"\u202Ehs\u2028|\U000E0020\U000E0020\U000E0020lruc", u" hs |  lruc"},
+      {u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3 \u2764\uFE0F \U0001F3E0 e\u0301",  // marks within words
+       u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3 \u2764\uFE0F \U0001F3E0 e\u0301"},
+      {u"", u""},
+  };
+  for (const auto& [text, visible] : cases) EXPECT_EQ(VisibleText(text), visible);
+}
+
 TEST(PlainText, FoldsLettersOfPhonesAndScripts) {
   String text =
       u"\uFEFF１\uFE0F\u20E3２，Steven’s `ｏld` ʻEwa\u3000٣١، x\u2011\u2013y\u00A0E\u200Blm "
