@@ -1,9 +1,6 @@
 #include "platform/other/timing_service.h"
 
-#include <array>
-#include <atomic>
-#include <bit>
-#include <memory>
+#include <algorithm>
 #include <mutex>
 #include <vector>
 
@@ -15,8 +12,6 @@ namespace Vrel {
 
 namespace {
 
-// The starts of all measurements. They never move, so a time is read without a lock while others
-// are added: block k holds 64 * 2^k of them.
 class CTimingService final : public ComObject<ITimingService> {
  public:
   HRESULT Start(int32_t* measurement) override {
@@ -24,80 +19,40 @@ class CTimingService final : public ComObject<ITimingService> {
     *measurement = -1;
     return Guard([&] {
       std::lock_guard guard(lock_);
-      int32_t number = count_;
-      if (!free_.empty()) {
-        number = free_.back();
-        free_.pop_back();
-      } else {
-        AddPlace();
-      }
-      Find(number)->store(QueryPerformanceCounter(), std::memory_order_relaxed);
-      *measurement = number;
+      auto start = std::ranges::find(starts_, kStopped);
+      if (start == starts_.end()) start = starts_.insert(start, kStopped);
+      *start = QueryPerformanceCounter();
+      *measurement = static_cast<int32_t>(start - starts_.begin());
     });
   }
   HRESULT Restart(int32_t measurement, double* milliseconds) override {
-    return Read(measurement, QueryPerformanceCounter(), milliseconds);
+    return Read(measurement, milliseconds, [](int64_t now) { return now; });
   }
   HRESULT Elapsed(int32_t measurement, double* milliseconds) override {
-    if (!milliseconds) return E_POINTER;
-    *milliseconds = 0;
-    const std::atomic<int64_t>* start = Find(measurement);
-    const int64_t since = start ? start->load(std::memory_order_relaxed) : kStopped;
-    if (since == kStopped) return E_INVALIDARG;
-    *milliseconds = Milliseconds(QueryPerformanceCounter() - since);
-    return S_OK;
+    return milliseconds ? Read(measurement, milliseconds, {}) : E_POINTER;
   }
   HRESULT Stop(int32_t measurement, double* milliseconds) override {
-    if (HRESULT hr = Read(measurement, kStopped, milliseconds); Failed(hr)) return hr;
-    std::lock_guard guard(lock_);
-    free_.push_back(measurement);  // has room for every measurement
-    return S_OK;
+    return Read(measurement, milliseconds, [](int64_t) { return kStopped; });
   }
 
  private:
   static constexpr int64_t kStopped = -1;
-  static constexpr uint32_t kFirstBlock = 64;
-  using Place = std::atomic<int64_t>;
 
-  static double Milliseconds(int64_t counts) { return counts * (1000.0 / kPerformanceFrequency); }
-
-  // Null for a number that was never given.
-  Place* Find(int32_t measurement) const {
-    if (measurement < 0) return nullptr;
-    const uint32_t from_first = measurement + kFirstBlock;
-    const int block = std::bit_width(from_first / kFirstBlock) - 1;
-    Place* places = blocks_[block].load(std::memory_order_acquire);
-    return places ? &places[from_first - (kFirstBlock << block)] : nullptr;
-  }
-  void AddPlace() {
-    const uint32_t from_first = count_ + kFirstBlock;
-    if (std::has_single_bit(from_first)) {
-      auto places = std::make_unique<Place[]>(from_first);
-      for (uint32_t i = 0; i < from_first; ++i) places[i].store(kStopped);
-      free_.reserve(count_ + from_first);
-      const int block = std::bit_width(from_first / kFirstBlock) - 1;
-      owned_[block] = std::move(places);
-      blocks_[block].store(owned_[block].get(), std::memory_order_release);
-    }
-    ++count_;
-  }
-  // The time so far, and the start of the next one.
-  HRESULT Read(int32_t measurement, int64_t next, double* milliseconds) {
+  // `next` gives the new start for the time that it is now; null leaves the old one.
+  HRESULT Read(int32_t measurement, double* milliseconds, int64_t (*next)(int64_t now)) {
     if (milliseconds) *milliseconds = 0;
-    Place* start = Find(measurement);
-    int64_t since = start ? start->load(std::memory_order_relaxed) : kStopped;
-    do {
-      if (since == kStopped) return E_INVALIDARG;
-    } while (!start->compare_exchange_weak(since, next, std::memory_order_relaxed));
-    if (milliseconds) *milliseconds = Milliseconds(QueryPerformanceCounter() - since);
+    std::lock_guard guard(lock_);
+    if (measurement < 0 || static_cast<size_t>(measurement) >= starts_.size()) return E_INVALIDARG;
+    int64_t& start = starts_[measurement];
+    if (start == kStopped) return E_INVALIDARG;
+    const int64_t now = QueryPerformanceCounter();
+    if (milliseconds) *milliseconds = (now - start) * (1000.0 / kPerformanceFrequency);
+    if (next) start = next(now);
     return S_OK;
   }
 
-  std::array<std::atomic<Place*>, 26> blocks_{};
-  std::array<std::unique_ptr<Place[]>, 26> owned_;
-  std::mutex lock_;  // guards the two below and the making of blocks
-  int32_t count_ = 0;
-  std::vector<int32_t> free_;
+  std::mutex lock_;
+  std::vector<int64_t> starts_;  // by the numbers of the measurements
 };
 
 }  // namespace
