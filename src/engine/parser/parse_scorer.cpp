@@ -73,8 +73,8 @@ void ParseScorer::ReadText(Leaf* leaf) {
   const Grammar& grammar = tree_->grammar();
   const CCharSet& separators = grammar.separator_sets[(*tree_)[leaf->step].separator_set];
   const std::u16string_view typed = tree_->TextOf(leaf->step);
-  const String written = NormalizeText(typed, separators);
-  if (!context_->GetResultText(leaf->step, &leaf->text)) leaf->text = written;
+  if (!context_->GetResultText(leaf->step, &leaf->text))
+    leaf->text = NormalizeText(typed, separators);
   if ((leaf->words = grammar.WordsOf(*leaf->symbol))) {
     const uint16_t table = grammar.symbols[leaf->symbol->words_of].character_table;
     if (table < spellings_.size()) leaf->spellings = spellings_[table];
@@ -87,11 +87,7 @@ void ParseScorer::ReadText(Leaf* leaf) {
     if (leaf->is_misspelt) leaf->words->FindMisspelt(typed, spellings_[own]->spared(), take);
   } else if (use_aliases_ && tree_->ItemOf(leaf->step).aliases == GrammarItem::kOwnAliases &&
              leaf->symbol->alias_list != kNoIndex) {
-    const SynonymDict& aliases = *grammar.alias_lists[leaf->symbol->alias_list];
-    matcher_.Start(written, aliases, &separators, SynonymMatcher::kAllPhrases,
-                   aliases.character_table < spellings_.size() ? spellings_[aliases.character_table]
-                                                               : nullptr);
-    while (matcher_.Next()) leaf->aliases.push_back({matcher_.Text(), matcher_.Replaced()});
+    leaf->aliases = grammar.alias_lists[leaf->symbol->alias_list].get();
   }
 }
 
@@ -113,7 +109,7 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
     leaf.empty_fits = scoring.empty_fits;
     if (!scoring.numbers) continue;
     ReadText(&leaf);
-    if (!leaf.words && leaf.aliases.empty()) {
+    if (!leaf.words && !leaf.aliases) {
       number_leaf_ = &leaf;
       number_scoring_ = scoring;
     }
@@ -347,7 +343,7 @@ double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key) {
     const char16_t* value = nullptr;
     Check(field->GetText(&value));
     score = ScoreWord(*leaf, ViewOf(value));
-  } else if (leaf->aliases.empty()) {
+  } else if (!leaf->aliases) {
     score = Compare(field, leaf->text, Variant());
   } else {
     score = ScoreAliases(leaf, field);
@@ -372,19 +368,19 @@ double ParseScorer::ScoreWord(const Leaf& leaf, std::u16string_view text) {
 
 double ParseScorer::ScoreAliases(Leaf* leaf, IVirtualField* field) {
   constexpr size_t kManyAliases = 21;
+  const CCharSet& separators = tree_->grammar().separator_sets[(*tree_)[leaf->step].separator_set];
+  const uint16_t table = leaf->aliases->character_table;
+  matcher_.Start(NormalizeText(tree_->TextOf(leaf->step), separators), *leaf->aliases, &separators,
+                 SynonymMatcher::kAllPhrases,
+                 table < spellings_.size() ? spellings_[table] : nullptr);
   double best = 0;
-  for (size_t i = 0; i < leaf->aliases.size(); ++i) {
+  for (size_t i = 0; best < 1 && matcher_.Next(); ++i) {
     if (i >= kManyAliases && clock_ && clock_->IsExpired()) break;
-    Alias& alias = leaf->aliases[i];
-    VARIANT original;
+    VARIANT original;  // 1 for each unit that comes from an alias
     VariantInit(&original);
     original.vt = VT_BYREF | VT_UI1;
-    original.byref = alias.replaced.data();
-    best = std::max(best, Compare(field, alias.text, original));
-    if (best == 1.0) {
-      std::swap(alias, leaf->aliases.front());
-      break;
-    }
+    original.byref = const_cast<uint8_t*>(matcher_.Replaced().data());
+    best = std::max(best, Compare(field, matcher_.Text(), original));
   }
   return best;
 }

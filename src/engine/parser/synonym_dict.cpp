@@ -43,7 +43,7 @@ void SynonymMatcher::CutWords(std::u16string_view text, const CCharSet* separato
       ++i;
       continue;
     }
-    size_t end = i;
+    size_t end = i + 1;
     while (end < text.size() && !separates(text[end])) ++end;
     if (!words_.empty()) words_ += u' ';
     segments_.push_back({static_cast<uint32_t>(words_.size()), static_cast<uint32_t>(end - i),

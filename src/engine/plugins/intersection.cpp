@@ -166,7 +166,7 @@ ComPtr<ICandidate> Intersection::MakeCrossing(const Pair& pair) const {
   for (const MeetingStreet* each : {first, second}) {
     ComPtr<IPropertySet> properties;
     each->street->GetPropertySet(properties.Out());
-    if (properties) properties->SetProperty(u"Pct_along", Variant(each->end->is_start ? 0 : 100));
+    if (properties) properties->SetProperty(u"Pct_along", Variant(each->end->is_last ? 100 : 0));
   }
   return crossing.As<ICandidate>();
 }

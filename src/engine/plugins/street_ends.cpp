@@ -10,17 +10,18 @@ namespace Vrel {
 
 StreetEnds SortEnds(std::span<const ShapeSummary> streets) {
   std::vector<StreetEnd> ends;
+  ends.reserve(2 * streets.size());
   const auto is_finite = [](const ShapeSummary::End& end) {
     return std::isfinite(end.x) && std::isfinite(end.y) && std::isfinite(end.z);
   };
   for (const ShapeSummary& shape : streets) {
     if (shape.point_count < 2 || !is_finite(shape.first) || !is_finite(shape.last)) continue;
     const auto street = static_cast<int32_t>(&shape - streets.data());
-    ends.push_back({shape.first, shape.has_z, true, street});
-    ends.push_back({shape.last, shape.has_z, false, street});
+    ends.push_back({shape.first, shape.has_z, street, false});
+    ends.push_back({shape.last, shape.has_z, street, true});
   }
   std::ranges::sort(ends, {}, [](const StreetEnd& end) {
-    return std::tuple(end.x, end.y, end.z, end.street, !end.is_start);
+    return std::tie(end.x, end.y, end.z, end.street, end.is_last);
   });
   return std::make_shared<const std::vector<StreetEnd>>(std::move(ends));
 }

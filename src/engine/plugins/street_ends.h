@@ -22,8 +22,8 @@ struct IRecordBatch;
 
 struct StreetEnd : ShapeSummary::End {
   bool has_z;
-  bool is_start;
   int32_t street;  // its number in its list
+  bool is_last;    // of the points of that street
 
   auto GetPlace() const { return std::tie(x, y, z); }
 };
