@@ -161,10 +161,9 @@ class RecordSearch final : public ParseIndex {
   static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
-  // The best house that has another number than the one that is asked for.
+  // Where the best house has another number than the one that is asked for: all records of its street.
   struct Neighbour {
-    const CachedResults* found = nullptr;
-    size_t place = 0;  // among the records
+    std::vector<uint32_t> street;
     ParseScorer::AskedNumber asked;
   };
   Neighbour neighbour_;
