@@ -102,6 +102,9 @@ class Configuration final : public ComObject<IConfiguration> {
   HRESULT FindCandidateFormatter(const char16_t* name, CandidateFormatter** out) override;
   HRESULT GetSpatialIndexDescs(IUnknownEnum** out) override;
   HRESULT GetLanguageFieldIndex(int32_t* out) override;
+  bool MayReadInputComponents() override {
+    return !shared_ || shared_->text.find("input_component.") != std::string::npos;
+  }
 
  private:
   // Loading, in this order.

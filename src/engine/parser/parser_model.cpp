@@ -122,6 +122,7 @@ void ParserModel::Begin(IConfiguration* source) {
   ReadSettings(properties.Get(), LE::FindLocatorElement(document.Get()).Get());
   connectors_ = ReadConnectors(properties.Get());
   inputs.ReadXml(document.Get());
+  reads_input_components = definition->MayReadInputComponents();
 }
 
 std::shared_ptr<Grammar> ParserModel::ReadGrammar(IXMLDOMNode* own_def, const char16_t* own_name) {

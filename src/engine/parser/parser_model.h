@@ -84,6 +84,7 @@ struct ParserModel : GrammarFields {
   uint64_t max_candidates = 0;
   double search_timeout = std::numeric_limits<double>::max();
   bool report_component_scores = false;
+  bool reads_input_components = true;
   bool folds_letters = false;                  // as the words of the index were folded
   ParseTrace::Kind trace = ParseTrace::kNone;  // the "debug" element of the definition
 

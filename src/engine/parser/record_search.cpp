@@ -48,7 +48,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   best_parse_score_ = 0;
   best_scores_.Begin(state_.model->wanted_candidates());
   best_tie_.Begin(state_.model->names_of_places);
-  components_.Reset();
+  components_.reset();
   searches_.CloseAll();
   if (!state_.model->index) return;
   double sensitivity = 0;
@@ -844,10 +844,12 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
   }
   ComPtr<Candidate> candidate = CreateCandidate(record, run->is_list, std::move(run->values));
   if (!components_) {
-    components_ =
-        MakeObject<ParseComponents>(state_.grammar, run->tree, state_.spellings.all(), values_);
+    components_ = state_.model->reads_input_components
+                      ? MakeObject<ParseComponents>(state_.grammar, run->tree,
+                                                    state_.spellings.all(), values_)
+                      : nullptr;
   }
-  candidate->parse_components = components_;
+  candidate->parse_components = *components_;
   candidate->component_scores = std::move(component_scores);
   candidate->score = score;
   // Thousands of streets may have the number, and one house: most of them lie far away.
@@ -912,7 +914,7 @@ void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {
 void RecordSearch::EndParse(uint32_t result, uint32_t step) {
   NoteFruitless(result);
   CloseLists();
-  components_.Reset();
+  components_.reset();
   LeaveOutHopelessParses(result, step);
   for (const auto& each : searches_.all()) {
     each->search.ClearResult();

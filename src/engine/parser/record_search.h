@@ -182,7 +182,8 @@ class RecordSearch final : public ParseIndex {
   std::vector<OpenList> lists_;           // that methods got
   bool only_fitting_ = false;             // stand in them
   std::optional<double> left_out_limit_;  // of the others
-  ComPtr<ParseComponents> components_;    // made for the first record
+  // Made for the first record; null where nobody reads them.
+  std::optional<ComPtr<ParseComponents>> components_;
 };
 
 }  // namespace Vrel

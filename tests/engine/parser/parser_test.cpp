@@ -175,6 +175,31 @@ TEST(ParserTest, SaysWhatKindOfAddressItFound) {
   EXPECT_EQ(value, Variant(false));
 }
 
+// Nobody else can ask for it, so most parsers need not know what each symbol has matched.
+TEST(ParserTest, TellsWhatASymbolHasMatchedToADefinitionThatReadsIt) {
+  for (const bool is_read : {false, true}) {
+    std::string text;
+    StreetLocator town([&](String* xml) {
+      const String read =
+          u"<output component=\"input_component.House\" type=\"string\" length=\"9\"/>";
+      if (is_read)
+        ReplaceAll(xml, u"<output component=\"Score\"", read + u"<output component=\"Score\"");
+      ReplaceAll(xml, u"<metadata/>", u"<metadata></metadata>");
+      text = ToUtf8(*xml);
+    });
+    town.definition = MakeObject<LE::Configuration>();
+    ASSERT_EQ(S_OK, town.definition->LoadFromParts(LE::ReadInParts(text, u"")));
+    const ComPtr<IParserQuery> parser = town.OpenParser();
+    ASSERT_EQ(S_OK, parser->ParseText(u"120 N Main St", VARIANT_TRUE, VARIANT_FALSE));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    ASSERT_EQ(S_OK, query->NextRecord());
+    Variant candidate, house;
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, candidate.Out()));
+    ObjectOf<IPropertySet>(candidate)->GetProperty(u"input_component.House", house.Out());
+    EXPECT_EQ(ToText(house), is_read ? u"120" : u"");
+  }
+}
+
 TEST(ParserTest, RefusesTextsThatDoNotFit) {
   StreetLocator town(
       [](String* xml) { ReplaceAll(xml, u"name=\"City\"", u"name=\"City\" required=\"true\""); });
