@@ -5,7 +5,7 @@
 //
 //   1. The batch opens its input and output (BatchLocateInfo).
 //   2. Each worker matches rows with a context of its own until none is left (BatchRun::MatchRows).
-//      There are as many as rows are waiting for (BatchWorkers).
+//      Each starts the next one when it has got rows, so a small table needs few.
 //   3. Meanwhile the calling thread tells the host how far they are, and asks whether to go on.
 //   4. What was written becomes part of the output, or nothing when a row could not be read,
 //      matched or written.
@@ -20,11 +20,12 @@
 #include <utility>
 #include <vector>
 
-#include "locators/file/batch_workers.h"
 #include "locators/file/orimund_locator.h"
+#include "module/diag/thread.h"
 #include "module/values/properties.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/system/process.h"
+#include "platform/system/waits.h"
 
 namespace Vrel {
 
@@ -71,13 +72,16 @@ class OrimundLocator::BatchRun {
     if (with_threads) {
       const uint32_t processors = ProcessorCount();
       const auto wanted = static_cast<uint32_t>(std::max(locator_->num_threads_.load(), 0));
-      const size_t most = wanted < 1 || wanted > processors ? processors : wanted;
-      contexts_.resize(most);
-      BatchWorkers workers(most, [this](BatchWorkers::Worker& worker) { MatchRows(&worker); });
-      workers.Run([this] { AskHost(); });
+      workers_.resize(wanted < 1 || wanted > processors ? processors : wanted);
+      Check(StartWorker(0));
+      // A worker that has ended has started the next one, if it ever does.
+      for (const Worker& worker : workers_) {
+        if (!worker) break;
+        while (HmKernel::Wait(worker->Handle(), 500) == HmKernel::kTimeout) AskHost();
+      }
       rows.ReportProgress();
     } else {
-      MatchRows(nullptr);
+      MatchRows(std::nullopt);
     }
     End();
     // The first failure, with what was said about it on its thread.
@@ -86,6 +90,8 @@ class OrimundLocator::BatchRun {
   }
 
  private:
+  using Worker = Geocoding::CRefHandle<Geocoding::CThread>;
+
   // From here to the end nobody changes the opened locator.
   HRESULT Begin() {
     const Turn turn(locator_->lock_);
@@ -101,23 +107,34 @@ class OrimundLocator::BatchRun {
     --locator_->running_tables_;
   }
 
+  HRESULT StartWorker(size_t number) {
+    return Geocoding::CThread::Start(
+        [this, number] {
+          MatchRows(number);
+          return S_OK;
+        },
+        &workers_[number]);
+  }
+
   // Matches rows until the input ends, the host stops the batch or a thread fails. Without a worker
   // it runs on the host's own thread and asks the host after every row. There, and on the first
   // worker, the locator's own context matches each row, under the lock.
-  void MatchRows(BatchWorkers::Worker* worker) {
+  void MatchRows(std::optional<size_t> worker) {
     const HRESULT hr = Guard([&] {
-      MatchContext* const context = worker && worker->number > 0 ? GetContext(*worker) : nullptr;
-      BlockSize size(worker != nullptr);
+      std::unique_ptr<MatchContext> context;
+      BlockSize size(worker.has_value());
       std::vector<BatchLocateInfo::Row> block;
       HRESULT next = S_OK;
-      const auto read = [&] {
-        next = rows.NextInputRows(size.Next(), &block);
-        return next == S_OK;
-      };
-      while (worker ? worker->TakeRow(read) : read()) {
+      for (bool is_first = true; (next = rows.NextInputRows(size.Next(), &block)) == S_OK;
+           is_first = false) {
+        if (worker && is_first) {
+          // A failure is ignored: the batch goes on with the workers it has.
+          if (*worker + 1 < workers_.size()) StartWorker(*worker + 1);
+          if (*worker > 0) context = CloneContext();
+        }
         size_t done = 0;
         do {
-          MatchRow(block[done], context);
+          MatchRow(block[done], context.get());
         } while (++done < block.size() && !rows.IsStopped());
         Check(rows.WriteOutputRows(std::span(block).first(done)));
         if (!worker) AskHost();
@@ -146,11 +163,9 @@ class OrimundLocator::BatchRun {
     Check(rows.SetResult(row.output.Get(), match.Get()));
   }
 
-  MatchContext* GetContext(const BatchWorkers::Worker& worker) {
-    std::unique_ptr<MatchContext>& context = contexts_[worker.number];
+  std::unique_ptr<MatchContext> CloneContext() {
     const Turn turn(locator_->lock_);
-    if (!context) context = locator_->context_->Clone();
-    return context.get();
+    return locator_->context_->Clone();
   }
 
   // A tracker that throws ends the batch, too: the workers have to be waited for.
@@ -176,12 +191,10 @@ class OrimundLocator::BatchRun {
   ITrackCancel* const tracker_;
   bool is_running_ = false;
   std::optional<String> category_;  // that the host asks for
-  // Of the workers from the second on, by number. They are made when they are needed and go with
-  // the run: each would take half a megabyte while the locator has nothing to do.
-  std::vector<std::unique_ptr<MatchContext>> contexts_;
   std::mutex lock_;
   HRESULT failure_ = S_OK;
   ComPtr<IErrorInfo> error_;
+  std::vector<Worker> workers_;  // each starts the next one
 };
 
 HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
