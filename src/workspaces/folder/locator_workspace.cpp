@@ -4,7 +4,9 @@
 #include <set>
 
 #include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/locator_events.h"
 #include "locators/style/ref_data_style.h"
+#include "module/values/properties.h"
 #include "module/workspaces/settings.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -27,7 +29,7 @@ namespace Vrel {
 namespace {
 
 constexpr const char16_t* kDefinition = u".loc.xml";  // styles have one too
-constexpr std::u16string_view kClaim = u".adding", kReplacing = u".replacing";
+constexpr std::u16string_view kClaim = u".adding";
 
 ComPtr<IWorkspace> OpenFolder(const String& folder) {
   ComPtr<IWorkspace> workspace;
@@ -86,6 +88,24 @@ HRESULT LocatorWorkspace::PutMetadata(const char16_t* name, IPropertySet* metada
     const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kAnyType, name);
     return LocWks::PutMetadata(name, metadata);
   });
+}
+
+// The entry changes first: what is deleted then belongs to no locator any more.
+void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator) {
+  const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, name);
+  LocInfoBase* const entry = claimed.entry.get();
+  const String stored_name = entry->GetName();
+  ComPtr<ILocatorEvents> old;
+  ComPtr<IPropertySet> properties;
+  Guard([&] { old = entry->Open().As<ILocatorEvents>(); });
+  Check(CopyLocatorPropertySet(locator, properties.Out()));
+  entry->SetFromLocator(locator);
+  entry->SetName(stored_name);
+  entry->SetProperties(properties.Get());
+  entry->Save();
+  if (old) old->OnDelete(0);
+  Guard([&] { DeleteDependents(name); });
+  SetErrorInfo(nullptr);
 }
 
 // ---- Style files -------------------------------------------------------------------------------
@@ -263,32 +283,6 @@ LocatorWorkspace::Files LocatorWorkspace::FindFiles(const String& qualified_name
           IsLegacyIndexFile(entry.Text()) ? entry.GetName() : entry.GetBaseName()};
 }
 
-String LocatorWorkspace::GetReplacementPath(const String& folder, const String& name,
-                                            const String& aside) {
-  return JoinPath(folder, name + u"=" + aside + String(kReplacing));
-}
-
-namespace {
-
-void FinishReplacement(const String& folder, const String& file) {
-  const size_t middle = file.find(u'=');
-  PathClaim claim;
-  if (middle == String::npos || !file.ends_with(kReplacing) || !claim.TakeOver(folder + file)) {
-    return;
-  }
-  const String name = file.substr(0, middle),
-               aside = file.substr(middle + 1, file.size() - kReplacing.size() - middle - 1);
-  const auto workspace = LocatorWorkspace::Open(folder);
-  const bool is_free =
-      LocatorFileSet({folder, u"", u""}).FindNamed(ILocatorWorkspace::kBoth, name).empty();
-  const HRESULT hr = is_free ? workspace->RenameLocator(aside.c_str(), name.c_str())
-                             : workspace->DeleteLocator(aside.c_str());
-  if (Failed(hr) && hr != kLocatorNotFound) claim.Leave();  // the next one tries again
-  SetErrorInfo(nullptr);                                    // not an error of the host's request
-}
-
-}  // namespace
-
 void LocatorWorkspace::FinishChanges() {
   for (const String& folder : {folders_.workspace, folders_.user, folders_.system}) {
     std::vector<FolderEntry> files;
@@ -296,7 +290,6 @@ void LocatorWorkspace::FinishChanges() {
     for (const auto& [file, size, is_folder, is_link] : files) {
       SecondNames::Finish(folder, file);
       KeptFiles::Finish(folder, file);
-      FinishReplacement(folder, file);
       // A leftover claim on a free name stays: the next ClaimName takes it over.
       if (!file.ends_with(kClaim)) continue;
       const String name = file.substr(0, file.size() - kClaim.size());

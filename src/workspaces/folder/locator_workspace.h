@@ -11,7 +11,6 @@
 //   n.adding     only while it is being made: reserves the name
 //   N.saving     only while somebody changes it (kept_files.h)
 //   N=M.renaming only while it gets the name M (second_names.h)
-//   N=M.replacing only while another locator takes its place and it waits under the name M
 //
 // In the default workspace the locators of the user's folder are named "<user>.N".
 #ifndef WORKSPACES_FOLDER_LOCATOR_WORKSPACE_H_
@@ -45,9 +44,9 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   HRESULT HasCompleterFormat(const char16_t* name, VARIANT_BOOL* out) override;
 
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
-  // The path to claim while the locator `name` is renamed to `aside`. After a process was killed,
-  // FinishChanges renames it back, or deletes it when `name` is taken again.
-  static String GetReplacementPath(const String& folder, const String& name, const String& aside);
+  // Puts a locator that has no other files than its entry, such as a composite, in the place of one that is there. At
+  // each moment others find the old one or the new one.
+  void ReplaceLocator(const String& name, ILocator* locator);
 
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;

@@ -88,8 +88,6 @@ class Copier {
     });
     undo_.Keep();
     own_folders_.clear();
-    // The replaced composite is deleted last: until here a failure renames it back.
-    if (!replaced_.empty()) Check(LocatorWorkspace::Open(folder)->DeleteLocator(replaced_.c_str()));
     return written;
   }
 
@@ -107,8 +105,6 @@ class Copier {
   ILocatorManager2* const manager_;
   const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
-  String replaced_;          // the name that the composite has meanwhile that was there
-  PathClaim replaced_claim_;
   std::list<PathClaim> own_folders_;  // held until the composite is written
   UndoSteps undo_;
 };
@@ -191,7 +187,7 @@ void Copier::TakeFilesAlong(ILocator* composite, const String& name, const Strin
   if (has_any) Check(stored->SetProperties(properties.Get()));
 }
 
-// Saves the composite in `folder`. A locator that it replaces is renamed until all is written.
+// Saves the composite in `folder`, in the place of another locator of its name.
 ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
   ComPtr<ILocatorWorkspace> source, target;
   ComPtr<ILocatorName> written;
@@ -212,15 +208,16 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
     TakeFilesAlong(composite, bare_name, folder);
-    if (!there.empty()) {
-      const String aside = MakeUniqueLocatorName(bare_name, target.Get());
-      replaced_claim_.Take(LocatorWorkspace::GetReplacementPath(folder, bare_name, aside));
-      Check(target->RenameLocator(bare_name.c_str(), aside.c_str()));
-      undo_.Add([=] { target->RenameLocator(aside.c_str(), bare_name.c_str()); });
-      replaced_ = aside;
+    if (there.empty()) {
+      Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
+      undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });
+    } else {
+      ComPtr<IPropertySet> metadata;
+      LocatorWorkspace::Open(folder)->ReplaceLocator(bare_name, composite);
+      // They describe it to people, who can do without.
+      source.As<ILocatorWorkspaceImpl>()->GetMetadata(text.c_str(), metadata.Out());
+      if (metadata) names->PutMetadata(bare_name.c_str(), metadata.Get());
     }
-    Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
-    undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });
   }
   Check(target->GetLocatorName(bare_name.c_str(), written.Out()));
   return written;

@@ -47,11 +47,11 @@ TEST_F(ForeignFiles, AreNoLeftoversOfThisFolder) {
   const std::string elsewhere =
       "..\\" + fs::path(folder.Native()).filename().string() + "\\Taxes files";
   const std::vector<std::map<std::string, std::string>> cases = {
-      {{"A.loc", ""}, {"A=Streets.replacing", ""}},
-      {{"A=Streets.replacing", ""}},
+      {{"A.loc", ""}, {"A=Streets.renaming", ""}},
+      {{"A=Streets.renaming", ""}},
       {{"Streets.saving", ""}, {"Streets.old=loc", "CLSID = {}"}, {"Streets.old=xml", "<a/>"}},
-      {{"A.loc", ""}, {"A=B.replacing", ""}, {"B.loc", "X = Taxes files\n"}},
-      {{"A.loc", ""}, {"A=B.replacing", ""}, {"B.loc", "X = " + elsewhere}, {elsewhere, "/"}},
+      {{"A.loc", ""}, {"A=B.renaming", ""}, {"B.loc", "X = Taxes files\n"}},
+      {{"A.loc", ""}, {"A=B.renaming", ""}, {"B.loc", "X = " + elsewhere}, {elsewhere, "/"}},
   };
   for (size_t i = 0; i < cases.size(); ++i) {
     for (const auto& [name, bytes] : cases[i]) {
@@ -73,13 +73,14 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
     ASSERT_EQ(0, chown(folder.Native().c_str(), mode == 0755 ? 65534 : 0, 0));
     EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
                 PathClaim claim;
-                if (!claim.Take(folder / u"Postal=Streets.replacing")) return 0;
+                if (!claim.Take(folder / u"Streets.saving")) return 0;
+                WriteWholeFile(folder / u"Streets.old=loc", "CLSID = {}");
                 _exit(1);  // as if killed
               }));
     const auto before = Everything();
     List(workspace.Get());
     EXPECT_EQ(before, Everything()) << std::oct << mode;
-    ASSERT_TRUE(DeleteFile(folder / u"Postal=Streets.replacing"));
+    ASSERT_TRUE(DeleteFile(folder / u"Streets.saving") && DeleteFile(folder / u"Streets.old=loc"));
   }
 }
 

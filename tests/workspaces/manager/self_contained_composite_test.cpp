@@ -1,6 +1,7 @@
 #include "workspaces/manager/self_contained_composite.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "in_child.h"
 #include "killed_process.h"
@@ -165,12 +166,17 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   TempFolder before;
   const auto options = std::filesystem::copy_options::recursive;
   std::filesystem::copy(NativePath(folder / u"copy"), before.Native(), options);
+  for (const TempFolder* each : {&folder, &before}) chmod(each->Native().c_str(), 0755);
   int calls = 0, replaced = 0;
   for (; IsKilledAfter(calls, NativePath(folder / u"copy"), [&] { copy(); }); ++calls) {
-    EXPECT_EQ("City", List(Open(u"copy").Get())) << calls;
-    const std::string found = find();
-    EXPECT_TRUE(found == "old old old" || found == "new new new") << found << " " << calls;
-    replaced += found == "new new new";
+    const auto is_whole = [&] {
+      const std::string found = find();
+      replaced += found == "new new new";
+      return List(Open(u"copy").Get()) == "City" &&
+             (found == "old old old" || found == "new new new");
+    };
+    EXPECT_EQ(1, InChild(/*ordinary=*/true, is_whole)) << calls;  // for who cannot repair anything
+    EXPECT_TRUE(is_whole()) << calls;
     EXPECT_EQ(S_OK, copy());
     EXPECT_EQ("new new new", find()) << calls;
     EXPECT_THAT(FilesIn(folder / u"copy"),
