@@ -147,27 +147,24 @@ HRESULT GPAddressLocatorStyle::ConvertTo(int32_t, IUnknown** out) {
 
 // ---- Roles of tables ---------------------------------------------------------------------------
 
-template <class Use>
-HRESULT GPAddressLocatorStyle::WithTable(int32_t table, Use use) {
-  if (table < 0 || static_cast<size_t>(table) >= members_.tables.size()) return E_UNEXPECTED;
-  return Guard([&] { return use(members_.tables[static_cast<size_t>(table)]); });
-}
-
-template <class Use>
-HRESULT GPAddressLocatorStyle::WithTable(const char16_t* role, Use use) {
-  for (RDTable& table : members_.tables) {
-    if (CompareNoCase(table.name, ViewOf(role)) == 0) return Guard([&] { return use(table); });
+RDTable& GPAddressLocatorStyle::TableAt(int32_t table) {
+  if (table < 0 || static_cast<size_t>(table) >= members_.tables.size()) {
+    throw StatusError{E_UNEXPECTED};
   }
-  return E_UNEXPECTED;
+  return members_.tables[static_cast<size_t>(table)];
 }
 
-template <class Use>
-HRESULT GPAddressLocatorStyle::WithDefaultName(int32_t table, int32_t field, Use use) {
-  return WithTable(table, [&](RDTable& found) {
-    std::vector<Variant>& names = found.default_names;
-    if (field < 0 || static_cast<size_t>(field) >= names.size()) return E_UNEXPECTED;
-    return use(names[static_cast<size_t>(field)]);
-  });
+RDTable& GPAddressLocatorStyle::TableOf(const char16_t* role) {
+  for (RDTable& table : members_.tables) {
+    if (CompareNoCase(table.name, ViewOf(role)) == 0) return table;
+  }
+  throw StatusError{E_UNEXPECTED};
+}
+
+Variant& GPAddressLocatorStyle::DefaultNameAt(int32_t table, int32_t field) {
+  std::vector<Variant>& names = TableAt(table).default_names;
+  if (field < 0 || static_cast<size_t>(field) >= names.size()) throw StatusError{E_UNEXPECTED};
+  return names[static_cast<size_t>(field)];
 }
 
 HRESULT GPAddressLocatorStyle::GetReferenceDataTableCount(int32_t* out) {
@@ -184,21 +181,18 @@ HRESULT GPAddressLocatorStyle::SetReferenceDataTableCount(int32_t count) {
 }
 
 HRESULT GPAddressLocatorStyle::GetReferenceDataTableName(int32_t table, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return WithTable(table, [&](RDTable& found) { return HandOut(found.name, out); });
+  return GuardOut(out, [&] { return HandOut(TableAt(table).name, out); });
 }
 HRESULT GPAddressLocatorStyle::SetReferenceDataTableName(int32_t table, const char16_t* name) {
-  return WithTable(table, [&](RDTable& found) { return Edit([&] { found.name = ViewOf(name); }); });
+  return Edit([&] { TableAt(table).name = ViewOf(name); });
 }
 
 HRESULT GPAddressLocatorStyle::CreateReferenceDataFilters(int32_t table, IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return WithTable(table, [&](RDTable& found) {
-    if (!found.filters.Get()) return E_FAIL;
+  return GuardOut(out, [&] {
+    IArray* const classes = TableAt(table).filters.Get();
+    if (!classes) return E_FAIL;
     const ComPtr<IArray> filters = NewArray();
-    for (const auto& identifier : ElementsOf<IClassIdentifier>(found.filters.Get())) {
+    for (const auto& identifier : ElementsOf<IClassIdentifier>(classes)) {
       GUID clsid;
       if (!identifier || Failed(identifier->Get(&clsid))) continue;
       if (const auto filter = CreateObject<IUnknown>(clsid)) Check(filters->Add(filter.Get()));
@@ -207,52 +201,42 @@ HRESULT GPAddressLocatorStyle::CreateReferenceDataFilters(int32_t table, IArray*
   });
 }
 HRESULT GPAddressLocatorStyle::GetReferenceDataFilters(int32_t table, IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return WithTable(table, [&](RDTable& found) { return found.filters.CopyTo(out, E_FAIL); });
+  return GuardOut(out, [&] { return TableAt(table).filters.CopyTo(out, E_FAIL); });
 }
 HRESULT GPAddressLocatorStyle::SetReferenceDataFilters(int32_t table, IArray* filters) {
-  return WithTable(table,
-                   [&](RDTable& found) { return Edit([&] { found.filters = Owned(filters); }); });
+  return Edit([&] { TableAt(table).filters = Owned(filters); });
 }
 
 HRESULT GPAddressLocatorStyle::GetReferenceDataFields(int32_t table, IFields** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return WithTable(table, [&](RDTable& found) { return found.fields.CloneTo(out); });
+  return GuardOut(out, [&] { return TableAt(table).fields.CloneTo(out); });
 }
 HRESULT GPAddressLocatorStyle::SetReferenceDataFields(int32_t table, IFields* fields) {
-  return WithTable(table, [&](RDTable& found) { return Edit([&] { found.SetFields(fields); }); });
+  return Edit([&] { TableAt(table).SetFields(fields); });
 }
 
 HRESULT GPAddressLocatorStyle::GetDefaultFieldName(int32_t table, int32_t field, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantInit(out);
-  return WithDefaultName(table, field, [&](const Variant& names) { return names.CopyTo(out); });
+  return Guard([&] { return DefaultNameAt(table, field).CopyTo(out); });
 }
 HRESULT GPAddressLocatorStyle::SetDefaultFieldName(int32_t table, int32_t field,
                                                    const VARIANT& names) {
-  return WithDefaultName(table, field,
-                         [&](Variant& place) { return Edit([&] { place = Variant(names); }); });
+  return Edit([&] { DefaultNameAt(table, field) = Variant(names); });
 }
 
 HRESULT GPAddressLocatorStyle::GetRequired(int32_t table, VARIANT_BOOL* out) {
   if (!out) return E_POINTER;
-  return WithTable(table, [&](RDTable& found) { return HandOut(found.is_required, out); });
+  return Guard([&] { return HandOut(TableAt(table).is_required, out); });
 }
 HRESULT GPAddressLocatorStyle::SetRequired(int32_t table, VARIANT_BOOL required) {
-  return WithTable(
-      table, [&](RDTable& found) { return Edit([&] { found.is_required = required != 0; }); });
+  return Edit([&] { TableAt(table).is_required = required != 0; });
 }
 
 HRESULT GPAddressLocatorStyle::GetMappedTable(const char16_t* role, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return WithTable(role, [&](RDTable& found) { return found.mapped_table.CopyTo(out, E_FAIL); });
+  return GuardOut(out, [&] { return TableOf(role).mapped_table.CopyTo(out, E_FAIL); });
 }
 HRESULT GPAddressLocatorStyle::SetMappedTable(const char16_t* role, IUnknown* table) {
-  return WithTable(
-      role, [&](RDTable& found) { return Edit([&] { found.mapped_table = Owned(table); }); });
+  return Edit([&] { TableOf(role).mapped_table = Owned(table); });
 }
 
 // ---- Copies, comparisons, streams and XML documents --------------------------------------------

@@ -95,14 +95,10 @@ class GPAddressLocatorStyle : public GPValue<GPAddressLocatorStyle, IGPAddressLo
   // Reads the style that the name and path say. Failures are thrown.
   void ReadDescription();
 
-  // Calls `use(table)` for one role; E_UNEXPECTED when there is none.
-  template <class Use>
-  HRESULT WithTable(int32_t table, Use use);
-  template <class Use>
-  HRESULT WithTable(const char16_t* role, Use use);
-  // Calls `use(names)` for one field of a role, and so on.
-  template <class Use>
-  HRESULT WithDefaultName(int32_t table, int32_t field, Use use);
+  // One role, or the default names of one of its fields. E_UNEXPECTED is thrown when there is none.
+  RDTable& TableAt(int32_t table);
+  RDTable& TableOf(const char16_t* role);
+  Variant& DefaultNameAt(int32_t table, int32_t field);
   // Calls `change()`; the value then counts as changed.
   template <class Change>
   HRESULT Edit(Change change);
