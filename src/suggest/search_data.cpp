@@ -150,32 +150,29 @@ void SearchDataMaker::SplitHouseNumber(String* text) {
     if (!number.empty()) tokens.push_back(std::move(number));
     return;
   }
-  // `names` is the part of the text up to the last number that belongs to a name.
-  String names, rest = *text;
-  for (;;) {
+  // `before` is the text up to the last number that is no house.
+  String before, rest = *text;
+  for (bool comes_first = true;;) {  // with nothing but postal codes before it
     const String all = rest;
     size_t place = 0;
     String number = ExtractHouseNumber(&rest, &place);
     if (number.empty()) return;
     if (tokens.empty()) {
-      // Some people type the number of the house behind the street, or behind the postal code.
-      const bool comes_first = text->starts_with(number);
-      if (!comes_first && number.starts_with(u'0') && index_.has_postal_codes) {
-        data_.postal_tokens.push_back(generator_.Normalized(number));  // only codes begin so
-        continue;
-      }
-      String behind = rest;
+      comes_first = comes_first && all.find_first_not_of(kWordSeparators) == place;
+      const bool begins_code = number.starts_with(u'0') && index_.has_postal_codes;
+      if (begins_code) data_.postal_tokens.push_back(generator_.Normalized(number));
+      String behind = rest.substr(place);
       size_t next = 0;
       const bool has_next = !ExtractHouseNumber(&behind, &next).empty() &&
-                            rest.find_first_not_of(kWordSeparators) == next;
-      if ((!comes_first || has_next) && IsPostalCode(number)) continue;
-      if (!comes_first && IsPartOfName(number, *text)) {
+                            rest.find_first_not_of(kWordSeparators, place) == place + next;
+      if (((!comes_first || has_next) && IsPostalCode(number)) ||
+          (!comes_first && (begins_code || IsPartOfName(number, *text)))) {
         rest.erase(0, place);
-        names += all.substr(0, all.size() - rest.size());
+        before += all.substr(0, all.size() - rest.size());
         continue;
       }
       TakeFraction(&number, &rest);
-      *text = names + rest;
+      *text = before + rest;
     }
     tokens.push_back(std::move(number));
   }
