@@ -15,14 +15,11 @@ constexpr std::u16string_view kDirections[] = {u"", u"N", u"S", u"E", u"W"};
 
 class BeginningSearch {
  public:
-  // `strategy` tells how nearly labels must begin so. Only those that begin exactly so are rated.
-  BeginningSearch(const SearchScope& scope, const SearchData& input,
-                  const CHndl<CGGSearchStrategyI>& strategy, SeenLabels* seen)
+  BeginningSearch(const SearchScope& scope, const SearchData& input, SeenLabels* seen)
       : scope_(scope),
         index_(scope.index),
         timer_(scope.timer),
         input_(input),
-        strategy_(strategy),
         countries_(scope, input),
         seen_(seen) {}
 
@@ -60,8 +57,6 @@ class BeginningSearch {
   SuggestionsIndex& index_;
   StageTimer& timer_;
   const SearchData& input_;
-  const CHndl<CGGSearchStrategyI>& strategy_;
-  const bool is_exact_ = strategy_ == index_.strategy;
   const TypedCountries countries_;
   SeenLabels* const seen_;
   SearchLabels records_;
@@ -252,7 +247,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
     for (const std::u16string_view direction : kDirections) {
       if (is_plain && !direction.empty()) break;
       const String whole = direction.empty() ? text : String(direction) + u' ' + text;
-      if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, strategy_,
+      if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, index_.strategy,
                                        &index_.proximity, &index_.countries, ranks, types,
                                        &type_filter, how.most_word_matches, &matches)) {
         AddMatches(rated_by, matches, scores_all || !direction.empty(), how.score_labels);
@@ -260,7 +255,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
     }
   }
   if (index_.proximity.IsExtentSmall()) return;
-  if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, strategy_, ranks,
+  if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, index_.strategy, ranks,
                                   uses_ranks && index_.ranks_differ,
                                   has_location ? &index_.proximity : nullptr, &index_.countries,
                                   types, &type_filter, how.most_text_matches, &matches)) {
@@ -272,7 +267,6 @@ void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGG
                                  bool score_labels, bool count_missing) {
   constexpr float kLeastScore = 0.75f;  // a label may lack one of three typed words, not one of two
   const StringArray countries = countries_.Find(words);
-  score_labels = score_labels && is_exact_;
   String label;
   for (const CGGSDHit& match : matches) {
     if (index_.countries.IsActive() && !index_.countries.Accepts(match.id)) continue;
@@ -291,21 +285,7 @@ void BeginningSearch::AddMatches(const StringArray& words, const std::vector<CGG
 
 SearchLabels FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                    SeenLabels* seen) {
-  return BeginningSearch(scope, input, scope.index.strategy, seen).Run();
-}
-
-SearchLabels FindMisspeltLabels(const SearchScope& scope, const SearchData& input) {
-  constexpr float kScore = 0.92f;  // labels that lack the misspelt word have less
-  SearchLabels records;
-  for (const auto& strategy : scope.index.forgiving) {
-    SeenLabels seen;
-    if (records.empty()) records = BeginningSearch(scope, input, strategy, &seen).Run();
-  }
-  for (SearchLabel& record : records) {
-    record.score = kScore;
-    record.integral_score = CalcIntegralScore(record, scope.index.rank_scale);
-  }
-  return records;
+  return BeginningSearch(scope, input, seen).Run();
 }
 
 }  // namespace Vrel

@@ -48,8 +48,8 @@ bool CGGCompleter::Init(const CHndl<CGGDataManagerI>& manager,
                         const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
                         ISpatialReference* reference, Logger log) {
   return Initialize(std::move(log), [&] {
-    InitWords(definition, {});
     SetSearchStrategy(definition);
+    InitWords(definition, {});
     index_.Load(manager, files, reference, {}, timer_);
     index_.houses.Load(*manager, definition);
   });
@@ -72,8 +72,8 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     if (Failed(LE::LoadLocatorXml(config.c_str(), definition.Out()))) {
       throw std::runtime_error("Config file load failed: " + NativePath(config) + ".loc.xml");
     }
-    InitWords(definition.Get(), settings.category);
     SetSearchStrategy(nullptr);
+    InitWords(definition.Get(), settings.category);
 
     SuggestionsPath path = {settings.path, false, settings.managed_dictionaries};
     const String name(TrimRight(FileSystemPath(settings.path).Text(), u"/\\"));
@@ -97,6 +97,7 @@ void CGGCompleter::InitWords(IConfiguration* definition, const String& category)
   if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
     throw std::runtime_error("Index generator initialization failed");
   }
+  index_.forgiving = {index_.strategy};
   for (const char16_t* name : {u"suggest_swapped", u"suggest_errors"}) {
     ComPtr<ICharacterEquivalencyTable> errors;
     ComPtr<ISearchStrategy> strategy;

@@ -36,19 +36,16 @@ class KeySearch {
   // Describes how one list of words is looked up.
   struct Query {
     StringArray words;
-    bool completes_last_word = false;  // also looks up the words that the last one may become
-    bool is_alias = false;             // there are many of them: only keys with all words count
+    bool is_alias = false;  // there are many of them: only keys with all words count
   };
   struct Key {
     uint32_t id;
     uint32_t words;  // the number of its words
     size_t length;   // the length of its text
-    size_t changed;  // the number of characters that differ from the input
   };
   struct Keys {
-    std::vector<Key> list;              // keys of many words first, then those closest to the input
+    std::vector<Key> list;              // keys of many words first
     std::vector<StringArray> variants;  // the lists of words to which the keys belong
-    std::set<String> texts;             // of the variants, so that none comes twice
   };
   // The search sorts thousands of these, so they hold only what the order depends on.
   struct WeightedLabel {
@@ -62,10 +59,7 @@ class KeySearch {
   };
 
   // ---- Which lists of words are looked up ----
-  bool MayGrow(const StringArray& words) const {
-    return !input_.ends_with_separator && input_.HasSameLastWord(words);
-  }
-  void Search(const StringArray& words, bool completes_last_word, const char* stage);
+  void Search(const StringArray& words, const char* stage);
   void SearchStateNames(const StringArray& words);
   SearchLabels SearchLastWordAliases();
   // Adds the most important places of a country.
@@ -74,9 +68,7 @@ class KeySearch {
   // ---- The steps of one query, in their order ----
   void FindRecords(const Query& query, SearchLabels* records);
   Keys MakeKeys(const Query& query) const;
-  void AddKeys(const StringArray& words, size_t changed, bool is_strict, Keys* keys) const;
-  void AddCompletions(const StringArray& words, Keys* keys) const;
-  StringArray CompleteWord(const StringArray& words, size_t* matched) const;
+  void AddKeys(const StringArray& words, bool is_strict, Keys* keys) const;
   std::vector<WeightedLabel> FindLabels(const std::vector<Key>& keys);
   std::vector<SelectedLabel> SelectLabels(const std::vector<WeightedLabel>& found) const;
   void AddFittingLabels(const std::vector<SelectedLabel>& labels,
@@ -110,16 +102,16 @@ SearchLabels KeySearch::Run() {
   }
   const StringArray& split = input_.split_words;
   if (!split.empty()) {
-    Search(split, MayGrow(split), "_GetCandidatesBySearchKeys replaced and street title split");
+    Search(split, "_GetCandidatesBySearchKeys replaced and street title split");
   }
   const SearchLabels with_aliases = SearchLastWordAliases();
   records_.insert(records_.end(), with_aliases.begin(), with_aliases.end());
   const StringArray& words = input_.ChooseSearchWords(false);
   if (with_aliases.empty() && &words != &split) {
-    Search(words, MayGrow(words), "_GetCandidatesBySearchKeys by search combination");
+    Search(words, "_GetCandidatesBySearchKeys by search combination");
   }
   if (!input_.split_last_word.empty() && input_.split_last_word.size() <= kMostSplitWords) {
-    Search(input_.split_last_word, false, "_GetCandidatesBySearchKeys splitted last word");
+    Search(input_.split_last_word, "_GetCandidatesBySearchKeys splitted last word");
   }
   if (records_.empty()) SearchStateNames(words);
   if (!input_.cjk_tail.empty() && records_.size() < kEnoughWithCjkTail) {
@@ -130,8 +122,8 @@ SearchLabels KeySearch::Run() {
 
 // ---- Which lists of words are looked up --------------------------------------------------------
 
-void KeySearch::Search(const StringArray& words, bool completes_last_word, const char* stage) {
-  FindRecords({.words = words, .completes_last_word = completes_last_word}, &records_);
+void KeySearch::Search(const StringArray& words, const char* stage) {
+  FindRecords({.words = words}, &records_);
   timer_.StopAndLog(stage, records_.size());
 }
 
@@ -221,93 +213,38 @@ void KeySearch::FindRecords(const Query& query, SearchLabels* records) {
 }
 
 KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {
-  constexpr size_t kMostWordsToComplete = 4;
   const StringArray& words = query.words;
   Keys keys;
-  AddKeys(words, 0, query.is_alias, &keys);
+  AddKeys(words, query.is_alias, &keys);
   if (!input_.house_words.empty()) {
     StringArray with_house = input_.house_words;
     with_house.insert(with_house.end(), words.begin(), words.end());
-    AddKeys(with_house, 0, query.is_alias, &keys);
-  }
-  if (query.completes_last_word && words.size() > 1 && words.size() <= kMostWordsToComplete) {
-    AddCompletions(words, &keys);
+    AddKeys(with_house, query.is_alias, &keys);
   }
   std::sort(keys.list.begin(), keys.list.end(), [](const Key& a, const Key& b) {
-    return std::tuple(b.words, a.changed, b.length, a.id) <
-           std::tuple(a.words, b.changed, a.length, b.id);
+    return std::tuple(b.words, b.length, a.id) < std::tuple(a.words, a.length, b.id);
   });
   std::set<uint32_t> ids;
   std::erase_if(keys.list, [&](const Key& key) { return !ids.insert(key.id).second; });
   return keys;
 }
 
-// Adds the keys of a list of words, and the list itself when there are any. `changed` is the number
-// of its characters that differ from the input.
-void KeySearch::AddKeys(const StringArray& words, size_t changed, bool is_strict,
-                        Keys* keys) const {
+// Adds the keys of a list of words, and the list itself when there are any.
+void KeySearch::AddKeys(const StringArray& words, bool is_strict, Keys* keys) const {
   if (is_strict && words.size() > kWordsOfKeys) return;
   std::vector<Key> found;
   for (const auto& [text, count] : scope_.words.generator.ExpandEntryLists(words)) {
     if (is_strict && count < words.size()) break;
     uint32_t id;
     if (index_.search_keys->FindIndex(text.c_str(), text.size(), &id) && !used_keys_.contains(id)) {
-      found.push_back({id, count, text.size(), changed});
+      found.push_back({id, count, text.size()});
     }
   }
   // One word is too little to stand for an input of three or more.
   if (found.empty() || (words.size() > kWordsOfKeys && found[0].words < kWordsOfKeys)) return;
   keys->list.insert(keys->list.end(), found.begin(), found.end());
-  String text = JoinWords(words);
-  if (timer_.Writes()) timer_.Log(u"Alternative search label: " + text);
-  if (keys->texts.insert(std::move(text)).second) keys->variants.push_back(words);
-}
-
-// Adds keys for the words that the last one may become.
-void KeySearch::AddCompletions(const StringArray& words, Keys* keys) const {
-  timer_.Start();
-  size_t matched;
-  const StringArray completions = CompleteWord(words, &matched);
-  const size_t typed = words.back().size();
-  for (const String& completion : completions) {
-    StringArray completed = words;
-    completed.back() = completion;
-    scope_.words.ReplaceCountryNames(&completed);
-    scope_.words.ReplaceStreetPrefixes(&completed);
-    const size_t length = matched == typed ? completion.size() : typed;
-    AddKeys(completed, length - std::min(length, matched), true, keys);
-  }
-  timer_.StopAndLog("_GenerateSearchKeys");
-}
-
-// Returns the words of the index that begin with the last word, shortest first. When there are
-// none, the function shortens the last word until there are some; `matched` is its length then.
-StringArray KeySearch::CompleteWord(const StringArray& words, size_t* matched) const {
-  constexpr size_t kShortest = 2;
-  // Each completion is looked up together with all other words, so long inputs get fewer of them.
-  constexpr size_t kMostCompletions = 1390, kLessForEachWord = 70;
-  String word = words.back();
-  StringArray found;
-  *matched = 0;
-  if (word.size() < kShortest) return found;
-  while ((found = index_.FindWords(index_.words, word, false, kNoId)).empty()) {
-    if (word.size() == kShortest) return found;
-    word.pop_back();
-  }
-  *matched = word.size();
-  if (found[0] == word) found.erase(found.begin());
-  scope_.words.generator.ApplyStreetTypeMapping(&found);
-  std::sort(found.begin(), found.end(), [](const String& a, const String& b) {
-    return a.size() != b.size() ? a.size() < b.size() : a < b;
-  });
-  found.erase(std::unique(found.begin(), found.end()), found.end());
-  const size_t most = kMostCompletions - kLessForEachWord * words.size();
-  if (found.size() > most) found.resize(most);
-  if (timer_.Writes(Geocoding::kLogLow)) {
-    const auto end = found.begin() + static_cast<ptrdiff_t>(std::min<size_t>(found.size(), 25));
-    timer_.Log("Last Word Candidates", FormatWordList({found.begin(), end}), Geocoding::kLogLow);
-  }
-  return found;
+  if (timer_.Writes()) timer_.Log(u"Alternative search label: " + JoinWords(words));
+  keys->variants.push_back(words);
 }
 
 // ---- From keys to labels -----------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "suggest/search_data.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 namespace Vrel {
@@ -58,11 +59,24 @@ std::vector<StringArray> GetStateNames(const SuggestionWords& definition, const 
   return lists;
 }
 
+// Whether for any two of the words there is a label that has both.
+bool StandTogether(const SearchScope& scope, StringArray words) {
+  const auto keys = scope.words.generator.ExpandEntryLists(std::move(words));
+  return std::ranges::all_of(keys, [&](const CIndexGenerator::WordGroup& key) {
+    uint32_t id;
+    return key.weight < 2 ||
+           scope.index.search_keys->FindIndex(key.text.c_str(), key.text.size(), &id);
+  });
+}
+
 // Fills in a SearchData, in the order of its functions.
 class SearchDataMaker {
  public:
-  explicit SearchDataMaker(const SearchScope& scope)
-      : scope_(scope), index_(scope.index), generator_(scope.words.generator) {}
+  SearchDataMaker(const SearchScope& scope, const String& text)
+      : scope_(scope),
+        index_(scope.index),
+        generator_(scope.words.generator),
+        text_(RemoveUnits(text)) {}
 
   SearchData Make();
 
@@ -84,7 +98,7 @@ class SearchDataMaker {
   const SearchScope& scope_;
   const SuggestionsIndex& index_;
   const CIndexGenerator& generator_;
-  const String text_ = RemoveUnits(scope_.request.text);
+  const String text_;
   SearchData data_;
 };
 
@@ -190,20 +204,14 @@ void SearchDataMaker::TakeFraction(String* number, String* rest) const {
   *rest = std::move(behind);
 }
 
-// Whether the number belongs to the name of a street, as in "route 100". It does when for any two
-// words of the input there is a label that has both.
+// Whether the number belongs to the name of a street, as in "route 100".
 bool SearchDataMaker::IsPartOfName(const String& number, const String& text) const {
   StringArray words = generator_.GetSearchWords(text);
   if (!data_.ends_with_separator && words.size() > 1 && !text.ends_with(number)) {
     words.pop_back();
   }
-  if (words.size() < 2 || words.size() > kMostSearchWords) return false;
-  const auto pairs = generator_.ExpandEntryLists(std::move(words));
-  return std::all_of(pairs.begin(), pairs.end(), [&](const CIndexGenerator::WordGroup& pair) {
-    uint32_t key;
-    return pair.weight < 2 ||
-           index_.search_keys->FindIndex(pair.text.c_str(), pair.text.size(), &key);
-  });
+  return words.size() >= 2 && words.size() <= kMostSearchWords &&
+         StandTogether(scope_, std::move(words));
 }
 
 // Whether the number is a postal code of the input, or a part of one, and the index has that code or
@@ -379,7 +387,47 @@ void SearchDataMaker::Log() const {
 
 }  // namespace
 
-SearchData MakeSearchData(const SearchScope& scope) { return SearchDataMaker(scope).Make(); }
+SearchData MakeSearchData(const SearchScope& scope, const String& text) {
+  return SearchDataMaker(scope, text).Make();
+}
+
+StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
+  constexpr uint32_t kMostWords = 1000;
+  constexpr size_t kMostTexts = 5;  // each costs a search of its own
+  const SuggestionsIndex& index = scope.index;
+  const StringArray& words = input.ChooseSearchWords(true);
+  StringArray texts;
+  if (words.empty() || words.size() > kMostWordsWithAlias) return texts;
+  StringArray complete = words;
+  if (!input.ends_with_separator) complete.pop_back();
+  // Words that have a label in common are right.
+  const bool are_right = complete.size() > 1 && StandTogether(scope, complete);
+  for (const CHndl<CGGSearchStrategyI>& strategy : index.forgiving) {
+    for (size_t i = are_right ? complete.size() : 0; i < words.size(); ++i) {
+      const bool is_complete = i < complete.size();
+      StringArray others = complete;
+      if (is_complete) others.erase(others.begin() + static_cast<ptrdiff_t>(i));
+      if (words[i].size() < 2 || IsAllDigits(words[i]) || !StandTogether(scope, others)) continue;
+      StringArray meant;
+      for (const auto& dictionary : {index.words, index.aliases}) {
+        std::ranges::move(index.FindWords(dictionary, words[i], is_complete, kMostWords, strategy),
+                          std::back_inserter(meant));
+      }
+      scope.words.generator.ApplyStreetTypeMapping(&meant);
+      for (const String& word : meant) {
+        const auto fits = [&](const String& other) { return StandTogether(scope, {other, word}); };
+        if (word == words[i] || !std::ranges::all_of(others, fits)) continue;
+        StringArray guess = words;
+        guess[i] = word;
+        if (!input.house_number.empty()) guess.insert(guess.begin(), input.house_number);
+        texts.push_back(JoinWords(guess) + (input.ends_with_separator ? u" " : u""));
+        if (texts.size() == kMostTexts) return texts;
+      }
+    }
+    if (!texts.empty()) break;
+  }
+  return texts;
+}
 
 const String* FindHouseToken(const StringArray& tokens, std::u16string_view label,
                              const String* code) {

@@ -1,7 +1,7 @@
 // The first stage of a search for suggestions: it brings the input into all forms in which the
 // other stages look it up.
 //
-//   const SearchData input = MakeSearchData(scope);        // "12 north main road"
+//   const SearchData input = MakeSearchData(scope, u"12 north main road");
 //   input.house_number                                     // "12"
 //   input.words                                            // NORTH, MAIN, ROAD
 //   input.mapped_words                                     // N, MAIN, RD
@@ -55,7 +55,11 @@ struct SearchData {
   std::vector<StringArray> ReplaceLastWords(const StringArray& words) const;
 };
 
-SearchData MakeSearchData(const SearchScope& scope);
+SearchData MakeSearchData(const SearchScope& scope, const String& text);
+
+// Returns texts that may be meant by an input that no label fits. One of its words is completed or
+// has lost its typing error, and stands in a label together with the others.
+StringArray GuessTexts(const SearchScope& scope, const SearchData& input);
 
 // Returns the typed number that is the house, or null. In "100 VT Route 100" the other one belongs to
 // the name of the street, and `code` to the postal code.

@@ -21,9 +21,6 @@ using SeenLabels = std::unordered_set<uint32_t>;
 SearchLabels FindLabelsByBeginning(const SearchScope& scope, const SearchData& input,
                                    SeenLabels* seen);
 
-// Finds search labels that begin nearly so, with a typing error (beginning_search.cpp).
-SearchLabels FindMisspeltLabels(const SearchScope& scope, const SearchData& input);
-
 // Finds search labels that hold words of the input in any order (key_search.cpp).
 SearchLabels FindLabelsByWords(const SearchScope& scope, const SearchData& input, SeenLabels* seen);
 

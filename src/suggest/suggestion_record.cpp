@@ -42,12 +42,13 @@ bool CompareSuggestionRecords(const RatedText& a, const RatedText& b) {
   return a.text < b.text;
 }
 
+namespace {
+
+// Sorts by text, and records with equal texts by quality.
 bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b) {
   const int order = a.text.compare(b.text);
   return order != 0 ? order < 0 : CompareSuggestionRecords(a, b);
 }
-
-namespace {
 
 // Returns false when neither the label nor its locator names a country, or when the country has the
 // priority 0.
@@ -98,11 +99,13 @@ void KeepBestRecords(size_t count, std::vector<Record>* records) {
 template void KeepBestRecords(size_t, std::vector<SearchLabel>*);
 template void KeepBestRecords(size_t, std::vector<SuggestionRecord>*);
 
-void RemoveRepeatedTexts(std::vector<SuggestionRecord>* records) {
+void KeepBestTexts(size_t count, std::vector<SuggestionRecord>* records) {
+  std::stable_sort(records->begin(), records->end(), CompareRecordsByText);
   const auto same = [](const SuggestionRecord& a, const SuggestionRecord& b) {
     return a.text == b.text;
   };
   records->erase(std::unique(records->begin(), records->end(), same), records->end());
+  KeepBestRecords(count, records);
 }
 
 }  // namespace Vrel

@@ -66,8 +66,6 @@ float CalcIntegralScore(const RatedText& record, uint32_t rank_scale);
 
 // Puts the best record first.
 bool CompareSuggestionRecords(const RatedText& a, const RatedText& b);
-// Sorts by text, and records with equal texts by quality.
-bool CompareRecordsByText(const SuggestionRecord& a, const SuggestionRecord& b);
 
 // Puts the best record first, but of two records that are nearly as good the one in the more
 // important country. The code of the country stands at the end of the search label, as in "MAIN ST
@@ -80,11 +78,11 @@ struct SuggestionOrder {
   bool operator()(const SuggestionRecord& a, const SuggestionRecord& b) const;
 };
 
-// Removes each record that has the same text as the one before it.
-void RemoveRepeatedTexts(std::vector<SuggestionRecord>* records);
 // Sorts the `count` best records and removes the others. Equal ones keep their order.
 template <class Record>  // SearchLabel, SuggestionRecord
 void KeepBestRecords(size_t count, std::vector<Record>* records);
+// The same, with each text only once.
+void KeepBestTexts(size_t count, std::vector<SuggestionRecord>* records);
 
 }  // namespace Vrel
 

@@ -8,11 +8,36 @@
 
 namespace Vrel {
 
+namespace {
+
+template <class Record>
+void Append(std::vector<Record> from, std::vector<Record>* to) {
+  std::move(from.begin(), from.end(), std::back_inserter(*to));
+}
+
+}  // namespace
+
 SuggestionRecords SuggestionSearch::Run() {
   if (!SetCountryFilter() || !SetCategoryFilter()) return {};
   SetProximityFilter();
-  const SearchData input = MakeSearchData(scope_);
+  const SearchData input = MakeSearchData(scope_, scope_.request.text);
+  bool lacks_word = false;
+  SuggestionRecords result = Search(input, &lacks_word);
+  if (lacks_word) {
+    SuggestionRecords guessed;
+    for (const String& text : GuessTexts(scope_, input)) {
+      Append(Search(MakeSearchData(scope_, text), &lacks_word), &guessed);
+    }
+    KeepBestTexts(scope_.most, &guessed);
+    if (!guessed.empty()) result = std::move(guessed);
+  }
+  if (scope_.timer.Writes(Geocoding::kLogLow)) {
+    scope_.timer.Log("Results", FormatRecords(result), Geocoding::kLogLow);
+  }
+  return result;
+}
 
+SuggestionRecords SuggestionSearch::Search(const SearchData& input, bool* lacks_word) const {
   const WantedCategories& categories = scope_.categories;
   const bool wants_all = categories.names.empty();
   if (wants_all && input.words.empty()) return {};
@@ -22,13 +47,12 @@ SuggestionRecords SuggestionSearch::Run() {
   bool allows_other_places = !wants_all;
   if (!input.words.empty() && has_wanted_labels) {
     FoundLabels found = FindLabels(input);
+    *lacks_word = found.answer == Answer::kLittle && found.by_beginning.empty() &&
+                  std::ranges::all_of(found.by_key, &SearchLabel::lacks_word);
     allows_other_places = allows_other_places && AllowsOtherPlaces(input, found);
     result = MergeResults(input, std::move(found));
   }
   if (allows_other_places) AddPlacesOfCategories(input, &result);
-  if (scope_.timer.Writes(Geocoding::kLogLow)) {
-    scope_.timer.Log("Results", FormatRecords(result), Geocoding::kLogLow);
-  }
   return result;
 }
 
@@ -141,11 +165,6 @@ SuggestionSearch::FoundLabels SuggestionSearch::FindLabels(const SearchData& inp
       (found.by_beginning.size() < scope_.most || input.ends_with_number)) {
     found.by_key = FindLabelsByWords(scope_, input, &seen);
   }
-  const auto lacks_word = [](const SearchLabel& label) { return label.lacks_word; };
-  if (found.answer == Answer::kLittle && found.by_beginning.empty() &&
-      std::ranges::all_of(found.by_key, lacks_word)) {
-    found.misspelt = FindMisspeltLabels(scope_, input);
-  }
   if (input.is_short_number_nearby && index.has_house_numbers) {
     found.nearby = FindLabelsNearby(scope_, std::move(seen));
   }
@@ -247,24 +266,18 @@ SuggestionRecords SuggestionSearch::MergeResults(const SearchData& input, FoundL
   log("Candidates by search key", found.by_key, Geocoding::kLogLow);
   log("Candidates by spec input", found.nearby, Geocoding::kLogLow);
 
-  const auto append = [](auto from, auto* to) {
-    to->insert(to->end(), std::move_iterator(from.begin()), std::move_iterator(from.end()));
-  };
   SearchLabels labels = std::move(found.by_beginning);
-  append(std::move(found.by_key), &labels);
-  append(std::move(found.misspelt), &labels);
+  Append(std::move(found.by_key), &labels);
   if (scope_.index.uses_ranks && input.is_short_number_nearby) {
     std::erase_if(labels, [](const SearchLabel& label) { return label.distance > kFar; });
   }
-  append(std::move(found.nearby), &labels);
+  Append(std::move(found.nearby), &labels);
   RateHouses(input, &labels);
   KeepBestRecords(6 * scope_.most, &labels);  // several of them may show the same place
   SuggestionRecords result = FindDisplayLabels(scope_, input, labels);
-  append(std::move(collections), &result);
-  append(std::move(by_type), &result);
-  std::stable_sort(result.begin(), result.end(), CompareRecordsByText);
-  RemoveRepeatedTexts(&result);
-  KeepBestRecords(scope_.most, &result);
+  Append(std::move(collections), &result);
+  Append(std::move(by_type), &result);
+  KeepBestTexts(scope_.most, &result);
 
   // Five digits are likely to be a postal code, so a label that begins with them comes first.
   const StringArray& words = input.upper_words;
@@ -282,11 +295,8 @@ void SuggestionSearch::AddPlacesOfCategories(const SearchData& input,
       records->size() >= scope_.most) {
     return;
   }
-  SuggestionRecords places = FindPlacesOfCategories(scope_, input);
-  std::move(places.begin(), places.end(), std::back_inserter(*records));
-  std::stable_sort(records->begin(), records->end(), CompareRecordsByText);
-  RemoveRepeatedTexts(records);
-  KeepBestRecords(scope_.most, records);
+  Append(FindPlacesOfCategories(scope_, input), records);
+  KeepBestTexts(scope_.most, records);
 }
 
 }  // namespace Vrel

@@ -5,9 +5,10 @@
 // 2. Search labels that begin with one of these lists are looked up.
 // 3. When there are too few, the index is asked for labels that hold words of the input, by keys of
 //    one or two words.
-// 4. When no label has all words, those that begin so but for a typing error are looked up.
-// 5. The labels are shown as users write them, with the typed house number. They compete by how
+// 4. The labels are shown as users write them, with the typed house number. They compete by how
 //    well they fit the input, how near they are and how important.
+// 5. When no label has all words, the same is done for texts that the input may become: its last
+//    word may only be begun, and one may have a typing error.
 //
 //   SuggestionSearch search(words, index, timer, request);
 //   records = search.Run();
@@ -39,7 +40,7 @@ class SuggestionSearch {
     kLittle,  // the words have to be looked up by keys
   };
   struct FoundLabels {
-    SearchLabels by_beginning, by_key, misspelt, nearby;
+    SearchLabels by_beginning, by_key, nearby;
     size_t full_matches = 0;  // in `by_beginning`
     Answer answer = Answer::kLittle;
   };
@@ -51,6 +52,8 @@ class SuggestionSearch {
   void SetProximityFilter();
 
   // ---- Stages ----
+  // `lacks_word` tells whether no label has all words of the input.
+  SuggestionRecords Search(const SearchData& input, bool* lacks_word) const;
   FoundLabels FindLabels(const SearchData& input) const;
   void RateBeginnings(const SearchData& input, FoundLabels* found) const;
   // Whether other places of the wanted categories may fill up the answer.

@@ -59,7 +59,8 @@ void ReadCollection(const char16_t* name, const CHndl<CSimpleFileFactoryI>& file
 // ---- Words -------------------------------------------------------------------------------------
 
 StringArray SuggestionsIndex::FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
-                                        bool is_complete, uint32_t most) const {
+                                        bool is_complete, uint32_t most,
+                                        const CHndl<CGGSearchStrategyI>& strategy) {
   StringArray words;
   std::vector<CGGSDHit> hits;
   if (!dictionary ||

@@ -53,7 +53,8 @@ struct SuggestionsIndex {
 
   // Tells which characters count as alike when words are looked up. Set it before Load.
   CHndl<CGGSearchStrategyI> strategy;
-  // Asked one after the other for labels that begin nearly so, when none begins as typed.
+  // Asked one after the other for the words that a typed one may become: `strategy` itself, then
+  // those that forgive a typing error.
   std::vector<CHndl<CGGSearchStrategyI>> forgiving;
 
   // Throws std::runtime_error when a part that every search needs is missing, and CException when any
@@ -64,7 +65,12 @@ struct SuggestionsIndex {
   // Returns the word that is the text or, when the text is not complete, all words that begin with
   // it. Returns none when the index lacks the dictionary.
   StringArray FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
-                        bool is_complete, uint32_t most) const;
+                        bool is_complete, uint32_t most) const {
+    return FindWords(dictionary, text, is_complete, most, strategy);
+  }
+  static StringArray FindWords(const CHndl<CGGDictionaryI>& dictionary, const String& text,
+                               bool is_complete, uint32_t most,
+                               const CHndl<CGGSearchStrategyI>& strategy);
   // Returns the number of the first word that is the text or continues it after a blank, or kNoId.
   uint32_t FindWord(const CHndl<CGGDictionaryI>& dictionary, const String& text) const;
 

@@ -1460,8 +1460,11 @@ TEST_F(Town, OffersNoNumberThatAStreetCannotHave) {
        "Mill St, Ashby, ME\nMill St, Brook, ME\nMill St, Corinth, ME\nMill St, Dover, ME\n"},
       {"Streets", lanes, "12 mill",
        "12 Mill Ln, Corinth, ME\nMill Ln, Ashby, ME\nMill Ln, Dover, ME\n"},
-      // The number takes nothing from a street with a typing error.
-      {"Streets", lanes, "600 imll ln, ashby", "Mill Ln, Ashby, ME\n"},
+      // With a typing error the same rows come as without it.
+      {"Streets", lanes, "600 mill ln, ashby",
+       "Mill Ln, Ashby, ME\nMill Ln, Corinth, ME\nMill Ln, Dover, ME\n"},
+      {"Streets", lanes, "600 imll ln, ashby",
+       "Mill Ln, Ashby, ME\nMill Ln, Corinth, ME\nMill Ln, Dover, ME\n"},
       {"Houses and Streets", houses + " " + lanes, "399 mill",
        "399 Mill Ln, Ashby, ME\n399 Mill St, Ashby, ME\n399 Mill St, Dover, ME\n"
        "Mill Ln, Corinth, ME\nMill Ln, Dover, ME\n"},

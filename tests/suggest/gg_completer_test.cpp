@@ -104,8 +104,9 @@ TEST_F(Completer, ForgivesATypingError) {
     town_.labels.push_back({.text = text, .places = {Near(1)}, .house_number = 0});
   }
   Open();
-  for (const char16_t* text : {u"12 mian", u"12 moin", u"12 mainn", u"12 min st", u"12 main ts av",
-                               u"12 nain st", u"12 main st, aovn"}) {
+  for (const char16_t* text :
+       {u"12 mian", u"12 moin", u"12 mainn", u"12 min st", u"12 main ts av", u"12 nain st",
+        u"12 main st, aovn", u"avon 12 mian", u"me avon, 12 nain st"}) {
     const StringArray found = Suggest(text);
     ASSERT_FALSE(found.empty()) << ToUtf8(text);
     EXPECT_EQ(found[0], u"12 Main St, Avon, ME") << ToUtf8(text);
@@ -253,6 +254,22 @@ TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
   EXPECT_EQ(Suggest(u"road 7a")[0], u"US Road 7A, Ulm, VT");
   for (const char16_t* text : {u"40 1", u"40 1s", u"40 1st", u"40 1st s"}) {
     EXPECT_THAT(Suggest(text), Contains(u"40 1st St, Ulm, VT")) << ToUtf8(text);
+  }
+}
+
+// Also when a road in the area of that code has the number.
+TEST_F(Completer, ReadsTheHouseBehindAPostalCodeWhileTheStreetIsTyped) {
+  for (const char16_t* street : {u"Elm Rd", u"VT Route 12"}) {
+    town_.labels.push_back({.text = street + String(u", Avon, VT, 14966"),
+                            .places = {Near(1)},
+                            .house_number = 0,
+                            .postal_code = u"14966"});
+  }
+  Open();
+  for (const char16_t* text : {u"14966 12 e", u"14966, 12 elm", u"14966 12 elm rd"}) {
+    const StringArray found = Suggest(text);
+    ASSERT_FALSE(found.empty()) << ToUtf8(text);
+    EXPECT_EQ(found[0], u"12 Elm Rd, Avon, VT, 14966") << ToUtf8(text);
   }
 }
 
