@@ -717,6 +717,8 @@ void RecordSearch::PlaceInGap(std::span<const ComPtr<ICandidate>> answers) {
   const double share = 1.0 * (number - from[*below]) / (from[*above] - from[*below]);
   const double x = std::lerp(first.x_min + first.x_max, last.x_min + last.x_max, share) / 2;
   const double y = std::lerp(first.y_min + first.y_max, last.y_min + last.y_max, share) / 2;
+  CSearchExtent extent;
+  extent.SetGeometry(state_.extent.Get());
   for (const ComPtr<ICandidate>& each : answers) {
     const ComPtr<IDatabaseRecord>& record = LE::CandidateBehind(each.Get())->source_record;
     uint32_t id = 0;
@@ -725,7 +727,7 @@ void RecordSearch::PlaceInGap(std::span<const ComPtr<ICandidate>> answers) {
     ComPtr<IPoint> point;
     if (Failed(CloneAs(LE::ShapeOf(*each).Get(), point.Out()))) continue;  // it has no place
     Check(point->SetXY(x, y));
-    Check(each->SetShape(point.Get()));
+    if (extent.Intersects(point.Get())) Check(each->SetShape(point.Get()));
   }
 }
 

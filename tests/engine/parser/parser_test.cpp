@@ -279,6 +279,33 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(uphill, u"120 N Main St"), SizeIs(1));
 }
 
+// Nor is a missing house placed between two of which one lies outside.
+TEST(ParserTest, PlacesNoHouseOutsideTheExtent) {
+  std::array houses{kStreets[0], kStreets[0]};
+  for (Street& house : houses) {
+    const int32_t number = &house == &houses[0] ? 10 : 20;
+    house.left_from = house.left_to = number;
+    house.right_from = house.right_to = 0;
+    house.line[1] = house.line[3] = 42 + 0.01 * number;
+  }
+  StreetLocator road({}, false, 0, houses);
+  const ComPtr<IParserQuery> parser = road.OpenParser();
+  for (const auto& [end, expected] : {std::pair(42.15, 42.14), std::pair(42.11, 42.1)}) {
+    const ComPtr<IEnvelope> extent = MakeEnvelope(-73, 42, -72, end);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), nullptr, 0));
+    ASSERT_EQ(S_OK, parser->ParseText(u"14 N Main St", VARIANT_TRUE, VARIANT_FALSE));
+    const ComPtr<IQuery> query = parser.As<IQuery>();
+    Variant value;
+    ASSERT_EQ(S_OK, query->NextRecord());
+    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
+    ComPtr<IGeometry> shape;
+    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+    double x = 0, y = 0;
+    ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
+    EXPECT_NEAR(y, expected, 0.001);
+  }
+}
+
 // More than 10,000 records are looked at near the place alone. The street that was better spelt,
 // but lies elsewhere, must not keep them from being the best.
 TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
