@@ -372,8 +372,10 @@ void NewTable::Create(IFields* fields) {
 void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
-  Must(std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE),
-       "The table \"" + path_.table + "\" cannot be written into " + path_.file);
+  HRESULT hr = E_ABORT;
+  if (!CancelScope::IsCancelled()) hr = std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE);
+  if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
+  Must(hr, "The table \"" + path_.table + "\" cannot be written into " + path_.file);
 }
 
 NewTable::~NewTable() {

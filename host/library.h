@@ -114,7 +114,8 @@ class NewTable {
   explicit NewTable(const std::string& path);  // one that exists is refused; nothing is made yet
   ~NewTable();
   void Create(IFields* fields);
-  void Keep(ITrackCancel* tracker = nullptr);  // it ends the wait for others who read the file
+  // Throws when the user has cancelled, also while others who read the file are waited for.
+  void Keep(ITrackCancel* tracker = nullptr);
   ITable* operator->() const { return table_.Get(); }
   ITable* Get() const { return table_.Get(); }
 

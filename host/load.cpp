@@ -294,7 +294,7 @@ void Load(const std::string& csv, const std::string& path) {
   Must(table->NewRowBuffer(row.Out()), sentence);
   int64_t count = 0, placed = 0;
   for (; file.NextRow(); ++count) {
-    if (count % 1000 == 0 && work.IsCancelled()) throw Trouble("Cancelled: no table was made");
+    if (count % 1000 == 0 && work.IsCancelled()) break;
     const ComPtr<IGeometry> shape = shapes.Read();
     int32_t place = 0;
     if (shapes.Any()) {

@@ -235,9 +235,10 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     const Work work;
     const HRESULT hr = geocoding->MatchTable(table, addresses.List().c_str(), nullptr, output.Get(),
                                              answer.c_str(), copies.Get(), work.Tracker());
-    if (work.IsCancelled()) throw Trouble("Cancelled: no table was made");
-    Must(hr, "The addresses of " + input_path + " cannot be matched");
-    EmptyUnmatched(output.Get(), match.Get());
+    if (!work.IsCancelled()) {
+      Must(hr, "The addresses of " + input_path + " cannot be matched");
+      EmptyUnmatched(output.Get(), match.Get());
+    }
     output.Keep(work.Tracker());
   }
   TellAnswers(job, output.Get(), addresses, copy_of);

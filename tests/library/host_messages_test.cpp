@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <array>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -297,6 +298,29 @@ TEST_F(HostMessages, ALockedFileIsWaitedFor) {
   EXPECT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_EQ(pclose(host), 0);
+}
+
+// Nor is a table kept whose user gives up while it waits for a reader.
+TEST_F(HostMessages, ACancelledTableIsNotWaitedFor) {
+  Write("a.csv", "name\nElm\n");
+  ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
+  sqlite3* reader = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open((folder_.Native() + "/a.gpkg").c_str(), &reader));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(reader, "BEGIN; SELECT * FROM a", nullptr, nullptr, nullptr));
+  FILE* host = popen(
+      ("cd " + folder_.Native() + " && echo $$ && exec " VREL_HOST " load a.csv a.gpkg/b 2>&1")
+          .c_str(),
+      "r");
+  char line[100] = {};
+  EXPECT_TRUE(fgets(line, sizeof(line), host));
+  const pid_t process = std::atoi(line);
+  EXPECT_TRUE(fgets(line, sizeof(line), host));
+  EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may be using it.\n");
+  kill(process, SIGINT);
+  EXPECT_TRUE(fgets(line, sizeof(line), host));
+  EXPECT_STREQ(line, "Cancelled: no table was made.\n");
+  EXPECT_NE(pclose(host), 0);
+  sqlite3_close(reader);
 }
 
 // Its shapes are told by their kind, and no row or column is lost. Other programs list a table by its identifier.
