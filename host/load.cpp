@@ -14,6 +14,7 @@
 #include "platform/data/rows.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/late_function.h"
+#include "platform/system/privacy.h"
 #include "progress.h"
 
 namespace Host {
@@ -277,6 +278,7 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
+  const AsPrivateAs original({ToWide(csv)});
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);

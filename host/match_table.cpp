@@ -10,6 +10,7 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "library.h"
 #include "platform/data/rows.h"
+#include "platform/system/privacy.h"
 #include "progress.h"
 #include "styles.h"
 
@@ -187,6 +188,7 @@ void EmptyUnmatched(ITable* table, IFields* answers) {
 Status MatchTable(const std::string& path, const std::string& input_path,
                   const std::string& output_path, const std::vector<std::string>& chosen) {
   const Job job = {path, input_path, output_path, chosen};
+  const AsPrivateAs originals;
   const ComPtr<ILocator> locator = OpenLocator(path);
   const auto geocoding = locator.As<IAddressGeocoding>();
   if (!geocoding) throw Trouble("The locator " + path + " finds no addresses");

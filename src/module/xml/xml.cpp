@@ -9,6 +9,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -180,11 +181,18 @@ class IncludeResolver {
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    if (!LiesBelow(path.Text(), level.path) && !IsInstalledStyle(path.Text())) {
-      RefuseFile(
-          level, uri,
-          u"with its links followed, it neither lies beside this file or below it nor belongs "
-          u"to the installed styles");
+    if (!IsInstalledStyle(path.Text())) {
+      const std::string file = NativePath(path.Text());
+      if (!LiesBelow(path.Text(), level.path)) {
+        RefuseFile(
+            level, uri,
+            u"with its links followed, it neither lies beside this file or below it nor belongs "
+            u"to the installed styles");
+      }
+      if (!MayBeNamedIn(file, NativePath(level.path))) {
+        RefuseFile(level, uri, u"not all who may change this file can read it");
+      }
+      AsPrivateAs::Add(file);
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

@@ -14,6 +14,7 @@
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -205,6 +206,8 @@ CancellableReading::CancellableReading(Store& store)
         ReadingLimit::TakeSteps(*static_cast<const int*>(steps)) && !CancelScope::IsCancelled();
     return goes_on ? 0 : 1;
   };
+  const char* const file = sqlite3_db_filename(store.db(), "main");
+  if (file && *file) AsPrivateAs::Add(file);
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
 }
@@ -244,6 +247,8 @@ bool Store::IsReadOnly() const {
 
 void Store::Begin() {
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
+  const char* const file = sqlite3_db_filename(db_, "main");
+  if (file && *file && !AsPrivateAs::MayReplace(file)) throw StatusError{E_ACCESSDENIED};
   Run("BEGIN IMMEDIATE");
   transaction_ = std::make_shared<Transaction>();
 }

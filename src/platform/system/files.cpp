@@ -327,9 +327,10 @@ void TakeOwnerAndRights(int file, const std::string& replaced, const struct stat
   } else {
     // With an access list the rights of the group are those of all who are listed.
     constexpr char kList[] = "system.posix_acl_access";
-    char list[4096];
-    const ssize_t size = getxattr(replaced.c_str(), kList, list, sizeof(list));
-    if (size > 0 && fsetxattr(file, kList, list, size, 0) == 0) return;
+    std::string list(XATTR_SIZE_MAX, 0);
+    const ssize_t size = getxattr(replaced.c_str(), kList, list.data(), list.size());
+    if (size > 0 && fsetxattr(file, kList, list.data(), size, 0) == 0) return;
+    if (size > 0) rights &= 0707;
   }
   fchmod(file, rights);
 }
@@ -392,13 +393,13 @@ bool IsLocal(const std::string& folder) {
   return std::ranges::count(kLocal, static_cast<uint32_t>(status.f_type)) > 0;
 }
 
-bool IsScratchName(std::string_view name) {
+}  // namespace
+
+bool ScratchHold::IsName(std::string_view name) {
   return name.starts_with(kScratchPrefix) &&
          name.size() == kScratchPrefix.size() + kScratchDigits &&
          name.find_first_not_of("0123456789abcdef", kScratchPrefix.size()) == name.npos;
 }
-
-}  // namespace
 
 bool ScratchHold::IsPossible(std::u16string_view folder) {
   return IsLocal(folder.empty() ? "." : NativePath(folder));
@@ -427,7 +428,8 @@ bool ScratchHold::Take(const String& path) {
   const bool is_folder = file_ < 0 && errno == EISDIR;
   if (is_folder) file_ = open_with(O_RDONLY | O_DIRECTORY);
   if (file_ < 0) return errno == ENOENT ? Fail(kErrorSharing) : Done(-1, SystemCall::kOpen);
-  if (!IsScratchName(native_.substr(native_.rfind('/') + 1))) return true;  // nobody looks for it
+  if (!ScratchHold::IsName(native_.substr(native_.rfind('/') + 1)))
+    return true;  // nobody looks for it
 
   const int locked =
       is_folder ? flock(file_, LOCK_EX | LOCK_NB) : LockByte(file_, /*alone=*/true, 0);
@@ -487,7 +489,7 @@ void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
   const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
   if (!stream) return;
   while (const dirent* found = readdir(stream.get())) {
-    if (!IsScratchName(found->d_name)) continue;
+    if (!ScratchHold::IsName(found->d_name)) continue;
     const String path = JoinPath(folder, ToWide(found->d_name));
     ScratchHold hold;
     struct stat status;
@@ -514,26 +516,36 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
   ScratchHold::DeleteLeftovers(folder);
   CFile made;
-  struct stat old;
-  // Who opened it before it has the old one's rights could read all that is written afterwards.
-  const bool is_replaced = lstat(native.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
-  // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the link.
-  const AsPrivateAs linked({target_});
   for (;;) {
     const String scratch = ScratchHold::NewPath(folder);
-    if (!made.Open(scratch, FileMode::kCreate, /*for_owner=*/is_replaced)) return false;
+    if (!made.Open(scratch, FileMode::kCreate, /*for_owner=*/true)) return false;
     scratch_ = scratch;
     if (hold_.Take(scratch_)) break;
     if (LastError() != kErrorSharing) return false;
   }
-  if (is_replaced) TakeOwnerAndRights(made.Descriptor(), native, old);
   if (file) *file = std::move(made);
   return true;
 }
 
+// Nobody else could read the new file so far: what is private may have gone into it until now.
 bool FileReplacement::Finish() {
+  const std::string native = NativePath(target_), folder = FolderOf(native);
+  struct stat status;
+  if (lstat(native.c_str(), &status) == 0 && !S_ISLNK(status.st_mode)) {
+    if (!AsPrivateAs::MayReplace(native)) return false;
+    TakeOwnerAndRights(hold_.Descriptor(), native, status);
+  } else {
+    // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the
+    // link. All else a file tells that is made for that.
+    const AsPrivateAs linked({target_});
+    const String usual = ScratchHold::NewPath(ToWide(folder));
+    CFile file;
+    if (!file.Open(usual, FileMode::kCreate)) return false;
+    DeleteFile(usual);
+    if (fstat(file.Descriptor(), &status) == 0) fchmod(hold_.Descriptor(), status.st_mode & 0777);
+  }
   if (!MoveFile(scratch_, target_, /*replace=*/true)) return false;
-  FlushFolder(FolderOf(NativePath(target_)));
+  FlushFolder(folder);
   scratch_.clear();
   hold_.Release();
   return true;
@@ -720,7 +732,7 @@ namespace {
 void TellNoRoom(const String& path) {
   Guard([&] {
     const FileSystemPath place(path);
-    const bool is_scratch = IsScratchName(ToUtf8(place.GetName()));
+    const bool is_scratch = ScratchHold::IsName(ToUtf8(place.GetName()));
     const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
     FailWith(E_FAIL, CFileException::FromSystemError(LastError(), file).Message());
   });
@@ -765,7 +777,8 @@ CFile& CFile::operator=(CFile&& other) noexcept {
 bool CFile::Open(std::u16string_view path, FileMode mode, bool for_owner) {
   Abort();
   int flags = O_RDWR;
-  mode_t rights = for_owner ? kOwnerOnly : AsPrivateAs::RightsOfNew();
+  const std::string native = NativePath(path);
+  mode_t rights = kOwnerOnly;
   switch (mode) {
     case FileMode::kRead:
       flags = O_RDONLY;
@@ -774,14 +787,13 @@ bool CFile::Open(std::u16string_view path, FileMode mode, bool for_owner) {
     case FileMode::kUpdate:
       break;
     case FileMode::kCreate:
-      flags |= O_CREAT;
-      break;
+      if (!for_owner) rights = AsPrivateAs::RightsOfNew(native);
+      [[fallthrough]];
     case FileMode::kKeep:
       flags |= O_CREAT;
-      rights = kOwnerOnly;
       break;
   }
-  const int file = OpenNative(NativePath(path), flags, rights);
+  const int file = OpenNative(native, flags, rights);
   if (file < 0) {
     if (LastError() == kErrorDiskFull) TellNoRoom(String(path));
     return false;

@@ -85,10 +85,12 @@ class ScratchHold {
   ScratchHold& operator=(const ScratchHold&) = delete;
 
   static String NewPath(std::u16string_view folder);
+  static bool IsName(std::string_view name);           // of what it marks
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
   // False when another process took the path for a leftover and removed it before this call.
   bool Take(const String& path);
   void Release();
+  int Descriptor() const { return file_; }
   // Deletes what is held, a folder with all that is in it, as far as it can. Links in it are removed,
   // never followed. Who may write the folder around it can give its name to something else meanwhile:
   // that stays.
@@ -116,10 +118,11 @@ class FileReplacement {
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;
 
-  // Makes the empty file, with the old one's rights; `file` may take it over as it is open.
+  // Makes the empty file, for its owner only; `file` may take it over as it is open.
   bool Begin(std::u16string_view path, CFile* file = nullptr);
   const String& Scratch() const { return scratch_; }
-  bool Finish();  // once the new file is on the disk and closed
+  // Once the new file is on the disk and closed. Gives it the old one's rights.
+  bool Finish();
 
  private:
   String target_, scratch_;

@@ -137,6 +137,7 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 }
 
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
+  if (mode == kReadStorage && !place.database) AsPrivateAs::Add(NativePath(place.name));
   ComPtr<LE::FTblStorage> storage;
   if (place.database) {
     storage = MakeObject<LE::TableStorage>();
@@ -169,7 +170,10 @@ constinit thread_local IndexHold* hold_of_thread = nullptr;
 }  // namespace
 
 IndexReplacement::IndexReplacement(const String& path)
-    : path_(path), outer_(std::exchange(replacement_of_thread, this)) {}
+    : path_(path),
+      is_new_(!FileExists(path)),  // it has no rights to keep
+      originals_(is_new_ ? FilesOfLocator(path) : StringArray()),
+      outer_(std::exchange(replacement_of_thread, this)) {}
 IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 
 bool IndexReplacement::Finish() {
@@ -195,12 +199,18 @@ String IndexReplacement::Resolve(String path) {
 HRESULT IndexReplacement::Replace(const String& path,
                                   const std::function<HRESULT(const String&)>& write) {
   IndexReplacement* const active = Find(path);
+  if (!active) {
+    IndexReplacement alone(path);
+    const HRESULT hr = Replace(path, write);
+    return hr != S_OK || alone.Finish() ? hr : HResultFromSystemError(LastError());
+  }
   auto next = std::make_unique<FileReplacement>();
-  const String& index = active ? active->path_ : path;
-  const AsPrivateAs locator(FilesOfLocator(index));  // a missing index has no rights to keep
-  if (!next->Begin(index)) return HResultFromSystemError(LastError());
+  if (!next->Begin(active->path_)) return HResultFromSystemError(LastError());
   if (const HRESULT hr = write(next->Scratch()); hr != S_OK) return hr;
-  if (!active) return next->Finish() ? S_OK : HResultFromSystemError(LastError());
+  // Somebody else may have written the definition that names the tables.
+  if (!active->is_new_ && !active->originals_.MayBeNamedIn(NativePath(active->path_))) {
+    return E_ACCESSDENIED;
+  }
   active->next_ = std::move(next);
   return S_OK;
 }

@@ -21,6 +21,7 @@
 #include "platform/com/com_object.h"
 #include "platform/core/text.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -67,6 +68,8 @@ class IndexReplacement {
   static IndexReplacement* Find(const String& path);
 
   const String path_;
+  const bool is_new_;
+  const AsPrivateAs originals_;
   IndexReplacement* const outer_;  // the enclosing one of this thread
   std::unique_ptr<FileReplacement> next_;
 };

@@ -8,6 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "styles/compiler/rules_compiler.h"
 
 namespace Vrel {
@@ -24,6 +25,7 @@ enum Message : uint32_t {
 };
 
 Message Compile(const String& path) {
+  const AsPrivateAs definition({path + u".loc", path + u".loc.xml"});
   DeleteFile(path + u".locb");
   const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
   VARIANT_BOOL loaded = VARIANT_FALSE;

@@ -119,7 +119,6 @@ struct LocWks::Addition {
   bool is_made = false;  // the object is a stored locator, not a style
   // Held until the metadata of the source entry are read.
   std::shared_ptr<void> source_claim = {};
-  std::shared_ptr<AsPrivateAs> privacy = {};  // of the source's files
 };
 
 HRESULT LocWks::Add(const Addition& addition, ILocator** stored) {
@@ -167,6 +166,7 @@ HRESULT LocWks::CopyLocator(const char16_t* name, const char16_t* new_name) {
 // ---- Adding ------------------------------------------------------------------------------------
 
 ComPtr<ILocator> LocWks::AddObject(Addition addition) {
+  const AsPrivateAs tables;  // all its files, not the index alone
   ValidateLocatorName(addition.name);
   FinishChanges();
   const auto claim = ClaimName(addition.name);
@@ -299,7 +299,7 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
       Check(store->GetIndexTableName(source_name.c_str(), path.Out()));
       if (path.View().ends_with(u".lox")) {  // else it is a table
         index.emplace(path.Str());
-        addition->privacy = std::make_shared<AsPrivateAs>(FilesOfLocator(path.Str()));
+        for (const String& file : FilesOfLocator(path.Str())) AsPrivateAs::Add(NativePath(file));
       }
       const HRESULT hr = store->GetMetadata(source_name.c_str(), metadata.Out());
       if (hr != kNoMetadata) Check(hr);

@@ -48,11 +48,14 @@ String StartTimeOf(IPropertySet* properties) {
 }
 
 [[noreturn]] void RefuseToRebuild(ILocator* locator) {
-  const char16_t* const reason =
-      QueryFor<ICompositeLocator>(locator)
-          ? u"This locator has no index of its own: rebuild the locators that it asks."
-          : u"This locator was made by a release that is too old. Make it anew from its style.";
-  throw StatusError{FailWith(kTooOldToRebuild, reason)};
+  if (QueryFor<ICompositeLocator>(locator)) {
+    FailWith(kTooOldToRebuild,
+             u"This locator has no index of its own: rebuild the locators that it asks.");
+  }
+  // Unless its definition cannot be read.
+  throw StatusError{ExplainFailure(
+      kTooOldToRebuild,
+      u"This locator was made by a release that is too old. Make it anew from its style.")};
 }
 
 }  // namespace

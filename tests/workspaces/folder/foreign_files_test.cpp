@@ -84,6 +84,30 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   }
 }
 
+// Who rebuilds the locators of a folder that others may write, as a nightly job does, tells them nothing that they may
+// not read: the definition may name any table.
+TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  const std::string table = folder.Native() + "/private/town.gpkg";
+  fs::create_directory(folder.Native() + "/private");
+  fs::rename(folder.Native() + "/town.gpkg", table);
+  AddStreets(u"Streets", [&](String* definition) {
+    definition->replace(definition->find(u"town.gpkg"), 9, u"private/town.gpkg");
+  });
+  for (const auto& file : fs::directory_iterator(folder.Native())) {
+    if (file.is_regular_file()) ASSERT_EQ(0, chown(file.path().c_str(), 65534, 65534));
+  }
+  chmod(folder.Native().c_str(), 0755);
+  for (const auto& [closed, rights, wanted] :
+       {std::tuple{0755, 0644, S_OK}, {0755, 0600, E_ACCESSDENIED}, {0700, 0644, E_ACCESSDENIED}}) {
+    chmod((folder.Native() + "/private").c_str(), closed);
+    chmod(table.c_str(), rights);
+    EXPECT_EQ(wanted, workspace->RebuildLocator(u"Streets", nullptr));
+    if (wanted != S_OK)
+      EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("/private/town.gpkg"));
+  }
+}
+
 // Nor do others learn from what they are sent how the user calls his folders.
 TEST_F(ForeignFiles, DoNotTellWhereALocatorLies) {
   for (const auto& [name, bytes] : Everything()) {

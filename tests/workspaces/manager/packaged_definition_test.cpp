@@ -67,6 +67,20 @@ TEST_F(PackagedDefinition, TheTableOfPlaceNamesStaysAtHome) {
   }
 }
 
+TEST_F(PackagedDefinition, ALocatorIsAsPrivateAsWhatItIsMadeOf) {
+  namespace fs = std::filesystem;
+  CreateStreetTable(folder / u"town.gpkg");
+  fs::permissions(folder.Native() + "/town.gpkg", fs::perms(0600));
+  AddStreets();
+  fs::permissions(folder.Native() + "/Streets.loc.xml", fs::perms(0600));
+  ComPtr<ILocatorName> streets;
+  workspace->GetLocatorName(u"Streets", streets.Out());
+  EXPECT_EQ(S_OK, MakeObject<LocatorManager>()->CompileLocator(streets.Get(), nullptr));
+  for (const char* file : {"/Streets.lox", "/Streets.locb"}) {
+    EXPECT_EQ(fs::perms(0600), fs::status(folder.Native() + file).permissions()) << file;
+  }
+}
+
 // The index holds all addresses. It is enough to close one of the files.
 TEST_F(PackagedDefinition, CopiesAreAsPrivateAsTheirOriginal) {
   namespace fs = std::filesystem;
