@@ -72,10 +72,8 @@ namespace {
 
 // What a number is worth that a house has in another form. "3752" is 37-52, but a house 3752 comes
 // first, and for "12-1" a house 12-1 comes before number 12. "22" is hardly 22W365: a place for 22 on
-// the street's line comes first, too. "1350-0" is any house around 1350, as where a block is asked for:
-// of two that are equally near the lower one is taken.
-constexpr double kWithoutHyphen = 0.99, kWithoutFlat = 0.999, kBelow = 0.98, kAbove = 0.976,
-                 kBeginning = 0.5;
+// the street's line comes first, too. "1350-0" is any house around 1350, as where a block is asked for.
+constexpr double kWithoutHyphen = 0.99, kWithoutFlat = 0.999, kAround = 0.98, kBeginning = 0.5;
 
 // Puts a hyphen into "3752" where the numbers of the range have theirs. False when they have none, or
 // another length. 12-1 is the first flat of number 12 rather than number 121.
@@ -116,8 +114,7 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
         worth = kBeginning;
         match.house = from.text();
       } else if (has_more) {
-        const bool is_above = from.Value(0) > house.Value(0);
-        worth = !is_around ? kWithoutFlat : is_above ? kAbove : kBelow;
+        worth = is_around ? kAround : kWithoutFlat;
       }
     }
   }
