@@ -86,13 +86,6 @@ class Client {
                                                                         {"State", u"State"},
                                                                         {"Zip", u"Zip"}};
 
-  // As it is: the console host's function makes it fit for a terminal, which takes as long as a tenth of an answer.
-  static std::string TextOf(IPropertySet* set, const char16_t* name) {
-    Variant value;
-    set->GetProperty(name, value.Out());
-    return ToUtf8(ToText(value));
-  }
-
   std::string Geocode(const Query& query) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;

@@ -502,9 +502,7 @@ String TextIn(const Variant& value) {
 
 std::string TextOf(IPropertySet* set, const char16_t* name) {
   Variant value;
-  return set && set->GetProperty(name, value.Out()) == S_OK
-             ? ToUtf8(Trim(VisibleText(TextIn(value))))
-             : "";
+  return set && set->GetProperty(name, value.Out()) == S_OK ? ToUtf8(Trim(TextIn(value))) : "";
 }
 
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array) {

@@ -157,7 +157,7 @@ class NewLocatorFolder {
 
 // The text of a value, empty for one that has none, such as a picture.
 String TextIn(const Variant& value);
-// The text of a property as it is printed, without blanks around it; empty without one.
+// The text of a property without blanks around it, empty without one.
 std::string TextOf(IPropertySet* set, const char16_t* name);
 // The answers or other property sets that an array holds.
 std::vector<ComPtr<IPropertySet>> SetsIn(IArray* array);

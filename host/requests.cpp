@@ -91,7 +91,7 @@ std::string Reach(ILocator* locator) {
 
 // The second line shows that the first one, which a locator's maker has chosen, is an answer and no advice.
 void PrintAnswer(IPropertySet* answer) {
-  Print(AddressOf(answer));
+  Print(ToUtf8(Trim(ToWide(Plain(AddressOf(answer))))));  // commands begin with blanks
   Variant shape;
   answer->GetProperty(u"Shape", shape.Out());
   const ComPtr<IPoint> point =
