@@ -340,10 +340,11 @@ void Parser::ChooseBest(std::vector<ComPtr<ICandidate>>* all) const {
   };
   const ComPtr<ICandidate> best = *std::ranges::max_element(*all, {}, ScoreOf);
   std::optional<FittingAnswer> answer;
+  const String text = Join(texts_, u" ");
   std::erase_if(*all, [&](const ComPtr<ICandidate>& each) {
     if (ScoreOf(each) == ScoreOf(best)) return false;
     if (!answer) answer = describe(best);
-    return !FitAlike(*answer, describe(each), Join(texts_, u" "));
+    return !FitAlike(*answer, describe(each), text);
   });
 }
 
