@@ -1,11 +1,15 @@
-#include "index/writers/data_fields_step.h"
-
 #include "index/search/component_files.h"
+#include "index/writers/build_steps.h"
 
 namespace Vrel {
 
 namespace {
 
+// uint32 version                    0x00010000
+// uint32 number of fields
+// for each field, nothing aligned:
+//   uint32 length, uint16 units     its name
+//   uint32 length, uint16 units     the name of its type
 template <class Fields>
 void Store(const BuildContext& build, const CHndl<Fields>& fields) {
   if (!fields) throw CNotSupportedException();

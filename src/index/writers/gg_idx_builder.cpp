@@ -4,14 +4,9 @@
 
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
-#include "index/writers/data_fields_step.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/extract/index_extraction.h"
-#include "index/writers/l1_dictionaries.h"
-#include "index/writers/relationship_steps.h"
-#include "index/writers/reverse_relationship_step.h"
 #include "index/writers/shape/gg_shape_saver.h"
-#include "index/writers/shapes_step.h"
-#include "index/writers/spatial_index_step.h"
 #include "platform/system/files.h"
 #include "storage/index-files/track_cancel_stub.h"
 

@@ -1,6 +1,10 @@
-#include "index/writers/l1_dictionaries.h"
+// - The values of the field are sorted, each run of equal ones with the record where it begins.
+// - The distinct ones become the tree of the dictionary;
+// - back in the order of records, their numbers are the key of each record.
+// - The words of the keys are sorted and stored in the same way.
 
 #include "index/search/component_files.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/key_spellings.h"
 #include "index/writers/numbered_texts.h"

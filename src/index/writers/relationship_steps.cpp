@@ -1,9 +1,8 @@
-#include "index/writers/relationship_steps.h"
-
 #include <algorithm>
 
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/l2_dictionary_file.h"
 #include "index/writers/record_keys.h"
 #include "index/writers/relationship_file.h"

@@ -1,9 +1,8 @@
-#include "index/writers/reverse_relationship_step.h"
-
 #include <algorithm>
 
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/record_keys.h"
 #include "index/writers/rev_rel_columns_writer.h"
 

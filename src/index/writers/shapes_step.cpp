@@ -1,6 +1,5 @@
-#include "index/writers/shapes_step.h"
-
 #include "index/search/component_files.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/shape/gg_shape_saver.h"
 
 namespace Vrel {

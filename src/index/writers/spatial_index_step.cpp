@@ -1,7 +1,6 @@
-#include "index/writers/spatial_index_step.h"
-
 #include "index/search/gg_data_manager.h"
 #include "index/structures/spatial/spat_index_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/engine/definition/ref_data_description.h"
 #include "module/com/module.h"
 

@@ -1,10 +1,9 @@
-#include "index/writers/spatial_index_step.h"
-
 #include <gmock/gmock.h>
 
 #include "index/build_output.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/spatial/spatial_index_desc.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
 #include "module/core/basic_enumerator.h"

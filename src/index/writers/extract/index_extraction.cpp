@@ -6,13 +6,12 @@
 
 #include "index/search/component_files.h"
 #include "index/structures/component.h"
-#include "index/writers/data_fields_step.h"
+#include "index/writers/build_steps.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/extract/shape_extraction.h"
 #include "index/writers/l2_dictionary_file.h"
 #include "index/writers/relationship_file.h"
 #include "index/writers/rev_rel_columns_writer.h"
-#include "index/writers/spatial_index_step.h"
 #include "module/diag/locator_log.h"
 #include "platform/system/clock.h"
 

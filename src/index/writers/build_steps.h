@@ -1,0 +1,66 @@
+// The steps that write an index, in their order. CGGIdxBuilder calls each of them once or several
+// times. A step reads what earlier ones have written, and throws when it fails or is cancelled.
+#ifndef INDEX_WRITERS_BUILD_STEPS_H_
+#define INDEX_WRITERS_BUILD_STEPS_H_
+
+#include "index/writers/build_context.h"
+#include "interfaces/engine/definition/string_enum.h"
+#include "interfaces/index/search/gg_data_manager.h"
+
+namespace Vrel {
+
+struct ShapeSaverFiles;
+
+// ---- Fields and shapes -------------------------------------------------------------------------
+
+// datafieldsinfo.fld    which fields the records have (data_fields_step.cpp)
+void StoreDataFieldsInfo(BuildContext& build);
+// The fields of another index, for an extract of it.
+void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
+
+// 7.shs    the shapes of field 7, "Shape"
+// 7.rel    from each shape to its records
+// 7.ggh    in the build's folder: uint32 field, then as a value storage the shape of each record
+void InitShapeSaver(BuildContext& build);  // then source->CacheData hands in the shapes
+void StoreShapes(BuildContext& build);
+// What a shape saver needs to write 7.shs, 7.ggh and 7.tmp, a scratch file; no 7.rel.
+ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
+
+// ---- Keys --------------------------------------------------------------------------------------
+
+// 3.ggd    the distinct values of field 3, trimmed: its keys
+// 3.ggh    in the build's folder: uint32 field, then as a value storage the key of each record
+// 3.std    with a standardizer: the forms of the keys; 3.str leads from them to the keys
+// 3.ggw    with separators: the words of the keys; 3.wdr leads from them to the keys
+void BuildL1Dictionaries(BuildContext& build, const String& field_name,
+                         const CHndl<CStandardizerI>& standardizer, const String& word_separators);
+
+// 7.rel      from each key of field 7 to its records
+void BuildL1Relationship(BuildContext& build, const String& field_name);
+// 3_5.l2d    the compound keys of the fields 3 and 5: the pairs of keys that occur in the records.
+//            A record without a key in one of the fields has none.
+void BuildL2Dictionary(BuildContext& build, const StringArray& field_names);
+// 3_5.rel    from each compound key to its records
+void BuildL2Relationship(BuildContext& build, const StringArray& field_names);
+
+// ---- Values and places -------------------------------------------------------------------------
+
+// 0_2_5.rev    the values that each record has in the fields 0, 2 and 5 (rev_rel_columns_writer.h)
+//
+// - its key, kNoId without one, when the field has a dictionary; of shapes their number;
+// - else, if all values of the field are plain numbers, the number: in 32 bits when none has more
+//   than 9 digits, in 64 bits up to 19 digits, and 0 for an empty value;
+// - else the text.
+//
+// The order of the names does not matter, nor does one that comes twice.
+void BuildReverseRelationship(BuildContext& build, const StringArray& field_names);
+
+// spandex_cell_2.bin, spandex_val_2.bin, spandex_rec_2.bin    by which a search finds the records of
+//                                                             field 2 nearest to a point (spat_index.h)
+//
+// The descriptions are of ISpatialIndexDesc; null or empty: there are none to write.
+void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions);
+
+}  // namespace Vrel
+
+#endif  // INDEX_WRITERS_BUILD_STEPS_H_
