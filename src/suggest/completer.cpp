@@ -17,7 +17,6 @@
 #include "platform/core/plain_text.h"
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
-#include "platform/system/files.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
@@ -45,12 +44,15 @@ void Completer::Reset() {
 
 HRESULT Completer::Init(const Settings& settings, Logger log) {
   const Geocoding::CallTrace trace("Completer::Init", log);
-  if (!settings.participants || settings.config_name.empty()) return Refused(E_INVALIDARG);
+  if (settings.participants.empty() || settings.participants[0].config_name.empty()) {
+    return Refused(E_INVALIDARG);
+  }
   std::lock_guard guard(lock_);
   const HRESULT result = Guard([&] {
     Reset();
     is_embedded_ = false;
-    const std::vector<CGGCompleter::Settings> participants = ReadSettings(settings);
+    const std::vector<CGGCompleter::Settings>& participants = settings.participants;
+    most_rows_ = std::min(settings.most_rows, kMostRows);
     if (!settings.country_priorities.empty()) {
       if (!countries_.emplace().Load(settings.country_priorities)) {
         countries_.reset();
@@ -78,44 +80,6 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
   is_initialized_ = Succeeded(result);
   return result;
-}
-
-std::vector<CGGCompleter::Settings> Completer::ReadSettings(const Settings& settings) {
-  std::vector<CGGCompleter::Settings> participants;
-  const auto items = ElementsOf<IPropertySet>(settings.participants);
-  if (items.empty()) throw StatusError{E_UNEXPECTED};
-  default_rows_ = 5;
-  most_rows_ = 50;
-  constexpr size_t kMostUses = 300;
-  std::map<String, size_t> uses;  // of each index
-  for (const ComPtr<IPropertySet>& set : items) {
-    if (!set) continue;
-    CGGCompleter::Settings participant;
-    if (Succeeded(GetPropertyAsString(set.Get(), u"CL.Locator", &participant.path))) {
-      String place;  // a folder has many paths
-      if (GetFileIdentity(participant.path, &place) && ++uses[place] > kMostUses) {
-        throw StatusError{
-            FailWith(E_INVALIDARG, Format(u"The suggestions in %s are named more than %d "
-                                          u"times.",
-                                          participant.path, kMostUses))};
-      }
-      GetPropertyAsString(set.Get(), u"ConfigPath", &participant.config_folder);
-      GetPropertyAsString(set.Get(), u"Category", &participant.category);
-      GetPropertyAsULong(set.Get(), u"CategoryRank", &participant.ranks.categories, kNoId);
-      GetPropertyAsULong(set.Get(), u"BusinessRank", &participant.ranks.businesses, kNoId);
-      participant.config_name = settings.config_name;
-      participant.managed_dictionaries = settings.managed_dictionaries;
-      participants.push_back(std::move(participant));
-      continue;
-    }
-    GetPropertyAsULong(set.Get(), u"DefaultCandidateNumber", &default_rows_, default_rows_);
-    uint32_t most;
-    GetPropertyAsULong(set.Get(), u"MaxSuggestCandidates", &most, most_rows_);
-    most_rows_ = std::min(most_rows_, most);
-  }
-  if (participants.empty()) throw StatusError{E_INVALIDARG};
-  for (CGGCompleter::Settings& each : participants) each.default_candidates = default_rows_;
-  return participants;
 }
 
 HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
@@ -182,7 +146,7 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadText(properties, {u"category"});
   request.countries = ReadText(properties, {u"CountryCode", u"sourceCountry"});
-  request.most_records = std::min(default_rows_, most_rows_);
+  request.most_records = std::min(CGGCompleter::kDefaultRecords, most_rows_);
   Variant value;
   if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {
     // A negative number becomes a very large one: the request then gets as many rows as allowed.

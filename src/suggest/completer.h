@@ -38,14 +38,11 @@ class Completer
  public:
   using Logger = CGGCompleter::Logger;
 
-  // An item with "CL.Locator", the path of an index, is a participant. It may also have
-  // "ConfigPath", "Category", "CategoryRank" and "BusinessRank". An item without a path sets
-  // "DefaultCandidateNumber" and "MaxSuggestCandidates" for all participants.
+  static constexpr uint32_t kMostRows = 50;
   struct Settings {
-    IArray* participants = nullptr;
-    String config_name;         // names the definition file of each participant
+    std::vector<CGGCompleter::Settings> participants;
     String country_priorities;  // path of a CPriorityTable; without one all countries are alike
-    bool managed_dictionaries = false;
+    uint32_t most_rows = kMostRows;  // of an answer; more than that are never given
   };
 
   // Opens the log that "SuggestionLogPath" and "LogLevel" describe. Without a path there is none.
@@ -63,7 +60,6 @@ class Completer
 
  private:
   void Reset();
-  std::vector<CGGCompleter::Settings> ReadSettings(const Settings& settings);
   SuggestionRequest ReadRequest(IPropertySet* request) const;
   // On as many threads as there are processors.
   void ForEachEngine(const CGGMDArraySearchPool::Body& body);
@@ -78,8 +74,7 @@ class Completer
   ThreadsHolder<CGGMDArraySearchPool> pool_;
   std::optional<CPriorityTable> countries_;
   ComPtr<ISpatialReference> degrees_;
-  uint32_t default_rows_ = 5;
-  uint32_t most_rows_ = 50;
+  uint32_t most_rows_ = kMostRows;
 };
 
 }  // namespace Vrel

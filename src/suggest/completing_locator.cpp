@@ -1,6 +1,7 @@
 #include "suggest/completing_locator.h"
 
 #include <chrono>
+#include <map>
 
 #include "locators/base/damaged_index.h"
 #include "module/diag/logger.h"
@@ -13,6 +14,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -53,51 +55,38 @@ String ReadRequiredText(IPropertySet* properties, const char16_t* name) {
   return ToText(value);
 }
 
-// Turns the properties of the locator into the items that Completer::Settings expects.
-ComPtr<IArray> MakeParticipants(IPropertySet* properties, const String& folder) {
-  ComPtr<IArray> items = NewArray();
-  const auto add = [&](const char16_t* name, const Variant& value) {
-    const ComPtr<IPropertySet> item = NewPropertySet();
-    Check(item->SetProperty(name, value));
-    Check(items->Add(item.Get()));
-    return item;
-  };
+// The indexes that the properties of a locator name; without any, the one in its own folder.
+std::vector<CGGCompleter::Settings> ReadParticipants(IPropertySet* properties,
+                                                     const String& folder) {
+  constexpr size_t kMostUses = 300;
   StringArray names;
-  if (Failed(GetPropertyStrings(properties, u"CL.Locator", &names))) {
-    add(u"CL.Locator", Variant(folder));
-  }
-  bool has_folder = names.empty();
+  GetPropertyStrings(properties, u"CL.Locator", &names);
+  if (names.empty()) return {{.path = folder}};
+  std::vector<CGGCompleter::Settings> participants;
+  std::map<String, size_t> uses;  // of each index
   for (const String& name : names) {
     const auto key = [&](const char16_t* what) { return u"CL." + name + u"." + what; };
-    String path;
+    String path, place;
     if (Failed(GetPropertyAsString(properties, key(u"LocWks").c_str(), &path))) continue;
-    has_folder = true;
-    const ComPtr<IPropertySet> item =
-        add(u"CL.Locator", Variant(NormalizeFolderPath(path, folder)));
-    constexpr const char16_t* kCopied[][2] = {{u"Category", u"Category"},
-                                              {u"CategoryRank", u"CategoryRank"},
-                                              {u"BusinessNameRank", u"BusinessRank"}};
-    for (const auto& [from, to] : kCopied) {
-      Variant value;
-      if (properties->GetProperty(key(from).c_str(), value.Out()) == S_OK) {
-        Check(item->SetProperty(to, value));
-      }
+    CGGCompleter::Settings& index = participants.emplace_back();
+    index.path = NormalizeFolderPath(path, folder);
+    // A folder has many paths.
+    if (GetFileIdentity(index.path, &place) && ++uses[place] > kMostUses) {
+      throw StatusError{FailWith(
+          E_INVALIDARG,
+          Format(u"The suggestions in %s are named more than %d times.", index.path, kMostUses))};
     }
-    String config = folder;
-    if (Succeeded(GetPropertyAsString(properties, key(u"ConfigPath").c_str(), &path))) {
-      config = NormalizeFolderPath(path, folder);
-    }
-    Check(item->SetProperty(u"ConfigPath", Variant(config)));
+    GetPropertyAsString(properties, key(u"Category").c_str(), &index.category);
+    GetPropertyAsULong(properties, key(u"CategoryRank").c_str(), &index.ranks.categories, kNoId);
+    GetPropertyAsULong(properties, key(u"BusinessNameRank").c_str(), &index.ranks.businesses,
+                       kNoId);
+    const bool has_config =
+        Succeeded(GetPropertyAsString(properties, key(u"ConfigPath").c_str(), &path));
+    index.config_folder = has_config ? NormalizeFolderPath(path, folder) : folder;
   }
-  if (!has_folder) {
-    throw StatusError{FailWith(
-        E_UNEXPECTED, u"The folder of the suggestions is missing: CL." + names[0] + u".LocWks.")};
-  }
-  Variant most;
-  if (properties->GetProperty(u"MaxSuggestCandidates", most.Out()) == S_OK) {
-    add(u"MaxSuggestCandidates", most);
-  }
-  return items;
+  if (!participants.empty()) return participants;
+  throw StatusError{FailWith(
+      E_UNEXPECTED, u"The folder of the suggestions is missing: CL." + names[0] + u".LocWks.")};
 }
 
 }  // namespace
@@ -119,16 +108,22 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
   if (!properties) return Refused(E_INVALIDARG);
   return Guard([&] {
     const String folder = ReadRequiredText(properties, u"DefaultPath");
+    const String name = ReadRequiredText(properties, u"SafeLocatorName");
     Completer::Settings settings;
-    settings.config_name = ReadRequiredText(properties, u"SafeLocatorName");
-    GetPropertyBool(properties, u"UseManagedDictionaries", &settings.managed_dictionaries);
+    settings.participants = ReadParticipants(properties, folder);
+    bool managed_dictionaries = false;
+    GetPropertyBool(properties, u"UseManagedDictionaries", &managed_dictionaries);
+    for (CGGCompleter::Settings& index : settings.participants) {
+      index.config_name = name;
+      index.managed_dictionaries = managed_dictionaries;
+    }
+    GetPropertyAsULong(properties, u"MaxSuggestCandidates", &settings.most_rows,
+                       Completer::kMostRows);
     Completer::Logger log = Completer::OpenLog(properties);
     String path;
     if (Succeeded(GetPropertyAsString(properties, u"CountryPrioritiesPath", &path))) {
       settings.country_priorities = NormalizeFolderPath(path, folder);
     }
-    const ComPtr<IArray> participants = MakeParticipants(properties, folder);
-    settings.participants = participants.Get();
     log_ = log;
     completer_.Reset();
     auto completer = MakeObject<Completer>();

@@ -61,8 +61,7 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
       timer_.Log("szIndexPath", settings.path, kLogAboveNormal);
       timer_.Log("szConfig", settings.config_name, kLogAboveNormal);
       timer_.Log("szCategory", settings.category, kLogAboveNormal);
-      timer_.GetLogger()->LogValue("Default Candidates Num", settings.default_candidates,
-                                   kLogAboveNormal);
+      timer_.GetLogger()->LogValue("Default Candidates Num", kDefaultRecords, kLogAboveNormal);
     }
     if (settings.path.empty()) throw std::runtime_error("Invalid index path");
     if (settings.config_name.empty()) throw std::runtime_error("Invalid config path");

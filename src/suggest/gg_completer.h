@@ -16,6 +16,7 @@ namespace Vrel {
 class CGGCompleter {
  public:
   using Logger = StageTimer::Logger;
+  static constexpr uint32_t kDefaultRecords = 5;  // where a request does not say how many
 
   struct Settings {
     // The folder of the index. Its files lie there, or in a container with the folder's name.
@@ -25,7 +26,6 @@ class CGGCompleter {
     String category = {};       // the categories that the index supports, separated by commas
     bool managed_dictionaries = false;
     SuggestionsIndex::DefaultRanks ranks = {};
-    uint32_t default_candidates = 0;  // is only written into the log
   };
 
   // Returns false when the index or its definition cannot be used. GetFailure and the log say why.
@@ -61,7 +61,8 @@ class CGGCompleter {
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;
-  uint32_t most_records_ = 5;  // of the last request; the log tells when the number changes
+  uint32_t most_records_ =
+      kDefaultRecords;  // of the last request; the log tells when the number changes
 };
 
 }  // namespace Vrel
