@@ -403,9 +403,11 @@ HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* prope
   return Guard([&] { *out = FindStorage(workspace, properties); });
 }
 
-StringArray FilesOfLocator(const String& index) {
-  const String path = index.substr(0, index.rfind(u'.'));
-  return {path + u".loc", path + u".loc.xml", path + u".lox", path + u".locb"};
+StringArray FilesOfLocator(const String& file) {
+  const String path = file.substr(0, file.rfind(u'.'));
+  StringArray files = {path + u".loc"};
+  for (const char16_t* extension : kFilesBesideEntry) files.push_back(path + extension);
+  return files;
 }
 
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,

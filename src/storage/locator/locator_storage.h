@@ -159,8 +159,11 @@ bool IsSuggestionsItem(std::string_view name);
 
 // The path of the ".lox" file, or the table's name.
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
-// All files that a locator in a folder may have, from the path of its index.
-StringArray FilesOfLocator(const String& index);
+// What a locator in a folder may have beside its entry, the ".loc". The definition comes last: the
+// others can be made from it.
+inline constexpr const char16_t* kFilesBesideEntry[] = {u".lox", u".locb", u".loc.xml"};
+// All its files, from the path of one of them.
+StringArray FilesOfLocator(const String& file);
 // The same for a locator of another name.
 HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
                                   String* out);

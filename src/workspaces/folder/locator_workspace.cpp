@@ -355,8 +355,7 @@ void LocatorWorkspace::RenameEntry(LocInfoBase* entry, const String& new_name) {
 
 void LocatorWorkspace::DeleteDependents(const String& qualified_name) {
   const Files files = FindFiles(qualified_name);
-  // The definition is deleted last: the index can be rebuilt from it.
-  for (const char16_t* extension : {u".lox", u".locb", kDefinition}) {
+  for (const char16_t* extension : kFilesBesideEntry) {
     const String path = files + extension;
     if (DeleteFile(path) || LastError() == kErrorNotFound) continue;
     throw StatusError{FailWith(E_FAIL, u"The file " + path + u" cannot be deleted.")};

@@ -4,13 +4,14 @@
 
 #include <filesystem>
 
+#include "storage/locator/locator_storage.h"
+
 namespace Vrel {
 
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char16_t* kFiles[] = {u".lox", u".locb", u".loc.xml"};
 constexpr std::u16string_view kRenaming = u".renaming";
 constexpr char16_t kBecomes = u'=';  // in no name of a locator
 
@@ -30,7 +31,7 @@ bool AreTwoNames(const String& a, const String& b) {
 void KeepOneName(const String& old_path, const String& new_path) {
   const bool is_new = HasEntry(new_path);
   if (HasEntry(old_path) == is_new) return;
-  for (const char16_t* extension : kFiles) {
+  for (const char16_t* extension : kFilesBesideEntry) {
     const String needed = (is_new ? new_path : old_path) + extension,
                  other = (is_new ? old_path : new_path) + extension;
     if (!FileExists(needed)) {  // without second names the files are renamed one after the other
@@ -46,12 +47,12 @@ void KeepOneName(const String& old_path, const String& new_path) {
 SecondNames::SecondNames(const String& folder, const String& old_name, const String& new_name)
     : folder_(folder), old_name_(old_name), new_name_(new_name) {
   // Deletes leftovers under the new name, which Finish would take for this locator's files.
-  for (const char16_t* extension : kFiles) {
+  for (const char16_t* extension : kFilesBesideEntry) {
     if (!FileExists(folder + old_name + extension)) DeleteFile(folder + new_name + extension);
   }
   // Two long names may not fit into one file name: then the second names stay after a kill.
   claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
-  for (const char16_t* extension : kFiles) {
+  for (const char16_t* extension : kFilesBesideEntry) {
     std::error_code error;  // also where there is no such file
     fs::create_hard_link(NativePath(folder + old_name + extension),
                          NativePath(folder + new_name + extension), error);
