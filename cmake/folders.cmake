@@ -123,7 +123,8 @@ function(vrel_host)
 endfunction()
 
 # The shipped styles, in the folder beside the library where the default workspace looks for them.
-# What else is there stays: somebody may try a style of his own in it.
+# What else is there stays: somebody may try a style of his own in it. "shipped" names the copies:
+# that of a style which is gone goes, too.
 # Tests prepare that folder themselves: their build has it in an installation of its own.
 function(vrel_shipped_styles)
   file(GLOB_RECURSE styles CONFIGURE_DEPENDS data/styles/*.xml data/styles/*.xsd
@@ -132,10 +133,19 @@ function(vrel_shipped_styles)
   if(VREL_SANITIZE)
     set(folder ${CMAKE_BINARY_DIR}/installation/Locators)
   endif()
-  add_custom_command(OUTPUT ${folder}/copied DEPENDS ${styles}
+  string(REPLACE ${CMAKE_SOURCE_DIR}/data/styles ${folder} copies "${styles}")
+  if(EXISTS ${folder}/shipped)
+    file(READ ${folder}/shipped gone)
+    list(REMOVE_ITEM gone ${copies})
+    foreach(copy ${gone})
+      file(REMOVE ${copy})
+    endforeach()
+  endif()
+  file(CONFIGURE OUTPUT shipped.txt CONTENT "${copies}")
+  add_custom_command(OUTPUT ${folder}/shipped DEPENDS ${styles}
     COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles ${folder}
-    COMMAND ${CMAKE_COMMAND} -E touch ${folder}/copied)
-  add_custom_target(vrel_shipped_styles ALL DEPENDS ${folder}/copied)
+    COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_BINARY_DIR}/shipped.txt ${folder}/shipped)
+  add_custom_target(vrel_shipped_styles ALL DEPENDS ${folder}/shipped)
   add_dependencies(vrellocation vrel_shipped_styles)
 endfunction()
 
