@@ -42,6 +42,16 @@ T LoadNumber(IStream* stream) {
   return value;
 }
 
+// For GetSizeMax of objects that are saved each time. Found by saving, so it is exact.
+inline HRESULT GetSavedSize(IPersistStream& object, uint64_t* out) {
+  if (!out) return E_POINTER;
+  *out = 0;
+  const ComPtr<IStream> stream = NewMemoryStream();
+  if (!stream) return E_OUTOFMEMORY;
+  const HRESULT hr = object.Save(stream.Get(), VARIANT_FALSE);
+  return Failed(hr) ? hr : stream->GetSize(out);
+}
+
 // Values nest (a set in an array in a set) and come from outside. Beyond this depth copying,
 // comparing and saving fail instead of using up the stack; loading ends at the same depth.
 class ValueDepth {
@@ -129,15 +139,7 @@ class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream>
       }
     });
   }
-  // Found by saving, so it is exact.
-  HRESULT GetSizeMax(uint64_t* out) override {
-    if (!out) return E_POINTER;
-    *out = 0;
-    ComPtr<IStream> stream = NewMemoryStream();
-    if (!stream) return E_OUTOFMEMORY;
-    HRESULT hr = Save(stream.Get(), VARIANT_FALSE);
-    return Failed(hr) ? hr : stream->GetSize(out);
-  }
+  HRESULT GetSizeMax(uint64_t* out) override { return GetSavedSize(*this, out); }
 
  private:
   static constexpr uint8_t kVersion = 1;

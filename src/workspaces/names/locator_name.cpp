@@ -12,7 +12,6 @@
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
 #include "platform/xml/xml.h"
-#include "workspaces/names/saved_names.h"
 
 namespace Vrel {
 
@@ -113,7 +112,7 @@ HRESULT LocatorName::GetClassID(GUID* out) { return HandOut(ClassIdentifier(), o
 HRESULT LocatorName::Save(IStream* stream, VARIANT_BOOL) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    Check(SavedNames::WriteVersion(stream, kVersion));
+    SaveNumber(stream, kVersion);
     for (const String* text : {&name_, &description_, &category_, &name_string_}) {
       Check(WriteString(stream, *text));
     }
@@ -124,10 +123,9 @@ HRESULT LocatorName::Save(IStream* stream, VARIANT_BOOL) {
 HRESULT LocatorName::Load(IStream* stream) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    int16_t version;
     String name, description, category, name_string;
     ComPtr<IName> workspace;
-    Check(SavedNames::ReadVersion(stream, kVersion, &version));
+    if (LoadNumber<int16_t>(stream) > kVersion) throw StatusError{E_FAIL};
     for (String* text : {&name, &description, &category, &name_string}) {
       Check(ReadString(stream, text));
     }
@@ -138,16 +136,6 @@ HRESULT LocatorName::Load(IStream* stream) {
     name_string_ = std::move(name_string);
     workspace_ = std::move(workspace);
   });
-}
-
-HRESULT LocatorName::GetSizeMax(uint64_t* out) {
-  if (!out) return E_POINTER;
-  if (HRESULT hr = SavedNames::SizeOf(workspace_.Get(), out); Failed(hr)) return hr;
-  *out += SavedNames::kVersionSize;
-  for (const String* text : {&name_, &description_, &category_, &name_string_}) {
-    *out += SavedNames::SizeOf(*text);
-  }
-  return S_OK;
 }
 
 // ---- Metadata ----------------------------------------------------------------------------------

@@ -16,6 +16,7 @@
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/unknown.h"
 #include "module/values/objects.h"
+#include "platform/com/value_object.h"
 #include "platform/core/text.h"
 #include "platform/data/metadata.h"
 #include "platform/data/tables.h"
@@ -57,7 +58,7 @@ class LocatorName final : public WithFaces<Unknown, IName, ILocatorName, IPersis
   HRESULT IsDirty() override { return S_OK; }  // saved each time
   HRESULT Load(IStream* stream) override;
   HRESULT Save(IStream* stream, VARIANT_BOOL clear_dirty) override;
-  HRESULT GetSizeMax(uint64_t* out) override;
+  HRESULT GetSizeMax(uint64_t* out) override { return GetSavedSize(*this, out); }
 
   // The metadata that describe the locator to people. Where they are part of its definition,
   // PutMetadata leaves the rest of the definition as it is.

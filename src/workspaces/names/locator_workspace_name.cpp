@@ -10,7 +10,6 @@
 #include "platform/data/property_set.h"
 #include "platform/data/workspace.h"
 #include "platform/geoprocessing/portal.h"
-#include "workspaces/names/saved_names.h"
 
 namespace Vrel {
 
@@ -151,7 +150,7 @@ HRESULT LocatorWorkspaceName::Save(IStream* stream, VARIANT_BOOL) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
     const int16_t version = HmStreamGetSaveVersion(stream, kVersions);
-    Check(SavedNames::WriteVersion(stream, version));
+    SaveNumber(stream, version);
     Check(WriteString(stream, path_));
     Check(WriteString(stream, name_string_));
     IUnknown* object = database_.Get();
@@ -163,10 +162,10 @@ HRESULT LocatorWorkspaceName::Save(IStream* stream, VARIANT_BOOL) {
 HRESULT LocatorWorkspaceName::Load(IStream* stream) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    int16_t version;
     String path, name_string;
     ComPtr<IUnknown> object;
-    Check(SavedNames::ReadVersion(stream, kVersions[1], &version));
+    const auto version = LoadNumber<int16_t>(stream);
+    if (version > kVersions[1]) throw StatusError{E_FAIL};
     Check(ReadString(stream, &path));
     Check(ReadString(stream, &name_string));
     Check(LoadObject(stream, IUnknown::kIid, reinterpret_cast<void**>(object.Out())));
@@ -177,14 +176,6 @@ HRESULT LocatorWorkspaceName::Load(IStream* stream) {
     Set(std::move(path), std::move(database), std::move(server));
     name_string_ = std::move(name_string);
   });
-}
-
-HRESULT LocatorWorkspaceName::GetSizeMax(uint64_t* out) {
-  if (!out) return E_POINTER;
-  IUnknown* object = database_ ? static_cast<IUnknown*>(database_.Get()) : server_.Get();
-  if (HRESULT hr = SavedNames::SizeOf(object, out); Failed(hr)) return hr;
-  *out += SavedNames::kVersionSize + SavedNames::SizeOf(path_) + SavedNames::SizeOf(name_string_);
-  return S_OK;
 }
 
 HRESULT LocatorWorkspaceName::IsSupported(int32_t version, VARIANT_BOOL* out) {

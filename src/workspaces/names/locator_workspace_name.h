@@ -15,6 +15,7 @@
 
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/unknown.h"
+#include "platform/com/value_object.h"
 #include "platform/core/text.h"
 #include "platform/data/names.h"
 #include "platform/data/server_connection.h"
@@ -44,7 +45,7 @@ class LocatorWorkspaceName final : public WithFaces<Unknown, IName, ILocatorWork
   HRESULT IsDirty() override { return S_OK; }  // saved each time
   HRESULT Load(IStream* stream) override;      // a failure leaves the object as it was
   HRESULT Save(IStream* stream, VARIANT_BOOL clear_dirty) override;
-  HRESULT GetSizeMax(uint64_t* out) override;
+  HRESULT GetSizeMax(uint64_t* out) override { return GetSavedSize(*this, out); }
 
   // Documents before version 1 cannot hold a server.
   HRESULT IsSupported(int32_t version, VARIANT_BOOL* out) override;
