@@ -8,6 +8,7 @@
 #include "engine/definition/character_equivalency_table.h"
 #include "engine/definition/definition_xml.h"
 #include "interfaces/engine/definition/configuration.h"
+#include "module/core/basic_enumerator.h"
 #include "module/diag/logger.h"
 #include "platform/core/values.h"
 
@@ -24,12 +25,7 @@ struct Transition {
 
 std::vector<Transition> ReadTransitions(ICharacterEquivalencyTable* table) {
   std::vector<Transition> transitions;
-  ComPtr<ITransitionList> list;
-  Check(table->GetTransitions(list.Out()));
-  if (!list) return transitions;
-  Check(list->Reset());
-  HRESULT hr = S_OK;
-  for (ComPtr<ITransitionItem> item; (hr = list->Next(item.Out())) == S_OK;) {
+  for (const auto& item : ItemsOf(table, &ICharacterEquivalencyTable::GetTransitions)) {
     Transition read;
     BString from, to;
     Check(item->GetType(&read.type));
@@ -39,7 +35,6 @@ std::vector<Transition> ReadTransitions(ICharacterEquivalencyTable* table) {
     read.to = to.Str();
     transitions.push_back(std::move(read));
   }
-  Check(hr);
   return transitions;
 }
 

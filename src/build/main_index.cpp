@@ -44,31 +44,6 @@ class CStandardizerWrp final : public EngineObject<CStandardizerI> {
   const ComPtr<IStandardizer> standardizer_;  // null when the field has no grammar
 };
 
-// All that a list of the definition holds: texts, numbers or objects.
-template <class List>
-auto ItemsOf(List* list) {
-  std::vector<typename LE::BasicEnumerator<List>::Element> items;
-  HRESULT hr = S_OK;
-  for (typename List::Item item = {}; (hr = list->Next(&item)) == S_OK;) {
-    if constexpr (std::is_same_v<typename List::Item, BSTR>) {
-      items.push_back(BString::Attach(item).Str());
-    } else if constexpr (std::is_pointer_v<typename List::Item>) {
-      items.push_back(ComPtr<std::remove_pointer_t<typename List::Item>>::Attach(item));
-    } else {
-      items.push_back(item);
-    }
-  }
-  Check(hr);
-  return items;
-}
-// A list that is not there has no items.
-template <class List>
-auto ItemsOf(IRefDataDescription* description, HRESULT (IRefDataDescription::*get)(List**)) {
-  ComPtr<List> list;
-  Check((description->*get)(list.Out()));
-  return list ? ItemsOf(list.Get()) : decltype(ItemsOf(list.Get()))();
-}
-
 IndexBuildOptions ReadOptions(IPropertySet* properties) {
   IndexBuildOptions options;
   if (!properties) return options;

@@ -23,6 +23,7 @@
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
 #include "interfaces/locators/locator.h"
+#include "module/core/basic_enumerator.h"
 #include "module/diag/thread.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
@@ -33,15 +34,6 @@
 namespace Vrel {
 
 namespace {
-
-StringArray ReadSettings(IEnumBSTR* settings) {
-  StringArray lines;
-  Check(settings->Reset());
-  HRESULT hr = S_OK;
-  for (BString line; (hr = settings->Next(line.Out())) == S_OK;) lines.push_back(line.Str());
-  Check(hr);
-  return lines;
-}
 
 String RequiredSetting(const StringArray& settings, const char16_t* name) {
   String value;
@@ -280,7 +272,7 @@ void CustomStepsBuild::TakeOver(const String& folder) {
 
 HRESULT IndexBuilder::RunCustomSteps(IEnumBSTR* settings) {
   if (!settings) return E_POINTER;
-  return Guard([&] { CustomStepsBuild(ReadSettings(settings)).Run(); });
+  return Guard([&] { CustomStepsBuild(ItemsOf(settings)).Run(); });
 }
 
 }  // namespace Vrel

@@ -1,6 +1,6 @@
 // Lists of names, such as the fields of a locator definition.
 //
-//   StringArray fields = ReadNames(definition, &IConfiguration::GetFieldNames);
+//   StringArray fields = ItemsOf(definition, &IConfiguration::GetFieldNames);
 //   int32_t city = FindName(fields, u"CITY");                   // by its place; letter case aside
 #ifndef ENGINE_DEFINITION_NAMES_H_
 #define ENGINE_DEFINITION_NAMES_H_
@@ -8,9 +8,7 @@
 #include <functional>
 
 #include "interfaces/engine/definition/configuration.h"
-#include "interfaces/engine/definition/string_enum.h"
-#include "platform/com/com_object.h"
-#include "platform/core/values.h"
+#include "module/core/basic_enumerator.h"
 
 namespace Vrel {
 
@@ -37,24 +35,6 @@ inline int32_t FindName(const StringArray& names, std::u16string_view name) {
     if (IsSameName(names[i], name)) return static_cast<int32_t>(i);
   }
   return -1;
-}
-
-// All texts of a list; null has none. Throws a StatusError.
-inline StringArray ReadNames(IStringEnum* list) {
-  StringArray names;
-  if (!list) return names;
-  Check(list->Reset());
-  HRESULT hr = S_OK;
-  for (BString name; (hr = list->Next(name.Out())) == S_OK;) names.push_back(name.Str());
-  Check(hr);
-  return names;
-}
-// The texts of a list that a member of the definition returns.
-inline StringArray ReadNames(IConfiguration* definition,
-                             HRESULT (IConfiguration::*get)(IStringEnum**)) {
-  ComPtr<IStringEnum> list;
-  Check((definition->*get)(list.Out()));
-  return ReadNames(list.Get());
 }
 
 }  // namespace LE

@@ -255,7 +255,7 @@ VirtualValue* VirtualRecordBase::AddValue(std::unique_ptr<VirtualValue> value) {
 
 void VirtualRecordBase::BindValues(IConfiguration* definition) {
   if (!definition) throw StatusError{E_INVALIDARG};
-  BindValues(definition, ReadNames(definition, &IConfiguration::GetFieldNames));
+  BindValues(definition, ItemsOf(definition, &IConfiguration::GetFieldNames));
 }
 
 void VirtualRecordBase::BindValues(IConfiguration* definition, const StringArray& field_names) {

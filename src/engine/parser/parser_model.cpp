@@ -194,8 +194,8 @@ void ParserModel::ReadSettings(IPropertySet* properties, IXMLDOMNode* locator) {
 
 // A field bears the name by which it refers to the grammar, else its own.
 void ParserModel::ReadFields() {
-  symbols = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldGrammarRefs);
-  const StringArray names = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
+  symbols = ItemsOf(definition.Get(), &IConfiguration::GetFieldGrammarRefs);
+  const StringArray names = ItemsOf(definition.Get(), &IConfiguration::GetFieldNames);
   for (size_t i = 0; i < names.size(); ++i) {
     if (symbols[i].empty()) symbols[i] = names[i];
   }
@@ -206,7 +206,7 @@ void ParserModel::ReadFields() {
 auto ParserModel::FindDictionaries(bool searchable) const -> std::vector<DictionaryField> {
   ComPtr<IStringEnum> list;
   Check(definition->GetDictionaryGrammarRefs(list.Out(), searchable));
-  const StringArray refs = LE::ReadNames(list.Get());
+  const StringArray refs = ItemsOf(list.Get());
   for (const String& ref : refs) {
     if (!searchable || LE::FindName(symbols, ref) >= 0) continue;
     LE::Refuse(nullptr, u"no field of the reference data belongs to the symbol " + ref);
@@ -363,7 +363,7 @@ bool NamesSystem(ICoordref* reference) {
 
 void ParserModel::Open() {
   if (index) {
-    unmapped = LE::ReadNames(definition.Get(), &IConfiguration::GetUnmappedFieldRefs);
+    unmapped = ItemsOf(definition.Get(), &IConfiguration::GetUnmappedFieldRefs);
     FindNames();
     // Where the data name no system, the definition may.
     const ComPtr<IDataManagerImpl> components = index.As<IDataManagerImpl>();
@@ -392,8 +392,8 @@ void ParserModel::FindNames() {
   // A search finds all places of one name. These fields tell them apart: directions and types of streets, towns
   // and states. A postal code, which is searched as a number, changes along a street.
   for (const DictionaryField& each : known) names_of_places.push_back(each.field);
-  const StringArray fields = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldNames);
-  const StringArray modes = LE::ReadNames(definition.Get(), &IConfiguration::GetFieldSearchModes);
+  const StringArray fields = ItemsOf(definition.Get(), &IConfiguration::GetFieldNames);
+  const StringArray modes = ItemsOf(definition.Get(), &IConfiguration::GetFieldSearchModes);
   const auto has_input = [&](const DictionaryField& each) {
     BString input;
     return definition->GetDictionaryInputField(fields[each.field].c_str(), input.Out()) == S_OK;

@@ -32,7 +32,7 @@ StanParser::StanParser(IConfiguration* definition, IXMLDOMNode* element, bool fo
   if (!outputs) LE::Refuse(element, u"has no outputs");
   outputs_.ReadOutputs(outputs.Get(), definition);
   if (for_building) CheckParts(outputs.Get());
-  outputs_.BindOutputs(definition, LE::ReadNames(definition, &IConfiguration::GetFieldNames));
+  outputs_.BindOutputs(definition, ItemsOf(definition, &IConfiguration::GetFieldNames));
   ComPtr<IPropertySet> properties;
   Check(definition->GetPropertySet(properties.Out()));
   outputs_.Select(properties.Get());

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "interfaces/engine/definition/character_equivalency_table.h"
+#include "module/core/basic_enumerator.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
@@ -13,27 +14,15 @@ namespace Vrel {
 
 namespace {
 
-template <class Item, class List, class Use>
-void ForEachItem(ICharacterEquivalencyTable* table,
-                 HRESULT (ICharacterEquivalencyTable::*get)(List**), const Use& use) {
-  ComPtr<List> list;
-  Check((table->*get)(list.Out()));
-  if (!list) return;
-  Check(list->Reset());
-  HRESULT hr = S_OK;
-  for (ComPtr<Item> item; (hr = list->Next(item.Out())) == S_OK && item;) use(item.Get());
-  Check(hr);
-}
-
 template <class Item>
-double SpellOf(Item* item) {
+double SpellOf(const Item& item) {
   double spell = 0;
   Check(item->GetSpell(&spell));
   return spell;
 }
 
 template <class Item>
-double CostOf(Item* item) {
+double CostOf(const Item& item) {
   double cost = 0;
   Check(item->GetCost(&cost));
   return cost;
@@ -54,9 +43,9 @@ CheapLetters ReadCheapLetters(ICharacterEquivalencyTable* table,
   constexpr double kAboveAll = 101;
   double lowest = kAboveAll;
   CheapLetters read;
-  ForEachItem<ICharsItem>(table, get, [&](ICharsItem* item) {
+  for (const ComPtr<ICharsItem>& item : ItemsOf(table, get)) {
     const double spell = SpellOf(item);
-    if (!(spell >= sensitivity)) return;
+    if (!(spell >= sensitivity)) continue;
     BString letters;
     bool case_sensitive = false;
     Check(item->GetList(letters.Out()));
@@ -72,7 +61,7 @@ CheapLetters ReadCheapLetters(ICharacterEquivalencyTable* table,
       lowest = spell;
       read.cost = CostOf(item);
     }
-  });
+  }
   return lowest < kAboveAll ? read : CheapLetters{u" ", 0};
 }
 
@@ -113,26 +102,24 @@ void SpellingComparer::Configure(ICharacterEquivalencyTable* table, double sensi
 }
 
 void SpellingComparer::ReadTransitions(ICharacterEquivalencyTable* table, double sensitivity) {
-  ForEachItem<ITransitionItem>(table, &ICharacterEquivalencyTable::GetTransitions,
-                               [&](ITransitionItem* item) {
-                                 if (!(SpellOf(item) >= sensitivity)) return;
-                                 BString from_text, to_text;
-                                 int32_t type = 0;
-                                 bool both_ways = false;
-                                 Check(item->GetFrom(from_text.Out()));
-                                 Check(item->GetTo(to_text.Out()));
-                                 Check(item->GetType(&type));
-                                 Check(item->GetBidirectional(&both_ways));
-                                 const String from = Upper(from_text), to = Upper(to_text);
-                                 const double cost = CostOf(item);
-                                 if (type == ITransitionItem::kSimple) {
-                                   AddTransition(from, to, cost);
-                                   if (both_ways) AddTransition(to, from, cost);
-                                 } else if (type == ITransitionItem::kGroup) {
-                                   for (char16_t letter : from)
-                                     letter_transitions_.push_back({letter, to, cost});
-                                 }
-                               });
+  for (const auto& item : ItemsOf(table, &ICharacterEquivalencyTable::GetTransitions)) {
+    if (!(SpellOf(item) >= sensitivity)) continue;
+    BString from_text, to_text;
+    int32_t type = 0;
+    bool both_ways = false;
+    Check(item->GetFrom(from_text.Out()));
+    Check(item->GetTo(to_text.Out()));
+    Check(item->GetType(&type));
+    Check(item->GetBidirectional(&both_ways));
+    const String from = Upper(from_text), to = Upper(to_text);
+    const double cost = CostOf(item);
+    if (type == ITransitionItem::kSimple) {
+      AddTransition(from, to, cost);
+      if (both_ways) AddTransition(to, from, cost);
+    } else if (type == ITransitionItem::kGroup) {
+      for (char16_t letter : from) letter_transitions_.push_back({letter, to, cost});
+    }
+  }
 }
 
 void SpellingComparer::AddTransition(const String& from, const String& to, double cost) {

@@ -15,6 +15,7 @@
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
 #include "module/com/module.h"
+#include "module/core/basic_enumerator.h"
 #include "module/values/properties.h"
 #include "platform/com/failure.h"
 #include "platform/data/property_set.h"
@@ -38,18 +39,6 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
   return files;
 }
 
-StringArray ReadTexts(IStringEnum* list) {
-  StringArray texts;
-  if (!list) return texts;
-  Check(list->Reset());
-  for (BString text;;) {
-    const HRESULT hr = list->Next(text.Out());
-    Check(hr);
-    if (hr == S_FALSE) return texts;
-    texts.push_back(text.Str());
-  }
-}
-
 IndexOptions ReadOptions(const IndexSource& source) {
   IndexOptions options;
   options.managed_dictionaries = source.managed_dictionaries;
@@ -62,11 +51,8 @@ IndexOptions ReadOptions(const IndexSource& source) {
     GetPropertyAsLong(properties.Get(), u"L2NumThreads", &threads);
     options.l2_loader_threads = static_cast<uint32_t>(std::max(threads, 0));
   }
-  ComPtr<IStringEnum> texts;
-  Check(source.definition->GetFieldSeparatorLists(texts.Out()));
-  options.separators = ReadTexts(texts.Get());
-  Check(source.definition->GetFieldSearchModes(texts.Out()));
-  options.search_modes = ReadTexts(texts.Get());
+  options.separators = ItemsOf(source.definition, &IConfiguration::GetFieldSeparatorLists);
+  options.search_modes = ItemsOf(source.definition, &IConfiguration::GetFieldSearchModes);
   return options;
 }
 
@@ -86,9 +72,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   void CheckFields(IConfiguration& definition) {
     CHndl<CDataFieldsInfoI> stored;
     if (!index_->GetDataFieldsInfo(&stored)) return;
-    ComPtr<IStringEnum> texts;
-    Check(definition.GetFieldNames(texts.Out()));
-    const StringArray names = ReadTexts(texts.Get());
+    const StringArray names = ItemsOf(&definition, &IConfiguration::GetFieldNames);
     for (uint32_t i = 0; i < std::min<size_t>(names.size(), stored->GetFieldCount()); ++i) {
       const char16_t* name = nullptr;
       CheckDone(stored->GetFieldName(i, &name));

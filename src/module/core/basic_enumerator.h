@@ -4,7 +4,10 @@
 //   names->Add(u"City");
 //   return names.CopyTo(out);
 //
-// Any interface with Reset and Next will do; one that has Count gets it answered, too.
+// Any interface with Reset and Next will do; one that has Count gets it answered, too. ItemsOf reads
+// such lists, whoever has made them:
+//
+//   const StringArray names = ItemsOf(definition, &IConfiguration::GetFieldNames);
 #ifndef MODULE_CORE_BASIC_ENUMERATOR_H_
 #define MODULE_CORE_BASIC_ENUMERATOR_H_
 
@@ -99,6 +102,32 @@ class BasicEnumerator final
 };
 
 }  // namespace LE
+
+// All that a list holds, from its start; null holds nothing. Throws a StatusError.
+template <class List>
+auto ItemsOf(List* list) {
+  using Item = decltype(LE::enumerator_detail::ItemOf(&List::Next));
+  std::vector<typename LE::enumerator_detail::ElementOf<Item>::Type> items;
+  if (!list) return items;
+  Check(list->Reset());
+  for (Item item = {}; IsThere(list->Next(&item));) {
+    if constexpr (std::is_same_v<Item, BSTR>) {
+      items.push_back(BString::Attach(item).Str());
+    } else if constexpr (std::is_pointer_v<Item>) {
+      items.push_back(ComPtr<std::remove_pointer_t<Item>>::Attach(item));
+    } else {
+      items.push_back(item);
+    }
+  }
+  return items;
+}
+// Of the list that a member hands out.
+template <class Object, class Owner, class List>
+auto ItemsOf(Object* object, HRESULT (Owner::*get)(List**)) {
+  ComPtr<List> list;
+  Check((object->*get)(list.Out()));
+  return ItemsOf(list.Get());
+}
 
 }  // namespace Vrel
 

@@ -275,15 +275,13 @@ HRESULT MoveRelativePaths(IXMLDOMNode* element, std::u16string_view old_folder,
     ComPtr<IXMLDOMNodeList> paths;
     ComPtr<IXMLDOMNode> node;
     Check(element->selectNodes(u".//workspace_properties/path", paths.Out()));
-    HRESULT hr;
-    for (int32_t i = 0; (hr = paths->item(i, node.Out())) == S_OK; ++i) {
+    for (int32_t i = 0; IsThere(paths->item(i, node.Out())); ++i) {
       String path;
       Check(GetXmlElementText(node.Get(), &path));
       if (FileSystemPath(path).IsAbsolute() || !NormalizePath(&path, old_folder)) continue;
       MakeRelativePath(&path, new_folder);
       Check(node->putText(path.c_str()));
     }
-    Check(hr);
   });
 }
 

@@ -128,13 +128,11 @@ HRESULT AddressLocatorWorkspaceExtension::RegisterLocators(IUnknown* report_obje
     }
     ComPtr<IEnumLocator> list;
     Check(locators->GetLocators(ILocatorWorkspace::kLocators, nullptr, list.Out()));
-    HRESULT hr;
-    for (ComPtr<ILocator> locator; (hr = list->Next(locator.Out())) == S_OK;) {
+    for (ComPtr<ILocator> locator; IsThere(list->Next(locator.Out()));) {
       const std::optional<HRESULT> answer =
           Register(locator.Get(), locators.Get(), catalog.Get(), report.Get());
       if (answer) return *answer;
     }
-    Check(hr);
     report->PutMessage(ModuleMessage(kEndMessage).c_str());
     return S_OK;
   });

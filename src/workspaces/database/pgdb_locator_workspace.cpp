@@ -92,8 +92,7 @@ void ForEachRow(ITable* table, Visit visit) {
     return index;
   };
   ComPtr<IRow> row;
-  HRESULT hr;
-  while ((hr = cursor->NextRow(row.Out())) == S_OK) {
+  while (IsThere(cursor->NextRow(row.Out()))) {
     visit([&](const char16_t* name) {
       const int32_t index = index_of(name);
       if (index < 0) throw StatusError{kNoSuchField};
@@ -102,7 +101,6 @@ void ForEachRow(ITable* table, Visit visit) {
       return value;
     });
   }
-  Check(hr);
 }
 
 void Insert(ITable* table, std::initializer_list<std::pair<const char16_t*, Variant>> values) {

@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "module/com/unknown.h"
+#include "module/core/basic_enumerator.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
@@ -60,17 +61,6 @@ class ItemEnumerator final : public WithFaces<Unknown, Interface> {
   const std::shared_ptr<const Items> items_;
   size_t next_ = 0;
 };
-
-// All items of an enumerator, from its start. Throws a StatusError.
-template <class Item, class Interface>
-std::vector<ComPtr<Item>> ItemsOf(Interface* list) {
-  std::vector<ComPtr<Item>> items;
-  Check(list->Reset());
-  HRESULT hr;
-  for (ComPtr<Item> item; (hr = list->Next(item.Out())) == S_OK;) items.push_back(item);
-  Check(hr);
-  return items;
-}
 
 using LocatorEnumerator = ItemEnumerator<ILocator, IEnumLocator>;
 using LocatorNameEnumerator = ItemEnumerator<ILocatorName, IEnumLocatorName>;

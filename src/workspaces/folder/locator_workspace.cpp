@@ -131,7 +131,7 @@ HRESULT LocatorWorkspace::GetLocatorNames(int32_t kind, const char16_t* category
     Check(LocWks::GetLocatorNames(kind, category, entries.Out()));
     const auto styles = ListStylesOfFiles(kind, ViewOf(category));
     if (styles.empty()) return entries.CopyTo(out);
-    LocatorNameEnumerator::Items names = ItemsOf<ILocatorName>(entries.Get());
+    LocatorNameEnumerator::Items names = ItemsOf(entries.Get());
     for (const ComPtr<ILocator>& style : styles) {
       const Entry entry = NewEntry();
       entry->SetType(LocInfoBase::kStyle);
@@ -152,7 +152,7 @@ HRESULT LocatorWorkspace::GetLocators(int32_t kind, const char16_t* category, IE
     Check(LocWks::GetLocators(kind, category, entries.Out()));
     const auto styles = ListStylesOfFiles(kind, ViewOf(category));
     if (styles.empty()) return entries.CopyTo(out);
-    LocatorEnumerator::Items locators = ItemsOf<ILocator>(entries.Get());
+    LocatorEnumerator::Items locators = ItemsOf(entries.Get());
     for (const ComPtr<ILocator>& style : styles) {
       AttachWorkspaceName(style.Get());
       locators.push_back(style);

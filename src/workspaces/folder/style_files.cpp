@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "interfaces/engine/definition/string_enum.h"
+#include "module/core/basic_enumerator.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -43,14 +44,11 @@ std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) {
                       (why.empty() ? String(u".") : u": " + why));
     return found;
   }
-  Check(styles->Reset());
-  HRESULT hr;
-  for (ComPtr<IUnknown> style; (hr = styles->Next(style.Out())) == S_OK;) {
+  for (const ComPtr<IUnknown>& style : ItemsOf(styles.Get())) {
     ComPtr<ILocator> locator = style.As<ILocator>();
     if (!locator) throw StatusError{E_NOINTERFACE};
     found.push_back(std::move(locator));
   }
-  Check(hr);
   return found;
 }
 
@@ -83,13 +81,11 @@ bool StyleFiles::HasCompleterFormat(std::u16string_view name) {
   Check(document->selectNodes(u"locators/locator/output_formats/format_definition", formats.Out()));
   const String wanted = u"format_completer_" + String(name);
   ComPtr<IXMLDOMNode> format;
-  HRESULT hr;
-  for (int32_t i = 0; (hr = formats->item(i, format.Out())) == S_OK; ++i) {
+  for (int32_t i = 0; IsThere(formats->item(i, format.Out())); ++i) {
     String text;
     Check(GetXmlAttributeText(format.Get(), u"name", &text));
     if (text == wanted) return true;
   }
-  Check(hr);
   return false;
 }
 

@@ -30,14 +30,12 @@ void Compile(ILocatorName* name, ITrackCancel* tracker, const DefinitionCompiler
     }
   }
   if (!participants) return Check(compile(name));
-  HRESULT hr;
-  for (ComPtr<ILocatorName> each; (hr = participants->Next(each.Out())) == S_OK;) {
+  for (ComPtr<ILocatorName> each; IsThere(participants->Next(each.Out()));) {
     VARIANT_BOOL go_on = VARIANT_TRUE;
     if (tracker) tracker->Continue(&go_on);
     if (!go_on) throw StatusError{E_ABORT};
     Compile(each.Get(), tracker, compile, depth + 1);
   }
-  Check(hr);
 }
 
 }  // namespace

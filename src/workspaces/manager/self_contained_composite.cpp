@@ -62,13 +62,11 @@ void ForEachParticipant(ICompositeLocatorImpl* composite, Visit visit) {
   ComPtr<IEnumLocatorName> participants;
   ComPtr<IEnumBSTR> names;
   Check(composite->GetParticipantNames(participants.Out(), names.Out()));
-  HRESULT hr;
-  for (ComPtr<ILocatorName> each; (hr = participants->Next(each.Out())) == S_OK;) {
+  for (ComPtr<ILocatorName> each; IsThere(participants->Next(each.Out()));) {
     BString own_name;
     if (!names || names->Next(own_name.Out()) != S_OK) throw StatusError{E_FAIL};
     visit(own_name, each.Get());
   }
-  Check(hr);
 }
 
 class Copier {

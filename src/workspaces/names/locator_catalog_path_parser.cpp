@@ -44,11 +44,9 @@ bool AnyOf(const ComPtr<List>& list, Visit visit) {
   if (!list) return false;
   Check(list->Reset());
   ComPtr<Item> item;
-  HRESULT hr;
-  while ((hr = list->Next(item.Out())) == S_OK && item) {
+  while (IsThere(list->Next(item.Out())) && item) {
     if (visit(item.Get())) return true;
   }
-  Check(hr);
   return false;
 }
 
