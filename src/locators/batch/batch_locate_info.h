@@ -14,8 +14,8 @@
 //     Check(batch.WriteOutputRow(answer));
 //   });
 //
-// Lists of fields are texts with commas between the names (ReadNameList in fields.h). Fields to copy are properties: the name
-// is that of the output's field, the value that of the input's field.
+// Lists of fields are texts with commas between the names (ReadNameList in fields.h). Fields to copy
+// are properties: the name is that of the output's field, the value that of the input's field.
 //
 // Threads: one prepares the batch. Then any number may run the loop, each with a row of its own.
 #ifndef LOCATORS_BATCH_BATCH_LOCATE_INFO_H_

@@ -5,8 +5,9 @@
 //   LocatorLog("done. (%u ms)\n", GetTickCount() - start);
 //
 // A text goes to the logger that a host has installed. With LOCATION_VERBOSE set to TRUE or 1 when
-// the library is loaded, it also goes to the file that LOCATION_ERRLOG names, by default location.errlog
-// beside the host program. It never goes to a terminal: it holds names and texts from files of others. Line ends have to be in the text.
+// the library is loaded, it also goes to the file that LOCATION_ERRLOG names, by default
+// location.errlog beside the host program. It never goes to a terminal: it holds names and texts
+// from files of others. Line ends have to be in the text.
 //
 // Any thread may log; nothing ever fails for the caller. While nobody listens, a call costs the
 // reading of one flag, beside what its arguments cost: where those are dear, ask LocatorLogIsOn.

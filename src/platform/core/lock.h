@@ -8,27 +8,12 @@
 
 namespace Vrel {
 
-class HmCriticalSection {
- public:
-  constexpr HmCriticalSection() = default;
-  void Enter() { mutex_.lock(); }  // the holding thread may enter again
-  void Leave() { mutex_.unlock(); }
-  bool TryEnter() { return mutex_.try_lock(); }
-
- private:
-  std::recursive_mutex mutex_;
+struct HmCriticalSection : std::recursive_mutex {
+  void Enter() { lock(); }  // the holding thread may enter again
+  void Leave() { unlock(); }
+  bool TryEnter() { return try_lock(); }
 };
-
-class [[nodiscard]] HmAutoLock {
- public:
-  explicit HmAutoLock(HmCriticalSection& lock) : lock_(lock) { lock_.Enter(); }
-  ~HmAutoLock() { lock_.Leave(); }
-  HmAutoLock(const HmAutoLock&) = delete;
-  HmAutoLock& operator=(const HmAutoLock&) = delete;
-
- private:
-  HmCriticalSection& lock_;
-};
+using HmAutoLock = std::lock_guard<HmCriticalSection>;
 
 }  // namespace Vrel
 
