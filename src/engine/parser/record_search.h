@@ -59,7 +59,7 @@ class RecordSearch final : public ParseIndex {
   };
   const Neighbours& neighbours() const { return neighbours_; }
   // A number that its street lacks lies between two that it has. Where both are equally near, they are one answer.
-  void PlaceInGap(std::span<const ComPtr<ICandidate>> answers);
+  void PlaceInGaps(std::span<const ComPtr<ICandidate>> answers);
 
   // ---- For all that makes candidates -----------------------------------------------------------
 
@@ -124,6 +124,7 @@ class RecordSearch final : public ParseIndex {
   // Counts more records; ends the parse when they are enough or time is up.
   void LookAtLimits(SearchRun* run, uint32_t count);
   void FindOtherPlace(SearchRun* run, const CachedResults& cached);
+  void PlaceInGap(std::span<const uint32_t> street, std::span<const ComPtr<ICandidate>> answers);
   ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
                                        double words);
 
@@ -161,12 +162,10 @@ class RecordSearch final : public ParseIndex {
   static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
   Neighbours neighbours_;
-  // Where the best house has another number than the one that is asked for: all records of its street.
-  struct Neighbour {
-    std::vector<uint32_t> street;
-    ParseScorer::AskedNumber asked;
-  };
-  Neighbour neighbour_;
+  // Where the best house has another number than the one that is asked for: all records of its street, and of the one to
+  // which the house elsewhere belongs.
+  ParseScorer::AskedNumber asked_number_;
+  std::vector<uint32_t> streets_[2];
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
   double best_parse_score_ = 0;  // of a candidate of any search

@@ -279,20 +279,28 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(uphill, u"120 N Main St"), SizeIs(1));
 }
 
-// Nor is a missing house placed between two of which one lies outside.
-TEST(ParserTest, PlacesNoHouseOutsideTheExtent) {
-  std::array houses{kStreets[0], kStreets[0]};
-  for (Street& house : houses) {
-    const int32_t number = &house == &houses[0] ? 10 : 20;
-    house.left_from = house.left_to = number;
-    house.right_from = house.right_to = 0;
-    house.line[1] = house.line[3] = 42 + 0.01 * number;
+// A missing house lies between two others: those of the nearest town, and none outside the extent.
+TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
+  std::vector<Street> houses;
+  for (const char16_t* city : {u"Springfield", u"Easton"}) {
+    for (const int32_t number : {10, 20}) {
+      Street& house = houses.emplace_back(kStreets[0]);
+      house.city = city;
+      house.left_from = house.left_to = number;
+      house.right_from = house.right_to = 0;
+      house.line[0] = house.line[2] = city[0] == u'E' ? -71 : -72;
+      house.line[1] = house.line[3] = 42 + 0.01 * number;
+    }
   }
   StreetLocator road({}, false, 0, houses);
   const ComPtr<IParserQuery> parser = road.OpenParser();
-  for (const auto& [end, expected] : {std::pair(42.15, 42.14), std::pair(42.11, 42.1)}) {
-    const ComPtr<IEnvelope> extent = MakeEnvelope(-73, 42, -72, end);
-    ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), nullptr, 0));
+  const struct {
+    double end, near, x, y;
+  } cases[] = {{42.15, -72, -72, 42.14}, {42.15, -71, -71, 42.14}, {42.11, -71, -71, 42.1}};
+  for (const auto& each : cases) {
+    const ComPtr<IEnvelope> extent = MakeEnvelope(-73, 42, -70, each.end);
+    const ComPtr<IPoint> place = MakePoint(each.near, 42.1);
+    ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), place.Get(), 0.1));
     ASSERT_EQ(S_OK, parser->ParseText(u"14 N Main St", VARIANT_TRUE, VARIANT_FALSE));
     const ComPtr<IQuery> query = parser.As<IQuery>();
     Variant value;
@@ -302,7 +310,8 @@ TEST(ParserTest, PlacesNoHouseOutsideTheExtent) {
     ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
     double x = 0, y = 0;
     ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
-    EXPECT_NEAR(y, expected, 0.001);
+    EXPECT_NEAR(x, each.x, 0.001);
+    EXPECT_NEAR(y, each.y, 0.001);
   }
 }
 
