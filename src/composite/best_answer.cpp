@@ -12,23 +12,22 @@ namespace Vrel {
 
 namespace {
 
-// What follows the name or the street: ", Barre, VT 05641".
-String PlaceIn(const String& address) {
-  return address.substr(std::min(address.find(u','), address.size()));
-}
-
-// Whether a text names the town or the code of "12 Elm St, Barre, VT 05641", or the state of "Barre,
-// Vermont, US", if there is one. A state has many towns, and a street may be called like one.
-bool NamesPlaceOf(const String& address, const String& text) {
-  const String place = PlaceIn(address), said = AsPhrase(text);
+// Whether a text names the town of "12 Elm St, Barre, VT 05641", or with `all` whatever tells it from others: its code, or
+// the town and the state. A street may be called like one of them.
+bool NamesPlaceOf(const String& address, const String& text, bool all) {
+  const String place = address.substr(std::min(address.find(u','), address.size()));
   const String name = AsPhrase(address.substr(0, address.size() - place.size()));
+  const String said = AsPhrase(text);
   const auto is_named = [&](const String& part) {
     const String phrase = AsPhrase(part);
     return said.find(phrase) != said.npos && name.find(phrase) == name.npos;
   };
-  const StringArray parts = DelimitedList(place, u",", /*trim=*/true, /*drop_empty=*/true);
-  return parts.empty() || is_named(parts[0]) ||
-         std::ranges::any_of(DelimitedList(place, u" ,", true, true),
+  const StringArray parts =
+      DelimitedList(place, all ? u" ," : u",", /*trim=*/true, /*drop_empty=*/true);
+  if (!all) return parts.empty() || is_named(parts[0]);
+  return std::ranges::all_of(
+             parts, [&](const String& word) { return HasNumber(word) || is_named(word); }) ||
+         std::ranges::any_of(parts,
                              [&](const String& word) { return HasNumber(word) && is_named(word); });
 }
 
@@ -65,32 +64,33 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
 }
 
 bool BestAnswer::IsAnywhere() const {
-  return is_tied_ || (best_.is_match && !NamesPlaceOf(best_.address, text_));
+  return is_tied_ || (best_.is_match && !NamesPlaceOf(best_.address, text_, /*all=*/true));
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
-  constexpr double kOneTownMeters = 10000;  // the middle of a town lies elsewhere in other data
   if (!worth.is_match) return false;
-  if (area_.middle) {
-    worth.rank = MetersBetween(area_.middle.Get(), worth.place.Get());
-    if (!(worth.rank <= area_.meters)) worth.penalty = kTiePoints;
-  }
-  worth.is_address = wants_address_ &&
-                     (worth.is_on_street ||
-                      (TellsNumberOf(worth.address, text_) && NamesPlaceOf(worth.address, text_)));
-  const bool is_better = worth > best_, is_equal = worth.score == best_.score;
-  // Near a location this chooses, as within one locator.
+  if (area_.middle) worth.rank = MetersBetween(area_.middle.Get(), worth.place.Get());
+  worth.is_near = area_.middle && worth.rank <= area_.meters;
+  worth.is_address =
+      wants_address_ && (worth.is_on_street || (TellsNumberOf(worth.address, text_) &&
+                                                NamesPlaceOf(worth.address, text_, /*all=*/false)));
   const bool is_alike = best_.is_match && worth.is_address == best_.is_address &&
-                        worth.is_on_street == best_.is_on_street && (is_equal || !area_.middle) &&
+                        worth.is_on_street == best_.is_on_street &&
                         std::abs(worth.score - best_.score) <= kTiePoints;
-  const FittingAnswer answer{worth.score, worth.address, worth.place},
-      known{best_.score, best_.address, best_.place};
-  const bool is_tie = is_alike && FitAlike(answer, known, text_) && !IsSameHouse(answer, known) &&
-                      (worth.is_on_street ||
-                       !(MetersBetween(worth.place.Get(), best_.place.Get()) <= kOneTownMeters));
-  const bool is_first = is_better || (is_tie && is_equal && worth.rank < best_.rank);
-  // A third one is tied with both.
-  is_tied_ = is_tie || (is_tied_ && (is_alike || !is_first));
+  // Two participants place one address differently, and even more so the middle of a town.
+  const double one_place_meters = !worth.is_on_street ? 10000
+                                  : CompareNoCase(worth.address, best_.address) == 0
+                                      ? kOneAddressMeters
+                                      : 0;
+  const bool is_elsewhere =
+      is_alike && FitAlike(best_, worth, text_) && !IsSameHouse(worth, best_) &&
+      !(MetersBetween(worth.place.Get(), best_.place.Get()) <= one_place_meters);
+  const bool is_first = is_elsewhere && (area_.middle || worth.score == best_.score)
+                            ? worth.rank < best_.rank
+                            : worth > best_;
+  // A third one is tied with both, but none outside of the area with one in it.
+  const bool is_as_near = worth.is_near == best_.is_near;
+  is_tied_ = (is_elsewhere && is_as_near) || (is_tied_ && (!is_first || (is_alike && is_as_near)));
   if (!is_first) return false;
   best_ = std::move(worth);
   tier_ = tier;
@@ -118,13 +118,15 @@ AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& ad
   const auto number = [](const VARIANT& value, double absent) {
     return value.vt == VT_EMPTY || value.vt == VT_NULL ? absent : ToKind(value, VT_R8).dblVal;
   };
-  return {.is_match = true,
-          .is_address = name.empty() || IsAddressLevelAddrType(name),
-          .score = number(score, AnswerWorth::kAllAgrees),
-          .is_neighbour = CompareNoCase(name, u"NearestAddress") == 0,
-          .address = VariantToText(address),
-          .place = ObjectOf<IGeometry>(shape),
-          .rank = number(rank, AnswerWorth().rank)};
+  AnswerWorth worth;
+  worth.is_match = true;
+  worth.is_address = worth.is_on_street = name.empty() || IsAddressLevelAddrType(name);
+  worth.is_neighbour = CompareNoCase(name, u"NearestAddress") == 0;
+  worth.score = number(score, AnswerWorth::kAllAgrees);
+  worth.address = VariantToText(address);
+  worth.place = ObjectOf<IGeometry>(shape);
+  worth.rank = number(rank, worth.rank);
+  return worth;
 }
 
 AnswerWorth WorthOf(IPropertySet* match) {

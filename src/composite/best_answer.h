@@ -26,6 +26,7 @@
 
 #include "composite/working_locator.h"
 #include "module/values/requests.h"
+#include "module/values/ties.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 
@@ -35,24 +36,21 @@ namespace Vrel {
 bool HasNumber(std::u16string_view text);
 
 // The criteria by which answers are compared, the most important first.
-struct AnswerWorth {
+struct AnswerWorth : FittingAnswer {
   bool is_match = false;
   bool is_address = false;  // a house, a street or a crossing, where the request may want one
-  double score = 0;
-  double penalty = 0;  // for one that is far from the place where the request wants it
-  // No criteria, but they tell ties: "12 Elm St, Larkhaven", and where that is.
-  bool is_on_street = is_address;
+  // No criteria, but they tell ties.
+  bool is_on_street = false;
   bool is_neighbour = false;  // of the house that was asked
-  String address = {};
-  ComPtr<IGeometry> place = {};
+  bool is_near = false;       // where the request wants its answers to be
   // Of tied ones the smallest comes first. Not a number for a locator that does not rank its answers.
   double rank = std::numeric_limits<double>::quiet_NaN();
 
   static constexpr double kAllAgrees = 100;
-  static AnswerWorth Best() { return {true, true, kAllAgrees}; }
+  static AnswerWorth Best() { return {{kAllAgrees}, true, true, true}; }
   std::partial_ordering operator<=>(const AnswerWorth& other) const {
-    return std::tuple(is_match, is_address, score - penalty) <=>
-           std::tuple(other.is_match, other.is_address, other.score - other.penalty);
+    return std::tuple(is_match, is_address, score) <=>
+           std::tuple(other.is_match, other.is_address, other.score);
   }
 };
 
@@ -70,8 +68,7 @@ class BestAnswer {
         has_words_(std::move(has_words)) {}
 
   // Whether the participant can know a better answer, or one that is as good elsewhere. Nobody can when
-  // all agrees with the request, and the request says where that is. Those of a lower tier know less of
-  // its words: where it names a town, they know nothing better than a house with the asked number.
+  // all agrees with the request, and the request says where that is.
   bool Wants(const ChosenParticipant& next) const;
 
   // Takes what a participant of this tier has answered. True when it is the best so far.

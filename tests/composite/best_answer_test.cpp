@@ -19,7 +19,10 @@ TEST(BestAnswer, TiesHousesOfTwoTownsUnlessTheTextNamesOne) {
       {u"12 Barre St, VT", kHere, u"12 Barre St, Montpelier, VT 05602", true, true},
       {u"12 barre st 05641", kHere, u"", false, false},
       {u"12 Elm St", u"12 Elm St, Barre City", u"12 Elm St, Saint Albans City", true, true},
-      {u"12 Elm St, Québec", u"12 Elm St, Quebec, QC", u"", false, false},
+      {u"12 Elm St, Québec, QC", u"12 Elm St, Quebec, QC", u"", false, false},
+      // Two states may have the town.
+      {u"12 Elm St, Newton", u"12 Elm St, Newton, MA 02458", u"12 Elm St, Newton, NH 03858", true,
+       true},
       // One place, as two participants write it.
       {u"12 Barre St", kHere, u"12 Barre St, Barre City, VT 05641", true, false},
       {u"12 Barre St", u"12 Barre St, Barre, VT", u"12 Barre St, Barre City, VT", true, false},
@@ -105,7 +108,7 @@ TEST(BestAnswer, TakesTheNearestOfEquallyGoodOnes) {
   const WantedArea area{NewPoint(12.02, 48), 5000};
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {far, near}), "T 12 Elm St, Barre, VT");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {far, beside}), "T 12 Elm St, Barre, VT");
-  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "T 12 Elm St, Salem, MA");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "M 12 Elm St, Salem, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, beside}), "M 12 Elm St, Lynn, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St, Barre", area), {far, near}), "M 12 Elm St, Barre, VT");
 }
@@ -123,7 +126,7 @@ TEST(BestAnswer, StaysTiedWhereABetterAnswerIsOneOfTheTied) {
 TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
   WL next(u"Next", u"Next");
   for (const auto& [text, may_be_there] :
-       {std::pair(u"12 Baver St", true), {u"12 Baver St, Barre", false}}) {
+       {std::pair(u"12 Baver St", true), {u"12 Baver St, Barre, VT", false}}) {
     BestAnswer best(text);  // the first participant has a Baver St in another town
     const auto take = [&](double score) {
       return best.Take(WorthOf(Variant(u"PointAddress"), Variant(score),
@@ -137,11 +140,18 @@ TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
   }
 }
 
-TEST(BestAnswer, TakesOneHouseForNoTieWhosePostOfficeLiesInAnotherTown) {
-  for (const auto& [x, is_tied] : {std::pair(10.0025, false), {10.1, true}}) {
+TEST(BestAnswer, TakesOneHouseForNoTieThatIsPlacedOrNamedDifferently) {
+  struct Case {
+    const char16_t* other;
+    double x;
+    bool is_tied;
+  };
+  for (const auto& [other, x, is_tied] : {Case{u"12 Elm St, Barre", 10.0025, false},
+                                          {u"12 Elm St, Barre", 10.01, true},
+                                          {u"12 Elm St, Berlin", 10.01, false},
+                                          {u"12 Elm St, Berlin", 10.1, true}}) {
     BestAnswer best(u"12 Elm St");
-    for (const auto& [address, at] :
-         {std::pair(u"12 Elm St, Berlin", 10.0), {u"12 Elm St, Barre", x}}) {
+    for (const auto& [address, at] : {std::pair(u"12 Elm St, Berlin", 10.0), {other, x}}) {
       best.Take(WorthOf(NewSet({{u"Score", Variant(100.0)},
                                 {u"Match_addr", Variant(address)},
                                 {u"Shape", Variant(NewPoint(at, 48))}})
@@ -183,7 +193,7 @@ TEST(BestAnswer, TellsHousesFromTownsWhereTheTextMayBeAnAddress) {
   for (const auto& [text, address, score, may_be_code] :
        {std::tuple(u"28104, Matthews, NC", u"Matthews Rd, NC", 80.4, true),
         {u"22815 Broadway", u"Broadway, Salem, MA", 95.0, true},
-        {u"22815 Broadway, Salem", u"2281 Broadway, Salem, MA", 95.0, false}}) {
+        {u"22815 Broadway, Salem, MA", u"2281 Broadway, Salem, MA", 95.0, false}}) {
     BestAnswer street(text);
     EXPECT_TRUE(street.Take(worth(u"StreetName", Variant(score), address), 3));
     EXPECT_EQ(may_be_code, street.Wants({&towns, 3})) << ToUtf8(text);

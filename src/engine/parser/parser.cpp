@@ -316,7 +316,7 @@ void Parser::SortCandidates() {
   const CandidateOrder order(state_.ranking.Get());
   LE::ParserResultArray& candidates = *state_.candidates;
   std::vector<ComPtr<ICandidate>> all = candidates.Take();
-  if (state_.best_only) state_.location ? ChooseNearest(&all) : ChooseBest(&all);
+  if (state_.best_only) ChooseBest(&all);
   const auto& [best, other] = search_.neighbours();
   if (std::ranges::count(all, best) > 0) all.push_back(other);
   search_.PlaceInGaps(all);
@@ -330,6 +330,15 @@ void Parser::SortCandidates() {
 
 void Parser::ChooseBest(std::vector<ComPtr<ICandidate>>* all) const {
   if (all->size() < 2) return;
+  if (state_.location) {
+    CSearchExtent area;
+    area.SetGeometry(state_.area.Get());
+    // What is no match answers nothing, so it replaces no match either.
+    const auto far = std::ranges::stable_partition(*all, [&](const ComPtr<ICandidate>& each) {
+      return ScoreOf(each) >= state_.minimum_match_score && LE::LiesIn(area, *each);
+    });
+    if (far.begin() != all->begin()) all->erase(far.begin(), far.end());
+  }
   const auto describe = [](const ComPtr<ICandidate>& candidate) {
     BString address;
     Check(candidate->GetMatchAddress(address.Out()));
@@ -343,30 +352,15 @@ void Parser::ChooseBest(std::vector<ComPtr<ICandidate>>* all) const {
     if (!answer) answer = describe(best);
     return !FitAlike(*answer, describe(each), text);
   });
-}
-
-void Parser::ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const {
-  constexpr double kNone = LE::ParserResultArray::kNoScore;
-  struct Found {
-    double score = kNone;
-    bool is_near = false;
-  };
-  CSearchExtent area;
-  area.SetGeometry(state_.area.Get());
-  std::vector<Found> found(all->size());
-  double best = kNone, best_near = kNone;
-  for (size_t i = 0; i < all->size(); ++i) {
-    found[i].score = ScoreOf((*all)[i]);
-    // What is no match answers nothing, so it replaces no match either.
-    found[i].is_near = found[i].score >= state_.minimum_match_score && LE::LiesIn(area, *(*all)[i]);
-    best = std::max(best, found[i].score);
-    if (found[i].is_near) best_near = std::max(best_near, found[i].score);
+  if (!answer || !state_.location) return;
+  for (const ComPtr<ICandidate>& each : *all) {
+    const double score = ScoreOf(each);
+    Candidate* candidate = nullptr;
+    Check(each.As<ICandidateImpl>()->GetObject(&candidate));
+    Check(each->SetScore(ScoreOf(best)));
+    Check(state_.ranking->Rank(candidate->source_record.Get(), each.Get()));
+    Check(each->SetScore(score));
   }
-  const bool is_best = best_near == best || best_near == kNone;
-  std::erase_if(*all, [&](const ComPtr<ICandidate>& each) {
-    const Found& own = found[&each - all->data()];
-    return is_best ? own.score != best : own.score != best_near || !own.is_near;
-  });
 }
 
 HRESULT Parser::EndRequest(HRESULT hr) {

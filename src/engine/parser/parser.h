@@ -115,10 +115,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
   void AddCandidates(IUnknown* value);
   void TraceCandidates(size_t count_before, bool any, double score_before);
   void SortCandidates();
-  // Leaves the best ones, and those that fit as well.
+  // Leaves the best ones, and those that fit as well. Near a location these are the matches that lie there, if there
+  // are any, and only their distances tell the first one.
   void ChooseBest(std::vector<ComPtr<ICandidate>>* all) const;
-  // Leaves the best ones, or where all of these are far from the location the best matches near it.
-  void ChooseNearest(std::vector<ComPtr<ICandidate>>* all) const;
   // A request that fails has no candidates: the best may be among those that were not found.
   HRESULT EndRequest(HRESULT hr);
 

@@ -19,9 +19,8 @@ String AsPhrase(std::u16string_view text) {
 bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text) {
   if (other.score > best.score) return FitAlike(other, best, text);
   const double points = best.score - other.score;
-  if (points == 0) return true;
-  if (points > kTiePoints ||
-      MetersBetween(best.place.Get(), other.place.Get()) <= OneHouseMeters(points)) {
+  if (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
+                                                OneHouseMeters(points))) {
     return false;
   }
   // Words of the town, the state or the code that the other one lacks: the text has none of them.
@@ -35,7 +34,7 @@ bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16str
     differs = true;
     is_named |= said.find(phrase) != said.npos;
   }
-  return differs && !is_named;
+  return (differs || points == 0) && !is_named;
 }
 
 bool IsSameHouse(const FittingAnswer& one, const FittingAnswer& other) {

@@ -24,9 +24,12 @@ struct FittingAnswer {
 
 // By how many points one that fits as well scores less at most.
 constexpr double kTiePoints = 0.5;
-// How far apart one house may be known to answers whose scores differ by so many points: a line has the numbers of a
-// long road up to a kilometer from its houses.
-constexpr double OneHouseMeters(double points) { return points == 0 ? kOneHouseMeters : 1000; }
+// How far apart two sources may place one address: a line has the numbers of a long road up to a kilometer from its
+// houses.
+constexpr double kOneAddressMeters = 1000;
+constexpr double OneHouseMeters(double points) {
+  return points == 0 ? kOneHouseMeters : kOneAddressMeters;
+}
 
 bool FitAlike(const FittingAnswer& one, const FittingAnswer& other, std::u16string_view text);
 // One place may have several names, and one house the towns on both sides of it.

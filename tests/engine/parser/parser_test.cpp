@@ -1035,16 +1035,19 @@ TEST(ParserTest, TakesTheNearestOfCloseScores) {
       },
       false, 0, streets);
   ComPtr<IParserQuery> parser = town.OpenParser();
-  const auto find = [&](double x) {
+  const auto find = [&](double x, const char16_t* text = u"120 N Main St") {
     const ComPtr<IPoint> place = MakePoint(-72.589 + x, 42.1);
     EXPECT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.5));
-    return Best(parser, u"120 N Main St");
+    return Best(parser, text);
   };
   const String own = u"120 N MAIN ST, Springfield, MA 01101";
   EXPECT_THAT(find(0), ElementsAre(own));
   EXPECT_THAT(find(2), ElementsAre(u"?120 MAIN ST, Springfield, MA 01101"));
   EXPECT_THAT(find(4), ElementsAre(own));
   EXPECT_THAT(find(9), ElementsAre(own));
+  // Of equal ones those that lie elsewhere are no rivals.
+  EXPECT_THAT(find(2, u"120 Main St"), testing::SizeIs(1));
+  EXPECT_THAT(find(9, u"120 Main St"), testing::SizeIs(2));
   ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, nullptr, 0));
   EXPECT_THAT(Best(parser, u"120 N Main St"), ElementsAre(own));
   parser = strict.OpenParser();

@@ -30,6 +30,7 @@ TEST(Ties, TellsWhichAnswersFitATextAlike) {
       // Two tables place one house differently, or in the towns on both sides of it.
       {u"31 Elm St", u"31 Elm St, Barre, VT", u"31 Elm St, Berlin, VT", 100, 0.1, true, true},
       {u"31 Elm St", u"31 Elm St, Barre, VT", u"31 Elm St, Barre, VT", 100, 0.9, true, false},
+      {u"31 Elm St, VT", u"31 Elm St, Barre, VT", u"31 Elm St, Salem, MA", 100, 9, false, false},
       {u"31 Elm", u"31 Elm St, Barre, VT", u"31 Elm Ct, Barre, VT", 100, 0.1, true, false},
       {u"Elm Hall", u"Elm Hall, Barre, VT", u"Town Hall, Barre, VT", 100, 0, true, true},
   };
