@@ -785,6 +785,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 1/2 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St Apt 4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St #4, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"A12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12 bis Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Jane Doe, 12  1/3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -814,6 +816,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Larkhaven, ME, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Elm St 12, 04998 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"04998 Larkhaven, Elm St 12", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"Jane Doe, Elm St 12, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St (Larkhaven), U.S.A.", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // French ones, with hyphens and accents or without.
            {"14, boul. St-Éloi O, Baie-Éloïse (Québec) G9Z9Z9",
@@ -824,6 +827,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"1010 ME-9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            {"ME-9 1010, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            {"1010 Highway 9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
+           {"1010 RT9, Larkhaven", "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            // Postal codes: longer ones, wrong ones, alone, Canadian ones.
            {"120 Elm St, Larkhaven ME 04998-1234",
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
@@ -996,6 +1000,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"OH, Larkhaven, 12 Elm St", "U"},
            {"04998 Larkhaven, 12 Elm St", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"43725 Larkhaven, 12 Elm St", "U"},
+           {"12 Elm St, 43725 Larkhaven", "U"},
            // No part of a number is the house.
            {"12.0 Elm St, Larkhaven, ME 4998.0", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1738.0 Elm St, Larkhaven, ME 4998.0", "U"},
