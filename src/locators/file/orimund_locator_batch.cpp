@@ -12,7 +12,6 @@
 //
 // Other threads may use the locator meanwhile, and so may the host's tracker.
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -28,31 +27,6 @@
 #include "platform/system/waits.h"
 
 namespace Vrel {
-
-namespace {
-
-// How many rows a worker takes at a time: as many as it matches within some milliseconds. So a
-// small table is shared among all workers, and a slow row holds no others back.
-class BlockSize {
- public:
-  explicit BlockSize(bool grows) : most_(grows ? 64 : 1) {}
-
-  size_t Next() {
-    const auto now = std::chrono::steady_clock::now();
-    const auto spent = now - since_;
-    since_ = now;
-    if (spent < std::chrono::milliseconds(2)) return size_ = std::min(2 * size_, most_);
-    if (spent > std::chrono::milliseconds(8)) size_ = std::max<size_t>(size_ / 2, 1);
-    return size_;
-  }
-
- private:
-  const size_t most_;
-  size_t size_ = 1;
-  std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
-};
-
-}  // namespace
 
 // What the threads of one batch share.
 class OrimundLocator::BatchRun {
@@ -122,10 +96,11 @@ class OrimundLocator::BatchRun {
   void MatchRows(std::optional<size_t> worker) {
     const HRESULT hr = Guard([&] {
       std::unique_ptr<MatchContext> context;
-      BlockSize size(worker.has_value());
+      // Few: a small table is shared among all workers, and a slow row holds no others back.
+      const size_t most = worker ? 16 : 1;
       std::vector<BatchLocateInfo::Row> block;
       HRESULT next = S_OK;
-      for (bool is_first = true; (next = rows.NextInputRows(size.Next(), &block)) == S_OK;
+      for (bool is_first = true; (next = rows.NextInputRows(most, &block)) == S_OK;
            is_first = false) {
         if (worker && is_first) {
           // A failure is ignored: the batch goes on with the workers it has.
