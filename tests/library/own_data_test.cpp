@@ -143,6 +143,23 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
 }
 
 // The names are those of the street standard of the United States.
+TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
+  Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Run("load houses.csv open.gpkg/houses");
+  for (const char* path : {"", "/open.gpkg"}) chmod((folder_.Native() + path).c_str(), 0755);
+  chmod((folder_.Native() + "/houses.csv").c_str(), 0600);
+  Run("load houses.csv town.gpkg/houses");
+  Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
+  Run("table loc/Town open.gpkg/houses out.gpkg/located");
+  for (const char* file : {"/town.gpkg", "/loc/Town.loc", "/loc/Town.lox", "/out.gpkg"}) {
+    EXPECT_EQ(std::filesystem::status(folder_.Native() + file).permissions(),
+              std::filesystem::perms(0600))
+        << file;
+  }
+  // What others read is neither closed to them nor gets what they may not read.
+  EXPECT_THAT(Run("load houses.csv open.gpkg/more", 2), HasSubstr("users who may not read"));
+}
+
 TEST_F(OwnData, OfStreetsWithTheirPostalTowns) {
   Write("streets.csv",
         "FromAddr_L,ToAddr_L,FromAddr_R,ToAddr_R,St_Name,St_PosTyp,IncMuni_L,IncMuni_R,PostComm_L,"

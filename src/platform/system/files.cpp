@@ -531,8 +531,8 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 bool FileReplacement::Finish() {
   const std::string native = NativePath(target_), folder = FolderOf(native);
   struct stat status;
+  if (!AsPrivateAs::MayReplace(native)) return false;
   if (lstat(native.c_str(), &status) == 0 && !S_ISLNK(status.st_mode)) {
-    if (!AsPrivateAs::MayReplace(native)) return false;
     TakeOwnerAndRights(hold_.Descriptor(), native, status);
   } else {
     // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the

@@ -123,7 +123,8 @@ bool MayBeNamedIn(const std::string& file, const std::string& by) {
          Covers(readers, WhoReaches(FolderOf(by), ACL_WRITE));
 }
 
-AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
+AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
+    : named_by_(by), outer_(innermost) {
   for (const String& original : originals) Put(NativePath(original));
   innermost = this;  // last: without memory there is no object
 }
@@ -163,21 +164,15 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 
 bool AsPrivateAs::MayReplace(const std::string& path) {
   if (!innermost) return true;
+  std::error_code error;
   const std::vector<Holders> readers = WhoReaches(path, ACL_READ);
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
     for (const std::string& original : each->originals_) {
-      if (!Covers({{original, ACL_READ}}, readers)) return Refuse(path, original);
-    }
-  }
-  return true;
-}
-
-bool AsPrivateAs::MayBeNamedIn(const std::string& path) const {
-  std::error_code error;
-  for (const std::string& original : originals_) {
-    if (!std::filesystem::equivalent(original, path, error) &&
-        !Vrel::MayBeNamedIn(original, path)) {
-      return Refuse(path, original);
+      if (!std::filesystem::equivalent(original, path, error) &&
+          !(Covers({{original, ACL_READ}}, readers) &&
+            (each->named_by_ == kUser || MayBeNamedIn(original, path)))) {
+        return Refuse(path, original);
+      }
     }
   }
   return true;

@@ -21,7 +21,11 @@ namespace Vrel {
 
 class [[nodiscard]] AsPrivateAs {
  public:
-  explicit AsPrivateAs(const StringArray& originals = {});  // those that are missing do not count
+  // Whoever may write where a locator lies may have named the tables of which it is made anew. He must be able to read
+  // them, too.
+  enum NamedBy { kUser, kWriters };
+  // Originals that are missing do not count.
+  explicit AsPrivateAs(const StringArray& originals = {}, NamedBy by = kUser);
   ~AsPrivateAs();
   AsPrivateAs(const AsPrivateAs&) = delete;
   AsPrivateAs& operator=(const AsPrivateAs&) = delete;
@@ -30,14 +34,13 @@ class [[nodiscard]] AsPrivateAs {
   static void Add(const std::string& path);
   // Less the user's mask:
   static mode_t RightsOfNew(const std::string& path);
-  // Whether a file may hold what was made of the originals. False leaves the reason, also below.
+  // Whether what was made of the originals may stand at the path. False leaves the reason.
   static bool MayReplace(const std::string& path);
-  // Whether the originals may be named in a file (see below).
-  bool MayBeNamedIn(const std::string& path) const;
 
  private:
   void Put(const std::string& path);
 
+  const NamedBy named_by_;
   AsPrivateAs* const outer_;
   std::vector<std::string> originals_;
 };

@@ -137,7 +137,9 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 }
 
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
-  if (mode == kReadStorage && !place.database) AsPrivateAs::Add(NativePath(place.name));
+  if (mode == kReadStorage && !place.database && !IndexReplacement::Find(place.name)) {
+    AsPrivateAs::Add(NativePath(place.name));
+  }
   ComPtr<LE::FTblStorage> storage;
   if (place.database) {
     storage = MakeObject<LE::TableStorage>();
@@ -171,18 +173,23 @@ constinit thread_local IndexHold* hold_of_thread = nullptr;
 
 IndexReplacement::IndexReplacement(const String& path)
     : path_(path),
-      is_new_(!FileExists(path)),  // it has no rights to keep
-      originals_(is_new_ ? FilesOfLocator(path) : StringArray()),
+      originals_(FileExists(path) ? StringArray()
+                                  : FilesOfLocator(path)),  // it has no rights to keep
       outer_(std::exchange(replacement_of_thread, this)) {}
 IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 
 bool IndexReplacement::Finish() {
+  // The other files are asked, too: who may write them has named the tables.
+  for (const IndexReplacement* each = this; each; each = each->outer_) {
+    for (const String& file : FilesOfLocator(each->path_)) {
+      if (!AsPrivateAs::MayReplace(NativePath(file))) return false;
+    }
+  }
   if (!next_->Finish()) return false;
   next_.reset();  // from now on it is found where it belongs
   return true;
 }
 
-// Finds it by either of its paths, since callers keep the one that Resolve gave them.
 IndexReplacement* IndexReplacement::Find(const String& path) {
   IndexReplacement* active = replacement_of_thread;
   while (active && path != active->path_ && !(active->next_ && path == active->next_->Scratch())) {
@@ -207,10 +214,6 @@ HRESULT IndexReplacement::Replace(const String& path,
   auto next = std::make_unique<FileReplacement>();
   if (!next->Begin(active->path_)) return HResultFromSystemError(LastError());
   if (const HRESULT hr = write(next->Scratch()); hr != S_OK) return hr;
-  // Somebody else may have written the definition that names the tables.
-  if (!active->is_new_ && !active->originals_.MayBeNamedIn(NativePath(active->path_))) {
-    return E_ACCESSDENIED;
-  }
   active->next_ = std::move(next);
   return S_OK;
 }

@@ -63,12 +63,11 @@ class IndexReplacement {
   static String Resolve(String path);
   // Puts a new storage into the place of the one that this thread finds at the path.
   static HRESULT Replace(const String& path, const std::function<HRESULT(const String&)>& write);
-
- private:
+  // The one at work there, by either of its paths, since callers keep the one that Resolve gave them.
   static IndexReplacement* Find(const String& path);
 
+ private:
   const String path_;
-  const bool is_new_;
   const AsPrivateAs originals_;
   IndexReplacement* const outer_;  // the enclosing one of this thread
   std::unique_ptr<FileReplacement> next_;

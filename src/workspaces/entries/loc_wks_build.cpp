@@ -16,6 +16,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
 #include "platform/progress/cancel_scope.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/loc_wks.h"
@@ -72,6 +73,7 @@ struct LocWks::Build {
 std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
 
 bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run) {
+  const AsPrivateAs tables({}, AsPrivateAs::kWriters);
   Build build;
   build.name = BuildQualifiedLocatorName(*entry);
   build.properties = StoredProperties(entry);

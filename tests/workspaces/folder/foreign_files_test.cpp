@@ -102,6 +102,7 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
        {std::tuple{0755, 0644, S_OK}, {0755, 0600, E_ACCESSDENIED}, {0700, 0644, E_ACCESSDENIED}}) {
     chmod((folder.Native() + "/private").c_str(), closed);
     chmod(table.c_str(), rights);
+    if (rights == 0644) DeleteFile(folder / u"Streets.lox");  // by which the new one could go
     EXPECT_EQ(wanted, workspace->RebuildLocator(u"Streets", nullptr));
     if (wanted != S_OK)
       EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("/private/town.gpkg"));
