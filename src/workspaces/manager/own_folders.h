@@ -1,13 +1,12 @@
-// Folders that belong to one composite locator and lie beside it: "00" and so on with composites that
-// it asks, "Town files" with files that it names.
+// Folders of a packaged composite that lie beside it: "00" and so on with the locators that it asks, "Town files" with
+// files that it names.
 //
 //   PathClaim claim;                                 // until the composite is written
 //   if (!MakeOwnFolder(u"Town", folder / u"00", &claim)) …            // there is one already
 //   … fill it, and write Town.loc, which names it …
 //
-// While the composite is written, each new folder holds a marker file "Town.packaging". A marker
-// whose process was killed tells the next MakeOwnFolder that the folder can be replaced. Once the composite is
-// whole nothing tells its folders from others, so they stay when it is deleted or replaced.
+// While the composite is written, each new folder holds a marker file "Town.packaging". A marker whose process was
+// killed tells the next MakeOwnFolder that the folder can be replaced, as long as no locator lies beside it.
 #ifndef WORKSPACES_MANAGER_OWN_FOLDERS_H_
 #define WORKSPACES_MANAGER_OWN_FOLDERS_H_
 

@@ -1,7 +1,6 @@
 #include "workspaces/manager/self_contained_composite.h"
 
 #include <functional>
-#include <list>
 #include <set>
 
 #include "interfaces/locators/composite_locator.h"
@@ -20,12 +19,12 @@
 #include "platform/data/class_extensions.h"
 #include "platform/data/names.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/broker_files.h"
-#include "workspaces/manager/own_folders.h"
 #include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
@@ -85,7 +84,6 @@ class Copier {
       return folder;
     });
     undo_.Keep();
-    own_folders_.clear();
     return written;
   }
 
@@ -94,8 +92,8 @@ class Copier {
   ComPtr<ILocatorName> Copy(ILocatorName* name, int depth,
                             const std::function<String()>& make_folder);
   void MapToServer(ILocatorName* name);
-  // Makes the first free folder: a composite that is replaced keeps its own until the end.
-  String MakeFolderOf(const String& composite, const std::function<String(int32_t)>& name_path);
+  // Makes the first free folder: others may belong to composites, also to the one that is replaced.
+  String MakeFreeFolder(const std::function<String(int32_t)>& name_path);
   void TakeFilesAlong(ILocator* composite, const String& name, const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
 
@@ -103,7 +101,6 @@ class Copier {
   ILocatorManager2* const manager_;
   const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
-  std::list<PathClaim> own_folders_;  // held until the composite is written
   UndoSteps undo_;
 };
 
@@ -153,11 +150,10 @@ void Copier::MapToServer(ILocatorName* name) {
   Check(name->SetWorkspaceName(target_name.Get()));
 }
 
-String Copier::MakeFolderOf(const String& composite,
-                            const std::function<String(int32_t)>& name_path) {
+String Copier::MakeFreeFolder(const std::function<String(int32_t)>& name_path) {
   for (int32_t number = 0;; ++number) {
     const String path = name_path(number);
-    if (MakeOwnFolder(composite, path, &own_folders_.emplace_back())) {
+    if (CreateFolder(path)) {
       const auto made = std::make_shared<ScratchHold>();
       made->Take(path);
       undo_.Add([=] { made->Delete(); });
@@ -177,7 +173,7 @@ void Copier::TakeFilesAlong(ILocator* composite, const String& name, const Strin
   bool has_any = false;
   CopyBrokerFiles(properties.Get(), /*relative=*/false, [&] {
     has_any = true;
-    return MakeFolderOf(name, [&](int32_t number) {
+    return MakeFreeFolder([&](int32_t number) {
       const String distinct = number == 0 ? name : name + Format(u" %d", number + 1);
       return JoinPath(folder, distinct + u" files");
     });
@@ -205,6 +201,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) {
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
+    const AsPrivateAs original({FindEntryFile(source.Get(), text.Str())});
     TakeFilesAlong(composite, bare_name, folder);
     if (there.empty()) {
       Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
@@ -212,6 +209,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     } else {
       ComPtr<IPropertySet> metadata;
       LocatorWorkspace::Open(folder)->ReplaceLocator(bare_name, composite);
+      undo_.Keep();  // it names the new folders
       // They describe it to people, who can do without.
       source.As<ILocatorWorkspaceImpl>()->GetMetadata(text.c_str(), metadata.Out());
       if (metadata) names->PutMetadata(bare_name.c_str(), metadata.Get());
@@ -229,9 +227,6 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
   Check(OpenName(name, locator.Out()));
   const auto composite = locator.As<ICompositeLocatorImpl>();
   if (!composite) return nullptr;
-  BString qualified_name;
-  Check(locator->GetName(qualified_name.Out()));
-  const String text = qualified_name.Str(), own_name = text.substr(text.rfind(u'.') + 1);
 
   String folder;  // made for the first participant: a composite without any is not copied
   ForEachParticipant(composite.Get(), [&](const BString& participant, ILocatorName* each) {
@@ -244,8 +239,8 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
       Check(WorkspaceNameOf(each)->GetPath(path.Out()));
       const String current = FileSystemPath(path.Str()).GetPath(false);
       if (FileSystemPath(current).GetPath(true) == JoinPath(folder, u"")) return current;
-      return MakeFolderOf(
-          own_name, [&](int32_t number) { return JoinPath(folder, Format(u"%02d", number)); });
+      return MakeFreeFolder(
+          [&](int32_t number) { return JoinPath(folder, Format(u"%02d", number)); });
     });
     Check(composite->SetParticipantLocatorName(participant.c_str(), copy ? copy.Get() : each));
   });

@@ -135,6 +135,7 @@ TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
   ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));
   WriteComposite(here, u"City", {{u"Streets", here}, {u"Places", here}},
                  "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"source/words\n"));
+  WriteComposite(here, u"Zone", {{u"Zones", here}});
   const String package = folder / u"package";
   int calls = 0;
   const auto write = [&] { Package(u"City", S_OK); };
@@ -145,6 +146,10 @@ TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
       EXPECT_EQ("words", FilesIn(folder / u"package/v101/City files"));
     }
     EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"City")) << calls;
+    // Nor does another package take the place of one that has a new name by then.
+    EXPECT_EQ(S_OK, LocatorWorkspace::Open(folder / u"package/v101")->RenameLocator(u"City", u"A"));
+    EXPECT_EQ("", Package(u"Zone", E_FAIL)) << calls;
+    EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"A")) << calls;
     DeleteFolderTree(folder / u"package/v101");
   }
   EXPECT_GT(calls, 10);

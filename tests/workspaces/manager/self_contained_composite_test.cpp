@@ -121,6 +121,24 @@ TEST_F(SelfContainedTest, AFailureBringsBackWhatWasReplaced) {
   EXPECT_EQ(inner, outer);
 }
 
+// A file that others may read keeps its rights, and so gets nothing of a private composite.
+TEST_F(SelfContainedTest, APrivateOneReplacesNoneOfEverybody) {
+  ComPtr<ILocatorName> copied;
+  const auto copy = [&] {
+    return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"Outer").Get(),
+                                              server.Get(), (folder / u"copy").c_str(),
+                                              copied.Out());
+  };
+  ASSERT_EQ(S_OK, copy());
+  std::string before, after;
+  ReadWholeFile(folder / u"copy/Outer.loc", &before);
+  const std::string original = NativePath(folder / u"client/Outer.loc");
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chmod(original.c_str(), 0600));
+  EXPECT_TRUE(Failed(copy()));
+  ReadWholeFile(folder / u"copy/Outer.loc", &after);
+  EXPECT_EQ(before, after);
+}
+
 // With all that belongs to it: the files of a broker, and the composites that it asks.
 TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   const auto write = [&](const char* version) {
@@ -144,12 +162,12 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
                                               copied.Out());
   };
   // The versions of the copy, of its file and of the composite that it asks.
-  const auto find = [&] {
+  const auto find = [&](const char16_t* name = u"City") {
     ComPtr<ICompositeLocator> city;
     ComPtr<ILocator> inner;
     BString own, asked;
     std::string words;
-    OpenName(NameIn(Open(u"copy").Get(), u"City").Get(), city.Out());
+    OpenName(NameIn(Open(u"copy").Get(), name).Get(), city.Out());
     city.As<ILocator>()->GetDescription(own.Out());
     if (Succeeded(city->FindParticipantLocator(u"Inner", inner.Out()))) {
       inner->GetDescription(asked.Out());
@@ -187,6 +205,14 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   }
   EXPECT_GT(calls, 10);
   EXPECT_GT(replaced, 0);
+
+  // Under a new name it keeps its folders.
+  IsKilledAfter(calls - 1, NativePath(folder / u"copy"), [&] { copy(); });
+  const std::string last = find();
+  EXPECT_EQ(S_OK, Open(u"copy")->RenameLocator(u"City", u"Town"));
+  write("next");
+  EXPECT_EQ(S_OK, copy());
+  EXPECT_EQ(last, find(u"Town"));
 }
 
 // Also when the process is killed that takes away what an earlier one has left.
