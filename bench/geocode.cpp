@@ -132,7 +132,8 @@ class Client {
       locator_.As<IReverseGeocodingProperties>()->SetReverseDistance(distance);
       if (reverse->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out()) != S_OK) continue;
       std::string street = TextOf(address.Get(), u"Street");  // with the number
-      const size_t blank = street.find(' ');
+      size_t blank = street.find(' ');
+      if (street.find('/', blank) == blank + 2) blank += 4;  // "8 1/2 Appian Way"
       if (blank != std::string::npos) return Quoted(street.substr(blank + 1));
     }
     return "";
