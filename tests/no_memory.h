@@ -1,4 +1,4 @@
-// Memory that runs out, for test programs that include this.
+// Memory that runs out, in test programs that have the operators for it (tests/workspaces/no_memory.cpp).
 //
 //   {
 //     const NoMemory after(100);  // allocations
@@ -9,8 +9,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <cstdlib>
-#include <new>
 
 namespace Vrel {
 
@@ -25,18 +23,5 @@ class NoMemory {
 };
 
 }  // namespace Vrel
-
-#ifndef __SANITIZE_THREAD__  // which brings its own operators
-// Inlined, the compiler would take the pairs for mismatches.
-[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  return Vrel::NoMemory::left-- > 0 ? std::malloc(size > 0 ? size : 1) : nullptr;
-}
-[[gnu::noinline]] void* operator new(size_t size) {
-  void* const memory = operator new(size, std::nothrow);
-  return memory ? memory : throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }
-#endif
 
 #endif  // TESTS_NO_MEMORY_H_

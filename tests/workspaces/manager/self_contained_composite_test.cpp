@@ -6,6 +6,7 @@
 #include "in_child.h"
 #include "killed_process.h"
 #include "module/workspaces/test_locators.h"
+#include "no_memory.h"
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/manager/locator_packaging.h"
 #include "workspaces/manager/own_folders.h"
@@ -137,6 +138,34 @@ TEST_F(SelfContainedTest, APrivateOneReplacesNoneOfEverybody) {
   EXPECT_TRUE(Failed(copy()));
   ReadWholeFile(folder / u"copy/Outer.loc", &after);
   EXPECT_EQ(before, after);
+}
+
+// Also when that ends right after the old one was replaced.
+TEST_F(SelfContainedTest, WithoutMemoryItLosesNoFolder) {
+  constexpr int64_t kPlenty = 1 << 30, kLast = 20;
+  int64_t needed = 0;
+  const auto copy = [&](int64_t allocations) {
+    ComPtr<ILocatorName> copied;
+    const auto name = NameIn(Open(u"client").Get(), u"Outer");
+    const String place = folder / u"copy";
+    const NoMemory after(allocations);
+    const HRESULT hr =
+        manager->CopyCompositeParticipants(name.Get(), server.Get(), place.c_str(), copied.Out());
+    needed = allocations - NoMemory::left;
+    return hr;
+  };
+  int failures = 0;
+  ASSERT_EQ(S_OK, copy(kPlenty));
+  ASSERT_EQ(S_OK, copy(kPlenty));
+  const int64_t all = needed;
+  if (all == 0) GTEST_SKIP() << "allocations are not counted here";
+  for (int64_t missing = 1; missing < kLast; ++missing) {
+    DeleteFolderTree(folder / u"copy");
+    ASSERT_EQ(S_OK, copy(kPlenty));
+    failures += Failed(copy(all - missing));
+    EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer")) << missing;
+  }
+  EXPECT_GT(failures, 0);
 }
 
 // With all that belongs to it: the files of a broker, and the composites that it asks.
