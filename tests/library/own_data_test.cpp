@@ -394,18 +394,29 @@ TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
 TEST_F(OwnData, AskedForNumbersBetweenItsHouses) {
   Write("a.csv",
         "number,street,city,lon,lat\n10,Elm St,Salem,-69.2,43.2\n14,Elm St,Salem,-69.2,43.204\n"
-        "24,Elm St,Salem,-69.2,43.214\n11,Elm St,Salem,-69.3,43.2\n12,Elm St,Dover,-69.4,43.3\n");
+        "24,Elm St,Salem,-69.2,43.214\n11,Elm St,Salem,-69.203,43.2\n12,Elm St,Dover,-69.4,43.3\n");
   Run("load a.csv t.gpkg/a");
   Run("create A" + std::string(kStyle) + "t.gpkg/a");
   for (const auto& [asked, house, place] :
        {std::tuple("12", "10", "-69.200000 43.202000"),  // as near to 14, and no tie
         std::tuple("20", "24", "-69.200000 43.210000"),
-        std::tuple("13", "11", "-69.233333 43.202667"),
+        std::tuple("13", "11", "-69.201000 43.202667"),
         std::tuple("26", "24", "-69.200000 43.214000")}) {
     EXPECT_THAT(Run("find A '" + std::string(asked) + " Elm St, Salem'"),
                 AllOf(HasSubstr(std::string(house) + " Elm St, Salem\n  " + place),
                       HasSubstr("Status M"), HasSubstr("Addr_type NearestAddress")));
   }
+  // The second number is there, and has its own place.
+  EXPECT_THAT(Run("find A '12-24 Elm St, Salem'"),
+              HasSubstr("24 Elm St, Salem\n  -69.200000 43.214000  Addr_type PointAddress"));
+  // Nothing lies between two towns of one name, nor between the two ends of a map.
+  Write("b.csv",
+        "number,street,city,lon,lat\n10,Oak St,Salem,-69.25,43.2\n14,Oak St,Salem,-122.9,44.9\n"
+        "10,Fir St,Attu,179.9995,52.9\n14,Fir St,Attu,-179.9995,52.9\n");
+  Run("load b.csv t.gpkg/b");
+  Run("create B" + std::string(kStyle) + "t.gpkg/b");
+  EXPECT_THAT(Run("find B '12 Oak St, Salem'"), HasSubstr("\n  -69.2"));
+  EXPECT_THAT(Run("find B '12 Fir St, Attu'"), HasSubstr("\n  179.99"));
 }
 
 // What stands between the street and the code counts, too: a direction, and the town behind a remark.

@@ -42,7 +42,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   }
   shared_.clear();
   neighbours_ = {};
-  for (std::vector<uint32_t>& street : streets_) street.clear();
+  streets_ = {};
   unrestricted_ = static_cast<bool>(state_.location);
   pruned_area_.SetGeometry(nullptr);
   best_parse_score_ = 0;
@@ -605,12 +605,14 @@ double GetDistance(const ComPtr<Candidate>& candidate) {
 void RecordSearch::FindOtherPlace(SearchRun* run, const CachedResults& cached) {
   const auto score_of = [](const auto& each) { return each.second.score; };
   const auto best = std::ranges::max_element(cached.candidates, {}, score_of);
-  if (best == cached.candidates.end() || !best->second.words ||
+  if (best == cached.candidates.end() ||
       score_of(*best) < std::max(state_.minimum_match_score, state_.candidates->best_score())) {
     return;
   }
   const ComPtr<Candidate>& house = best->second.candidate;
   if (neighbours_.best == house) return;  // found with an earlier parse
+  streets_ = {};
+  if (!best->second.words) return;
   asked_number_ = run->scorer->GetNumber();
   const ComPtr<Candidate> other =
       FindHouseElsewhere(run, cached.records, best->first, *best->second.words);
@@ -648,7 +650,6 @@ ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<con
   };
   // Calls look(…) for some records after the others, while it gives true, and keeps those where this one lies.
   const auto for_all = [&](uint32_t one, std::vector<uint32_t>* street, auto&& look) {
-    street->clear();
     for (size_t at = 0; at < all.size(); at += kAtOnce) {
       const ByPlace found = SplitByPlace(records.Get(), state_.model->names_of_places, one,
                                          all.subspan(at, std::min(kAtOnce, all.size() - at)));
@@ -731,10 +732,14 @@ void RecordSearch::PlaceInGap(std::span<const uint32_t> street,
     uint32_t id = 0;
     if (record) Check(record->GetRecordId(&id));
     if (!record || std::ranges::count(street, id) == 0) continue;
+    const ComPtr<IGeometry> house = LE::ShapeOf(*each);
     ComPtr<IPoint> point;
-    if (Failed(CloneAs(LE::ShapeOf(*each).Get(), point.Out()))) continue;  // it has no place
+    if (Failed(CloneAs(house.Get(), point.Out()))) continue;  // it has no place
     Check(point->SetXY(x, y));
-    if (extent.Intersects(point.Get())) Check(each->SetShape(point.Get()));
+    // Where no column tells the states, two towns of one name have one street.
+    if (MetersBetween(house.Get(), point.Get()) <= kOneAddressMeters &&
+        extent.Intersects(point.Get()))
+      Check(each->SetShape(point.Get()));
   }
 }
 

@@ -11,6 +11,7 @@
 #ifndef ENGINE_PARSER_RECORD_SEARCH_H_
 #define ENGINE_PARSER_RECORD_SEARCH_H_
 
+#include <array>
 #include <map>
 #include <optional>
 #include <set>
@@ -165,7 +166,7 @@ class RecordSearch final : public ParseIndex {
   // Where the best house has another number than the one that is asked for: all records of its street, and of the one to
   // which the house elsewhere belongs.
   ParseScorer::AskedNumber asked_number_;
-  std::vector<uint32_t> streets_[2];
+  std::array<std::vector<uint32_t>, 2> streets_;
   bool unrestricted_ = false;    // records outside the area count, too
   CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
   double best_parse_score_ = 0;  // of a candidate of any search

@@ -289,17 +289,17 @@ TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
       house.left_from = house.left_to = number;
       house.right_from = house.right_to = 0;
       house.line[0] = house.line[2] = city[0] == u'E' ? -71 : -72;
-      house.line[1] = house.line[3] = 42 + 0.01 * number;
+      house.line[1] = house.line[3] = 42 + 0.001 * number;
     }
   }
   StreetLocator road({}, false, 0, houses);
   const ComPtr<IParserQuery> parser = road.OpenParser();
   const struct {
     double end, near, x, y;
-  } cases[] = {{42.15, -72, -72, 42.14}, {42.15, -71, -71, 42.14}, {42.11, -71, -71, 42.1}};
+  } cases[] = {{42.015, -72, -72, 42.014}, {42.015, -71, -71, 42.014}, {42.011, -71, -71, 42.01}};
   for (const auto& each : cases) {
     const ComPtr<IEnvelope> extent = MakeEnvelope(-73, 42, -70, each.end);
-    const ComPtr<IPoint> place = MakePoint(each.near, 42.1);
+    const ComPtr<IPoint> place = MakePoint(each.near, 42.01);
     ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), place.Get(), 0.1));
     ASSERT_EQ(S_OK, parser->ParseText(u"14 N Main St", VARIANT_TRUE, VARIANT_FALSE));
     const ComPtr<IQuery> query = parser.As<IQuery>();
@@ -310,8 +310,8 @@ TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
     ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
     double x = 0, y = 0;
     ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
-    EXPECT_NEAR(x, each.x, 0.001);
-    EXPECT_NEAR(y, each.y, 0.001);
+    EXPECT_NEAR(x, each.x, 0.0001);
+    EXPECT_NEAR(y, each.y, 0.0001);
   }
 }
 
