@@ -10,6 +10,7 @@
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "module/workspaces/workspace_properties.h"
+#include "module/xml/xml.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
@@ -75,6 +76,7 @@ HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with
     ComPtr<IXMLDOMNode> locator;
     Check(CloneAs(metadata, copy.Out()));
     Check(LocatorMetadata::GetDocumentElement(copy.Get(), locator.Out()));
+    Check(ResolveXmlIncludes(locator.Get(), /*strict=*/true));  // else both would stand there
     if (!LE::FindOnlyChild(locator.Get(), u"metadata")) {
       Check(CreateXmlElement(locator.Get(), u"metadata", nullptr));
     }

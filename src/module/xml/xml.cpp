@@ -192,7 +192,7 @@ class IncludeResolver {
       if (!MayBeNamedIn(file, NativePath(level.path))) {
         RefuseFile(level, uri, u"not all who may change this file can read it");
       }
-      AsPrivateAs::Add(file);
+      AsPrivateAs::Add(file, /*is_definition=*/true);
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

@@ -303,6 +303,13 @@ std::string FindWritable(std::u16string_view path) {
     return (S_ISREG(old.st_mode) && !native.starts_with("/dev/std")) || Fail(kErrorAccessDenied);
   };
   if (stat(native.c_str(), &old) == 0 && !(is_file() && is_allowed(native.c_str()))) return {};
+  // Only root keeps the owner, and others the group if they are in it: who shares a file goes on reading it.
+  if (geteuid() != 0 && lstat(native.c_str(), &old) == 0 && S_ISREG(old.st_mode) &&
+      old.st_uid != geteuid() && old.st_mode & S_IRUSR &&
+      !(old.st_mode & (group_member(old.st_gid) ? S_IRGRP : S_IROTH))) {
+    Refuse(path, u" belongs to another user, who could not read what takes its place.");
+    return {};
+  }
   // The folder's links are followed once: they may lead elsewhere when the new file is ready.
   const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
                                                       free);

@@ -1,14 +1,11 @@
 #include "platform/system/privacy.h"
 
-#include <linux/limits.h>
-#include <linux/posix_acl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
-#include <map>
 
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
@@ -20,91 +17,69 @@ namespace {
 
 constinit thread_local AsPrivateAs* innermost = nullptr;
 
-struct Who {
-  bool is_group;
-  uint32_t id;
-  auto operator<=>(const Who&) const = default;
-};
+// An access list, of which only the one right counts. Lists are compared, and not understood.
+std::string ListOf(const std::string& path, const char* name, mode_t right) {
+  std::string list(std::max<ssize_t>(getxattr(path.c_str(), name, nullptr, 0), 0), 0);
+  getxattr(path.c_str(), name, list.data(), list.size());
+  // Behind four bytes of its version stand eight for each entry. The third holds the rights.
+  for (size_t i = 6; i < list.size(); i += 8) list[i] = list[i] & right >> 6 ? 1 : 0;
+  return list;
+}
 
-// Who has a right to a file or folder.
+// Who has a right to a file or folder: its owner, who can always take it, and perhaps those who share it (its group and
+// all of its access list) or everybody. The rights of the group are the most that a list gives.
 struct Holders {
-  std::map<Who, bool> listed;  // its owner, its group, and those of its access list
-  bool others = false;
-  Who group = {true, 0};  // in which the owner is, too
+  std::filesystem::path path;
+  uid_t owner = 0;
+  gid_t group = 0;
+  std::string list;
+  bool is_shared = false, is_for_others = false;
 
-  // ACL_READ, ACL_WRITE or ACL_EXECUTE, by which one enters a folder.
-  Holders(const std::string& path, uint32_t right) {
+  // S_IRUSR, S_IWUSR or S_IXUSR, by which one enters a folder. Nobody has a right to what is missing, nor to a link.
+  Holders(std::filesystem::path place, mode_t right) : path(std::move(place)) {
     struct stat status;
-    if (stat(path.c_str(), &status) != 0) return;
-    group.id = status.st_gid;
-    listed[{false, status.st_uid}] = status.st_mode >> 6 & right;
+    if (lstat(path.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return;
+    owner = status.st_uid;
+    group = status.st_gid;
+    list = ListOf(path, "system.posix_acl_access", right);
     // In a folder such as /tmp nobody changes what belongs to others.
-    if (right == ACL_WRITE && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn) return;
-    others = status.st_mode & right;
-    // With a list the rights of the group are the most that all who are listed have.
-    right &= status.st_mode >> 3;
-    if (!AddList(path, "system.posix_acl_access", right)) listed[group] = right;
+    if (right == S_IWUSR && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn) return;
+    is_shared = status.st_mode & right >> 3;
+    is_for_others = status.st_mode & right >> 6;
   }
 
   // Who could read a new file of the folder.
-  explicit Holders(const std::string& folder) {
-    struct stat status = {};
-    stat(folder.c_str(), &status);
-    group.id = status.st_mode & S_ISGID ? status.st_gid : getegid();
-    others = true;
-    if (!AddList(folder, "system.posix_acl_default", ACL_READ)) listed[group] = true;
+  static Holders OfNewIn(const std::string& folder, bool for_others) {
+    Holders readers("", S_IRUSR);
+    struct stat status;
+    const bool keeps_group = stat(folder.c_str(), &status) == 0 && status.st_mode & S_ISGID;
+    readers.owner = geteuid();
+    readers.group = keeps_group ? status.st_gid : getegid();
+    readers.list = ListOf(folder, "system.posix_acl_default", S_IRUSR);
+    readers.is_shared = true;
+    readers.is_for_others = for_others;
+    return readers;
   }
 
-  bool Include(const Who& who) const {
-    const auto found = listed.find(who);
-    return found == listed.end() ? others : found->second;
-  }
-  bool IncludeAll() const {
-    return others && std::ranges::all_of(listed, [](const auto& each) { return each.second; });
-  }
-
- private:
-  bool AddList(const std::string& path, const char* name, uint32_t right) {
-    std::vector<uint32_t> list(XATTR_SIZE_MAX / sizeof(uint32_t));
-    const ssize_t size = getxattr(path.c_str(), name, list.data(), XATTR_SIZE_MAX);
-    // Behind its version stand the kind and rights of each, and who it is.
-    for (size_t i = 1; size > 0 && i + 1 < size / sizeof(uint32_t); i += 2) {
-      const uint32_t kind = list[i] & 0xFFFF;
-      const bool has = list[i] >> 16 & right;
-      if (kind == ACL_USER) listed[{false, list[i + 1]}] = has;
-      if (kind == ACL_GROUP) listed[{true, list[i + 1]}] = has;
-      if (kind == ACL_GROUP_OBJ) listed[group] = has;
-    }
-    return size > 0;
+  // Whether all of them have the other right, too. In doubt they have not. The user and root need not be asked.
+  bool AllHave(const Holders& other) const {
+    if (other.is_shared && other.is_for_others) return true;
+    const bool share_it = other.is_shared && other.group == group && other.list == list;
+    return !is_for_others &&
+           (share_it || (!is_shared && (owner == other.owner || owner == geteuid() || owner == 0)));
   }
 };
 
-// Those who have a right to a file and may enter all folders on the way there.
-std::vector<Holders> WhoReaches(std::filesystem::path file, uint32_t right) {
-  std::error_code error;
-  file = std::filesystem::canonical(file, error);
-  std::vector<Holders> steps = {{file, right}};
-  while (file.has_relative_path()) steps.emplace_back(file = file.parent_path(), ACL_EXECUTE);
-  return steps;
+// Those of a file or folder, and those of each folder on the way there.
+std::vector<Holders> WayTo(std::filesystem::path path, mode_t right) {
+  std::vector<Holders> way = {{path, right}};
+  while (path.has_relative_path()) way.emplace_back(path = path.parent_path(), S_IXUSR);
+  return way;
 }
 
-// Whether `wanted` includes all of `some`. The user, root, and the group that has the user's number, for it is
-// his own, need not be asked.
-bool Covers(const std::vector<Holders>& wanted, const std::vector<Holders>& some) {
-  const auto is_in = [](const std::vector<Holders>& steps, const Who& who) {
-    return std::ranges::all_of(steps, [&](const Holders& step) { return step.Include(who); });
-  };
-  for (const Holders& step : some) {
-    for (const auto& [who, has] : step.listed) {
-      const Who as = who.is_group ? Who{false, who.id} : step.group;
-      if (has && who.id != geteuid() && who.id != 0 && is_in(some, who) && !is_in(wanted, who) &&
-          !is_in(wanted, as)) {
-        return false;
-      }
-    }
-  }
-  return !std::ranges::all_of(some, &Holders::others) ||
-         std::ranges::all_of(wanted, &Holders::IncludeAll);
+// Who gets to the end of the way has passed each step: one that keeps out all but those who have the other right does.
+bool AllHave(const std::vector<Holders>& way, const Holders& other) {
+  return std::ranges::any_of(way, [&](const Holders& step) { return step.AllHave(other); });
 }
 
 bool Refuse(const std::string& path, const std::string& original) {
@@ -118,9 +93,20 @@ bool Refuse(const std::string& path, const std::string& original) {
 }  // namespace
 
 bool MayBeNamedIn(const std::string& file, const std::string& by) {
-  const std::vector<Holders> readers = WhoReaches(file, ACL_READ);
-  return Covers(readers, WhoReaches(by, ACL_WRITE)) &&
-         Covers(readers, WhoReaches(FolderOf(by), ACL_WRITE));
+  std::error_code error;
+  const std::vector<Holders> readers = WayTo(std::filesystem::canonical(file, error), S_IRUSR);
+  const std::filesystem::path real = std::filesystem::canonical(by, error);
+  for (const auto& place :
+       {real, real.parent_path(), std::filesystem::canonical(FolderOf(by), error)}) {
+    const std::vector<Holders> writers = WayTo(place, S_IWUSR);
+    for (const Holders& step : readers) {
+      // Who can write there has come through the folders that are on the way to both.
+      if (std::ranges::count(writers, step.path, &Holders::path) == 0 && !AllHave(writers, step)) {
+        return false;
+      }
+    }
+  }
+  return true;
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
@@ -131,8 +117,11 @@ AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
 
 AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 
-void AsPrivateAs::Add(const std::string& path) {
-  for (AsPrivateAs* each = innermost; each; each = each->outer_) each->Put(path);
+void AsPrivateAs::Add(const std::string& path, bool is_definition) {
+  for (AsPrivateAs* each = innermost; each; each = each->outer_) {
+    each->Put(path);
+    if (is_definition) each->definitions_.push_back(path);
+  }
 }
 
 void AsPrivateAs::Put(const std::string& path) {
@@ -147,30 +136,31 @@ void AsPrivateAs::Put(const std::string& path) {
 }
 
 mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
-  mode_t rights = 0666;
-  if (!innermost) return rights;
-  const Holders readers(FolderOf(path));
-  for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const std::string& original : each->originals_) {
-      const Holders allowed(original, ACL_READ);
-      if (!allowed.IncludeAll()) rights &= 0660;
-      for (const auto& [who, _] : readers.listed) {
-        if (!allowed.Include(who)) rights &= 0600;
+  const auto may_be_read = [&](bool by_others) {
+    const Holders readers = Holders::OfNewIn(FolderOf(path), by_others);
+    for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
+      for (const std::string& original : each->originals_) {
+        if (!readers.AllHave({original, S_IRUSR})) return false;
       }
     }
-  }
-  return rights;
+    return true;
+  };
+  return may_be_read(true) ? 0666 : may_be_read(false) ? 0660 : 0600;
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path) {
   if (!innermost) return true;
   std::error_code error;
-  const std::vector<Holders> readers = WhoReaches(path, ACL_READ);
+  const std::filesystem::path target =
+      std::filesystem::canonical(FolderOf(path), error) / std::filesystem::path(path).filename();
+  const std::vector<Holders> readers = WayTo(target, S_IRUSR);
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
     for (const std::string& original : each->originals_) {
-      if (!std::filesystem::equivalent(original, path, error) &&
-          !(Covers({{original, ACL_READ}}, readers) &&
-            (each->named_by_ == kUser || MayBeNamedIn(original, path)))) {
+      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
+      if (original != target &&
+          !(AllHave(readers, {original, S_IRUSR}) &&
+            (each->named_by_ == kUser ||
+             (may_name(path) && std::ranges::all_of(each->definitions_, may_name))))) {
         return Refuse(path, original);
       }
     }

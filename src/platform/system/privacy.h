@@ -30,8 +30,8 @@ class [[nodiscard]] AsPrivateAs {
   AsPrivateAs(const AsPrivateAs&) = delete;
   AsPrivateAs& operator=(const AsPrivateAs&) = delete;
 
-  // For the gates, with native paths. One more original of all that live:
-  static void Add(const std::string& path);
+  // For the gates, with native paths. One more original of all that live, which may name others:
+  static void Add(const std::string& path, bool is_definition = false);
   // Less the user's mask:
   static mode_t RightsOfNew(const std::string& path);
   // Whether what was made of the originals may stand at the path. False leaves the reason.
@@ -42,7 +42,7 @@ class [[nodiscard]] AsPrivateAs {
 
   const NamedBy named_by_;
   AsPrivateAs* const outer_;
-  std::vector<std::string> originals_;
+  std::vector<std::string> originals_, definitions_;
 };
 
 // Whether all who may change the one file can read the other. Else they could name it there, to find what it holds in

@@ -1,6 +1,7 @@
 #include "storage/locator/locator_storage.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <string_view>
 #include <utility>
@@ -137,8 +138,11 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 }
 
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
-  if (mode == kReadStorage && !place.database && !IndexReplacement::Find(place.name)) {
-    AsPrivateAs::Add(NativePath(place.name));
+  // A link in the place of an index that is replaced may lead to somebody else's.
+  const std::string file = NativePath(place.name);
+  if (mode == kReadStorage && !place.database &&
+      (!IndexReplacement::Find(place.name) || std::filesystem::is_symlink(file))) {
+    AsPrivateAs::Add(file);
   }
   ComPtr<LE::FTblStorage> storage;
   if (place.database) {

@@ -149,11 +149,11 @@ HRESULT LocWks::RebuildLocator(const char16_t* name, ITrackCancel* tracker) {
     FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
-    const ComPtr<ILocatorImpl> stored = entry->Open();
-    const ComPtr<ILocator> locator = stored.As<ILocator>();
-    const auto release = stored.As<IVrelLocatorReleaseInfo>();
-    if (release && IsReleaseOlderThan92(release.Get())) RefuseToRebuild(locator.Get());
     const bool lost_suggestions = RunBuild(entry.get(), [&](Build* build) {
+      const ComPtr<ILocatorImpl> stored = entry->Open();
+      const ComPtr<ILocator> locator = stored.As<ILocator>();
+      const auto release = stored.As<IVrelLocatorReleaseInfo>();
+      if (release && IsReleaseOlderThan92(release.Get())) RefuseToRebuild(locator.Get());
       build->is_rebuilt = true;
       StampBuild(build->properties.Get());
       ApplyReferenceDataDefinitions(locator.Get());

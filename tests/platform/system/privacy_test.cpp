@@ -78,6 +78,10 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
     // In a closed folder nobody else reads it.
     ASSERT_EQ(0, chmod(folder.Native().c_str(), 0700));
     EXPECT_TRUE(CopyFile(ToWide(from), ToWide(to)));
+    // Nor do two groups keep out their common members.
+    ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup + 1));
+    ASSERT_EQ(0, chmod(folder.Native().c_str(), 0750));
+    EXPECT_FALSE(CopyFile(ToWide(from), ToWide(to)));
     ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755));
   }
 }
@@ -96,6 +100,7 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   EXPECT_TRUE(may(0700, 0, kGroup, 0755));
   EXPECT_TRUE(may(0755, kOther, kGroup, 0775));
   EXPECT_FALSE(may(0700, kOther, kGroup, 0755));
+  EXPECT_FALSE(may(0700, kOther, kGroup, 0555));  // he can take the right again
   EXPECT_FALSE(may(0700, 0, kGroup, 0775));
   EXPECT_FALSE(may(0700, 0, 0, 0777));
   EXPECT_TRUE(may(0700, 0, 0, 01777));  // there nobody changes the file

@@ -109,6 +109,32 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
   }
 }
 
+// Who may write nothing but a part that the definition includes names the tables, too. The part is then written into the
+// definition, and not beside it.
+TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  const std::string part = folder.Native() + "/place.xml";
+  chmod(folder.Native().c_str(), 0755);
+  chmod((folder.Native() + "/town.gpkg").c_str(), 0600);
+  std::string definition;
+  ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc.xml", &definition, 1 << 24));
+  const size_t begin = definition.find("<workspace_properties>"),
+               end = definition.find("</workspace_properties>") + strlen("</workspace_properties>");
+  ASSERT_LT(begin, end);
+  std::ofstream(part) << definition.substr(begin, end - begin);
+  definition.replace(begin, end - begin, "<include uri=\"place.xml\"/>");
+  for (const auto& [owner, wanted] : {std::pair{65534, E_ACCESSDENIED}, {0, S_OK}}) {
+    ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
+    for (const char* file : {"/Streets.loc", "/Streets.loc.xml", "/Streets.lox"}) {
+      chmod((folder.Native() + file).c_str(), 0600);
+    }
+    ASSERT_EQ(0, chown(part.c_str(), owner, 0));
+    for (int times = 0; times < 2; ++times) {
+      EXPECT_EQ(wanted, workspace->RebuildLocator(u"Streets", nullptr)) << ToUtf8(TakeErrorText());
+    }
+  }
+}
+
 // Nor do others learn from what they are sent how the user calls his folders.
 TEST_F(ForeignFiles, DoNotTellWhereALocatorLies) {
   for (const auto& [name, bytes] : Everything()) {
