@@ -14,6 +14,7 @@
 #include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/system/privacy.h"
 #include "platform/xml/xml.h"
 #include "workspaces/entries/locator_enumerators.h"
 #include "workspaces/entries/undo_steps.h"
@@ -201,6 +202,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
   return Run([&] {
     CheckCanModify();
     FinishChanges();
+    const AsPrivateAs included;  // in the definition
     const bool is_style = bool(QueryFor<ILocatorStyle>(locator));
     BString name, description;
     ComPtr<IPropertySet> properties;

@@ -12,8 +12,10 @@
 #include "platform/data/names.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/privacy.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/entries/rematch_section.h"
+#include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
 
@@ -138,6 +140,13 @@ HRESULT LocWks::AttachLocator(ILocator* locator, ITable* table, ITable* input,
     const auto stored = QueryFor<ILocatorImpl>(locator);
     ComPtr<IPropertySet> current, properties;
     if (!stored || Failed(stored->GetProperties(current.Out())) || !current) return E_INVALIDARG;
+    ComPtr<ILocatorWorkspace> workspace;
+    BString name;
+    if (const auto dataset = QueryFor<ILocatorDataset>(locator)) {
+      dataset->GetLocatorWorkspace(workspace.Out());
+    }
+    Check(locator->GetName(name.Out()));
+    const AsPrivateAs original({FindEntryFile(workspace.Get(), name.Str())});
     Check(CopyPropertySet(current.Get(), properties.Out()));
     DescribeTable(u"In", input, table, input_fields, input_key, properties.Get());
     DescribeTable(u"Out", output, table, output_fields, output_key, properties.Get());

@@ -189,6 +189,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   Check(manager_->GetLocatorWorkspaceFromPath(folder.c_str(), target.Out()));
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
+  const AsPrivateAs original({FindEntryFile(source.Get(), text.Str())});
   const auto names = target.As<ILocatorWorkspaceImpl>();
   if (!names) throw StatusError{E_NOINTERFACE};
   Check(names->SplitName(text.c_str(), owner.Out(), own_name.Out()));
