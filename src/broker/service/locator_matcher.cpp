@@ -28,7 +28,7 @@ struct LocatorMatcherData {
     const String global_folder = JoinPath(folder, u"Global");
     if (!FolderExists(global_folder)) return;
     global = RecognitionDataSet::Open(global_folder);
-    phrases.emplace(global, locators, ranked_locators, priority_table);
+    phrases.emplace(global, locators, words, ranked_locators, priority_table);
     level = CLocatorMatcher::kPhrases;
     const String address_folder = JoinPath(folder, u"Address");
     if (!FolderExists(address_folder)) return;

@@ -40,10 +40,11 @@ uint32_t WeighGroup(const String& text, uint32_t words, uint32_t locators) {
 
 CPhraseRatingCntr::CPhraseRatingCntr(const RecognitionDataSet& global,
                                      const std::vector<LocatorFreqData>& locators,
+                                     const CSingleWordRatingCntr& single_words,
                                      uint32_t ranked_locators, const char16_t* priority_table)
     : locators_(locators),
       ranked_locators_(ranked_locators),
-      single_words_(locators),
+      single_words_(single_words),
       completer_(global) {
   if (global.relationships.empty()) throw StatusError{E_FAIL};
   groups_ = global.hashed_dictionaries[0];

@@ -1,6 +1,6 @@
 // Rates locators by groups of words that only some of them know.
 //
-//   const CPhraseRatingCntr counter(global, locators, 10, u"priorities.txt");
+//   const CPhraseRatingCntr counter(global, locators, single_words, 10, u"priorities.txt");
 //   const std::vector<uint32_t> ratings = counter.RateWords(u"12 Main St, Guelph", u" ,", nullptr);
 //
 // The data list the locators that know a word or a group of words. The steps of a rating:
@@ -15,7 +15,7 @@
 //   5. When no group decides, CSingleWordRatingCntr rates.
 //   6. A locator whose country's own words are all in the text gets 200.
 //
-// Ratings are in the order of the locators, which have to outlive the counter. One thread at a time
+// Ratings are in the order of the locators, which have to outlive the counter, as has that of single words. One thread at a time
 // may use it. Functions throw a StatusError when the data cannot be read.
 #ifndef BROKER_SERVICE_PHRASE_RATING_CNTR_H_
 #define BROKER_SERVICE_PHRASE_RATING_CNTR_H_
@@ -35,7 +35,8 @@ class CPhraseRatingCntr {
   // Ties are broken among the first `ranked_locators`. The path of the priorities may be null or
   // empty; a file that cannot be read gives E_FAIL.
   CPhraseRatingCntr(const RecognitionDataSet& global, const std::vector<LocatorFreqData>& locators,
-                    uint32_t ranked_locators, const char16_t* priority_table);
+                    const CSingleWordRatingCntr& single_words, uint32_t ranked_locators,
+                    const char16_t* priority_table);
 
   // `details` may be null; it gets the groups that scored, for logs.
   std::vector<uint32_t> RateWords(std::u16string_view text, std::u16string_view separators,
@@ -81,7 +82,7 @@ class CPhraseRatingCntr {
 
   const std::vector<LocatorFreqData>& locators_;
   const uint32_t ranked_locators_;
-  const CSingleWordRatingCntr single_words_;
+  const CSingleWordRatingCntr& single_words_;
   const CWordCompleter completer_;
   ComPtr<IHashDictionary> groups_;
   ComPtr<IIndexRelationship> lists_of_groups_;

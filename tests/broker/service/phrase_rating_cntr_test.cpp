@@ -34,7 +34,7 @@ class PhraseRating : public testing::Test {
           LocatorFreqData::Load(JoinPath(JoinPath(data_.folder, u"Freq"), name), nullptr));
     }
     global_ = RecognitionDataSet::Open(JoinPath(data_.folder, u"Global"));
-    counter_.emplace(global_, locators_, ranked_locators, priorities.c_str());
+    counter_.emplace(global_, locators_, words_, ranked_locators, priorities.c_str());
   }
   std::vector<uint32_t> Rate(std::u16string_view text) {
     return counter_->RateWords(text, kSeparators, &details_);
@@ -49,6 +49,7 @@ class PhraseRating : public testing::Test {
   RecognitionData data_;
   StringArray names_;
   std::vector<LocatorFreqData> locators_;
+  const CSingleWordRatingCntr words_{locators_};
   RecognitionDataSet global_;
   std::optional<CPhraseRatingCntr> counter_;
   RatingDetailList details_;
@@ -87,7 +88,7 @@ TEST_F(PhraseRating, BreaksTiesByTheFrequenciesOfWords) {
   Open();
   // A and B have 66 + 100 + 100, C has 66. A has a third of the words of B: (200 / 3 + 66) / 266.
   EXPECT_THAT(Rate(u"elm main"), ElementsAre(50, 100, 25));
-  counter_.emplace(global_, locators_, 1, nullptr);
+  counter_.emplace(global_, locators_, words_, 1, nullptr);
   EXPECT_THAT(Rate(u"elm main"), ElementsAre(50, 100, 25));
   // Ulm alone is ahead here, and behind it no tie is broken any more.
   EXPECT_THAT(Rate(u"elm main ulm"), ElementsAre(57, 57, 100));
@@ -130,7 +131,7 @@ TEST_F(PhraseRating, KnowsPostalCodesCountriesAndHouseNumbers) {
   EXPECT_THAT(Rate(u"elm 10115 chile"), ElementsAre(100, 0, 99));
   EXPECT_THAT(Rate(u"12a oak"), ElementsAre(testing::Lt(100), 200, testing::Lt(100)));
   DeleteFile(priorities);
-  EXPECT_THROW(counter_.emplace(global_, locators_, 1, priorities.c_str()), StatusError);
+  EXPECT_THROW(counter_.emplace(global_, locators_, words_, 1, priorities.c_str()), StatusError);
 }
 
 TEST_F(PhraseRating, CorrectsSpelling) {
