@@ -125,7 +125,8 @@ class BrokerCompositeLocator
   HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                              bool* skip_location_test) override;
   // S_FALSE when the participant's area is beyond the search distance of a reverse request.
-  HRESULT CheckParticipantLocation(const WL& participant, IPoint* point) override;
+  HRESULT CheckParticipantLocation(const WL& participant, IPoint* point,
+                                   IPropertySet* options) override;
 
   bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
   HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock

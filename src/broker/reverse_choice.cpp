@@ -38,17 +38,20 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
   });
 }
 
-HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, IPoint* point) {
+HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, IPoint* point,
+                                                         IPropertySet* options) {
   if (!point) return E_INVALIDARG;
   return Guard([&] {
     double place[2], distance;
-    int32_t units;
+    int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
     MapUnit map_unit;
     Check(point->GetXY(&place[0], &place[1]));
-    // The participant has the broker's distance, if there is one, or its own.
+    // Without a distance of the request the participant has the broker's, if there is one, or its own.
     const auto settings = participant.locator.As<IReverseGeocodingProperties>();
-    if (!settings || Failed(settings->GetReverseDistance(&distance)) ||
-        Failed(settings->GetReverseDistanceUnits(&units))) {
+    const bool is_given =
+        options && Succeeded(GetPropertyAsDouble(options, u"searchDistance", &distance));
+    if (!is_given && (!settings || Failed(settings->GetReverseDistance(&distance)) ||
+                      Failed(settings->GetReverseDistanceUnits(&units)))) {
       Check(GetReverseDistance(&distance));
       Check(GetReverseDistanceUnits(&units));
     }

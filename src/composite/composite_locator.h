@@ -187,7 +187,9 @@ class CompositeLocator
   virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                                      bool* skip_location_test);
   // The point is in the participant's coordinates. Any value but S_OK leaves the participant out.
-  virtual HRESULT CheckParticipantLocation(const WL&, IPoint*) { return S_OK; }
+  virtual HRESULT CheckParticipantLocation(const WL&, IPoint*, IPropertySet* /*options*/) {
+    return S_OK;
+  }
   // Called with the first candidate that a participant has added to a result.
   virtual HRESULT LogMatchResult(IPropertySet*, const String& /*locator_name*/) { return S_OK; }
 

@@ -104,7 +104,8 @@ HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequ
   HRESULT hr = CloneAs(request.location, location.Out());
   if (Succeeded(hr)) hr = location->Project(participant.spatial_reference.Get());
   if (Failed(hr)) return hr;
-  if (!skip_location_test && CheckParticipantLocation(participant, location.Get()) != S_OK) {
+  if (!skip_location_test &&
+      CheckParticipantLocation(participant, location.Get(), request.options) != S_OK) {
     return S_FALSE;
   }
   if (request.options) {

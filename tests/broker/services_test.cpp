@@ -349,6 +349,10 @@ TEST_F(BrokerServices, ThoseAreAskedForAnAddressWhoseAreaIsNear) {
   EXPECT_EQ(ask(Variant(u"Town")), "One ");
   EXPECT_EQ(ask(Variant(u"Grids")), "Grid ");  // wherever the place is
   EXPECT_EQ(ask(Variant(u"Castle")), "nobody");
+  ComPtr<IPropertySet> address;
+  broker->ReverseGeocodeWithOptions(
+      NewPoint(10, 48).Get(), NewSet({{u"searchDistance", Variant(2000.0)}}).Get(), address.Out());
+  EXPECT_NEAR(broker->matcher->near_distance, 0.0179864, 1e-7) << "that of the request";
   broker->matcher->near = {u"Places"};
   EXPECT_EQ(ask({}), "Places ");
   EXPECT_EQ(ask(Variant(u"Address")), "nobody");
