@@ -2,6 +2,7 @@
 // whole then, as it was or as it was to be, and the next change takes away what is left over. Several
 // processes may change one at once: then it is as if one had done so after the other.
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <deque>
@@ -116,6 +117,8 @@ class KilledChanges : public testing::Test, protected FileLocators {
 
 TEST_F(KilledChanges, LeaveLocatorsWhole) {
   AddStreets();
+  // In a container root often works in a folder of somebody else. Others work in their own.
+  EXPECT_EQ(geteuid() == 0, chown(folder.Native().c_str(), 65534, 65534) == 0);
   SaveState();
   const std::vector<std::string> files = Files();
   for (const bool has_links : {true, false}) {
