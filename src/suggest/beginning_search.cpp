@@ -42,7 +42,6 @@ class BeginningSearch {
   void SearchMappedWords();
   void SearchInputAliases();
   void SearchSplitWords();
-  void SearchIncompleteWord();
   void SearchStateNames();
 
   // ---- One list of words ----
@@ -69,7 +68,6 @@ SearchLabels BeginningSearch::Run() {
   SearchMappedWords();
   SearchInputAliases();
   SearchSplitWords();
-  if (records_.empty()) SearchIncompleteWord();
   if (records_.empty()) SearchStateNames();
   return std::move(records_);
 }
@@ -163,31 +161,6 @@ void BeginningSearch::SearchSplitWords() {
     how.last_word_complete = how.last_word_complete || is_long;
     Search(input_.split_last_word, how, "_GetCandidatesFromRoot splitted alias case");
   }
-}
-
-// Completes the only word of the input to words of the index.
-void BeginningSearch::SearchIncompleteWord() {
-  constexpr uint32_t kMostCompletions = 128;  // a single letter has thousands
-  const String* word = nullptr;
-  for (const StringArray* list : {&input_.split_words, &input_.mapped_words, &input_.words}) {
-    if (!word && list->size() == 1) word = &list->front();
-  }
-  if (input_.ends_with_separator || !word || !countries_.GetOnlyOne().empty()) return;
-  timer_.Start();
-  Lookup how = MakeLookup(false);
-  how.last_word_complete = true;
-  const StringArray completions = index_.FindWords(index_.words, *word, false, kMostCompletions);
-  String last;
-  for (size_t i = 0; i < completions.size() && records_.empty(); ++i) {
-    if (i == 0 && completions[i] == *word) continue;
-    StringArray words = {completions[i]};
-    scope_.words.generator.ApplyStreetTypeMapping(&words);
-    scope_.words.ReplaceCountryNames(&words);
-    if (words[0] == last) continue;
-    SearchAddresses(words, how);
-    last = words[0];
-  }
-  timer_.StopAndLog("_GetCandidatesFromRoot one incomplete word", records_.size());
 }
 
 void BeginningSearch::SearchStateNames() {
