@@ -60,7 +60,6 @@ class KeySearch {
 
   // ---- Which lists of words are looked up ----
   void Search(const StringArray& words, const char* stage);
-  void SearchStateNames(const StringArray& words);
   SearchLabels SearchLastWordAliases();
   // Adds the most important places of a country.
   void SearchCountry(const String& code);
@@ -113,7 +112,6 @@ SearchLabels KeySearch::Run() {
   if (!input_.split_last_word.empty() && input_.split_last_word.size() <= kMostSplitWords) {
     Search(input_.split_last_word, "_GetCandidatesBySearchKeys splitted last word");
   }
-  if (records_.empty()) SearchStateNames(words);
   if (!input_.cjk_tail.empty() && records_.size() < kEnoughWithCjkTail) {
     FindRecords({.words = input_.cjk_tail}, &records_);
   }
@@ -125,16 +123,6 @@ SearchLabels KeySearch::Run() {
 void KeySearch::Search(const StringArray& words, const char* stage) {
   FindRecords({.words = words}, &records_);
   timer_.StopAndLog(stage, records_.size());
-}
-
-void KeySearch::SearchStateNames(const StringArray& words) {
-  if (words.size() < 2) return;
-  for (const StringArray& replaced : ReplaceStateCode(scope_.words, words)) {
-    if (!records_.empty()) break;
-    if (timer_.Writes()) timer_.Log(u"Words with state name aliases" + FormatWordList(replaced));
-    FindRecords({.words = replaced}, &records_);
-  }
-  timer_.StopAndLog("_GetCandidatesBySearchKeys with replaced state aliases", records_.size());
 }
 
 SearchLabels KeySearch::SearchLastWordAliases() {
