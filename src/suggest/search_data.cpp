@@ -69,6 +69,27 @@ bool StandTogether(const SearchScope& scope, StringArray words) {
   });
 }
 
+// Returns the words of the index that may be meant by a typed one and have labels in common with each
+// of the others.
+StringArray FindMeantWords(const SearchScope& scope, const String& typed, bool is_complete,
+                           const StringArray& others, const CHndl<CGGSearchStrategyI>& strategy) {
+  constexpr uint32_t kMostWords = 1000;
+  StringArray meant;
+  if (typed.size() < 2 || IsAllDigits(typed) || !StandTogether(scope, others)) return meant;
+  for (const auto& dictionary : {scope.index.words, scope.index.aliases}) {
+    std::ranges::move(
+        SuggestionsIndex::FindWords(dictionary, typed, is_complete, kMostWords, strategy),
+        std::back_inserter(meant));
+  }
+  scope.words.generator.ApplyStreetTypeMapping(&meant);
+  std::erase_if(meant, [&](const String& word) {
+    return word == typed || !std::ranges::all_of(others, [&](const String& other) {
+             return StandTogether(scope, {other, word});
+           });
+  });
+  return meant;
+}
+
 // Fills in a SearchData, in the order of its functions.
 class SearchDataMaker {
  public:
@@ -392,9 +413,7 @@ SearchData MakeSearchData(const SearchScope& scope, const String& text) {
 }
 
 StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
-  constexpr uint32_t kMostWords = 1000;
   constexpr size_t kMostTexts = 5;  // each costs a search of its own
-  const SuggestionsIndex& index = scope.index;
   const StringArray& words = input.ChooseSearchWords(true);
   StringArray texts;
   if (words.empty() || words.size() > kMostWordsWithAlias) return texts;
@@ -402,21 +421,12 @@ StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
   if (!input.ends_with_separator) complete.pop_back();
   // Words that have a label in common are right.
   const bool are_right = complete.size() > 1 && StandTogether(scope, complete);
-  for (const CHndl<CGGSearchStrategyI>& strategy : index.forgiving) {
+  for (const CHndl<CGGSearchStrategyI>& strategy : scope.index.forgiving) {
     for (size_t i = are_right ? complete.size() : 0; i < words.size(); ++i) {
       const bool is_complete = i < complete.size();
       StringArray others = complete;
       if (is_complete) others.erase(others.begin() + static_cast<ptrdiff_t>(i));
-      if (words[i].size() < 2 || IsAllDigits(words[i]) || !StandTogether(scope, others)) continue;
-      StringArray meant;
-      for (const auto& dictionary : {index.words, index.aliases}) {
-        std::ranges::move(index.FindWords(dictionary, words[i], is_complete, kMostWords, strategy),
-                          std::back_inserter(meant));
-      }
-      scope.words.generator.ApplyStreetTypeMapping(&meant);
-      for (const String& word : meant) {
-        const auto fits = [&](const String& other) { return StandTogether(scope, {other, word}); };
-        if (word == words[i] || !std::ranges::all_of(others, fits)) continue;
+      for (const String& word : FindMeantWords(scope, words[i], is_complete, others, strategy)) {
         StringArray guess = words;
         guess[i] = word;
         if (!input.house_number.empty()) guess.insert(guess.begin(), input.house_number);
