@@ -138,7 +138,8 @@ class FileReplacement {
 // The path names a lock file of its own, which is deleted with this object. That of a killed
 // process stays, and the next claim takes it over. The file holds what no copied or unpacked one
 // has, so that only what was left here is taken for a leftover; never on file systems that several
-// machines share, where locks may be invisible. Only who may write the folder can open it.
+// machines share, where locks may be invisible. Only who may write the folder can open it, where
+// rights can say so.
 class PathClaim {
  public:
   PathClaim() = default;
