@@ -7,6 +7,9 @@
 // thread stores with CFile, FileReplacement or in a GeoPackage. A new file is open to nobody who may not read each
 // of them. One that is there, and that others may use, is never narrowed: where it is open to more of them, nothing
 // is written, and the sentence that is left names the private file.
+//
+// The rights of the originals themselves count, and not those of the folders around them: what is open in a closed
+// folder may be copied into an open one.
 #ifndef PLATFORM_SYSTEM_PRIVACY_H_
 #define PLATFORM_SYSTEM_PRIVACY_H_
 

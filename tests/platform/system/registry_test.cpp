@@ -8,9 +8,11 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 #include "in_child.h"
 #include "platform/com/class_table.h"
+#include "platform/com/failure.h"
 #include "platform/core/text.h"
 #include "platform/core/values.h"
 #include "platform/system/errors.h"
@@ -146,6 +148,21 @@ TEST(Registry, OfAnotherUserIsNotRead) {
               return static_cast<int>(RegOpenKeyEx(HKEY_CURRENT_USER, u"Theirs", &key));
             }));
   ASSERT_EQ(0, chown(theirs.c_str(), 0, 0));
+}
+
+// Most callers go on without it. What fails later must not be told as its damage.
+TEST(Registry, LeavesNoReasonWhenItIsDamaged) {
+  HKEY key;
+  ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Damaged", &key, nullptr));
+  const std::string file = DataFolder() + "/Vrel/registry.sqlite", whole = file + ".whole";
+  EXPECT_EQ(0, InChild(false, [&] {
+              std::filesystem::copy_file(file, whole);
+              std::filesystem::resize_file(file, 4096);  // the first page
+              const bool is_found = RegOpenKeyEx(HKEY_CURRENT_USER, u"Damaged", &key) == 0;
+              const bool has_reason = !TakeErrorText().empty();
+              std::filesystem::rename(whole, file);
+              return is_found + 2 * has_reason;
+            }));
 }
 
 // A host that goes into the background forks, its first process ends, and the second one goes on.
