@@ -234,7 +234,7 @@ uint32_t WithRegistry(Body&& body) {
   } catch (const Failure& failure) {
     return failure.error;
   } catch (const SqliteError& error) {
-    SetErrorInfo(nullptr);  // most callers go on, and what fails later would be told with this reason
+    SetErrorInfo(nullptr);  // most callers go on: it would be told with a later failure
     return ErrorOf(error.result);
   } catch (const std::bad_alloc&) {
     return kErrorOther + ENOMEM;
