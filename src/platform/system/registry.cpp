@@ -227,6 +227,8 @@ constinit sqlite3* connection = nullptr;
 // throws.
 template <class Body>
 uint32_t WithRegistry(Body&& body) {
+  // Most callers go on without it: what is said of a damaged file would be told with another failure.
+  const ComPtr<IErrorInfo> reason(ErrorOfThread::Own());
   std::lock_guard guard(connection_lock);
   try {
     if (!connection) connection = OpenDatabase().release();
@@ -234,7 +236,7 @@ uint32_t WithRegistry(Body&& body) {
   } catch (const Failure& failure) {
     return failure.error;
   } catch (const SqliteError& error) {
-    SetErrorInfo(nullptr);  // most callers go on: it would be told with a later failure
+    SetErrorInfo(reason.Get());
     return ErrorOf(error.result);
   } catch (const std::bad_alloc&) {
     return kErrorOther + ENOMEM;

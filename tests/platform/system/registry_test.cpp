@@ -150,18 +150,19 @@ TEST(Registry, OfAnotherUserIsNotRead) {
   ASSERT_EQ(0, chown(theirs.c_str(), 0, 0));
 }
 
-// Most callers go on without it. What fails later must not be told as its damage.
-TEST(Registry, LeavesNoReasonWhenItIsDamaged) {
+// Most callers go on without it. What else has failed must not be told as its damage.
+TEST(Registry, LeavesTheReasonOfOthersWhenItIsDamaged) {
   HKEY key;
   ASSERT_EQ(0u, RegCreateKeyEx(HKEY_CURRENT_USER, u"Damaged", &key, nullptr));
   const std::string file = DataFolder() + "/Vrel/registry.sqlite", whole = file + ".whole";
   EXPECT_EQ(0, InChild(false, [&] {
               std::filesystem::copy_file(file, whole);
               std::filesystem::resize_file(file, 4096);  // the first page
+              FailWith(E_FAIL, u"Another failure.");
               const bool is_found = RegOpenKeyEx(HKEY_CURRENT_USER, u"Damaged", &key) == 0;
-              const bool has_reason = !TakeErrorText().empty();
+              const bool is_lost = TakeErrorText() != u"Another failure.";
               std::filesystem::rename(whole, file);
-              return is_found + 2 * has_reason;
+              return is_found + 2 * is_lost;
             }));
 }
 
