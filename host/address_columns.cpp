@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
@@ -10,6 +11,8 @@
 namespace Host {
 
 namespace {
+
+const String kFlag = u"flag";  // beside a street, with "N" for north or for no
 
 bool IsOneOf(const String& text, const StringArray& list) {
   return std::ranges::count(list, text) > 0;
@@ -28,16 +31,40 @@ bool IsOtherAddress(const StringArray& texts) {
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
 }
-// As "12 Elm St" has, and "3 boxes" has not.
-bool HasStreetType(const StringArray& texts) {
-  std::u16string_view rest = texts[0];
+// What stands behind the last word that is a type of street: as "12 Elm St" has, and "3 boxes" has not.
+std::optional<std::u16string_view> BehindStreetType(const String& text) {
+  std::optional<std::u16string_view> behind;
+  std::u16string_view rest = text;
+  if (!HasSharedLists()) return {};
   while (!rest.empty()) {
     const size_t end = std::min(rest.find_first_of(u" ,."), rest.size());
-    const bool is_all = end == texts[0].size();  // "St" is no street
-    if (end > 0 && !is_all && StreetTypes().Knows(String(rest.substr(0, end)))) return true;
+    const bool is_all = end == text.size();  // "St" is no street
+    const bool is_type = end > 0 && !is_all && StreetTypes().Knows(String(rest.substr(0, end)));
+    if (is_type) behind = rest.substr(end);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
-  return false;
+  return behind;
+}
+bool HasStreetType(const StringArray& texts) { return BehindStreetType(texts[0]).has_value(); }
+// As "12 Elm St" and "Elm St 12, Salem" have.
+bool HasHouse(const StringArray& texts) {
+  const auto behind = BehindStreetType(texts[0]);
+  return HasNumberAndStreet(texts[0]) ||
+         (behind && behind->size() > 1 && (*behind)[0] == u' ' && IsDigit((*behind)[1]));
+}
+// Also with a stop, as "Rd." has.
+bool IsStreetType(const StringArray& texts) {
+  return StreetTypes().Knows(texts[0].substr(0, texts[0].find(u'.')));
+}
+bool IsDirection(const StringArray& texts) {
+  return Directions().Knows(texts[0].substr(0, texts[0].find(u'.')));
+}
+bool IsDirectionAndNoFlag(const StringArray& texts) {
+  return IsDirection(texts) && CompareNoCase(texts[0], u"N") != 0;
+}
+// Of a column "ST", which may have streets as well as states.
+bool IsStreetAndNoState(const StringArray& texts) {
+  return HasStreetType(texts) && !StateNames().Knows(texts[0]);
 }
 // As "12 Elm St" and "12 ELM STREET, Salem" are, and "Elm St".
 bool IsSameAddress(const StringArray& texts) {
@@ -79,10 +106,14 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     columns_.push_back({reading, column.column, Folded(column.name)});
   }
   for (Column& column : columns_) {
-    if (IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress))
+    const bool may_be_street = column.kinds == StringArray{kState} && column.name.ends_with(u"ST");
+    if ((IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress)) ||
+        (may_be_street && sample_.HoldsMostly({column.column}, IsStreetAndNoState))) {
       column.kinds.clear();
+    }
   }
   FindStreets();
+  FindWordsOfStreets();
   Choose(columns, chosen);
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
@@ -151,8 +182,7 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
 void AddressColumns::FindStreets() {
   const bool has_named = std::ranges::any_of(columns_, IsStreet);
   const auto is_street = [&](const Column& column) {
-    return has_named ? HasSharedLists() && sample_.HoldsMostly({column.column}, HasStreetType) &&
-                           HasHouses(column)
+    return has_named ? sample_.HoldsMostly({column.column}, HasStreetType) && HasHouses(column)
                      : sample_.HoldsNumbersAndStreets(column.column);
   };
   for (const bool are_lines : {false, true}) {  // "Address 2" may be the only one
@@ -181,15 +211,39 @@ void AddressColumns::FindStreets() {
     };
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
     const bool is_lesser =
-        HasHouses(*streets[0]) ? !HasHouses(*streets[i]) : streets[0]->owner.empty();
+        streets[0]->owner.empty() && !(HasHouses(*streets[0]) && HasHouses(*streets[i]));
     if (is_lesser || std::any_of(streets.begin(), streets.begin() + i, has_the_same)) {
       streets[i]->kinds.clear();
     }
   }
 }
 
+// Directions and types belong to the street beside them, whatever their columns are called, unless that one has whole
+// addresses.
+void AddressColumns::FindWordsOfStreets() {
+  constexpr double kNearlyAll = 0.9;
+  if (!HasSharedLists()) return;
+  const auto is_of_street = [this](size_t at) {
+    return at < columns_.size() && columns_[at].kinds.size() == 1 &&
+           IsOneOf(columns_[at].kinds[0], kOfStreet) &&
+           !sample_.HoldsMostly({columns_[at].column}, HasHouse);
+  };
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    Column& column = columns_[i];
+    const bool is_in_front = is_of_street(i + 1);
+    if (!column.kinds.empty() || (!is_in_front && !is_of_street(i - 1))) continue;
+    if (sample_.HoldsMostly({column.column}, IsStreetType, kNearlyAll)) {
+      column.kinds = {u"suffix_type"};
+    } else if (sample_.HoldsMostly({column.column}, IsDirection, kNearlyAll)) {
+      const bool may_be_flag = !sample_.HoldsMostly({column.column}, IsDirectionAndNoFlag, 0);
+      column.kinds = {may_be_flag ? kFlag : is_in_front ? u"prefix_dir" : u"suffix_dir"};
+    }
+    if (!column.kinds.empty()) column.owner = columns_[is_in_front ? i + 1 : i - 1].owner;
+  }
+}
+
 bool AddressColumns::HasHouses(const Column& street) const {
-  return sample_.HoldsNumbersAndStreets(street.column) || !NumbersOf(street).empty();
+  return sample_.HoldsMostly({street.column}, HasHouse) || !NumbersOf(street).empty();
 }
 
 // The column of house numbers that belongs to a street, by its name or, unless that alone shall count, as the only
@@ -203,7 +257,10 @@ String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
   if (!found.empty() || sample_.HoldsNumbersAndStreets(street.column)) return found;
   found = numbers(kCounter);
   const size_t at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
-  if (!found.empty() || by_name || at == columns_.size()) return found;
+  if (!found.empty() || by_name || at == columns_.size() ||
+      sample_.HoldsMostly({street.column}, HasHouse)) {
+    return found;
+  }
   for (const size_t beside : {at - 1, at + 1}) {
     if (beside >= columns_.size() || !columns_[beside].kinds.empty() ||
         !sample_.HoldsMostly({columns_[beside].column}, IsWholeNumber)) {
@@ -463,15 +520,23 @@ std::vector<Remark> AddressColumns::Tell() const {
   const auto option = [&](const std::string& column) {
     return "--column " + ForShell(ToUtf8(street->field) + '=' + column);
   };
-  std::string command = option("NUMBERS");
+  std::string command;
+  bool has_numbers = false;
   for (const AddressFields::Piece& piece : street->pieces) {
-    if (!sample_.HoldsMostly({piece.column}, HasNoDigit)) return told;
+    has_numbers |= !sample_.HoldsMostly({piece.column}, HasNoDigit);
     command += ' ' + option(ToUtf8(piece.column));
   }
-  told.push_back(
-      {"Hardly any row has a house number, so streets and places are found, but no houses. If "
-       "another column has the numbers, name it, too",
-       command});
+  if (const String flag = ColumnOf(kFlag, address_); !flag.empty()) {
+    told.push_back({"  not read: " + Excerpt(ToUtf8(flag)) +
+                        ". If it has the directions of the streets, name it, too",
+                    command.substr(1) + ' ' + option(ToUtf8(flag))});
+  }
+  if (!has_numbers) {
+    told.push_back(
+        {"Hardly any row has a house number, so streets and places are found, but no "
+         "houses. If another column has the numbers, name it, too",
+         option("NUMBERS") + command});
+  }
   return told;
 }
 

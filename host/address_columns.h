@@ -58,6 +58,7 @@ class AddressColumns {
 
   void ReadFields(ILocator* locator, KnownNames* names);
   void FindStreets();
+  void FindWordsOfStreets();
   void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
   void FindAddress();
   void FindStreet(Part* street);

@@ -99,4 +99,9 @@ const Spellings& StreetTypes() {
   return types;
 }
 
+const Spellings& Directions() {
+  static const Spellings directions(u"street_words.xml", u"street_words/directions/def");
+  return directions;
+}
+
 }  // namespace Host

@@ -32,6 +32,7 @@ StringArray NamesOfColumns(const String& part);
 const Spellings& CountryNames();
 const Spellings& StateNames();  // of the United States and Canada
 const Spellings& StreetTypes();
+const Spellings& Directions();
 
 }  // namespace Host
 

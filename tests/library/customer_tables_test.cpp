@@ -80,6 +80,15 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from City\n"},
            {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
             "Street from St Number and St Dir and St Name and St Type, City from City\n"},
+           // By what they hold, whatever they are called.
+           {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
+            "Street from House No and Dir and Street Name and Type, City from Town\n"},
+           {"Number,Street,Direction,City", "12,Oak St,North,Dover",
+            "Street from Number and Street and Direction, City from City\n"},
+           {"STNO,PREDIR,STNAME,SUFFIX,CITY", "12,N,Oak,St,Dover",
+            "Street from STNO and PREDIR and STNAME and SUFFIX, City from CITY\n"},
+           {"Active,Type,Address,Type 2,City", "N,Park,12 Elm St,N,Dover",
+            "Street from Address, City from City\n"},
            {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
             "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
@@ -120,6 +129,12 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string column = " --column Street=Οδός";
   EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
+  EXPECT_THAT(Match("No,Street,Dir,City\n12,Oak St,N,Dover\n"),  // or "no"
+              HasSubstr("not read: Dir. If it has the directions of the streets, name it, too:\n  "
+                        "--column Street=No --column Street=Street --column Street=Dir\n"));
+  // The houses of a second address are not those of the first.
+  EXPECT_THAT(Match("Situs,Town,Owner Address,Owner City\nElm St,Dover,7 Fir Rd,Salem\n"),
+              HasSubstr("the one that is meant, Situs or 'Owner Address':\n"));
   EXPECT_THAT(Match("Haus,Who,Street Name,Street Type,City\n12,Ann,Elm,St,Dover\n"),
               HasSubstr("--column Street=NUMBERS --column 'Street=Street Name' --column "
                         "'Street=Street Type'\n"));
@@ -143,6 +158,14 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "City"},
            {"LocNo,Location of Property,Town,OwnAddr1,OwnCity", apart,
             "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
+           {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_ST",
+            "LOC_CITY"},
+           // Where numbers stand behind their streets.
+           {"ParcelID,Situs,SitusCity,MailingAddress,MailingCity",
+            "1,Elm St 12,Dover,7 Fir Rd,Salem", "Situs or MailingAddress", "Situs", "SitusCity"},
+           {"Location,Town,Mailing Address,Mailing City",
+            "\"Elm St 12, Dover\",Dover,7 Fir Rd,Salem", "Location or 'Mailing Address'",
+            "Location", "Town"},
            // Any column of the address tells which one is meant.
            {"Sender Address,Sender City,Recipient Address,Recipient City",
             "7 Fir Rd,Salem,12 Elm St,Dover", "'Sender Address' or 'Recipient Address'",
@@ -181,7 +204,8 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Incident Address, City from City, Zip from Incident Zip\n"},
            {"Address,City,Full Property Address\n12 Elm St,Dover,\"12 Elm St, Dover\"\n",
             "Street from Address,"},
-           {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n", "Street from No and Street,"},
+           {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
+            "Street from No and Street and Type,"},
            {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
             "Street from Nr and Street,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
