@@ -355,10 +355,8 @@ void Parser::ChooseBest(std::vector<ComPtr<ICandidate>>* all) const {
   if (!answer || !state_.location) return;
   for (const ComPtr<ICandidate>& each : *all) {
     const double score = ScoreOf(each);
-    Candidate* candidate = nullptr;
-    Check(each.As<ICandidateImpl>()->GetObject(&candidate));
     Check(each->SetScore(ScoreOf(best)));
-    Check(state_.ranking->Rank(candidate->source_record.Get(), each.Get()));
+    Check(state_.ranking->Rank(LE::CandidateBehind(each.Get())->source_record.Get(), each.Get()));
     Check(each->SetScore(score));
   }
 }

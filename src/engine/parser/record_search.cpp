@@ -616,7 +616,8 @@ void RecordSearch::FindOtherPlace(SearchRun* run, const CachedResults& cached) {
   asked_number_ = run->scorer->GetNumber();
   const ComPtr<Candidate> other =
       FindHouseElsewhere(run, cached.records, best->first, *best->second.words);
-  if (!other) return;
+  // Near a place only others there are rivals.
+  if (!other || LE::LiesIn(run->near, *house) > LE::LiesIn(run->near, *other)) return;
   // It is as good as the other one, and a match like that, so only their places decide which is the first.
   const double score = std::exchange(other->score, house->score);
   Check(state_.ranking->Rank(other->source_record.Get(), other.Get()));

@@ -312,6 +312,7 @@ TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
     ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
     EXPECT_NEAR(x, each.x, 0.0001);
     EXPECT_NEAR(y, each.y, 0.0001);
+    EXPECT_EQ(S_FALSE, query->NextRecord());  // the other town is no rival
   }
 }
 
