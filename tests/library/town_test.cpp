@@ -769,6 +769,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven, Deutschland", "U"},
            {"12 Elm St, Larkhaven 97301 USA", "U"},
            {"12 Elm St, Larkhaven, ME, Germany", "U"},
+           {"12 Elm St Larkhaven England", "U"},
+           {"12 Elm St Larkhaven ME England", "U"},
            {"Harbor Road, VA", "U"},
            {"Mill, LN", "U"},  // a comma ends a street
            {"12 Nowhere St, Dallas, TX 04998", "U"},
@@ -779,6 +781,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"220 First Street, Larkhaven", "M StreetAddress 220 1st St, Larkhaven, ME 04998"},
            {"1010 State Rte 9, Larkhaven",
             "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
+           {"Jane Doe, 1010 Route 9, Larkhaven, ME 01234",
+            "M StreetAddress 1010 State Route 9, Larkhaven, ME 04998"},
            // Numbers with a letter, of two houses, with a fraction; flats.
            {"44A 1st St, Larkhaven", "M PointAddress 44A 1st St, Larkhaven, ME 04998"},
            {"12-14 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
@@ -788,14 +792,19 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"A12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 bis Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12-A Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12-E Elm St, Larkhavn", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12½ Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"Jane Doe, 12  1/3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"3 units, 120 1/2 Elm St, Larkhaven",  // no house 1
+            "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"0012-0014 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"012#3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1710-12 Elm St, Larkhaven", "U"},  // no house 12, but 1710 and 1712
            {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St Bldg C Apt #4 Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"120 N Main St Bldg C Apt 4", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
+           {"12 Elm St →, 04998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, P.O. Box 7, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            // What else people write into an address, and other orders.
            {"Town Hall, 12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
