@@ -28,7 +28,14 @@ namespace Vrel {
 
 namespace LE {
 
-class Configuration final : public ComObject<IConfiguration> {
+// For parsers. Hosts have compiled IConfiguration, which gets no new members.
+struct IComponentUse : IUnknown {
+  static constexpr GUID kIid = Uuid("6E0B7C52-1D4F-4A83-9C35-E27A5B18F046");
+  // False when no value can be an "input_component.…" of a candidate.
+  virtual bool MayReadInputComponents() = 0;
+};
+
+class Configuration final : public ComObject<IConfiguration, IComponentUse> {
  public:
   Configuration() = default;
 

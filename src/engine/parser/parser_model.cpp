@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/definition/configuration.h"
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "engine/definition/property_list.h"
@@ -122,7 +123,8 @@ void ParserModel::Begin(IConfiguration* source) {
   ReadSettings(properties.Get(), LE::FindLocatorElement(document.Get()).Get());
   connectors_ = ReadConnectors(properties.Get());
   inputs.ReadXml(document.Get());
-  reads_input_components = definition->MayReadInputComponents();
+  const auto use = QueryFor<LE::IComponentUse>(source);
+  reads_input_components = !use || use->MayReadInputComponents();
 }
 
 std::shared_ptr<Grammar> ParserModel::ReadGrammar(IXMLDOMNode* own_def, const char16_t* own_name) {

@@ -94,8 +94,6 @@ struct IConfiguration : IUnknown {
   virtual HRESULT GetSpatialIndexDescs(
       IUnknownEnum** out) = 0;                              // of ISpatialIndexDesc. S_FALSE: none
   virtual HRESULT GetLanguageFieldIndex(int32_t* out) = 0;  // absent: -1 and S_FALSE
-  // False when no value can be an "input_component.…" of a candidate.
-  virtual bool MayReadInputComponents() { return true; }
 };
 
 }  // namespace Vrel
