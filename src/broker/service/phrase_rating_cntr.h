@@ -15,8 +15,8 @@
 //   5. When no group decides, CSingleWordRatingCntr rates.
 //   6. A locator whose country's own words are all in the text gets 200.
 //
-// Ratings are in the order of the locators, which have to outlive the counter, as has that of single words. One thread at a time
-// may use it. Functions throw a StatusError when the data cannot be read.
+// Ratings are in the order of the locators. These and the counter of single words have to outlive this
+// one. One thread at a time may use it. Functions throw a StatusError when the data cannot be read.
 #ifndef BROKER_SERVICE_PHRASE_RATING_CNTR_H_
 #define BROKER_SERVICE_PHRASE_RATING_CNTR_H_
 

@@ -175,10 +175,10 @@ constinit thread_local IndexHold* hold_of_thread = nullptr;
 
 }  // namespace
 
+// A missing index has no rights to keep: it becomes as private as the other files of the locator.
 IndexReplacement::IndexReplacement(const String& path)
     : path_(path),
-      originals_(FileExists(path) ? StringArray()
-                                  : FilesOfLocator(path)),  // it has no rights to keep
+      originals_(FileExists(path) ? StringArray() : FilesOfLocator(path)),
       outer_(std::exchange(replacement_of_thread, this)) {}
 IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 

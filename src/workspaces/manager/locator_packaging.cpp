@@ -195,7 +195,7 @@ class Packager {
   void CheckFree(const String& name, const String& folder) const;
   bool MakeFolder(const String& folder);
   // A folder for what belongs to a composite. Takes the place of one that a killed process has left.
-  bool MakeFolderOf(const String& composite, const String& folder);
+  bool MakeOwnFolder(const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const String& file : FilesOfLocator(JoinPath(folder, name + u".lox"))) DeleteFile(file);
   }
@@ -218,8 +218,8 @@ bool Packager::MakeFolder(const String& folder) {
   return true;
 }
 
-bool Packager::MakeFolderOf(const String& composite, const String& folder) {
-  if (!MakeOwnFolder(composite, folder, &claims_[folder])) return false;
+bool Packager::MakeOwnFolder(const String& folder) {
+  if (!Vrel::MakeOwnFolder(folder, &claims_[folder])) return false;
   undo_.Add([=, this] {
     claims_.erase(folder);
     RemoveFolder(folder);
@@ -315,7 +315,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     progress->NextPart();
     const String number = Format(u"%02d", static_cast<int32_t>(i));
     const String own_folder = JoinPath(folder, number);
-    if (!MakeFolderOf(name, own_folder)) FailToMake(own_folder);
+    if (!MakeOwnFolder(own_folder)) FailToMake(own_folder);
     const std::optional<String> own_name =
         Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
     if (own_name) {
@@ -337,7 +337,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
   if (!copies.empty()) {
     CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
-      if (!MakeFolderOf(name, files)) throw StatusError{HResultFromSystemError(LastError())};
+      if (!MakeOwnFolder(files)) throw StatusError{HResultFromSystemError(LastError())};
       const auto made = std::make_shared<ScratchHold>();
       made->Take(files);
       undo_.Add([=] { made->Delete(); });

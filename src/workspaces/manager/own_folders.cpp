@@ -5,7 +5,7 @@
 
 namespace Vrel {
 
-bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim) {
+bool MakeOwnFolder(const String& path, PathClaim* claim) {
   const String folder = FileSystemPath(path).GetPath(true);
   std::vector<FolderEntry> markers, locators;
   // Any locator beside it may name it: the composite that was written may have another name by now.
@@ -22,7 +22,7 @@ bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim
     }
   }
   RemoveFolder(path);  // an empty one, from a process that was killed before it made the marker
-  return CreateFolder(path) && claim->Take(JoinPath(path, composite + u".packaging"));
+  return CreateFolder(path) && claim->Take(JoinPath(path, u"new.packaging"));
 }
 
 }  // namespace Vrel

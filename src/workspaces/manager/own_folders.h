@@ -2,10 +2,10 @@
 // files that it names.
 //
 //   PathClaim claim;                                 // until the composite is written
-//   if (!MakeOwnFolder(u"Town", folder / u"00", &claim)) …            // there is one already
+//   if (!MakeOwnFolder(folder / u"00", &claim)) …                     // there is one already
 //   … fill it, and write Town.loc, which names it …
 //
-// While the composite is written, each new folder holds a marker file "Town.packaging". A marker whose process was
+// While the composite is written, each new folder holds a marker file "new.packaging". A marker whose process was
 // killed tells the next MakeOwnFolder that the folder can be replaced, as long as no locator lies beside it.
 #ifndef WORKSPACES_MANAGER_OWN_FOLDERS_H_
 #define WORKSPACES_MANAGER_OWN_FOLDERS_H_
@@ -17,7 +17,7 @@
 namespace Vrel {
 
 // False when the folder exists and is in use, or when it cannot be made; LastError has the reason.
-bool MakeOwnFolder(const String& composite, const String& path, PathClaim* claim);
+bool MakeOwnFolder(const String& path, PathClaim* claim);
 
 }  // namespace Vrel
 

@@ -202,7 +202,6 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) {
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
-    const AsPrivateAs original({FindEntryFile(source.Get(), text.Str())});
     TakeFilesAlong(composite, bare_name, folder);
     if (there.empty()) {
       Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));

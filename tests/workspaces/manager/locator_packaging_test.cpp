@@ -59,6 +59,12 @@ TEST_F(PackagingTest, APackageWorksElsewhere) {
   EXPECT_TRUE(Opens(LocatorWorkspace::Open(folder / u"moved/01").Get(), u"Places"));
 }
 
+TEST_F(PackagingTest, ANameMayBeAsLongAsFilesAllow) {
+  const String here = folder / u"source", name(255 - std::size(".loc.xml") + 1, u'N');
+  WriteComposite(here, name.c_str(), {{u"Streets", here}});
+  EXPECT_EQ("Streets " + ToUtf8(name), Package(name.c_str(), S_OK)) << Messages();
+}
+
 TEST_F(PackagingTest, APackageIsAsPrivateAsWhatItHolds) {
   namespace fs = std::filesystem;
   ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));

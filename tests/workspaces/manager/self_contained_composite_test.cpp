@@ -248,7 +248,7 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
 TEST(OwnFolders, AreTakenAwayWhole) {
   const auto make = [](const String& path) {
     PathClaim claim;
-    if (MakeOwnFolder(u"Town", path, &claim)) WriteWholeFile(path + u"/words", "new");
+    if (MakeOwnFolder(path, &claim)) WriteWholeFile(path + u"/words", "new");
     _exit(1);
   };
   for (int calls = 0, is_killed = true; is_killed; ++calls) {
