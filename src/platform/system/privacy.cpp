@@ -82,10 +82,8 @@ bool AllHave(const std::vector<Holders>& way, const Holders& other) {
   return std::ranges::any_of(way, [&](const Holders& step) { return step.AllHave(other); });
 }
 
-bool Refuse(const std::string& path, const std::string& original) {
-  FailWith(E_ACCESSDENIED, ToWide(path) + u" is open to users who may not read " +
-                               ToWide(original) +
-                               u", of which it would be made. Change the rights of one of them.");
+bool Refuse(const String& reason) {
+  FailWith(E_ACCESSDENIED, reason);
   SetLastError(kErrorAccessDenied);
   return false;
 }
@@ -157,11 +155,16 @@ bool AsPrivateAs::MayReplace(const std::string& path) {
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
     for (const std::string& original : each->originals_) {
       const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
-      if (original != target &&
-          !(AllHave(readers, {original, S_IRUSR}) &&
-            (each->named_by_ == kUser ||
-             (may_name(path) && std::ranges::all_of(each->definitions_, may_name))))) {
-        return Refuse(path, original);
+      if (original == target) continue;
+      if (!AllHave(readers, {original, S_IRUSR})) {
+        return Refuse(ToWide(path) + u" is open to users who may not read " + ToWide(original) +
+                      u", of which it would be made. Change the rights of one of them.");
+      }
+      if (each->named_by_ == kWriters &&
+          !(may_name(path) && std::ranges::all_of(each->definitions_, may_name))) {
+        return Refuse(u"Others may write in the folder of " + ToWide(path) +
+                      u", or change what it is made of, and cannot read " + ToWide(original) +
+                      u". Move it to a folder of your own, or let them read that file.");
       }
     }
   }
