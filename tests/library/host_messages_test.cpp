@@ -316,7 +316,7 @@ TEST_F(HostMessages, ACancelledTableIsNotWaitedFor) {
   const pid_t process = std::atoi(line);
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may be using it.\n");
-  kill(process, SIGINT);
+  kill(process, SIGTERM);  // who starts all this in the background may ignore SIGINT
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_STREQ(line, "Cancelled: no table was made.\n");
   EXPECT_NE(pclose(host), 0);
