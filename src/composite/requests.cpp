@@ -272,7 +272,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
         Check(SendToParticipants(kind, group, request, &answers));
       } else {
         for (const ChosenParticipant& each : group) {
-          answers.push_back(AskParticipant(kind, *each.participant, request));
+          ParticipantAnswer& answer =
+              answers.emplace_back(AskParticipant(kind, *each.participant, request));
+          if (Failed(answer.status)) GetErrorInfo(answer.error.Out());  // the next one clears it
         }
       }
       for (size_t i = 0; i < group.size(); ++i) {

@@ -1,3 +1,5 @@
+// The steps that write which fields the records have: datafieldsinfo.fld.
+
 #include "index/search/component_files.h"
 #include "index/writers/build_steps.h"
 

@@ -1,3 +1,5 @@
+// The step that writes all a field's values as a dictionary, and the key of each record:
+//
 // - The values of the field are sorted, each run of equal ones with the record where it begins.
 // - The distinct ones become the tree of the dictionary;
 // - back in the order of records, their numbers are the key of each record.

@@ -1,3 +1,5 @@
+// The steps that tell which records have a key, in one field or in several together.
+
 #include <algorithm>
 
 #include "index/search/component_files.h"

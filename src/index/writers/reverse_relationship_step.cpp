@@ -1,3 +1,5 @@
+// The step that stores the values of each record, to show the records that a search found.
+
 #include <algorithm>
 
 #include "index/search/component_files.h"

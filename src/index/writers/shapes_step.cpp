@@ -1,3 +1,5 @@
+// The steps that take the shapes of all records and store them.
+
 #include "index/search/component_files.h"
 #include "index/writers/build_steps.h"
 #include "index/writers/shape/gg_shape_saver.h"

@@ -1,3 +1,5 @@
+// The step that writes the spatial indexes, by which a search finds the records nearest to a point.
+
 #include "index/search/gg_data_manager.h"
 #include "index/structures/spatial/spat_index_builder.h"
 #include "index/writers/build_steps.h"

@@ -140,8 +140,9 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
   // A link in the place of an index that is replaced may lead to somebody else's.
   const std::string file = NativePath(place.name);
+  std::error_code error;  // opening it tells what is wrong
   if (mode == kReadStorage && !place.database &&
-      (!IndexReplacement::Find(place.name) || std::filesystem::is_symlink(file))) {
+      (!IndexReplacement::Find(place.name) || std::filesystem::is_symlink(file, error))) {
     AsPrivateAs::Add(file);
   }
   ComPtr<LE::FTblStorage> storage;

@@ -211,7 +211,8 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
       LocatorWorkspace::Open(folder)->ReplaceLocator(bare_name, composite);
       undo_.Keep();  // it names the new folders
       // They describe it to people, who can do without.
-      source.As<ILocatorWorkspaceImpl>()->GetMetadata(text.c_str(), metadata.Out());
+      const auto stored = source.As<ILocatorWorkspaceImpl>();
+      if (stored) stored->GetMetadata(text.c_str(), metadata.Out());
       if (metadata) names->PutMetadata(bare_name.c_str(), metadata.Get());
     }
   }
