@@ -298,12 +298,12 @@ void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrac
   constexpr int64_t kManyRows = 250;  // fewer are read in some milliseconds
   Run(db, "CREATE TABLE common_names (code TEXT PRIMARY KEY, texts TEXT, numbers BLOB)");
   Statement list(db, "SELECT code FROM codes GROUP BY code HAVING count(*) > ?1", kManyRows);
-  StringArray codes;
-  while (list.Step()) codes.push_back(ToWide(list.Text(0)));
+  std::vector<std::string> codes;  // as they are stored: that of an odd name may be half a letter
+  while (list.Step()) codes.emplace_back(list.Text(0));
   Statement find(db, "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
   Statement add(db, "INSERT INTO common_names VALUES (?1, ?2, ?3)");
   Run(db, "BEGIN");
-  for (const String& name : codes) {
+  for (const std::string& name : codes) {
     CheckCancel(cancel);
     find.Bind(1, name);
     const std::vector<int64_t> ids = ReadIds(&find);

@@ -78,6 +78,7 @@ class ParseScorer {
     uint32_t from = 0, to = 0;
   };
   AskedNumber GetNumber() const {
+    if (!number_leaf_) return {};  // this parse has none
     return {ToNumber<int32_t>(number_leaf_->text), number_scoring_.from, number_scoring_.to};
   }
 
