@@ -338,7 +338,9 @@ double ParseScorer::ScoreLeaf(Leaf* leaf, IVirtualField* field, uint32_t key) {
   if (has_key && known.key == key) return known.score;
   ReadText(leaf);
   double score = 0;
-  if (leaf->empty_fits && EqualsText(field, u"")) {
+  if (leaf->deciding_field != kNoField && EqualsText(field, leaf->text)) {
+    score = 1;  // the method compares the two and does nothing else
+  } else if (leaf->empty_fits && EqualsText(field, u"")) {
     score = leaf->text.empty() ? 1 : kUnknownValue;
   } else if (leaf->words) {
     const char16_t* value = nullptr;

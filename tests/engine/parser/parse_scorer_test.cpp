@@ -240,7 +240,7 @@ TEST(ParseScorerTest, KnowsWhatRecordsCanScoreBeforeTheyAreRead) {
       u"<def name='F2'><alt>`[a-z]+`</alt></def>" +
           String(kWords),
       u"main st east");
-  const auto name = MakeObject<TestField>(u"MAIN", std::map<String, double>{{u"main", 0.8}});
+  const auto name = MakeObject<TestField>(u"MAINE", std::map<String, double>{{u"main", 0.8}});
   const auto number = MakeObject<TestField>(u"", std::map<String, double>{{u"st", 0.5}});
   const auto other = MakeObject<TestField>(u"EAST", std::map<String, double>());
   const auto houses = MakeObject<Houses>();
