@@ -768,6 +768,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12 Elm St, Larkhaven 10115, Germany", "U"},
            {"12 Elm St, Larkhaven, Deutschland", "U"},
            {"12 Elm St, Larkhaven 97301 USA", "U"},
+           {"12 Elm St, Larkhaven 14988", "U"},
+           {"12 Elm St, Larkhaven 14998", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St, Larkhaven, ME, Germany", "U"},
            {"12 Elm St Larkhaven England", "U"},
            {"12 Elm St Larkhaven ME England", "U"},
