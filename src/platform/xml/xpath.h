@@ -4,10 +4,11 @@
 //   for (xmlNode* def : SelectByXPath(top, "section/def[@name = 'type_Qy']", &steps)) …
 //
 // An expression may come from others, and a short one can compare all nodes and texts of a document
-// with each other. The evaluator of libxml2 leaves texts, unions and some axes out of its count: with
-// a limit of 10 million, `//*[//*[contains(/, "y")]]` takes it 79 seconds on 50 KB. So this one stands
-// in its place. Without namespaces: a prefix other than "xml" is refused, and so are variables, the
-// function `id` and the axis `namespace`.
+// with each other. The evaluator of libxml2 leaves texts, unions and what several nodes lead to out
+// of its count: with a limit of 10 million, `//*[//*[contains(/, "y")]]` takes it 79 seconds on 50 KB.
+// So paths are followed here, and only functions and operators are those of libxml2. Without
+// namespaces: a prefix other than "xml" is refused, and so are variables, the function `id` and the
+// axis `namespace`.
 #ifndef PLATFORM_XML_XPATH_H_
 #define PLATFORM_XML_XPATH_H_
 

@@ -215,6 +215,16 @@ TEST(XPath, FindsWhatLibxml2Finds) {
   }
 }
 
+TEST(XPath, StartsAtAnElementThatWasTakenOut) {
+  const std::shared_ptr<XmlTree> tree = XmlTree::Parse("<s><a><c/><b/></a><a><b/></a></s>", false);
+  ASSERT_TRUE(tree);
+  xmlNode* const out = SelectByXPath(tree->Top(), "/s/a").at(0);
+  tree->Detach(out);
+  EXPECT_EQ((Nodes{out->children, out->last}), SelectByXPath(out, "b | c"));
+  EXPECT_EQ((Nodes{out->last, SelectByXPath(tree->Top(), "/s/a/b").at(0)}),
+            SelectByXPath(out, "/s/a[. | b]/b | b"));
+}
+
 // Hosts ask each of many elements for what is below it.
 TEST(XPath, LooksOnlyWhereThePathLeads) {
   std::string text = "<s>";
