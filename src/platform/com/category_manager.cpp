@@ -1,3 +1,4 @@
+// Component categories, which hosts put classes into. They are kept in the registry.
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"

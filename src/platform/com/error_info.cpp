@@ -1,3 +1,4 @@
+// What is said of a failure: the error information of each thread, and objects that hosts fill in.
 #include <cstring>
 #include <new>
 #include <stdexcept>

@@ -1,3 +1,4 @@
+// Identifiers of classes and interfaces: new ones, and their texts.
 #include <sys/random.h>
 
 #include <cerrno>

@@ -1,3 +1,4 @@
+// Streams of bytes in memory and in files.
 #include <algorithm>
 #include <cstring>
 #include <vector>

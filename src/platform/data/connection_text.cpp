@@ -1,3 +1,4 @@
+// Connections as text, on a line or in a file, with their passwords encrypted.
 #include <algorithm>
 #include <optional>
 

@@ -35,28 +35,21 @@ struct Key {
   uint32_t hash = 0;
 };
 
-// A copy of a value and of the objects in it, also of those in an array.
-Variant CloneOf(const VARIANT& value) {
-  const auto clone = [](IUnknown* object) {
+// Puts copies in the place of the objects in a value, also of those in an array.
+void CloneObjects(VARIANT* value) {
+  const auto clone = [](IUnknown** object) {
     ComPtr<IUnknown> copy;
-    Check(CloneObject(object, copy.Out()));
-    return copy;
+    Check(CloneObject(*object, copy.Out()));
+    ComPtr<IUnknown>::Attach(std::exchange(*object, copy.Detach()));
   };
-  if (value.vt == VT_UNKNOWN) return clone(value.punkVal);
-  Variant copy(value);
-  const bool is_array = (value.vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY;
-  const uint32_t count = is_array ? SafeArrayCount(copy.Get().parray) : 0;
+  if (value->vt == VT_UNKNOWN) return clone(&value->punkVal);
+  const bool is_array = (value->vt & (VT_ARRAY | VT_BYREF)) == VT_ARRAY;
+  const uint32_t count = is_array ? SafeArrayCount(value->parray) : 0;
   for (uint32_t i = 0; i < count; ++i) {
-    void* const data = SafeArrayAccessData(copy.Get().parray);
-    if (value.vt == (VT_ARRAY | VT_UNKNOWN)) {
-      IUnknown*& object = static_cast<IUnknown**>(data)[i];
-      ComPtr<IUnknown>::Attach(std::exchange(object, clone(object).Detach()));
-    } else if (value.vt == (VT_ARRAY | VT_VARIANT)) {
-      VARIANT& element = static_cast<VARIANT*>(data)[i];
-      Variant::Attach(std::exchange(element, CloneOf(element).Detach()));
-    }
+    void* const data = SafeArrayAccessData(value->parray);
+    if (value->vt == (VT_ARRAY | VT_UNKNOWN)) clone(&static_cast<IUnknown**>(data)[i]);
+    if (value->vt == (VT_ARRAY | VT_VARIANT)) CloneObjects(&static_cast<VARIANT*>(data)[i]);
   }
-  return copy;
 }
 
 // Properties lie in one flat list in order of first setting. Their names and the texts among their
@@ -170,7 +163,14 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
     copy->index_ = other.index_;
     copy->properties_.reserve(other.properties_.size());
     for (Property property : other.properties_) {
-      if (OwnsMemory(property.kind)) property.bits = CloneOf(Borrow(property)).Detach().ullVal;
+      if (OwnsMemory(property.kind)) {
+        Variant value;
+        VARIANT* const place = value.Out();
+        const VARIANT borrowed = Borrow(property);
+        Check(VariantCopy(place, &borrowed));
+        CloneObjects(place);
+        property.bits = value.Detach().ullVal;
+      }
       copy->properties_.push_back(property);
     }
     Swap(*copy);

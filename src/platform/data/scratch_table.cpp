@@ -1,3 +1,4 @@
+// Tables that live as long as somebody holds them, in temporary files.
 #include "platform/com/class_table.h"
 #include "platform/com/failure.h"
 #include "platform/data/stored_table.h"

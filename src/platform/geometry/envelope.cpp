@@ -1,3 +1,4 @@
+// Boxes as objects.
 #include "platform/com/class_table.h"
 #include "platform/geometry/shape.h"
 

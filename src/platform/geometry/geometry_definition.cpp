@@ -1,3 +1,4 @@
+// What a field of shapes holds: their type, their reference and whether they have z and m.
 #include "platform/com/class_table.h"
 #include "platform/com/value_object.h"
 #include "platform/core/saved_objects.h"

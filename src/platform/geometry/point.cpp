@@ -1,3 +1,4 @@
+// Points as objects.
 #include "platform/com/class_table.h"
 #include "platform/geometry/shape.h"
 

@@ -1,3 +1,4 @@
+// Positions as people write them: grid references and angles.
 #include <GeographicLib/DMS.hpp>
 #include <GeographicLib/MGRS.hpp>
 #include <GeographicLib/UTMUPS.hpp>

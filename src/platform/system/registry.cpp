@@ -282,7 +282,7 @@ uint32_t RegEnumKeyEx(HKEY key, uint32_t index, String* name) {
                    "SELECT name FROM keys WHERE parent = ? ORDER BY upper LIMIT 1 OFFSET ?", key,
                    index);
     if (!list.Step()) return kErrorNoMoreFiles;
-    *name = ToWide(list.Text(0));
+    *name = BString::Attach(TextFromStored(list.Text(0))).View();
     return 0;
   });
 }

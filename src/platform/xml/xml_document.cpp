@@ -1,3 +1,4 @@
+// XML documents and their nodes as objects, over the trees of libxml2.
 #include <libxml/parser.h>
 
 #include <vector>

@@ -55,11 +55,14 @@ TEST(Registry, KeysAreFoundWithoutLetterCaseAndListedByName) {
   EXPECT_EQ(vrel, Make(HKEY_CURRENT_USER, u"\\SOFTWARE\\Vrel", false));
 
   const HKEY list = Make(vrel, u"List");
-  for (const auto* name : {u"b", u"C", u"a"}) Make(list, name);
-  EXPECT_EQ((StringArray{u"a", u"b", u"C"}), Children(list));
+  const String half_a_pair = {char16_t{0xD800}};
+  for (const String& name : {String(u"b"), String(u"C"), String(u"a"), half_a_pair}) {
+    Make(list, name.c_str());
+  }
+  EXPECT_EQ((StringArray{u"a", u"b", u"C", half_a_pair}), Children(list));
   EXPECT_EQ(kErrorAccessDenied, RegDeleteKey(vrel, u"list"));
   EXPECT_EQ(0u, RegDeleteKey(list, u"A"));
-  EXPECT_EQ((StringArray{u"b", u"C"}), Children(list));
+  EXPECT_EQ((StringArray{u"b", u"C", half_a_pair}), Children(list));
   EXPECT_EQ(kErrorNotFound, RegDeleteKey(list, u"a"));
   EXPECT_EQ(kErrorAccessDenied, RegDeleteKey(HKEY_CURRENT_USER, u""));
 }
