@@ -1,10 +1,11 @@
 #include <algorithm>
 #include <cfloat>
 #include <charconv>
+#include <clocale>
 #include <cmath>
+#include <cstdio>
 #include <cstring>
 #include <limits>
-#include <type_traits>
 
 #include "platform/core/text.h"
 
@@ -23,35 +24,32 @@ namespace {
 constexpr int32_t kMaxFieldWidth = 0xFFFF;
 
 struct Placeholder {
-  bool left = false, zero = false, plus = false, blank = false, alternate = false;
+  std::string flags;
   int32_t width = 0;
   int32_t precision = -1;  // -1 = none
   char16_t letter = 0;
 };
 
-void AppendAscii(String* out, std::string_view text) {
-  size_t at = out->size();
-  out->resize(at + text.size());
-  for (char c : text) (*out)[at++] = static_cast<char16_t>(c);
-}
-
-// Sign or "0x", then the digits, filled up to the width.
-void AppendNumber(String* out, const Placeholder& place, std::string_view prefix,
-                  std::string_view digits, bool fill_with_zeros) {
-  size_t length = prefix.size() + digits.size();
-  size_t fill = static_cast<size_t>(place.width) > length ? place.width - length : 0;
-  if (fill && !place.left && !fill_with_zeros) out->append(fill, u' ');
-  AppendAscii(out, prefix);
-  if (fill && !place.left && fill_with_zeros) out->append(fill, u'0');
-  AppendAscii(out, digits);
-  if (fill && place.left) out->append(fill, u' ');
-}
-
 void AppendText(String* out, const Placeholder& place, std::u16string_view text) {
-  size_t fill = static_cast<size_t>(place.width) > text.size() ? place.width - text.size() : 0;
-  if (!place.left) out->append(fill, u' ');
+  const size_t fill = std::max<size_t>(place.width, text.size()) - text.size();
+  const bool is_left = place.flags.find('-') != std::string::npos;
+  if (!is_left) out->append(fill, u' ');
   out->append(text);
-  if (place.left) out->append(fill, u' ');
+  if (is_left) out->append(fill, u' ');
+}
+
+// As printf writes it where no locale is set.
+template <class Number>
+void AppendNumber(String* out, const Placeholder& place, const char* size, Number number) {
+  const std::string format = "%" + place.flags + "*.*" + size + static_cast<char>(place.letter);
+  constexpr size_t kLongest = 400;  // the largest double has 309 digits before the point
+  std::string digits(kLongest + std::max(place.width, place.precision), 0);
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  const locale_t before = uselocale(plain);
+  const int length = std::snprintf(digits.data(), digits.size(), format.c_str(), place.width,
+                                   place.precision, number);
+  uselocale(before);
+  out->append(digits.begin(), digits.begin() + length);
 }
 
 bool IsWhole(const FormatValue& value) {
@@ -67,99 +65,20 @@ int64_t SignedValue(const FormatValue& value) {
   return value.size() == 8 ? value.as_signed() : static_cast<int32_t>(value.as_signed());
 }
 
-std::string_view SignOf(bool negative, const Placeholder& place) {
-  return negative ? "-" : place.plus ? "+" : place.blank ? " " : "";
-}
-
-void AppendWhole(String* out, const Placeholder& place, const FormatValue& value) {
-  bool is_signed = place.letter == u'd' || place.letter == u'i';
-  uint64_t magnitude = Bits(value);
-  bool negative = false;
-  if (is_signed) {
-    int64_t number = SignedValue(value);
-    negative = number < 0;
-    magnitude = negative ? 0 - static_cast<uint64_t>(number) : static_cast<uint64_t>(number);
-  }
-  int base = place.letter == u'o' ? 8 : place.letter == u'x' || place.letter == u'X' ? 16 : 10;
-  char buffer[24];
-  char* end = std::to_chars(buffer, std::end(buffer), magnitude, base).ptr;
-  if (place.letter == u'X') {
-    std::transform(buffer, end, buffer, [](char c) { return c >= 'a' ? char(c - 32) : c; });
-  }
-  std::string_view digits(buffer, end - buffer);
-  if (magnitude == 0 && place.precision == 0) digits = {};
-
-  std::string_view prefix = is_signed ? SignOf(negative, place) : "";
-  if (place.alternate && magnitude != 0 && base == 16) prefix = place.letter == u'x' ? "0x" : "0X";
-  bool octal_zero = place.alternate && base == 8 && !digits.starts_with('0');
-  if (place.precision > static_cast<int32_t>(digits.size()) || octal_zero) {
-    size_t wanted = std::max<size_t>(digits.size() + octal_zero, std::max(place.precision, 0));
-    std::string longer(wanted - digits.size(), '0');
-    longer += digits;
-    return AppendNumber(out, place, prefix, longer, false);
-  }
-  AppendNumber(out, place, prefix, digits, place.zero && place.precision < 0);
-}
-
-// The # flag keeps the point and, for %g, the zeros at the end.
-void KeepPointAndZeros(std::string* digits, bool general, int32_t precision) {
-  size_t exponent = std::min(digits->find('e'), digits->size());
-  std::string tail = digits->substr(exponent);
-  digits->resize(exponent);
-  if (digits->find('.') == std::string::npos) *digits += '.';
-  if (general) {
-    size_t first = digits->find_first_not_of("0.");
-    size_t significant = first == std::string::npos ? 1 : 0;
-    for (size_t i = first; i < digits->size(); ++i) significant += (*digits)[i] != '.';
-    size_t wanted = static_cast<size_t>(std::max(precision, 1));
-    if (wanted > significant) digits->append(wanted - significant, '0');
-  }
-  *digits += tail;
-}
-
-void AppendReal(String* out, const Placeholder& place, double value) {
-  char16_t letter = place.letter | 0x20;  // in lower case
-  auto notation = letter == u'e'   ? std::chars_format::scientific
-                  : letter == u'f' ? std::chars_format::fixed
-                                   : std::chars_format::general;
-  int32_t precision = place.precision < 0 ? 6 : place.precision;
-  double magnitude = std::fabs(value);
-  char small[400];  // the largest double has 309 digits before the point
-  std::string large;
-  auto result = std::to_chars(small, std::end(small), magnitude, notation, precision);
-  std::string_view digits(small, result.ptr - small);
-  if (result.ec != std::errc()) {
-    large.resize(400 + precision);
-    result =
-        std::to_chars(large.data(), large.data() + large.size(), magnitude, notation, precision);
-    large.resize(result.ptr - large.data());
-    digits = large;
-  }
-  bool finite = std::isfinite(value);
-  if (finite && place.alternate) {
-    large = std::string(digits);
-    KeepPointAndZeros(&large, letter == u'g', precision);
-    digits = large;
-  }
-  if (place.letter != letter) {
-    large = std::string(digits);
-    for (char& c : large) c = c >= 'a' ? char(c - 32) : c;
-    digits = large;
-  }
-  AppendNumber(out, place, SignOf(std::signbit(value), place), digits, place.zero && finite);
-}
-
 // False when the value does not fit the letter.
 bool AppendValue(String* out, const Placeholder& place, const FormatValue& value) {
   switch (place.letter) {
     case u'd':
     case u'i':
+      if (!IsWhole(value)) return false;
+      AppendNumber(out, place, "ll", static_cast<long long>(SignedValue(value)));
+      return true;
     case u'u':
     case u'x':
     case u'X':
     case u'o':
       if (!IsWhole(value)) return false;
-      AppendWhole(out, place, value);
+      AppendNumber(out, place, "ll", static_cast<unsigned long long>(Bits(value)));
       return true;
     case u'c':
     case u'C': {
@@ -185,22 +104,18 @@ bool AppendValue(String* out, const Placeholder& place, const FormatValue& value
     case u'g':
     case u'G':
       if (value.kind() == FormatValue::kReal) {
-        AppendReal(out, place, value.as_real());
+        AppendNumber(out, place, "", value.as_real());
       } else if (value.kind() == FormatValue::kSigned) {
-        AppendReal(out, place, static_cast<double>(value.as_signed()));
+        AppendNumber(out, place, "", static_cast<double>(value.as_signed()));
       } else if (value.kind() == FormatValue::kUnsigned) {
-        AppendReal(out, place, static_cast<double>(value.as_unsigned()));
+        AppendNumber(out, place, "", static_cast<double>(value.as_unsigned()));
       } else {
         return false;
       }
       return true;
     case u'p': {
       if (value.kind() != FormatValue::kPointer) return false;
-      char buffer[24];
-      char* end = std::to_chars(buffer, std::end(buffer),
-                                reinterpret_cast<uintptr_t>(value.as_pointer()), 16)
-                      .ptr;
-      AppendNumber(out, place, "0x", {buffer, static_cast<size_t>(end - buffer)}, false);
+      AppendText(out, place, Format(u"0x%x", reinterpret_cast<uintptr_t>(value.as_pointer())));
       return true;
     }
   }
@@ -239,25 +154,12 @@ bool ReadFieldNumber(std::u16string_view format, size_t* at, Values* values, int
 // Reads what stands behind a "%", the letter included. Without a letter that is known, what was
 // read is ordinary text. False when width or precision cannot be had.
 bool ReadPlaceholder(std::u16string_view format, size_t* at, Values* values, Placeholder* place) {
-  for (; *at < format.size(); ++*at) {
-    char16_t unit = format[*at];
-    if (unit == u'-') {
-      place->left = true;
-    } else if (unit == u'0') {
-      place->zero = true;
-    } else if (unit == u'+') {
-      place->plus = true;
-    } else if (unit == u' ') {
-      place->blank = true;
-    } else if (unit == u'#') {
-      place->alternate = true;
-    } else {
-      break;
-    }
+  while (*at < format.size() && IsOneOf(format[*at], u"-0+ #")) {
+    place->flags += static_cast<char>(format[(*at)++]);
   }
   bool fits = ReadFieldNumber(format, at, values, &place->width);
   if (place->width < 0) {
-    place->left = true;
+    place->flags += '-';
     place->width = -place->width;
   }
   if (*at < format.size() && format[*at] == u'.') {
