@@ -12,8 +12,8 @@ namespace Vrel {
 
 namespace {
 
-// Whether a text names the town of "12 Elm St, Barre, VT 05641", or with `all` whatever tells it from others: its code, or
-// the town and the state. A street may be called like one of them.
+// Whether a text names the town of "12 Elm St, Barre, VT 05641", or with `all` whatever tells it from
+// others: its code, or the town and the state. A street may be called like one of them.
 bool NamesPlaceOf(const String& address, const String& text, bool all) {
   const String place = address.substr(std::min(address.find(u','), address.size()));
   const String name = AsPhrase(address.substr(0, address.size() - place.size()));
@@ -64,7 +64,9 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
 }
 
 bool BestAnswer::IsAnywhere() const {
-  return is_tied_ || (best_.is_match && !NamesPlaceOf(best_.address, text_, /*all=*/true));
+  if (is_tied_) return true;
+  if (!names_place_) names_place_ = NamesPlaceOf(best_.address, text_, /*all=*/true);
+  return !*names_place_;
 }
 
 bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
@@ -74,27 +76,38 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
   worth.is_address =
       wants_address_ && (worth.is_on_street || (TellsNumberOf(worth.address, text_) &&
                                                 NamesPlaceOf(worth.address, text_, /*all=*/false)));
-  const bool is_alike = best_.is_match && worth.is_address == best_.is_address &&
-                        worth.is_on_street == best_.is_on_street &&
-                        std::abs(worth.score - best_.score) <= kTiePoints;
+  const bool counts_rank =
+      best_.is_match && (area_.middle || worth.score == best_.score) && FitsElsewhere(worth);
+  if (counts_rank ? worth.rank < best_.rank : worth > best_) {
+    std::swap(worth, best_);
+    if (worth.is_match) others_.push_back(std::move(worth));
+    tier_ = tier;
+    names_place_ = {};
+    is_tied_ = std::ranges::any_of(others_, [&](const auto& other) { return IsTiedWith(other); });
+    return true;
+  }
+  is_tied_ = is_tied_ || IsTiedWith(worth);
+  others_.push_back(std::move(worth));
+  return false;
+}
+
+// Whether it is as good as the best one, and another place.
+bool BestAnswer::FitsElsewhere(const AnswerWorth& other) const {
+  if (other.is_address != best_.is_address || other.is_on_street != best_.is_on_street ||
+      !FitAlike(best_, other, text_) || IsSameHouse(other, best_)) {
+    return false;
+  }
   // Two participants place one address differently, and even more so the middle of a town.
-  const double one_place_meters = !worth.is_on_street ? 10000
-                                  : CompareNoCase(worth.address, best_.address) == 0
+  const double one_place_meters = !other.is_on_street ? 10000
+                                  : CompareNoCase(other.address, best_.address) == 0
                                       ? kOneAddressMeters
                                       : 0;
-  const bool is_elsewhere =
-      is_alike && FitAlike(best_, worth, text_) && !IsSameHouse(worth, best_) &&
-      !(MetersBetween(worth.place.Get(), best_.place.Get()) <= one_place_meters);
-  const bool is_first = is_elsewhere && (area_.middle || worth.score == best_.score)
-                            ? worth.rank < best_.rank
-                            : worth > best_;
-  // A third one is tied with both, but none outside of the area with one in it.
-  const bool is_as_near = worth.is_near == best_.is_near;
-  is_tied_ = (is_elsewhere && is_as_near) || (is_tied_ && (!is_first || (is_alike && is_as_near)));
-  if (!is_first) return false;
-  best_ = std::move(worth);
-  tier_ = tier;
-  return true;
+  return !(MetersBetween(other.place.Get(), best_.place.Get()) <= one_place_meters);
+}
+
+// None outside of the area is tied with one in it.
+bool BestAnswer::IsTiedWith(const AnswerWorth& other) const {
+  return other.is_near == best_.is_near && FitsElsewhere(other);
 }
 
 bool HasNumber(std::u16string_view text) {

@@ -22,7 +22,9 @@
 #include <compare>
 #include <functional>
 #include <limits>
+#include <optional>
 #include <tuple>
+#include <vector>
 
 #include "composite/working_locator.h"
 #include "module/values/requests.h"
@@ -41,8 +43,7 @@ struct AnswerWorth : FittingAnswer {
   bool is_address = false;  // a house, a street or a crossing, where the request may want one
   // No criteria, but they tell ties.
   bool is_on_street = false;
-  bool is_neighbour = false;  // of the house that was asked
-  bool is_near = false;       // where the request wants its answers to be
+  bool is_near = false;  // where the request wants its answers to be
   // Of tied ones the smallest comes first. Not a number for a locator that does not rank its answers.
   double rank = std::numeric_limits<double>::quiet_NaN();
 
@@ -81,14 +82,18 @@ class BestAnswer {
 
  private:
   bool IsAnywhere() const;  // the text does not name the town of the best one
+  bool FitsElsewhere(const AnswerWorth& other) const;
+  bool IsTiedWith(const AnswerWorth& other) const;
 
   String text_;  // of the request
   bool wants_address_ = false;
   WantedArea area_;
   std::function<bool(const ChosenParticipant&)> has_words_;  // empty: each of them
   AnswerWorth best_;
-  int32_t tier_ = 0;  // of the participant that gave it
-  bool is_tied_ = false;
+  int32_t tier_ = 0;                         // of the participant that gave it
+  mutable std::optional<bool> names_place_;  // whether the text tells where it is; looked up once
+  std::vector<AnswerWorth> others_;
+  bool is_tied_ = false;  // with one of them
 };
 
 // "PointAddress" and its like, in any letter case: an answer with a place on a street.

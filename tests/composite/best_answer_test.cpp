@@ -123,6 +123,20 @@ TEST(BestAnswer, StaysTiedWhereABetterAnswerIsOneOfTheTied) {
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St"), {line, house}), "M 12 Elm St, Barre, VT");
 }
 
+// No town has the house 40: a nearer number does not tell which street is meant, whoever is asked first.
+TEST(BestAnswer, TiesNeighboursOfAHouseThatNoTownHas) {
+  constexpr const char16_t* kNeighbour = u"NearestAddress";
+  const Given near = {u"42 Elm St, Barre, VT", 99, kNeighbour, 10},
+              far = {u"2 ELM St, Salem, MA", 81, kNeighbour, 12},
+              other = {u"40 Helm St, Lynn, MA", 92, u"PointAddress", 14},
+              side = {u"39 Elm St, Barre, VT", 98, kNeighbour, 10.001};
+  for (const auto& all : {std::initializer_list<Given>{near, far}, {far, other, near}}) {
+    EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), all), "T 42 Elm St, Barre, VT");
+  }
+  EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St, Barre"), {far, near}), "M 42 Elm St, Barre, VT");
+  EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), {near, side, other}), "M 42 Elm St, Barre, VT");
+}
+
 TEST(BestAnswer, AsksThoseThatKnowLessWordsForAMisspeltStreetOfAnyTown) {
   WL next(u"Next", u"Next");
   for (const auto& [text, may_be_there] :

@@ -1,6 +1,7 @@
 #include "module/values/ties.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/core/plain_text.h"
 
@@ -16,9 +17,28 @@ String AsPhrase(std::u16string_view text) {
   return phrase.back() == u' ' ? phrase : phrase + u' ';
 }
 
+namespace {
+
+// " MAIN ST " of "12 Main St, Barre".
+String StreetOf(const FittingAnswer& answer) {
+  String street =
+      AsPhrase(std::u16string_view(answer.address).substr(0, answer.address.find(u',')));
+  const auto number = std::ranges::find_if(street, IsDigit);
+  street.erase(number, std::find(number, street.end(), u' '));
+  return street;
+}
+
+double PointsBetween(const FittingAnswer& one, const FittingAnswer& other) {
+  const bool is_one_name =
+      one.is_neighbour && other.is_neighbour && StreetOf(one) == StreetOf(other);
+  return is_one_name ? kTiePoints : std::abs(one.score - other.score);
+}
+
+}  // namespace
+
 bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text) {
   if (other.score > best.score) return FitAlike(other, best, text);
-  const double points = best.score - other.score;
+  const double points = PointsBetween(best, other);
   if (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
                                                 OneHouseMeters(points))) {
     return false;

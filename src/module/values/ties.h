@@ -20,6 +20,8 @@ struct FittingAnswer {
   double score = 0;  // of 100
   String address = {};
   ComPtr<IGeometry> place = {};
+  // Of the house that was asked: its number does not tell which of several streets of that name is meant.
+  bool is_neighbour = false;
 };
 
 // By how many points one that fits as well scores less at most.
@@ -31,6 +33,8 @@ constexpr double OneHouseMeters(double points) {
   return points == 0 ? kOneHouseMeters : kOneAddressMeters;
 }
 
+// Only the first one's town is looked for in the text when both score the same: where that of another one stands, the
+// first one scores less.
 bool FitAlike(const FittingAnswer& one, const FittingAnswer& other, std::u16string_view text);
 // One place may have several names, and one house the towns on both sides of it.
 bool IsSameHouse(const FittingAnswer& one, const FittingAnswer& other);
