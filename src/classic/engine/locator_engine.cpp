@@ -287,16 +287,6 @@ String FindOwnFile(const LE_Properties& properties) {
   return place.is_own && StreetIndex::IsIndexFile(place.path) ? place.path : String();
 }
 
-// Whether the reference data can be opened. A host may still have to copy them.
-bool HasData(const LE_Properties& properties) {
-  try {
-    ReferenceTable table{EngineSettings(properties)};
-    return true;
-  } catch (const EngineError&) {
-    return false;
-  }
-}
-
 // The place of the reference data with an absolute path, to compare locators in different folders.
 String DescribeData(const LE_Properties& properties) {
   const EngineSettings settings(properties);
@@ -341,16 +331,12 @@ int32_t LE_delete_locator(const LE_Properties& properties, IUnknown*) {
 }
 
 int32_t LE_copy_locator_by_props(const LE_Properties& source, const LE_Properties& target,
-                                 IUnknown* cancel) {
+                                 IUnknown*) {
   return GuardEngine([&] {
     const String from = IndexHold::Resolve(FindOwnFile(source));
     const IndexPlace to = FindIndexPlace(EngineProperties(target));
-    if (!to.is_own) return;
-    if ((from.empty() || DescribeData(source) != DescribeData(target)) && HasData(target)) {
-      BuildIndex(target, cancel);
-      return;
-    }
-    if (from.empty()) return;
+    // An index of other data would answer with wrong rows. Without one, the locator makes its own in memory.
+    if (from.empty() || !to.is_own || DescribeData(source) != DescribeData(target)) return;
     CheckIndexPlace(to);
     if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(to.path)};
   });

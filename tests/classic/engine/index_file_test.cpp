@@ -75,6 +75,11 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   EXPECT_FALSE(FileExists(engine.IndexFile()));  // searching writes nothing
   EXPECT_EQ(0, LE_rename_locator(engine.properties, "Other", nullptr));
   EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  LE_Properties copy = engine.properties;
+  copy.push_back({"SafeLocatorName", "Copy"});
+  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
+  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  EXPECT_FALSE(FileExists(engine.folder / u"Copy.lox"));  // the table may be private
 
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   EXPECT_TRUE(FileExists(engine.IndexFile()));
@@ -83,9 +88,6 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   EXPECT_EQ(0, LE_locator_get_index_size_kb(engine.Locator(), &kilobytes));
   EXPECT_GT(kilobytes, 0);
 
-  LE_Properties copy = engine.properties;
-  copy.push_back({"SafeLocatorName", "Copy"});
-  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
   EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
   EXPECT_TRUE(FileExists(engine.folder / u"Copy.lox"));
 
