@@ -1,6 +1,8 @@
 #include "platform/data/sqlite.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <filesystem>
@@ -245,6 +247,11 @@ class GuardedFiles {
       if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name)) ||
           (flags & kLeft && Failed(RefuseOfAnother(name, flags)))) {
         return SQLITE_CANTOPEN;
+      }
+      // Who may not write the file would leave a log that its owner may not write.
+      if (flags & SQLITE_OPEN_WAL &&
+          faccessat(AT_FDCWD, sqlite3_filename_database(name), W_OK, AT_EACCESS) != 0) {
+        flags &= ~SQLITE_OPEN_CREATE;
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data

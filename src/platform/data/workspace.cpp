@@ -1,6 +1,9 @@
 #include "platform/data/workspace.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 
 #include "platform/com/class_table.h"
@@ -524,9 +527,13 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
       Variant value = u"";
       properties->GetProperty(kDatabase, value.Out());
       const String path = ToText(value);
-      const bool exists = FileExists(path) || FolderExists(path);
-      return ExplainFailure(hr, exists ? path + u" cannot be read as a GeoPackage."
-                                       : u"There is no file " + path + u".");
+      if (access(NativePath(path).c_str(), R_OK) != 0) {
+        return ExplainFailure(
+            hr, errno == EACCES
+                    ? CFileException::FromSystemError(kErrorAccessDenied, path).Message()
+                    : u"There is no file " + path + u".");
+      }
+      return ExplainFailure(hr, path + u" cannot be read as a GeoPackage.");
     });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {

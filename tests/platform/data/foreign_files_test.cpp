@@ -665,20 +665,29 @@ TEST_F(ForeignFilesTest, AreNamedWhenTheirTableIsNotFound) {
   }
 }
 
-// A file that is written with a log can be read where no log can be made.
-TEST_F(ForeignFilesTest, MayLieWhereNobodyWrites) {
+// A file that is written with a log can be read where no log can be made. A reader leaves none, which would keep its owner
+// from writing.
+TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
   EXPECT_EQ("wal", Sql("PRAGMA journal_mode = WAL"));
   ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
                     "INSERT INTO T VALUES (1, 'Elm')"));
-  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0555));
+  const std::string file = ToUtf8(folder_ / kFile);
+  for (const mode_t mode : {0555, 0777}) {
+    ASSERT_EQ(0, chmod(folder_.Native().c_str(), mode));
+    EXPECT_EQ(0, InChild(true, [&] {
+                ComPtr<IWorkspace> workspace = Open();
+                if (!workspace) return 1;
+                ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+                if (!table || ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) return 2;
+                return InsertNames(table.Get(), {u"Oak"}) == E_ACCESSDENIED ? 0 : 3;
+              }));
+    for (const char* left : {"-wal", "-shm"}) EXPECT_FALSE(std::filesystem::exists(file + left));
+  }
+  ASSERT_EQ(0, chmod(file.c_str(), 0600));
   EXPECT_EQ(0, InChild(true, [&] {
-              ComPtr<IWorkspace> workspace = Open();
-              if (!workspace) return 1;
-              ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
-              if (!table || ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) return 2;
-              return InsertNames(table.Get(), {u"Oak"}) == E_ACCESSDENIED ? 0 : 3;
+              const ComPtr<IWorkspace> workspace = Open();
+              return !workspace && ReasonOfFailure().find("denied") != std::string::npos ? 0 : 1;
             }));
-  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
 }
 
 // Any other file may be half written, and tells so only by a journal that has to be undone first.
