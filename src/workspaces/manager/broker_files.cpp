@@ -65,7 +65,7 @@ StringArray FilesOfData(const String& data) {
 }
 
 void CopyRecognitionData(const String& from, const String& to) {
-  if (!CreateFolder(to) && !FolderExists(to)) Fail();
+  if (!CreateFolder(to)) Fail();
   for (const String& file : FilesOfData(from)) {
     const auto copy = std::filesystem::path(NativePath(to)) /
                       std::filesystem::path(NativePath(file)).lexically_relative(NativePath(from));

@@ -219,12 +219,11 @@ bool Packager::MakeFolder(const String& folder) {
 }
 
 bool Packager::MakeOwnFolder(const String& folder) {
-  if (!Vrel::MakeOwnFolder(folder, &claims_[folder])) return false;
   undo_.Add([=, this] {
     claims_.erase(folder);
-    RemoveFolder(folder);
+    RemoveFolder(folder);  // only an empty one
   });
-  return true;
+  return Vrel::MakeOwnFolder(folder, &claims_[folder]);
 }
 
 void Packager::Run(ILocatorName* name, String folder) {
@@ -236,8 +235,10 @@ void Packager::Run(ILocatorName* name, String folder) {
     throw StatusError{FailWith(E_FAIL, u"There is no folder " + folder + u'.')};
   }
   if (options_.version_folder) {
-    folder = JoinPath(folder, u"v101");
-    if (!MakeFolder(folder) && !FolderExists(folder)) FailToMake(folder);
+    const String version = JoinPath(folder, u"v101");
+    // Somebody else may have put a link there, or sent it.
+    if (!MakeFolder(version) && !LiesBelow(version, folder)) FailToMake(version);
+    folder = version;
   }
   const TrackCancelHelper progress(options_.tracker);
   ComPtr<ILocator> locator;

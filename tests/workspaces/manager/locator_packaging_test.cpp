@@ -83,6 +83,14 @@ TEST_F(PackagingTest, APackageIsAsPrivateAsWhatItHolds) {
   EXPECT_EQ(6, files);
 }
 
+TEST_F(PackagingTest, NothingIsWrittenWhereALinkLeads) {
+  const std::string home = folder.Native() + "/home";
+  ASSERT_TRUE(std::filesystem::create_directory(home));
+  std::filesystem::create_directory_symlink(home, folder.Native() + "/package/v101");
+  EXPECT_EQ("", Package(u"Streets", E_FAIL));
+  EXPECT_TRUE(std::filesystem::is_empty(home));
+}
+
 TEST_F(PackagingTest, WhatLiesOutsideTheAreaIsLeftOut) {
   ASSERT_EQ("Zones", Package(u"Zones", S_OK));
   TestLocator::cuts = {{u"Streets", S_FALSE}, {u"Places", E_FAIL}};
