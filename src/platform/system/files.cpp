@@ -302,7 +302,10 @@ std::string FindWritable(std::u16string_view path) {
   const auto is_file = [&] {
     return (S_ISREG(old.st_mode) && !native.starts_with("/dev/std")) || Fail(kErrorAccessDenied);
   };
-  if (stat(native.c_str(), &old) == 0 && !(is_file() && is_allowed(native.c_str()))) return {};
+  if (stat(native.c_str(), &old) == 0 && !(is_file() && is_allowed(native.c_str()))) {
+    Refuse(path, u" may not be written.");
+    return {};
+  }
   // Only root keeps the owner, and others the group if they are in it: who shares a file goes on reading it.
   if (geteuid() != 0 && lstat(native.c_str(), &old) == 0 && S_ISREG(old.st_mode) &&
       old.st_uid != geteuid() && old.st_mode & S_IRUSR &&

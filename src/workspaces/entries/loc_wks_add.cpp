@@ -171,6 +171,8 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   FinishChanges();
   const auto claim = ClaimName(addition.name);
   if (Exists(addition.name)) FailForExisting();
+  // Files of another user may not be written, but deleted.
+  if (claim && claim->IsLeft()) DeleteDependents(addition.name);
   const String bare_name = CheckOwner(addition.name);
   CheckCanModify();
   addition.is_made = IsMadeLocator(addition.object);
