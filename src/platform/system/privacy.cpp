@@ -26,6 +26,8 @@ std::string ListOf(const std::string& path, const char* name, mode_t right) {
   return list;
 }
 
+}  // namespace
+
 // Who has a right to a file or folder: its owner, who can always take it, and perhaps those who share it (its group and
 // all of its access list) or everybody. The rights of the group are the most that a list gives.
 struct Holders {
@@ -70,6 +72,8 @@ struct Holders {
   }
 };
 
+namespace {
+
 // Those of a file or folder, and those of each folder on the way there.
 std::vector<Holders> WayTo(std::filesystem::path path, mode_t right) {
   std::vector<Holders> way = {{path, right}};
@@ -80,12 +84,6 @@ std::vector<Holders> WayTo(std::filesystem::path path, mode_t right) {
 // Who gets to the end of the way has passed each step: one that keeps out all but those who have the other right does.
 bool AllHave(const std::vector<Holders>& way, const Holders& other) {
   return std::ranges::any_of(way, [&](const Holders& step) { return step.AllHave(other); });
-}
-
-bool Refuse(const String& reason) {
-  FailWith(E_ACCESSDENIED, reason);
-  SetLastError(kErrorAccessDenied);
-  return false;
 }
 
 }  // namespace
@@ -123,25 +121,42 @@ void AsPrivateAs::Add(const std::string& path, bool is_definition) {
 }
 
 void AsPrivateAs::Put(const std::string& path) {
+  // A table is read page by page.
+  if (std::ranges::count(originals_, path, &Original::path) > 0) return;
   std::error_code error;
   // One that is open may have a passing name.
   const std::string file = std::filesystem::canonical(path, error);
   // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
-  if (std::filesystem::is_regular_file(file, error) && std::ranges::count(originals_, file) == 0 &&
+  if (std::filesystem::is_regular_file(file, error) &&
       !ScratchHold::IsName(file.substr(file.rfind('/') + 1))) {
-    originals_.push_back(file);
+    originals_.push_back({file, MayBeNamedIn(file, path)});
   }
 }
 
-mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
-  const auto may_be_read = [&](bool by_others) {
-    const Holders readers = Holders::OfNewIn(FolderOf(path), by_others);
-    for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-      for (const std::string& original : each->originals_) {
-        if (!readers.AllHave({original, S_IRUSR})) return false;
+// The original that some of the readers may not read, and the file or folder that keeps them out.
+std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& target,
+                                                            const std::vector<Holders>& readers) {
+  for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
+    for (const Original& original : each->originals_) {
+      if (original.path == target) continue;
+      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original.path, by); };
+      const bool is_named_by_user =
+          original.is_named_by_user &&
+          (each->named_by_ == kUser ||
+           (may_name(target) && std::ranges::all_of(each->definitions_, may_name)));
+      for (const Holders& step : WayTo(original.path, S_IRUSR)) {
+        if (!AllHave(readers, step)) return {original.path, step.path};
+        if (is_named_by_user) break;  // the folders do not count
       }
     }
-    return true;
+  }
+  return {};
+}
+
+mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
+  if (!innermost) return 0666;
+  const auto may_be_read = [&](bool by_others) {
+    return FindClosed(path, {Holders::OfNewIn(FolderOf(path), by_others)}).first.empty();
   };
   return may_be_read(true) ? 0666 : may_be_read(false) ? 0660 : 0600;
 }
@@ -151,24 +166,14 @@ bool AsPrivateAs::MayReplace(const std::string& path) {
   std::error_code error;
   const std::filesystem::path target =
       std::filesystem::canonical(FolderOf(path), error) / std::filesystem::path(path).filename();
-  const std::vector<Holders> readers = WayTo(target, S_IRUSR);
-  for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const std::string& original : each->originals_) {
-      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
-      if (original == target) continue;
-      if (!AllHave(readers, {original, S_IRUSR})) {
-        return Refuse(ToWide(path) + u" is open to users who may not read " + ToWide(original) +
-                      u", of which it would be made. Change the rights of one of them.");
-      }
-      if (each->named_by_ == kWriters &&
-          !(may_name(path) && std::ranges::all_of(each->definitions_, may_name))) {
-        return Refuse(u"Others may write in the folder of " + ToWide(path) +
-                      u", or change what it is made of, and cannot read " + ToWide(original) +
-                      u". Move it to a folder of your own, or let them read that file.");
-      }
-    }
-  }
-  return true;
+  const auto [original, closed] = FindClosed(target, WayTo(target, S_IRUSR));
+  if (original.empty()) return true;
+  const String reason = closed == original ? u"" : u": " + ToWide(closed) + u" is closed to them";
+  FailWith(E_ACCESSDENIED, ToWide(path) + u" is open to users who may not read " +
+                               ToWide(original) + u", of which it would be made" + reason +
+                               u". Change the rights of one of them.");
+  SetLastError(kErrorAccessDenied);
+  return false;
 }
 
 }  // namespace Vrel

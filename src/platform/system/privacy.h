@@ -9,23 +9,26 @@
 // is written, and the sentence that is left names the private file.
 //
 // The rights of the originals themselves count, and not those of the folders around them: what is open in a closed
-// folder may be copied into an open one.
+// folder may be copied into an open one. But where somebody may have led the user to an original that he perhaps
+// cannot read himself, by a link or in a locator that is made anew, closed folders keep the readers from it, too.
 #ifndef PLATFORM_SYSTEM_PRIVACY_H_
 #define PLATFORM_SYSTEM_PRIVACY_H_
 
 #include <sys/types.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/core/text.h"
 
 namespace Vrel {
 
+struct Holders;
+
 class [[nodiscard]] AsPrivateAs {
  public:
-  // Whoever may write where a locator lies may have named the tables of which it is made anew. He must be able to read
-  // them, too.
+  // Whoever may write where a locator lies may have named the tables of which it is made anew.
   enum NamedBy { kUser, kWriters };
   // Originals that are missing do not count.
   explicit AsPrivateAs(const StringArray& originals = {}, NamedBy by = kUser);
@@ -41,11 +44,18 @@ class [[nodiscard]] AsPrivateAs {
   static bool MayReplace(const std::string& path);
 
  private:
+  struct Original {
+    std::string path;
+    bool is_named_by_user;  // as far as links tell
+  };
   void Put(const std::string& path);
+  static std::pair<std::string, std::string> FindClosed(const std::string& target,
+                                                        const std::vector<Holders>& readers);
 
   const NamedBy named_by_;
   AsPrivateAs* const outer_;
-  std::vector<std::string> originals_, definitions_;
+  std::vector<Original> originals_;
+  std::vector<std::string> definitions_;
 };
 
 // Whether all who may change the one file can read the other. Else they could name it there, to find what it holds in

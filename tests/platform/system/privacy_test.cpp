@@ -86,6 +86,20 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
   }
 }
 
+// Whoever may write where a locator lies can put a link in the place of its index.
+TEST_F(Privacy, ALinkOfOthersOpensNoClosedFolder) {
+  const std::string home = folder.Native() + "/home", link = folder.Native() + "/link";
+  ASSERT_EQ(0, mkdir(home.c_str(), 0700));
+  Write("home/file", 0, 0, 0644);
+  ASSERT_EQ(0, symlink("home/file", link.c_str()));
+  for (const auto& [shared, rights] : {std::pair{0755, 0644}, {0775, 0600}}) {
+    ASSERT_EQ(0, chmod(folder.Native().c_str(), shared));
+    ASSERT_TRUE(CopyFile(ToWide(link), folder / u"copy"));
+    EXPECT_EQ(rights, RightsOf(folder.Native() + "/copy"));
+    ASSERT_TRUE(DeleteFile(folder / u"copy"));
+  }
+}
+
 // A closed folder counts, too: nobody who may write elsewhere leads the user to what lies there.
 TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const std::string mine = folder.Native() + "/mine", shared = folder.Native() + "/shared";

@@ -84,6 +84,22 @@ TEST_F(ForeignFiles, OfOtherUsersAreNotActedUpon) {
   }
 }
 
+// They may not write what somebody else's killed program has left of a locator of that name.
+TEST_F(ForeignFiles, AreNotInTheWayOfANewLocator) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0777));
+  EXPECT_EQ(1, InChild(/*ordinary=*/true, [&] {
+              PathClaim claim;
+              if (!claim.Take(folder / u"copy.adding")) return 0;
+              WriteWholeFile(folder / u"Copy.lox", "a part");
+              _exit(1);  // as if killed
+            }));
+  EXPECT_EQ(0, InChild(false, [&] {
+              if (setgid(1234) != 0 || setuid(1234) != 0) return 1;
+              return workspace->CopyLocator(u"Streets", u"Copy") == S_OK ? 0 : 2;
+            }));
+}
+
 // Who rebuilds the locators of a folder that others may write, as a nightly job does, tells them nothing that they may
 // not read: the definition may name any table.
 TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
@@ -110,23 +126,27 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
 }
 
 // Who may write nothing but a part that the definition includes names the tables, too. The part is then written into the
-// definition, and not beside it.
+// definition, and not beside it. What nobody else can read may be made of any table.
 TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
   const std::string part = folder.Native() + "/place.xml";
   chmod(folder.Native().c_str(), 0755);
-  chmod((folder.Native() + "/town.gpkg").c_str(), 0600);
+  fs::create_directory(folder.Native() + "/private");
+  chmod((folder.Native() + "/private").c_str(), 0700);
+  fs::rename(folder.Native() + "/town.gpkg", folder.Native() + "/private/town.gpkg");
   std::string definition;
   ASSERT_TRUE(ReadWholeFile(folder / u"Streets.loc.xml", &definition, 1 << 24));
   const size_t begin = definition.find("<workspace_properties>"),
                end = definition.find("</workspace_properties>") + strlen("</workspace_properties>");
   ASSERT_LT(begin, end);
-  std::ofstream(part) << definition.substr(begin, end - begin);
+  std::string place = definition.substr(begin, end - begin);
+  std::ofstream(part) << place.replace(place.find("town.gpkg"), 9, "private/town.gpkg");
   definition.replace(begin, end - begin, "<include uri=\"place.xml\"/>");
-  for (const auto& [owner, wanted] : {std::pair{65534, E_ACCESSDENIED}, {0, S_OK}}) {
+  for (const auto& [owner, rights, wanted] :
+       {std::tuple{65534, 0644, E_ACCESSDENIED}, {65534, 0600, S_OK}, {0, 0644, S_OK}}) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
     for (const char* file : {"/Streets.loc", "/Streets.loc.xml", "/Streets.lox"}) {
-      chmod((folder.Native() + file).c_str(), 0600);
+      chmod((folder.Native() + file).c_str(), rights);
     }
     ASSERT_EQ(0, chown(part.c_str(), owner, 0));
     for (int times = 0; times < 2; ++times) {
