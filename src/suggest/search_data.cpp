@@ -71,21 +71,25 @@ bool StandTogether(const SearchScope& scope, StringArray words) {
 
 // Returns the words of the index that may be meant by a typed one and have labels in common with each
 // of the others.
-StringArray FindMeantWords(const SearchScope& scope, const String& typed, bool is_complete,
-                           const StringArray& others, const CHndl<CGGSearchStrategyI>& strategy) {
+std::set<String> FindMeantWords(const SearchScope& scope, const String& typed, bool is_complete,
+                                const StringArray& others,
+                                const CHndl<CGGSearchStrategyI>& strategy) {
   constexpr uint32_t kMostWords = 1000;
-  StringArray meant;
+  std::set<String> meant;
   if (typed.size() < 2 || IsAllDigits(typed) || !StandTogether(scope, others)) return meant;
-  for (const auto& dictionary : {scope.index.words, scope.index.aliases}) {
-    std::ranges::move(
-        SuggestionsIndex::FindWords(dictionary, typed, is_complete, kMostWords, strategy),
-        std::back_inserter(meant));
+  const SuggestionsIndex& index = scope.index;
+  for (const auto& dictionary : {index.words, index.aliases, index.street_aliases}) {
+    for (String& word : index.FindWords(dictionary, typed, is_complete, kMostWords, strategy)) {
+      StringArray written = {std::move(word)};  // as in labels: N for NORTH
+      if (dictionary != index.words) scope.words.generator.ApplyAllMappings(&written);
+      meant.insert(std::move(written[0]));
+    }
   }
-  scope.words.generator.ApplyStreetTypeMapping(&meant);
+  meant.erase(typed);
   std::erase_if(meant, [&](const String& word) {
-    return word == typed || !std::ranges::all_of(others, [&](const String& other) {
-             return StandTogether(scope, {other, word});
-           });
+    return !std::ranges::all_of(others, [&](const String& other) {
+      return StandTogether(scope, {other, word});
+    });
   });
   return meant;
 }

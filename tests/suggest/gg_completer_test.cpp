@@ -114,6 +114,13 @@ TEST_F(Completer, ForgivesATypingError) {
   // What is spelt as typed stands alone, wherever the words are.
   EXPECT_THAT(Suggest(u"12 mas"), ElementsAre(u"12 Mast Rd, Avon, ME"));
   EXPECT_THAT(Suggest(u"12 avon mai"), ElementsAre(u"12 Main St, Avon, ME"));
+
+  // Words that labels have in short are mended, too.
+  town_.labels = {{.text = u"Elm St N, Avon", .places = {Near(1)}, .house_number = 0},
+                  {.text = u"Ulm, Switzerland", .places = {Near(1)}}};
+  Open();
+  EXPECT_THAT(Suggest(u"avon elm nortx"), ElementsAre(u"Elm St N, Avon"));
+  EXPECT_THAT(Suggest(u"ulm swixzerland"), ElementsAre(u"Ulm, Switzerland"));
 }
 
 TEST_F(Completer, PassesOverApartments) {
