@@ -30,24 +30,20 @@ class BeginningSearch {
   struct Lookup {
     bool score_labels = false;  // otherwise each label that is found counts as a full match
     bool last_word_complete = false;
-    uint32_t most_word_matches = 0, most_text_matches = 0;
     const StringArray* rated_by = nullptr;  // labels are compared with these words instead
   };
   Lookup MakeLookup(bool score_labels) const;
   size_t CountRows() const;
 
   // ---- The forms of the input, in their order ----
-  void SearchTypedWords();
-  void SearchWithHouseNumber();
   void SearchMappedWords();
+  void SearchCityAliases();
   void SearchInputAliases();
   void SearchSplitWords();
   void SearchStateNames();
 
   // ---- One list of words ----
   void Search(const StringArray& words, const Lookup& how, const char* stage);
-  void SearchCityAliases(const StringArray& words, const char* name, const char* stage);
-  void SearchLastWordAliases(const StringArray& words);
   void SearchAddresses(const StringArray& words, const Lookup& how);
   void AddMatches(const StringArray& words, const std::vector<CGGSDHit>& matches, bool score_labels,
                   bool count_missing);
@@ -63,9 +59,9 @@ class BeginningSearch {
 
 SearchLabels BeginningSearch::Run() {
   records_.reserve(2 * CountRows());  // as many as one lookup finds
-  SearchTypedWords();
-  SearchWithHouseNumber();
+  Search(input_.words, MakeLookup(false), "_GetCandidatesFromRoot user's input(without HN)");
   SearchMappedWords();
+  SearchCityAliases();
   SearchInputAliases();
   SearchSplitWords();
   if (records_.empty()) SearchStateNames();
@@ -82,33 +78,9 @@ size_t BeginningSearch::CountRows() const {
 }
 
 BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
-  // For "route 2" the score puts ROUTE 2 before ROUTE 215. The limits exceed the number of
-  // wanted records, since several labels may show the same place.
-  const auto most = static_cast<uint32_t>(CountRows());
+  // For "route 2" the score puts ROUTE 2 before ROUTE 215.
   return {.score_labels = score_labels || input_.ends_with_number,
-          .last_word_complete = input_.ends_with_separator,
-          .most_word_matches = 4 * most,
-          .most_text_matches = 2 * most};
-}
-
-void BeginningSearch::SearchTypedWords() {
-  Search(input_.words, MakeLookup(false), "_GetCandidatesFromRoot user's input(without HN)");
-  SearchCityAliases(input_.words, "Words in input (without HN) with City alias",
-                    "_GetCandidatesFromRoot user's input(without HN) with City alias");
-}
-
-// The number may belong to the name, as in "US ROUTE 7".
-void BeginningSearch::SearchWithHouseNumber() {
-  if (input_.house_number.empty()) return;
-  const CIndexGenerator& generator = scope_.words.generator;
-  StringArray words = input_.input_words;
-  generator.NormalizeOrdinals(&words, !input_.ends_with_separator);
-  Search(words, MakeLookup(false), "_GetCandidatesFromRoot full user's input(with HN)");
-  StringArray mapped = words;
-  generator.ApplyAllMappings(&mapped);
-  if (mapped == words) return;
-  Search(mapped, MakeLookup(mapped.back() != words.back()),
-         "_GetCandidatesFromRoot full user's input(with HN) replaced");
+          .last_word_complete = input_.ends_with_separator};
 }
 
 void BeginningSearch::SearchMappedWords() {
@@ -119,8 +91,6 @@ void BeginningSearch::SearchMappedWords() {
   const StringArray& words = input_.mapped_words;
   if (words.empty()) return;
   Search(words, MakeLookup(!input_.HasSameLastWord(words)), "_GetCandidatesFromRoot replaced");
-  SearchCityAliases(words, "Words for search with City alias",
-                    "_GetCandidatesFromRoot replaced with City alias");
   if (words.size() < 2 || !IsAllDigits(words.back())) return;
   // The digits may be a postal code, which labels have elsewhere, or the number of a road: the
   // score then tells ROUTE 121 from ROUTE 100.
@@ -131,11 +101,19 @@ void BeginningSearch::SearchMappedWords() {
          "_GetCandidatesFromRoot replaced without last digits");
 }
 
+void BeginningSearch::SearchCityAliases() {
+  const StringArray& words = input_.mapped_words.empty() ? input_.words : input_.mapped_words;
+  StringArray replaced = words;
+  scope_.words.generator.ApplyCityAliases(&replaced);
+  if (replaced == words) return;
+  if (timer_.Writes()) timer_.Log(u"Words for search with City alias" + FormatWordList(replaced));
+  Search(replaced, MakeLookup(!input_.HasSameLastWord(replaced)),
+         "_GetCandidatesFromRoot replaced with City alias");
+}
+
 void BeginningSearch::SearchInputAliases() {
   if (input_.input_aliases.empty()) return;
-  Lookup how = MakeLookup(true);
-  how.last_word_complete = true;
-  how.most_text_matches = 1;
+  const Lookup how = {.score_labels = true, .last_word_complete = true};
   timer_.Start();
   for (const AliasCandidate& alias : input_.input_aliases) {
     SearchAddresses(SplitWordsCJK(alias.text, kWordSeparators), how);
@@ -152,7 +130,9 @@ void BeginningSearch::SearchSplitWords() {
   if (!input_.last_word_aliases.empty() && words.size() <= kMostWordsWithAlias &&
       (words.size() >= 2 || scope_.is_near)) {
     timer_.Start();
-    SearchLastWordAliases(words);
+    for (const StringArray& replaced : input_.ReplaceLastWords(words)) {
+      SearchAddresses(replaced, {.score_labels = true, .last_word_complete = true});
+    }
     timer_.StopAndLog("_GetCandidatesFromRoot last word as incomplete alias", records_.size());
   }
   if (!input_.split_last_word.empty()) {
@@ -164,15 +144,12 @@ void BeginningSearch::SearchSplitWords() {
 }
 
 void BeginningSearch::SearchStateNames() {
-  const StringArray& words = input_.ChooseSearchWords(false);
-  if (words.size() < 2) return;
-  const Lookup how = MakeLookup(!input_.HasSameLastWord(words));
   timer_.Start();
-  for (const StringArray& replaced : ReplaceStateCode(scope_.words, words)) {
+  for (StringArray& words : ReplaceStateCode(scope_.words, input_.words)) {
     if (!records_.empty()) break;
-    if (timer_.Writes()) timer_.Log(u"Words with state name aliases" + FormatWordList(replaced));
-    SearchAddresses(replaced, how);
-    if (records_.empty()) SearchLastWordAliases(replaced);
+    scope_.words.generator.ApplyAllMappings(&words);
+    if (timer_.Writes()) timer_.Log(u"Words with state name aliases" + FormatWordList(words));
+    SearchAddresses(words, MakeLookup(!input_.HasSameLastWord(words)));
   }
   timer_.StopAndLog("_GetCandidatesFromRoot with replaced state aliases", records_.size());
 }
@@ -185,24 +162,6 @@ void BeginningSearch::Search(const StringArray& words, const Lookup& how, const 
   timer_.StopAndLog(stage, records_.size());
 }
 
-void BeginningSearch::SearchCityAliases(const StringArray& words, const char* name,
-                                        const char* stage) {
-  StringArray replaced = words;
-  scope_.words.generator.ApplyCityAliases(&replaced);
-  if (replaced == words) return;
-  if (timer_.Writes()) timer_.Log(ToWide(name) + FormatWordList(replaced));
-  Search(replaced, MakeLookup(!input_.HasSameLastWord(replaced)), stage);
-}
-
-void BeginningSearch::SearchLastWordAliases(const StringArray& words) {
-  for (const StringArray& replaced : input_.ReplaceLastWords(words)) {
-    SearchAddresses(replaced, {.score_labels = true,
-                               .last_word_complete = true,
-                               .most_word_matches = 1,
-                               .most_text_matches = 1});
-  }
-}
-
 void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& how) {
   const std::set<uint16_t>& type_filter = scope_.categories.filter;
   const bool has_location = index_.proximity.HasLocation();
@@ -211,8 +170,10 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
   const bool uses_ranks = index_.ranks.GetCount() > 0 && (index_.uses_ranks || !has_location);
   StreamArray<uint32_t>* ranks = uses_ranks ? &index_.ranks : nullptr;
   StreamCellArray* types = has_types ? &index_.types_of_records : nullptr;
-  const bool scores_all = how.rated_by || (how.score_labels && scope_.words.misspellings.empty());
+  const bool scores_all = how.rated_by || how.score_labels;
   const StringArray& rated_by = how.rated_by ? *how.rated_by : words;
+  // More than are wanted, since several labels may show the same place.
+  const auto most = static_cast<uint32_t>(2 * CountRows());
   const String text = JoinWords(words);
   std::vector<CGGSDHit> matches;
   if (has_location && (scope_.is_near || has_types)) {
@@ -222,7 +183,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
       const String whole = direction.empty() ? text : String(direction) + u' ' + text;
       if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, index_.strategy,
                                        &index_.proximity, &index_.countries, ranks, types,
-                                       &type_filter, how.most_word_matches, &matches)) {
+                                       &type_filter, 2 * most, &matches)) {
         AddMatches(rated_by, matches, scores_all || !direction.empty(), how.score_labels);
       }
     }
@@ -231,7 +192,7 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
   if (index_.addresses->SearchIds(text.c_str(), how.last_word_complete, index_.strategy, ranks,
                                   uses_ranks && index_.ranks_differ,
                                   has_location ? &index_.proximity : nullptr, &index_.countries,
-                                  types, &type_filter, how.most_text_matches, &matches)) {
+                                  types, &type_filter, most, &matches)) {
     AddMatches(rated_by, matches, scores_all, how.score_labels);
   }
 }

@@ -26,6 +26,7 @@ SuggestionRecords SuggestionSearch::Run() {
   if (lacks_word) {
     SuggestionRecords guessed;
     for (const String& text : GuessTexts(scope_, input)) {
+      // What it finds is meant even where it lacks a word, such as one that is only begun.
       Append(Search(MakeSearchData(scope_, text), &lacks_word), &guessed);
     }
     KeepBestTexts(scope_.most, &guessed);

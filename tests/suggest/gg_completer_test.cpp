@@ -341,6 +341,16 @@ TEST_F(Completer, TakesTheNameOfACountryForItsPlaces) {
 }
 
 // RD is a code here, and what "road" is among streets.
+TEST_F(Completer, TakesNoCountryForAState) {
+  town_.has_addresses = false;
+  ReplaceAll(&town_.grammar, u"name='CHE'", u"name='OR'");  // a code of both
+  town_.labels = {{.text = u"Oregon City", .places = {Near(1)}, .rank = 1},
+                  {.text = u"Cite, Switzerland", .places = {Near(1)}, .rank = 1}};
+  Open();
+  EXPECT_THAT(Suggest(u"switzerland ci"), ElementsAre(u"Cite, Switzerland"));
+  EXPECT_THAT(Suggest(u"or ci"), Contains(u"Oregon City"));
+}
+
 TEST_F(Completer, TakesNoStreetForACountry) {
   ReplaceAll(&town_.grammar, u"name='CHE'", u"name='RD'");
   town_.labels = {{.text = u"Elm Rd, Avon, ME", .places = {Near(1)}, .house_number = 0}};
