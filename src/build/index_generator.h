@@ -38,10 +38,6 @@ using TextSet = std::set<String, std::less<>>;
 using TextMap = std::map<String, String, std::less<>>;
 using TextPairs = std::vector<std::pair<String, String>>;
 
-// The texts that replace others in a character table, from and to, in its order. Throws a
-// StatusError when the table cannot be read.
-TextPairs ReadReplacements(ICharacterEquivalencyTable* table);
-
 class CIndexGenerator {
  public:
   using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;

@@ -106,16 +106,6 @@ void ForEachEntryValue(IXMLDOMNode* section, Comments among_entries, Comments am
 
 }  // namespace
 
-TextPairs ReadReplacements(ICharacterEquivalencyTable* table) {
-  TextPairs pairs;
-  for (Transition& each : ReadTransitions(table)) {
-    if (each.type == ITransitionItem::kSimple && !each.from.empty()) {
-      pairs.emplace_back(std::move(each.from), std::move(each.to));
-    }
-  }
-  return pairs;
-}
-
 void CIndexGenerator::Init(Log log) {
   InitUnsorted(std::move(log));
   SortEntryLists(&entry_lists_);

@@ -48,7 +48,6 @@ bool CGGCompleter::Init(const CHndl<CGGDataManagerI>& manager,
                         const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
                         ISpatialReference* reference, Logger log) {
   return Initialize(std::move(log), [&] {
-    SetSearchStrategy(definition);
     InitWords(definition, {});
     index_.Load(manager, files, reference, {}, timer_);
     index_.houses.Load(*manager, definition);
@@ -61,7 +60,6 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
       timer_.Log("szIndexPath", settings.path, kLogAboveNormal);
       timer_.Log("szConfig", settings.config_name, kLogAboveNormal);
       timer_.Log("szCategory", settings.category, kLogAboveNormal);
-      timer_.GetLogger()->LogValue("Default Candidates Num", kDefaultRecords, kLogAboveNormal);
     }
     if (settings.path.empty()) throw std::runtime_error("Invalid index path");
     if (settings.config_name.empty()) throw std::runtime_error("Invalid config path");
@@ -71,7 +69,6 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     if (Failed(LE::LoadLocatorXml(config.c_str(), definition.Out()))) {
       throw std::runtime_error("Config file load failed: " + NativePath(config) + ".loc.xml");
     }
-    SetSearchStrategy(nullptr);
     InitWords(definition.Get(), settings.category);
 
     SuggestionsPath path = {settings.path, false, settings.managed_dictionaries};
@@ -96,8 +93,7 @@ void CGGCompleter::InitWords(IConfiguration* definition, const String& category)
   if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
     throw std::runtime_error("Index generator initialization failed");
   }
-  index_.forgiving = {index_.strategy};
-  for (const char16_t* name : {u"suggest_swapped", u"suggest_errors"}) {
+  for (const char16_t* name : {u"suggest_misspelling", u"suggest_swapped", u"suggest_errors"}) {
     ComPtr<ICharacterEquivalencyTable> errors;
     ComPtr<ISearchStrategy> strategy;
     definition->GetCharacterEquivalencyTable(name, errors.Out());
@@ -111,25 +107,6 @@ void CGGCompleter::InitWords(IConfiguration* definition, const String& category)
                                  uint64_t{words_.postal_code_formats.size()},
                                  Geocoding::kLogNormal);
   }
-}
-
-void CGGCompleter::SetSearchStrategy(IConfiguration* definition) {
-  ComPtr<ICharacterEquivalencyTable> table;
-  if (definition) definition->GetCharacterEquivalencyTable(u"suggest_misspelling", table.Out());
-  if (!table) {
-    index_.strategy = MakeEngineObject<CSubstStrategy>();
-    return;
-  }
-  words_.misspellings = ReadReplacements(table.Get());
-  for (auto& [from, to] : words_.misspellings) {
-    MakeUpper(&from);
-    MakeUpper(&to);
-  }
-  ComPtr<ISearchStrategy> strategy;
-  if (Failed(CreateSoundexLikeStrategy(table.Get(), nullptr, strategy.Out()))) {
-    throw std::runtime_error("Set exact search strategy failed");
-  }
-  index_.strategy = MakeEngineObject<CGGSearchStrategyWrp>(strategy.Get());
 }
 
 HRESULT CGGCompleter::Search(const SuggestionRequest& request,

@@ -52,7 +52,6 @@ class CGGCompleter {
   template <class Load>
   bool Initialize(Logger log, Load&& load);
   void InitWords(IConfiguration* definition, const String& category);
-  void SetSearchStrategy(IConfiguration* definition);
   String GetStreet(uint32_t label) const;
 
   bool is_initialized_ = false;

@@ -176,28 +176,11 @@ void KeySearch::SearchCountry(const String& code) {
 void KeySearch::FindRecords(const Query& query, SearchLabels* records) {
   constexpr size_t kMostRecordsOfAlias = 10;
   const size_t most = query.is_alias ? kMostRecordsOfAlias : 10 * scope_.most;
-  Keys keys = MakeKeys(query);
+  const Keys keys = MakeKeys(query);
   if (keys.list.empty()) return;
-  const auto add = [&](const char* stage) {
-    timer_.Start();
-    AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, most, records);
-    timer_.StopAndLog(stage, records->size());
-  };
-  add("_GetCandidatesBySearchKeys by SK");
-
-  const TextPairs& misspellings = scope_.words.misspellings;
-  if (misspellings.empty()) return;
-  Query respelt = query;
-  for (String& word : respelt.words) {
-    for (const auto& [from, to] : misspellings) ReplaceAll(&word, from, to);
-  }
-  if (respelt.words == query.words) return;
-  // Labels that did not fit the typed words may fit the corrected ones. All are looked at again.
-  used_keys_.clear();
-  keys = MakeKeys(respelt);
-  if (keys.list.empty()) return;
-  seen_->clear();
-  add("_GetCandidatesBySearchKeys by SK(misspelling)");
+  timer_.Start();
+  AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, most, records);
+  timer_.StopAndLog("_GetCandidatesBySearchKeys by SK", records->size());
 }
 
 KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {

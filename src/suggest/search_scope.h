@@ -20,7 +20,6 @@ using SuggestionRecords = std::vector<SuggestionRecord>;
 struct SuggestionWords {
   CIndexGenerator generator;
   StringArray postal_code_formats;  // 9 stands for a digit, X for any other character
-  TextPairs misspellings;           // upper case; the second text replaces the first one
   String category;  // upper case; the category of all records when the request wants none
 
   // These replace names of countries by their codes, and "NORTH" by "N".

@@ -177,7 +177,7 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
 
   CHndl<CGGShapeStorageI> shapes;
   if (manager.GetShapeStorageCount() == 1) manager.GetShapeStorage(0, &shapes);
-  has_proximity = cells && cells_of_records && records_of_cells && strategy;
+  has_proximity = cells && cells_of_records && records_of_cells;
   if (has_proximity) {
     String cell;
     const uint32_t count = cells->GetWordCount();
@@ -192,7 +192,7 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
   proximity.SetSpatialReference(reference);
 
   countries.strategy = strategy;
-  countries.enabled = countries.dictionary && countries.ids_of_words && strategy;
+  countries.enabled = countries.dictionary && countries.ids_of_words;
   if (!countries.enabled) log.Log(u"CountryFilter not used");
 }
 

@@ -1,7 +1,6 @@
 // An opened suggestions index, with everything that a search for suggestions reads.
 //
 //   SuggestionsIndex index;
-//   index.strategy = strategy;
 //   index.Load(manager, files, reference, {}, timer);
 //
 // A search label has the same number everywhere: it is the id of the word in `addresses`, the label
@@ -20,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "index/search/search_strategies.h"
 #include "index/structures/proximity/proximity_filter.h"
 #include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
@@ -51,11 +51,11 @@ struct SuggestionsIndex {
     uint32_t businesses = kNoId;
   };
 
-  // Tells which characters count as alike when words are looked up. Set it before Load.
-  CHndl<CGGSearchStrategyI> strategy;
+  // Words are looked up in any letter case.
+  CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<CSubstStrategy>();
   // Asked one after the other for the words that a typed one may become: `strategy` itself, then
   // those that forgive a typing error.
-  std::vector<CHndl<CGGSearchStrategyI>> forgiving;
+  std::vector<CHndl<CGGSearchStrategyI>> forgiving = {strategy};
 
   // Throws std::runtime_error when a part that every search needs is missing, and CException when any
   // part is damaged. Without a reference the shapes are in degrees.

@@ -5,7 +5,6 @@
 #include "definitions.h"
 #include "interfaces/index/search/find_result.h"
 #include "module/core/basic_enumerator.h"
-#include "spelling_table.h"
 
 namespace Vrel {
 
@@ -78,20 +77,13 @@ TEST(IndexGenerator, FoldsTexts) {
                             u"<entry type='simple' from='B' to='BC'/>"
                             u"<entry type='simple' from='AB' to='B'/>"
                             u"<entry type='simple' from='AB' to='-'/>"
+                            u"<entry type='simple' from='' to='X'/>"
                             u"</character_equivalency_table>"
                             u"<character_equivalency_table name='default'>"
                             u"<entry type='group' from='q' to='w'/>"
                             u"</character_equivalency_table></spelling>"));
   EXPECT_EQ(Normalize(words, u"ßqÁ"), u"SQÁ");
   EXPECT_EQ(Normalize(words, u"ab"), u"BC");
-}
-
-TEST(IndexGenerator, SkipsReplacementsOfNothing) {
-  TestTable table;
-  table.transitions = {{.from = u"", .to = u"X", .type = ITransitionItem::kSimple},
-                       {.from = u"A", .to = u"B", .type = ITransitionItem::kSimple},
-                       {.from = u"C", .to = u"D", .type = ITransitionItem::kGroup}};
-  EXPECT_THAT(ReadReplacements(&table), ElementsAre(std::pair{u"A", u"B"}));
 }
 
 TEST(IndexGenerator, MapsTheWordsOfLabelsAndInputs) {
