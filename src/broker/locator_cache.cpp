@@ -5,12 +5,12 @@
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/advanced_geocoding.h"
-#include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/intersection_geocoding.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "locators/base/participant_walk.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
@@ -37,24 +37,14 @@ void Ask(ILocator* locator, HRESULT (I::*getter)(T**), ComPtr<T>* out) {
   if (const auto face = QueryFor<I>(locator)) Check((face.Get()->*getter)(out->Out()));
 }
 
-CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator, int depth = 0) {
-  constexpr int kDeepest = 16;  // of composites in composites; one may list itself
-  if (depth > kDeepest) throw StatusError{E_FAIL};
+CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator) {
   const auto record = MakeCounted<SRemoteAddressLocatorCache>();
   const auto settings = QueryFor<ILocatorImpl>(locator);
   const auto remote = QueryFor<IRemoteLocatorInit>(locator);
   if (!settings || !remote) throw StatusError{E_NOINTERFACE};
-  if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
-    Variant list;
-    StringArray names;
-    Check(composite->ListParticipantNames(list.Out()));
-    Check(GetBstrArrayFromVariant(list, &names));
-    for (const String& name : names) {
-      ComPtr<ILocator> participant;
-      Check(composite->FindParticipantLocator(name.c_str(), participant.Out()));
-      record->sub_locators[name] = BuildRecord(participant.Get(), depth + 1);
-    }
-  }
+  ForEachParticipant(locator, [&](const String& name, ILocator* participant) {
+    record->sub_locators[name] = BuildRecord(participant);
+  });
   Check(settings->GetProperties(record->properties.Out()));
   Check(remote->GetServerProperties(record->server_properties.Out()));
 

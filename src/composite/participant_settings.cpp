@@ -15,7 +15,9 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/base/participant_walk.h"
 #include "module/values/variants.h"
+#include "platform/com/com_object.h"
 #include "platform/data/property_set.h"
 
 namespace Vrel {
@@ -49,22 +51,9 @@ int32_t KindOfWorkspace(IUnknown* locator) {
   return Succeeded(workspace->GetKind(&kind)) ? kind : int32_t{ILocatorWorkspaceName::kOther};
 }
 
-bool AllParticipantsDo(ICompositeLocator* composite) {
-  Variant value;
-  StringArray names;
-  if (Failed(composite->ListParticipantNames(value.Out()))) return false;
-  if (Failed(GetBstrArrayFromVariant(value, &names))) return false;
-  for (const String& name : names) {
-    ComPtr<ILocator> participant;
-    if (Failed(composite->FindParticipantLocator(name.c_str(), participant.Out()))) return false;
-    if (!SupportsMultithreading(participant.Get())) return false;
-  }
-  return true;
-}
-
 }  // namespace
 
-bool SupportsMultithreading(IUnknown* participant) {
+bool SupportsMultithreading(ILocator* participant) {
   constexpr int32_t kFirstRelease = 10;
   switch (KindOfWorkspace(participant)) {
     case ILocatorWorkspaceName::kServer:
@@ -76,8 +65,14 @@ bool SupportsMultithreading(IUnknown* participant) {
       return false;
   }
   if (QueryFor<ILocatorMatcher>(participant)) return true;  // a broker can always do so
-  if (const auto composite = QueryFor<ICompositeLocator>(participant)) {
-    return AllParticipantsDo(composite.Get());
+  if (QueryFor<ICompositeLocator>(participant)) {
+    bool all_do = true;
+    const HRESULT hr = Guard([&] {
+      ForEachParticipant(participant, [&](const String&, ILocator* each) {
+        all_do = all_do && SupportsMultithreading(each);
+      });
+    });
+    return Succeeded(hr) && all_do;
   }
   const auto release = QueryFor<IVrelLocatorReleaseInfo>(participant);
   BString version;

@@ -11,7 +11,7 @@ HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_mana
 
 // Whether a participant may be asked on a thread of its own: locators in folders from release 10
 // on, those on a server, and composites whose participants all may.
-bool SupportsMultithreading(IUnknown* participant);
+bool SupportsMultithreading(ILocator* participant);
 
 // Whether a composite has the interface only when a participant, or every one, has it.
 bool DependsOnParticipants(const GUID& interface);

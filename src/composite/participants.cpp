@@ -12,6 +12,7 @@
 #include "interfaces/broker/locator_matcher.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "locators/base/participant_walk.h"
 #include "module/com/enum_string.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"
@@ -34,7 +35,6 @@ namespace {
 constexpr HRESULT kFieldNotFound = static_cast<HRESULT>(0x80040653);
 
 // Composites may name one another, so a few small files can ask for any number of participants.
-constexpr size_t kDeepest = 32;  // composites within composites, as many as can be copied
 constexpr size_t kMostBelow = 1000;
 constexpr size_t kMostUses = 300;  // of one locator: a broker may name it once for each country
 
@@ -137,9 +137,10 @@ HRESULT CompositeLocator::TryToRead() {
 }
 
 void CompositeLocator::Initialise() {
-  if (reading.composites.size() >= kDeepest) {
+  if (std::ssize(reading.composites) >= kMostNested) {
     throw StatusError{FailWith(
-        E_FAIL, Format(u"More than %d composite locators stand one within the other.", kDeepest))};
+        E_FAIL,
+        Format(u"More than %d composite locators stand one within the other.", kMostNested))};
   }
   const ReadingScope scope(this);
   Setup setup;

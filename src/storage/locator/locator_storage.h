@@ -158,8 +158,8 @@ bool IsSuggestionsItem(std::string_view name);
 
 // The path of the ".lox" file, or the table's name.
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
-// What a locator in a folder may have beside its entry, the ".loc". The definition comes last: the
-// others can be made from it.
+// What a locator in a folder may have beside its entry, the ".loc". The definition comes last:
+// where one of the others cannot be deleted, it is still there to build the locator anew.
 inline constexpr const char16_t* kFilesBesideEntry[] = {u".lox", u".locb", u".loc.xml"};
 // All its files, from the path of one of them.
 StringArray FilesOfLocator(const String& file);

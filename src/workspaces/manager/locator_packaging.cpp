@@ -14,6 +14,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/base/participant_walk.h"
 #include "module/com/error_records.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
@@ -39,7 +40,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr int kDeepest = 32;  // composites within composites
 constexpr HRESULT kNotCut = static_cast<HRESULT>(0x80040219);
 constexpr HRESULT kLeftOut = 1;
 constexpr uint32_t kExistsMessage = 1008, kCopyingMessage = 1161, kCannotBeCutMessage = 1180,
@@ -59,29 +59,12 @@ String NameOf(ILocator* locator) {
   return name.Str();
 }
 
-struct Participant {
-  String name;  // within the composite
-  ComPtr<ILocator> locator;
-  ComPtr<ILocatorName> stored;
-  bool is_composite;
-};
-
-std::vector<Participant> ParticipantsOf(ICompositeLocator* composite) {
-  Variant list;
-  StringArray names;
-  Check(composite->ListParticipantNames(list.Out()));
-  Check(GetBstrArrayFromVariant(list, &names));
-  std::vector<Participant> participants;
-  for (const String& name : names) {
-    Participant each{name, {}, {}, false};
-    Check(composite->FindParticipantLocator(name.c_str(), each.locator.Out()));
-    const auto dataset = each.locator.As<ILocatorDataset>();
-    if (!dataset) throw StatusError{E_NOINTERFACE};
-    Check(dataset->GetLocatorName(each.stored.Out()));
-    each.is_composite = bool(each.locator.As<ICompositeLocator>());
-    participants.push_back(std::move(each));
-  }
-  return participants;
+ComPtr<ILocatorName> StoredNameOf(ILocator* locator) {
+  const auto dataset = QueryFor<ILocatorDataset>(locator);
+  ComPtr<ILocatorName> name;
+  if (!dataset) throw StatusError{E_NOINTERFACE};
+  Check(dataset->GetLocatorName(name.Out()));
+  return name;
 }
 
 // Composites and personal geodatabases are always copied, others unless reachable in place.
@@ -188,7 +171,7 @@ class Packager {
   // The name in the folder, none for a locator that was left out.
   std::optional<String> Package(ILocator* locator, const String& folder,
                                 IStepProgressor* progressor, int depth);
-  bool PackageParticipants(ICompositeLocator* composite, const String& name, const String& folder,
+  bool PackageParticipants(ILocator* composite, const String& name, const String& folder,
                            IStepProgressor* progressor, int depth);
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
@@ -253,15 +236,14 @@ void Packager::Run(ILocatorName* name, String folder) {
 
 std::optional<String> Packager::Package(ILocator* locator, const String& folder,
                                         IStepProgressor* progressor, int depth) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
+  if (depth > kMostNested) throw StatusError{E_FAIL};
   const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder);
   BString owner, name;
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
   // Checked first: copying the participants can take long, and an extraction does not check.
   CheckFree(name.Str(), folder);
-  if (const auto composite = QueryFor<ICompositeLocator>(locator)) {
-    const bool has_any =
-        PackageParticipants(composite.Get(), name.Str(), folder, progressor, depth);
+  if (QueryFor<ICompositeLocator>(locator)) {
+    const bool has_any = PackageParticipants(locator, name.Str(), folder, progressor, depth);
     if (!has_any && (depth == 0 || options_.area)) return {};
   }
   if (!Write(locator, name.Str(), target.Get(), folder, progressor)) return {};
@@ -272,20 +254,27 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
 }
 
 // Also writes into the composite where its participants are now. False when none was copied.
-bool Packager::PackageParticipants(ICompositeLocator* composite, const String& name,
-                                   const String& folder, IStepProgressor* progressor, int depth) {
-  const std::vector<Participant> participants = ParticipantsOf(composite);
-  std::vector<bool> is_copied;
+bool Packager::PackageParticipants(ILocator* composite, const String& name, const String& folder,
+                                   IStepProgressor* progressor, int depth) {
+  struct Participant {
+    String name;  // within the composite
+    ComPtr<ILocator> locator;
+    ComPtr<ILocatorName> stored;
+    bool is_copied;
+  };
+  std::vector<Participant> participants;
   std::vector<uint64_t> sizes;
-  for (const Participant& each : participants) {
-    is_copied.push_back(HasToBeCopied(each.stored.Get(), each.is_composite, options_.server,
-                                      options_.copy_from_databases));
-    if (!is_copied.back()) continue;
+  ForEachParticipant(composite, [&](const String& own_name, ILocator* each) {
+    const ComPtr<ILocatorName> stored = StoredNameOf(each);
+    const bool is_copied = HasToBeCopied(stored.Get(), !!QueryFor<ICompositeLocator>(each),
+                                         options_.server, options_.copy_from_databases);
+    participants.push_back({own_name, ComPtr(each), stored, is_copied});
+    if (!is_copied) return;
     int32_t kilobytes = 0;
-    const auto memory = each.locator.As<ILocatorMemMgr>();
+    const auto memory = QueryFor<ILocatorMemMgr>(each);
     if (memory) memory->GetIndexSizeKB(&kilobytes);
     sizes.push_back(static_cast<uint64_t>(std::max(kilobytes, 0)) * 1024);
-  }
+  });
   const auto progress = MakeObject<MultiprocessProgressIndicator>(progressor, std::move(sizes));
 
   // What stays in place is found from the new folder, too. The copies are named relative to it.
@@ -302,7 +291,7 @@ bool Packager::PackageParticipants(ICompositeLocator* composite, const String& n
     const Participant& each = participants[i];
     const String prefix = u"CL." + each.name + u".";
     String place;
-    if (!is_copied[i]) {
+    if (!each.is_copied) {
       bool is_registered;
       if (!options_.server) continue;
       Check(BuildWorkspaceConnectionString(options_.server, each.stored.Get(), &is_registered,
@@ -428,16 +417,13 @@ std::vector<ComPtr<ILocatorName>> PackageLocator(ILocatorName* name, std::u16str
 
 namespace {
 
-void Collect(ILocator* locator, IServerContext* server, int depth,
-             std::vector<ComPtr<ILocatorName>>* names) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
-  const auto composite = QueryFor<ICompositeLocator>(locator);
-  if (!composite) return;
-  for (const Participant& each : ParticipantsOf(composite.Get())) {
-    if (!HasToBeCopied(each.stored.Get(), each.is_composite, server, true)) continue;
-    names->push_back(each.stored);
-    Collect(each.locator.Get(), server, depth + 1, names);
-  }
+void Collect(ILocator* locator, IServerContext* server, std::vector<ComPtr<ILocatorName>>* names) {
+  ForEachParticipant(locator, [&](const String&, ILocator* each) {
+    const ComPtr<ILocatorName> stored = StoredNameOf(each);
+    if (!HasToBeCopied(stored.Get(), !!QueryFor<ICompositeLocator>(each), server, true)) return;
+    names->push_back(stored);
+    Collect(each, server, names);
+  });
 }
 
 }  // namespace
@@ -449,7 +435,7 @@ std::vector<ComPtr<ILocatorName>> ListLocatorsToPackage(ILocatorName* name,
   ComPtr<ILocator> locator;
   Check(OpenName(name, locator.Out()));
   std::vector<ComPtr<ILocatorName>> names;
-  Collect(locator.Get(), server, 0, &names);
+  Collect(locator.Get(), server, &names);
   const bool is_copied = locator.As<ICompositeLocator>()
                              ? !names.empty()
                              : HasToBeCopied(name, /*is_composite=*/false, server, true);

@@ -9,8 +9,8 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
-#include "interfaces/workspaces/names/enum_locator.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/base/participant_walk.h"
 #include "module/values/objects.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
@@ -31,7 +31,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr int kDeepest = 32;
 constexpr uint32_t kExistsMessage = 1008;
 
 ComPtr<ILocatorWorkspaceName> WorkspaceNameOf(ILocatorName* name) {
@@ -55,27 +54,14 @@ String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
   return !file.empty() && GetFileIdentity(file, &identity) ? identity : String();
 }
 
-// Calls visit(name within the composite, stored name) for each participant.
-template <class Visit>
-void ForEachParticipant(ICompositeLocatorImpl* composite, Visit visit) {
-  ComPtr<IEnumLocatorName> participants;
-  ComPtr<IEnumBSTR> names;
-  Check(composite->GetParticipantNames(participants.Out(), names.Out()));
-  for (ComPtr<ILocatorName> each; IsThere(participants->Next(each.Out()));) {
-    BString own_name;
-    if (!names || names->Next(own_name.Out()) != S_OK) throw StatusError{E_FAIL};
-    visit(own_name, each.Get());
-  }
-}
-
 class Copier {
  public:
   Copier(IServerContext* server, ILocatorManager2* manager, const UnknownErrorBase& owner)
       : server_(server), manager_(manager), owner_(owner) {}
 
   ComPtr<ILocatorName> Run(ILocatorName* name, const String& folder) {
-    CollectParticipants(name, 0);
-    ComPtr<ILocatorName> written = Copy(name, 0, [&] {
+    CollectParticipants(name);
+    ComPtr<ILocatorName> written = Copy(name, [&] {
       if (CreateFolder(folder)) {
         undo_.Add([=] { RemoveFolder(folder); });
       } else if (!FolderExists(folder)) {
@@ -88,9 +74,8 @@ class Copier {
   }
 
  private:
-  void CollectParticipants(ILocatorName* name, int depth);
-  ComPtr<ILocatorName> Copy(ILocatorName* name, int depth,
-                            const std::function<String()>& make_folder);
+  void CollectParticipants(ILocatorName* name);
+  ComPtr<ILocatorName> Copy(ILocatorName* name, const std::function<String()>& make_folder);
   void MapToServer(ILocatorName* name);
   // Makes the first free folder: others may belong to composites, also to the one that is replaced.
   String MakeFreeFolder(const std::function<String(int32_t)>& name_path);
@@ -104,14 +89,11 @@ class Copier {
   UndoSteps undo_;
 };
 
-void Copier::CollectParticipants(ILocatorName* name, int depth) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
+void Copier::CollectParticipants(ILocatorName* name) {
   if (IsOnServer(name)) return;
   ComPtr<ILocator> locator;
   Check(OpenName(name, locator.Out()));
-  const auto composite = locator.As<ICompositeLocatorImpl>();
-  if (!composite) return;
-  ForEachParticipant(composite.Get(), [&](const BString&, ILocatorName* each) {
+  ForEachStoredParticipant(locator.Get(), [&](const String&, ILocatorName* each) {
     if (IsOnServer(each)) return;
     const auto collect = [&] {
       ComPtr<ILocatorWorkspace> workspace;
@@ -119,7 +101,7 @@ void Copier::CollectParticipants(ILocatorName* name, int depth) {
       Check(each->GetName(text.Out()));
       Check(OpenName(WorkspaceNameOf(each).Get(), workspace.Out()));
       const String entry = EntryOf(workspace.Get(), text);
-      if (entry.empty() || needed_.insert(entry).second) CollectParticipants(each, depth + 1);
+      if (entry.empty() || needed_.insert(entry).second) CollectParticipants(each);
     };
     collect();
     MapToServer(each);
@@ -220,9 +202,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   return written;
 }
 
-ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
-                                  const std::function<String()>& make_folder) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
+ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const std::function<String()>& make_folder) {
   ComPtr<ILocator> locator;
   if (IsOnServer(name)) return nullptr;
   Check(OpenName(name, locator.Out()));
@@ -230,11 +210,11 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, int depth,
   if (!composite) return nullptr;
 
   String folder;  // made for the first participant: a composite without any is not copied
-  ForEachParticipant(composite.Get(), [&](const BString& participant, ILocatorName* each) {
+  ForEachStoredParticipant(locator.Get(), [&](const String& participant, ILocatorName* each) {
     if (IsOnServer(each)) return;
     if (folder.empty()) folder = make_folder();
     MapToServer(each);
-    const ComPtr<ILocatorName> copy = Copy(each, depth + 1, [&] {
+    const ComPtr<ILocatorName> copy = Copy(each, [&] {
       // A composite that already lies in a folder below this one is saved there.
       BString path;
       Check(WorkspaceNameOf(each)->GetPath(path.Out()));

@@ -6,6 +6,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
+#include "locators/base/participant_walk.h"
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
@@ -22,7 +23,6 @@ namespace Vrel {
 namespace {
 
 constexpr uint32_t kConnectionNameMessage = 1198;
-constexpr int kDeepest = 32;
 
 struct Service {
   String address, title;
@@ -109,8 +109,7 @@ void UseHttps(IPropertySet* connection) {
   Check(connection->SetProperty(u"URL", Variant(u"https://" + address.substr(kPlain.size()))));
 }
 
-ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* declined, int depth) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
+ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* declined) {
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   if (!dataset) throw StatusError{E_NOINTERFACE};
   ComPtr<ILocatorName> name;
@@ -118,21 +117,12 @@ ComPtr<ILocator> Prepare(ILocator* locator, bool allow_sign_in, VARIANT_BOOL* de
   Check(dataset->GetLocatorName(name.Out()));
   Check(IsPortalGeocodeService(name.Get(), &is_service, &is_signed_in));
   if (!is_service) {
-    const auto composite = QueryFor<ICompositeLocator>(locator);
-    const auto participants = QueryFor<ICompositeLocatorImpl>(locator);
-    Variant list;
-    StringArray names;
-    if (composite && participants) {
-      Check(composite->ListParticipantNames(list.Out()));
-      GetBstrArrayFromVariant(list, &names);  // what is no text names none
-    }
-    for (const String& each : names) {
-      ComPtr<ILocator> participant;
-      Check(composite->FindParticipantLocator(each.c_str(), participant.Out()));
-      const ComPtr<ILocator> prepared =
-          Prepare(participant.Get(), allow_sign_in, declined, depth + 1);
-      Check(participants->SetParticipantLocator(each.c_str(), prepared.Get()));
-    }
+    const auto composite = QueryFor<ICompositeLocatorImpl>(locator);
+    if (!composite) return ComPtr(locator);
+    ForEachParticipant(locator, [&](const String& own_name, ILocator* each) {
+      Check(composite->SetParticipantLocator(own_name.c_str(),
+                                             Prepare(each, allow_sign_in, declined).Get()));
+    });
     return ComPtr(locator);
   }
 
@@ -241,7 +231,7 @@ HRESULT PreparePortalLocator(ILocator* locator, bool allow_sign_in, VARIANT_BOOL
   *out = nullptr;
   *declined = VARIANT_FALSE;
   if (!locator) return E_INVALIDARG;
-  return Guard([&] { *out = Prepare(locator, allow_sign_in, declined, 0).Detach(); });
+  return Guard([&] { *out = Prepare(locator, allow_sign_in, declined).Detach(); });
 }
 
 }  // namespace Vrel
