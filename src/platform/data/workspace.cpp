@@ -527,13 +527,10 @@ class WorkspaceFactory : public ComObject<IWorkspaceFactory, IConnectionTextRead
       Variant value = u"";
       properties->GetProperty(kDatabase, value.Out());
       const String path = ToText(value);
-      if (access(NativePath(path).c_str(), R_OK) != 0) {
-        return ExplainFailure(
-            hr, errno == EACCES
-                    ? CFileException::FromSystemError(kErrorAccessDenied, path).Message()
-                    : u"There is no file " + path + u".");
-      }
-      return ExplainFailure(hr, path + u" cannot be read as a GeoPackage.");
+      const bool is_readable = access(NativePath(path).c_str(), R_OK) == 0;
+      return ExplainFailure(hr, is_readable       ? path + u" cannot be read as a GeoPackage."
+                                : errno == EACCES ? path + u" may not be read."
+                                                  : u"There is no file " + path + u".");
     });
   }
   HRESULT OpenFromPath(const char16_t* path, int32_t window, IWorkspace** out) override {

@@ -81,9 +81,10 @@ std::vector<Holders> WayTo(std::filesystem::path path, mode_t right) {
   return way;
 }
 
-// Who gets to the end of the way has passed each step: one that keeps out all but those who have the other right does.
+// Who gets to the end of the way has passed each step: he has the right to it, and all that those have whom it lets pass.
 bool AllHave(const std::vector<Holders>& way, const Holders& other) {
-  return std::ranges::any_of(way, [&](const Holders& step) { return step.AllHave(other); });
+  return std::ranges::any_of(
+      way, [&](const Holders& step) { return step.path == other.path || step.AllHave(other); });
 }
 
 }  // namespace
@@ -95,12 +96,8 @@ bool MayBeNamedIn(const std::string& file, const std::string& by) {
   for (const auto& place :
        {real, real.parent_path(), std::filesystem::canonical(FolderOf(by), error)}) {
     const std::vector<Holders> writers = WayTo(place, S_IWUSR);
-    for (const Holders& step : readers) {
-      // Who can write there has come through the folders that are on the way to both.
-      if (std::ranges::count(writers, step.path, &Holders::path) == 0 && !AllHave(writers, step)) {
-        return false;
-      }
-    }
+    const auto may_pass = [&](const Holders& step) { return AllHave(writers, step); };
+    if (!std::ranges::all_of(readers, may_pass)) return false;
   }
   return true;
 }
@@ -116,20 +113,21 @@ AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 void AsPrivateAs::Add(const std::string& path, bool is_definition) {
   for (AsPrivateAs* each = innermost; each; each = each->outer_) {
     each->Put(path);
-    if (is_definition) each->definitions_.push_back(path);
+    if (is_definition && each->named_by_ == kWriters) each->names_.push_back(path);
   }
 }
 
 void AsPrivateAs::Put(const std::string& path) {
   // A table is read page by page.
-  if (std::ranges::count(originals_, path, &Original::path) > 0) return;
+  if (std::ranges::count(originals_, path) > 0) return;
   std::error_code error;
   // One that is open may have a passing name.
   const std::string file = std::filesystem::canonical(path, error);
   // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
   if (std::filesystem::is_regular_file(file, error) &&
       !ScratchHold::IsName(file.substr(file.rfind('/') + 1))) {
-    originals_.push_back({file, MayBeNamedIn(file, path)});
+    originals_.push_back(file);
+    if (std::filesystem::is_symlink(path, error)) names_.push_back(path);
   }
 }
 
@@ -137,15 +135,12 @@ void AsPrivateAs::Put(const std::string& path) {
 std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& target,
                                                             const std::vector<Holders>& readers) {
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const Original& original : each->originals_) {
-      if (original.path == target) continue;
-      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original.path, by); };
-      const bool is_named_by_user =
-          original.is_named_by_user &&
-          (each->named_by_ == kUser ||
-           (may_name(target) && std::ranges::all_of(each->definitions_, may_name)));
-      for (const Holders& step : WayTo(original.path, S_IRUSR)) {
-        if (!AllHave(readers, step)) return {original.path, step.path};
+    for (const std::string& original : each->originals_) {
+      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
+      const bool is_named_by_user = (each->named_by_ == kUser || may_name(target)) &&
+                                    std::ranges::all_of(each->names_, may_name);
+      for (const Holders& step : WayTo(original, S_IRUSR)) {
+        if (!AllHave(readers, step)) return {original, step.path};
         if (is_named_by_user) break;  // the folders do not count
       }
     }

@@ -44,18 +44,13 @@ class [[nodiscard]] AsPrivateAs {
   static bool MayReplace(const std::string& path);
 
  private:
-  struct Original {
-    std::string path;
-    bool is_named_by_user;  // as far as links tell
-  };
   void Put(const std::string& path);
   static std::pair<std::string, std::string> FindClosed(const std::string& target,
                                                         const std::vector<Holders>& readers);
 
   const NamedBy named_by_;
   AsPrivateAs* const outer_;
-  std::vector<Original> originals_;
-  std::vector<std::string> definitions_;
+  std::vector<std::string> originals_, names_;  // links and parts of definitions lead to originals
 };
 
 // Whether all who may change the one file can read the other. Else they could name it there, to find what it holds in

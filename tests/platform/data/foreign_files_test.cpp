@@ -684,10 +684,11 @@ TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
     for (const char* left : {"-wal", "-shm"}) EXPECT_FALSE(std::filesystem::exists(file + left));
   }
   ASSERT_EQ(0, chmod(file.c_str(), 0600));
-  EXPECT_EQ(0, InChild(true, [&] {
-              const ComPtr<IWorkspace> workspace = Open();
-              return !workspace && ReasonOfFailure().find("denied") != std::string::npos ? 0 : 1;
-            }));
+  EXPECT_EQ(
+      0, InChild(true, [&] {
+        const ComPtr<IWorkspace> workspace = Open();
+        return !workspace && ReasonOfFailure().find("may not be read") != std::string::npos ? 0 : 1;
+      }));
 }
 
 // Any other file may be half written, and tells so only by a journal that has to be undone first.
