@@ -142,7 +142,7 @@ function(vrel_shipped_styles)
     endforeach()
   endif()
   file(CONFIGURE OUTPUT shipped.txt CONTENT "${copies}")
-  add_custom_command(OUTPUT ${folder}/shipped DEPENDS ${styles}
+  add_custom_command(OUTPUT ${folder}/shipped DEPENDS ${styles} ${CMAKE_BINARY_DIR}/shipped.txt
     COMMAND ${CMAKE_COMMAND} -E copy_directory ${CMAKE_SOURCE_DIR}/data/styles ${folder}
     COMMAND ${CMAKE_COMMAND} -E copy ${CMAKE_BINARY_DIR}/shipped.txt ${folder}/shipped)
   add_custom_target(vrel_shipped_styles ALL DEPENDS ${folder}/shipped)
