@@ -51,7 +51,7 @@ class OrimundLocator::BatchRun {
       // A worker that has ended has started the next one, if it ever does.
       for (const Worker& worker : workers_) {
         if (!worker) break;
-        while (HmKernel::Wait(worker->Handle(), 500) == HmKernel::kTimeout) AskHost();
+        while (HmKernel::Wait(worker->Handle(), 500) != 0) AskHost();
       }
       rows.ReportProgress();
     } else {
