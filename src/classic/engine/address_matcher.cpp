@@ -84,8 +84,7 @@ int32_t AddressMatcher::Find(const std::vector<AddressReading>& readings, const 
   return matches->empty() ? code : 0;
 }
 
-std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request,
-                                                         SoundAlikesCache::Source source) {
+std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& request) {
   const String& key = request[table_.key_part()];
   if (key.empty()) return nullptr;
   StringArray codes;
@@ -94,7 +93,7 @@ std::shared_ptr<SoundAlikes> AddressMatcher::FindStreets(const AddressParts& req
     codes.push_back(SoundexCode(WithoutAccents(name)));
     codes.push_back(SoundexCode(name));  // indexes of older programs have the accents
   }
-  return streets_->Find(std::move(codes), source);
+  return streets_->Find(std::move(codes));
 }
 
 namespace {
@@ -151,25 +150,9 @@ class RankedRows {
 
 int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double* extent,
                                       std::vector<EngineMatch>* matches) {
-  if (!settings_.all_candidates) {
-    const auto streets = FindStreets(request, SoundAlikesCache::kTableOrIndex);
-    if (!streets) return LE_NO_MATCH;
-    const std::optional<int32_t> code = ChooseRows(request, streets.get(), extent, matches);
-    // Where the index remembers no perfect row, somebody may have edited another one into it.
-    if (code &&
-        (!streets->IsRemembered() || (!matches->empty() && matches->front().score == kPerfect))) {
-      return *code;
-    }
-    matches->clear();
-  }
-  const auto streets = FindStreets(request, SoundAlikesCache::kTable);
-  return streets ? ChooseRows(request, streets.get(), extent, matches).value() : LE_NO_MATCH;
-}
-
-std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, SoundAlikes* streets,
-                                                  const double* extent,
-                                                  std::vector<EngineMatch>* matches) {
-  RowScorer scorer(settings_, table_, request, streets, index_, &spelling_, &houses_);
+  const auto streets = FindStreets(request);
+  if (!streets) return LE_NO_MATCH;
+  RowScorer scorer(settings_, table_, request, streets.get(), index_, &spelling_, &houses_);
   Choice choice(*this, extent, matches);
   RankedRows ranked(*streets, &scorer, choice.least());
   // Two rows tell the best one and whether another is as good. More are needed where rows have no
@@ -184,8 +167,7 @@ std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, S
       scores.push_back(next->score);
     }
     if (rows.empty()) return choice.Finish();
-    std::vector<ComPtr<IGeometry>> shapes;
-    if (!streets->ReadShapes(table_, rows, &shapes)) return {};
+    const std::vector<ComPtr<IGeometry>> shapes = streets->ReadShapes(table_, rows);
     for (size_t i = 0; i < rows.size(); ++i) {
       if (!shapes[i]) continue;
       EngineMatch match;
@@ -197,7 +179,7 @@ std::optional<int32_t> AddressMatcher::ChooseRows(const AddressParts& request, S
 }
 
 AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& request) {
-  CrossedStreet street{FindStreets(request, SoundAlikesCache::kTable), nullptr, {}};
+  CrossedStreet street{FindStreets(request), nullptr, {}};
   if (!street.rows) return street;
   street.scorer = std::make_unique<RowScorer>(settings_, table_, request, street.rows.get(), index_,
                                               &spelling_, &houses_);

@@ -67,15 +67,11 @@ class AddressMatcher {
 
   int32_t FindAddresses(const AddressParts& request, const double* extent,
                         std::vector<EngineMatch>* matches);
-  // Nothing when the rows are remembered and one of the best has changed.
-  std::optional<int32_t> ChooseRows(const AddressParts& request, SoundAlikes* streets,
-                                    const double* extent, std::vector<EngineMatch>* matches);
   int32_t FindIntersections(const AddressReading& reading, const double* extent,
                             std::vector<EngineMatch>* matches);
   CrossedStreet FindEnds(const AddressParts& request);
   // Null without a name.
-  std::shared_ptr<SoundAlikes> FindStreets(const AddressParts& request,
-                                           SoundAlikesCache::Source source);
+  std::shared_ptr<SoundAlikes> FindStreets(const AddressParts& request);
 
   void PlaceOnRow(const ComPtr<IGeometry>& shape, EngineMatch* match) const;
   ComPtr<IPoint> NewPoint(double x, double y) const;

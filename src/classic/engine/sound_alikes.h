@@ -6,10 +6,6 @@
 //
 // The cache keeps what it has read until somebody changes the table: in a table of addresses,
 // thousands of rows ask for "Main St". Of shapes only the ends are kept, once a crossing needs them.
-//
-// After a change it would have to read thousands of rows again for a common name. The index remembers
-// what those held when it was built. If the best of them hold it still and are perfect, no other row
-// is read; one that was edited since and has become as good then does not make it a tie.
 #ifndef CLASSIC_ENGINE_SOUND_ALIKES_H_
 #define CLASSIC_ENGINE_SOUND_ALIKES_H_
 
@@ -25,13 +21,9 @@ namespace Vrel {
 class SoundAlikes {
  public:
   SoundAlikes(const ReferenceTable& table, std::span<const int64_t> ids);
-  // As an index remembers them. None when it was made for other columns.
-  SoundAlikes(const ReferenceTable& table, const RememberedRows& rows);
-  RememberedRows Remember() const;
 
   size_t size() const { return ids_.size(); }
   int64_t Id(size_t row) const { return ids_[row]; }
-  bool IsRemembered() const { return is_remembered_; }
   bool HoldsShapes() const { return !shapes_.empty(); }
   // In bytes, about, with the ends of all rows.
   size_t Memory() const;
@@ -50,10 +42,9 @@ class SoundAlikes {
   size_t text_count() const { return texts_.size(); }
   AddressParts Parts(size_t row) const;
 
-  // The shape of each of these rows, null for none. False: one of them is remembered, but has
-  // changed since.
-  bool ReadShapes(const ReferenceTable& table, std::span<const size_t> rows,
-                  std::vector<ComPtr<IGeometry>>* shapes);
+  // The shape of each of these rows, null for none.
+  std::vector<ComPtr<IGeometry>> ReadShapes(const ReferenceTable& table,
+                                            std::span<const size_t> rows) const;
   // Each end of each row, in the order of the rows.
   struct End {
     size_t row;
@@ -71,10 +62,8 @@ class SoundAlikes {
  private:
   static constexpr size_t kSideTexts = 3;
   const uint32_t* Numbers(size_t row) const { return &numbers_[row * stride_]; }
-  bool IsAsRemembered(size_t row, const ReferenceRow& now) const;
 
   size_t part_count_ = 0, stride_ = 0;
-  bool is_remembered_ = false;
   std::vector<int64_t> ids_;
   std::vector<std::optional<double>> reference_ids_;
   std::vector<uint32_t> numbers_;  // stride_ for each row: its parts, then both sides
@@ -93,27 +82,20 @@ class SoundAlikesCache {
 
   // Within a transaction, rows are kept for one request only: nobody tells when it is undone.
   void BeginRequest();
-  // The rows that have one of the codes, in the order of their identifiers. Rows that would have to
-  // be read may be those that the index remembers.
-  enum Source { kTable, kTableOrIndex };
-  std::shared_ptr<SoundAlikes> Find(StringArray codes, Source source);
+  // The rows that have one of the codes, in the order of their identifiers.
+  std::shared_ptr<SoundAlikes> Find(StringArray codes);
   // How many bytes may be kept, by default 32 MB. Counts for what is read from now on.
   void SetMostMemory(size_t bytes) { most_memory_ = bytes; }
 
  private:
-  struct Kept {
-    void Add(const String& codes, const std::shared_ptr<SoundAlikes>& rows, size_t most_memory);
-
-    std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_codes;
-    size_t memory = 0;
-  };
+  void Forget();
 
   const ReferenceTable& table_;
   StreetIndex* const index_;
   TableState state_;         // of the table when the rows were read
   bool is_passing_ = false;  // some were read within a transaction
-  Kept read_, remembered_;   // each has half of the memory
-  size_t most_memory_ = 32 * 1024 * 1024;
+  std::unordered_map<String, std::shared_ptr<SoundAlikes>> by_codes_;
+  size_t memory_ = 0, most_memory_ = 32 * 1024 * 1024;
 };
 
 }  // namespace Vrel

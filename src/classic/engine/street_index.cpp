@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "classic/engine/locator_engine.h"
-#include "classic/engine/sound_alikes.h"
 #include "classic/engine/soundex.h"
 #include "platform/com/failure.h"
 #include "platform/core/plain_text.h"
@@ -141,29 +140,12 @@ void StreetIndex::PrepareSearches() {
                            "x_min <= ?3 AND y_min <= ?4");
   find_extent_ =
       Statement(db_.get(), "SELECT x_min, y_min, x_max, y_max FROM extents WHERE id = ?1");
-  if (HasTable(db_.get(), "common_names")) {
-    find_common_name_ =
-        Statement(db_.get(), "SELECT texts, numbers FROM common_names WHERE code = ?1");
-  }
 }
 
 std::vector<int64_t> StreetIndex::FindCode(std::u16string_view code) {
   return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
     find_code_.Bind(1, code);
     return ReadIds(&find_code_);
-  });
-}
-
-std::optional<RememberedRows> StreetIndex::FindCommonName(std::u16string_view code) {
-  if (!find_common_name_) return {};
-  return WithCode(LE_INDEX_OF_OTHER_KIND, {}, [&] {
-    find_common_name_.Bind(1, code);
-    std::optional<RememberedRows> rows;
-    if (find_common_name_.Step()) {
-      rows = {std::string(find_common_name_.Text(0)), std::string(find_common_name_.Text(1))};
-    }
-    find_common_name_.Reset();
-    return rows;
   });
 }
 
@@ -293,31 +275,6 @@ void StreetIndex::WriteZones(sqlite3* db, const char* kind_of_table, const Zones
   for (const String& zone : zones) add.Run(zone);
 }
 
-void StreetIndex::AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel) {
-  if (!table.HasIdentifier()) return;
-  constexpr int64_t kManyRows = 250;  // fewer are read in some milliseconds
-  Run(db, "CREATE TABLE common_names (code TEXT PRIMARY KEY, texts TEXT, numbers BLOB)");
-  Statement list(db, "SELECT code FROM codes GROUP BY code HAVING count(*) > ?1", kManyRows);
-  std::vector<std::string> codes;  // as they are stored: that of an odd name may be half a letter
-  while (list.Step()) codes.emplace_back(list.Text(0));
-  Statement find(db, "SELECT id FROM codes WHERE code = ?1 ORDER BY id");
-  Statement add(db, "INSERT INTO common_names VALUES (?1, ?2, ?3)");
-  Run(db, "BEGIN");
-  for (const std::string& name : codes) {
-    CheckCancel(cancel);
-    find.Bind(1, name);
-    const std::vector<int64_t> ids = ReadIds(&find);
-    // The numbers of a row have no room for a longer identifier.
-    if (!std::in_range<int32_t>(ids.front()) || !std::in_range<int32_t>(ids.back())) continue;
-    const RememberedRows rows = SoundAlikes(table, ids).Remember();
-    add.Bind(1, name);
-    add.Bind(2, rows.texts);
-    add.BindBlob(3, rows.numbers);
-    add.Run();
-  }
-  Run(db, "COMMIT");
-}
-
 void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel) {
   const std::string detail = ToUtf8(path);
   const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
@@ -330,7 +287,6 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
       sqlite3_file_control(db.get(), "main", SQLITE_FCNTL_RESERVE_BYTES, &spared);
       UseSums(db.get());
       Fill(db.get(), table, cancel);
-      AddCommonNames(db.get(), table, cancel);
     });
     return S_OK;
   });

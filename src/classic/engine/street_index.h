@@ -13,11 +13,8 @@
 //   codes           (code, id)                  the sound-alike code of every row
 //   extents         R-tree (id, x, y)           of every row with a shape
 //   zones           (zone)                      all of them, as PlainZone writes them
-//   common_names    (code, texts, numbers)      what the rows of a code held that very many have
 //
-// `texts` are the different ones of all rows, each with the unit 0x1F behind it. `numbers` are 32
-// bits each, little-endian, for each row: its identifier, then the places of its texts. Indexes in
-// memory lack this table, and the files of older programs both of the last.
+// The files of older programs lack the last one; some have a further table, "common_names".
 //
 // Each page ends with a check sum, so that no street is missing where bytes have changed. Older
 // programs pass over it, and their files have none.
@@ -36,11 +33,6 @@ namespace Vrel {
 
 struct ITrackCancel;
 
-// A row of common_names.
-struct RememberedRows {
-  std::string texts, numbers;
-};
-
 class StreetIndex {
  public:
   // Opens a file. LE_NO_REFERENCE_DATA when it cannot be opened, and LE_INDEX_OF_OTHER_KIND when it
@@ -50,8 +42,6 @@ class StreetIndex {
   StreetIndex(const ReferenceTable& table, ITrackCancel* cancel);
 
   std::vector<int64_t> FindCode(std::u16string_view code);
-  // None for a name that few rows have.
-  std::optional<RememberedRows> FindCommonName(std::u16string_view code);
   // Whether any row tells its zone, and whether one lies in this zone, which PlainZone has written.
   bool HasZones();
   bool HasZone(std::u16string_view zone);
@@ -75,7 +65,6 @@ class StreetIndex {
   using Database = std::unique_ptr<sqlite3, CloseDatabase>;
   static Database Open(const std::string& path, int flags);
   static void Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
-  static void AddCommonNames(sqlite3* db, const ReferenceTable& table, ITrackCancel* cancel);
   using Zones = std::set<String>;
   static void AddZonesOf(const ReferenceRow& row, Zones* zones);
   static void WriteZones(sqlite3* db, const char* kind_of_table, const Zones& zones);
@@ -84,9 +73,8 @@ class StreetIndex {
 
   const ReferenceTable& table_;
   Database db_;
-  // Destroyed before the database. The second one is empty without the table, the last one until it
-  // is needed.
-  Statement find_code_, find_common_name_, find_in_box_, find_extent_, find_zone_;
+  // Destroyed before the database. The last one is empty until it is needed.
+  Statement find_code_, find_in_box_, find_extent_, find_zone_;
   bool has_zones_ = false;
 };
 

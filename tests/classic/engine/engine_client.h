@@ -43,7 +43,7 @@ class EngineClient {
     std::filesystem::rename(path, old);
     std::string sql =
         "PRAGMA application_id = 0x56524C58; PRAGMA user_version = 2; ATTACH '" + old + "' AS old;";
-    for (const std::string table : {"about", "codes", "extents", "zones", "common_names"}) {
+    for (const std::string table : {"about", "codes", "extents", "zones"}) {
       sql += "CREATE TABLE " + table + " AS SELECT * FROM old." + table + ";";
     }
     sqlite3* db = nullptr;

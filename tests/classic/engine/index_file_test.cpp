@@ -22,9 +22,7 @@ std::string FirstOf(EngineClient* engine, const char* line) {
   return answers.empty() ? std::string() : answers[0]["Match_addr"] + ": " + answers[0]["Shape"];
 }
 
-// The index remembers the numbers of very common names, to read the likely rows first. It must not
-// matter what it remembers.
-TEST(IndexFileTest, EditsCountOnStreetsWithACommonName) {
+TEST(IndexFileTest, EditsCountAtOnce) {
   EngineClient engine;
   const auto run = [](const String& file, const char* sql) {
     sqlite3* db = nullptr;
@@ -52,19 +50,11 @@ TEST(IndexFileTest, EditsCountOnStreetsWithACommonName) {
       {"UPDATE Streets SET L_FROM = 5, L_TO = 7 WHERE OBJECTID = 250", "7 81 M"},
       {"DELETE FROM Streets WHERE OBJECTID = 7", "1 71 T"},
       {"UPDATE Streets SET L_FROM = 700, L_TO = 798 WHERE OBJECTID = 250", "250 100 M"},
+      {"UPDATE Streets SET L_FROM = 700, L_TO = 798 WHERE OBJECTID = 251", "250 100 T"},
   };
   for (const auto& [edit, found] : steps) {
     run(engine.File(), edit);
     EXPECT_EQ(found, find("750 Main St")) << edit;
-  }
-  // Indexes of older programs remember nothing, damaged ones nonsense.
-  engine.MakeIndexOlder();
-  for (const char* damage : {"UPDATE common_names SET numbers = substr(numbers, 3)",
-                             "UPDATE common_names SET texts = ''", "DROP TABLE common_names"}) {
-    engine.Close();
-    run(engine.IndexFile(), damage);
-    EXPECT_EQ("9 100 M", find("950 Main St")) << damage;
-    EXPECT_EQ("250 100 M", find("750 Main St")) << damage;
   }
 }
 
