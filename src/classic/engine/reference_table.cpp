@@ -207,12 +207,9 @@ void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow&
   CheckData(filter->AddSubField(key_name_.c_str()));
   const bool has_shapes = columns == kShapes || columns == kAll;
   const bool has_texts = columns == kTexts || columns == kAll;
-  const bool has_regions = columns == kRegions || columns == kAll;
   if (has_shapes) CheckData(filter->AddSubField(shape_name_.c_str()));
   if (has_texts) {
     for (const String& name : text_fields_) CheckData(filter->AddSubField(name.c_str()));
-  }
-  if (has_regions) {
     for (const RegionColumn& column : region_columns_) {
       CheckData(filter->AddSubField(column.name.c_str()));
     }
@@ -229,7 +226,6 @@ void ReferenceTable::ReadRows(const String& where, Columns columns, const OnRow&
     next.source = source.Get();
     FillId(source.Get(), &next);
     if (has_texts) FillTexts(source.Get(), &next);
-    if (has_regions) FillRegion(source.Get(), &next);
     if (!row(next)) return;
   }
 }
@@ -256,6 +252,7 @@ void ReferenceTable::FillTexts(IRow* source, ReferenceRow* row) const {
     }
   }
   if (HasField(kStreetName)) SplitStreetName(&row->parts);
+  FillRegion(source, row);
 }
 
 void ReferenceTable::FillRegion(IRow* source, ReferenceRow* row) const {

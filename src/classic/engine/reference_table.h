@@ -79,7 +79,7 @@ class ReferenceTable {
   // values may repeat.
   bool HasIdentifier() const { return has_identifier_; }
 
-  enum Columns { kTexts, kShapes, kRegions, kAll };
+  enum Columns { kTexts, kShapes, kAll };
   // Reads the rows with these identifiers in their order, without those that are gone, until `row`
   // returns false. The row is the same object each time; what was not asked for is empty.
   using OnRow = std::function<bool(const ReferenceRow& row)>;

@@ -45,7 +45,7 @@ AddressParts PlainParts(const AddressParts& request) {
 }  // namespace
 
 RowScorer::RowScorer(const EngineSettings& settings, const ReferenceTable& table,
-                     const AddressParts& request, SoundAlikes* rows, StreetIndex* index,
+                     const AddressParts& request, const SoundAlikes* rows, StreetIndex* index,
                      SpellingComparer* spelling, HouseMatcher* houses)
     : settings_(settings),
       table_(table),
@@ -192,9 +192,8 @@ std::optional<double> RowScorer::FitRegion(size_t row) {
       (!ways.empty() && !ways.back().state.empty() && table_.Tells(ReferenceTable::kStates)) ||
       (!code.empty() && !(is_known && code == text) && table_.Tells(ReferenceTable::kCodes));
   if (ways.empty() || !may_tell) return {};
-  const SoundAlikes::Regions& regions = rows_->GetRegions(table_);
-  if (region_fits_.empty()) FitRegions(regions.texts);
-  return region_fits_[regions.of_rows[row]];
+  if (region_fits_.empty()) FitRegions(rows_->regions());
+  return region_fits_[rows_->RegionOf(row)];
 }
 
 void RowScorer::FitRegions(const StringArray& regions) {

@@ -23,7 +23,7 @@ class RowScorer {
  public:
   // All of them stay with the caller.
   RowScorer(const EngineSettings& settings, const ReferenceTable& table,
-            const AddressParts& request, SoundAlikes* rows, StreetIndex* index,
+            const AddressParts& request, const SoundAlikes* rows, StreetIndex* index,
             SpellingComparer* spelling, HouseMatcher* houses);
 
   // Whether the name is spelled like that of the address. The following need it.
@@ -80,7 +80,7 @@ class RowScorer {
   const EngineSettings& settings_;
   const ReferenceTable& table_;
   const AddressParts request_;  // without accents
-  SoundAlikes* const rows_;
+  const SoundAlikes* const rows_;
   StreetIndex* const index_;
   SpellingComparer* const spelling_;
   HouseMatcher* const houses_;

@@ -7,7 +7,7 @@
 namespace Vrel {
 
 SoundAlikes::SoundAlikes(const ReferenceTable& table, std::span<const int64_t> ids) {
-  std::unordered_map<String, uint32_t> known;
+  std::unordered_map<String, uint32_t> known, regions;
   const auto add = [&](const String& text) {
     const auto [found, is_new] = known.try_emplace(text, static_cast<uint32_t>(texts_.size()));
     if (is_new) texts_.push_back(text);
@@ -27,6 +27,10 @@ SoundAlikes::SoundAlikes(const ReferenceTable& table, std::span<const int64_t> i
       add(side.to);
       add(side.zone);
     }
+    const auto [region, is_new] =
+        regions.try_emplace(row.region, static_cast<uint32_t>(regions.size()));
+    if (is_new) regions_.push_back(row.region);
+    region_of_rows_.push_back(region->second);
     return true;
   });
 }
@@ -35,26 +39,6 @@ AddressParts SoundAlikes::Parts(size_t row) const {
   AddressParts parts;
   for (size_t part = 0; part < part_count_; ++part) parts.push_back(Text(Number(row, part)));
   return parts;
-}
-
-const SoundAlikes::Regions& SoundAlikes::GetRegions(const ReferenceTable& table) {
-  if (regions_) return *regions_;
-  // Where an identifier stands for several rows, each of them has the regions of all.
-  std::unordered_map<int64_t, String> of_ids;
-  table.Read(ids_, ReferenceTable::kRegions, [&](const ReferenceRow& row) {
-    String& region = of_ids[row.id];
-    if (region != row.region) region += row.region;
-    return true;
-  });
-  Regions regions;
-  std::unordered_map<String, uint32_t> known;
-  for (const int64_t id : ids_) {
-    const String& text = of_ids[id];
-    const auto [found, is_new] = known.try_emplace(text, static_cast<uint32_t>(known.size()));
-    if (is_new) regions.texts.push_back(text);
-    regions.of_rows.push_back(found->second);
-  }
-  return regions_.emplace(std::move(regions));
 }
 
 // ---- Shapes ------------------------------------------------------------------------------------
@@ -99,7 +83,7 @@ const std::vector<SoundAlikes::End>& SoundAlikes::GetEnds(const ReferenceTable& 
 size_t SoundAlikes::Memory() const {
   const size_t of_row = sizeof(ids_[0]) + sizeof(reference_ids_[0]) +
                         stride_ * sizeof(numbers_[0]) + 2 * sizeof(End) +
-                        sizeof(regions_->of_rows[0]);
+                        sizeof(region_of_rows_[0]);
   return sizeof(*this) + size() * of_row + texts_.size() * sizeof(texts_[0]);
 }
 

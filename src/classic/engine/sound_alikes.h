@@ -51,13 +51,9 @@ class SoundAlikes {
     Place place;
   };
   const std::vector<End>& GetEnds(const ReferenceTable& table);
-  // The different regions of the rows, and the place of each row's among them. Read when they are first
-  // asked for.
-  struct Regions {
-    StringArray texts;
-    std::vector<uint32_t> of_rows;
-  };
-  const Regions& GetRegions(const ReferenceTable& table);
+  // The different regions of the rows, and the place of a row's among them.
+  const StringArray& regions() const { return regions_; }
+  uint32_t RegionOf(size_t row) const { return region_of_rows_[row]; }
 
  private:
   static constexpr size_t kSideTexts = 3;
@@ -67,11 +63,11 @@ class SoundAlikes {
   std::vector<int64_t> ids_;
   std::vector<std::optional<double>> reference_ids_;
   std::vector<uint32_t> numbers_;  // stride_ for each row: its parts, then both sides
-  StringArray texts_;
+  StringArray texts_, regions_;
+  std::vector<uint32_t> region_of_rows_;
   // Of tables in which an identifier may stand for several rows; else empty.
   std::vector<ComPtr<IGeometry>> shapes_;
   std::optional<std::vector<End>> ends_;  // none until somebody asks
-  std::optional<Regions> regions_;        // likewise
 };
 
 class SoundAlikesCache {
