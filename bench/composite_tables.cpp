@@ -165,8 +165,8 @@ struct Town {
   explicit Town(uint32_t microseconds) {
     for (int32_t i = 0; i < 3; ++i) {
       locators.push_back(MakeObject<Participant>(i, microseconds));
-      participants.push_back(std::make_unique<WL>(Format(u"P%d", i), u"", u"",
-                                                  static_cast<ILocator*>(locators[i].Get())));
+      participants.push_back(std::make_unique<WL>(Format(u"P%d", i), u""));
+      participants.back()->SetLocator(static_cast<ILocator*>(locators[i].Get()));
       participants.back()->index = static_cast<size_t>(i);
       participants.back()->worker.Make();
     }

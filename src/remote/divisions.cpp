@@ -93,7 +93,7 @@ class Divisions::Search {
   };
 
   // A name whose first unit the address lacks need not be searched for: three times as fast as
-  // without this test (bench/remote_divisions.cpp).
+  // without this test.
   static uint64_t Bit(char16_t unit) { return uint64_t{1} << (unit % 64); }
   size_t Find(const String& name) const {
     if (name.empty() || !(units_ & Bit(name[0]))) return kNone;
