@@ -115,7 +115,7 @@ class NewTable {
   ~NewTable();
   void Create(IFields* fields);
   // Throws when the user has cancelled, also while others who read the file are waited for.
-  void Keep(ITrackCancel* tracker = nullptr);
+  void Keep(ITrackCancel* tracker);
   ITable* operator->() const { return table_.Get(); }
   ITable* Get() const { return table_.Get(); }
 

@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "library.h"
+#include "platform/core/plain_text.h"
 
 namespace Host {
 
@@ -49,7 +50,7 @@ HostProgress::Callback Bar(std::function<double(const ProgressState&)> share) {
     if (percent == last && now.message == step) return;
     last = percent;
     step = now.message;
-    String name = ToWide(Plain(ToUtf8(step)));
+    String name = VisibleText(step);
     name.resize(StepWidth(), u' ');  // covers the last one
     std::fprintf(stderr, "\r[%s%s] %3d %%  %s", std::string(done, '#').c_str(),
                  std::string(kWidth - done, ' ').c_str(), percent, ToUtf8(name).c_str());

@@ -301,7 +301,7 @@ TEST_F(CustomerTables, MayHoldPictures) {
   row->SetValue(FindField(table.Get(), u"Where"), Variant(u"12 Elm St, Dover"));
   ASSERT_EQ(cursor->InsertRow(row.Get(), nullptr), S_OK);
   ASSERT_EQ(cursor->Flush(), S_OK);
-  table.Keep();
+  table.Keep(nullptr);
   EXPECT_THAT(Run("table houses in.gpkg/photos out.gpkg/photos").text,
               HasSubstr("Address from Where\n1 matched"));
 }
