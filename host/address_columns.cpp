@@ -62,10 +62,8 @@ bool IsDirection(const StringArray& texts) {
 bool IsDirectionAndNoFlag(const StringArray& texts) {
   return IsDirection(texts) && CompareNoCase(texts[0], u"N") != 0;
 }
-// Of a column "ST", which may have streets as well as states.
-bool IsStreetAndNoState(const StringArray& texts) {
-  return HasStreetType(texts) && !StateNames().Knows(texts[0]);
-}
+bool IsState(const StringArray& texts) { return StateNames().Knows(texts[0]); }
+bool IsLongerThanCode(const StringArray& texts) { return texts[0].size() > 3; }
 // As "12 Elm St" and "12 ELM STREET, Salem" are, and "Elm St".
 bool IsSameAddress(const StringArray& texts) {
   const auto number = [](const String& text) { return text.substr(0, text.find(u' ')); };
@@ -106,15 +104,21 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     columns_.push_back({reading, column.column, Folded(column.name)});
   }
   for (Column& column : columns_) {
-    const bool may_be_street = column.kinds == StringArray{kState} && column.name.ends_with(u"ST");
-    if ((IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress)) ||
-        (may_be_street && sample_.HoldsMostly({column.column}, IsStreetAndNoState))) {
+    // "ST" may also be a street, and "ST_SUFFIX" a word of one.
+    const bool is_short = column.kinds == StringArray{kState} && HasSharedLists() &&
+                          column.name.size() - column.owner.size() == 2;
+    if (is_short && !sample_.HoldsMostly({column.column}, IsState)) {
+      const bool is_street =
+          column.name.ends_with(u"ST") && sample_.HoldsMostly({column.column}, IsLongerThanCode);
+      column.kinds = is_street ? StringArray{kStreet} : StringArray();
+    }
+    if (IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress)) {
       column.kinds.clear();
     }
   }
   FindStreets();
-  FindWordsOfStreets();
   Choose(columns, chosen);
+  FindWordsOfStreets();
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
     FindAddress();
@@ -226,7 +230,7 @@ void AddressColumns::FindWordsOfStreets() {
   const auto is_of_street = [this](size_t at) {
     return at < columns_.size() && columns_[at].kinds.size() == 1 &&
            IsOneOf(columns_[at].kinds[0], kOfStreet) &&
-           !sample_.HoldsMostly({columns_[at].column}, HasHouse);
+           !sample_.HoldsNumbersAndStreets(columns_[at].column);
   };
   for (size_t i = 0; i < columns_.size(); ++i) {
     Column& column = columns_[i];
@@ -261,7 +265,14 @@ String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
       sample_.HoldsMostly({street.column}, HasHouse)) {
     return found;
   }
-  for (const size_t beside : {at - 1, at + 1}) {
+  size_t first = at, last = at;  // with its direction and type
+  const auto is_word = [this](size_t i) {
+    return i < columns_.size() && !columns_[i].kinds.empty() &&
+           IsOneOf(columns_[i].kinds[0], kOfStreet);
+  };
+  while (is_word(first - 1)) --first;
+  while (is_word(last + 1)) ++last;
+  for (const size_t beside : {first - 1, last + 1}) {
     if (beside >= columns_.size() || !columns_[beside].kinds.empty() ||
         !sample_.HoldsMostly({columns_[beside].column}, IsWholeNumber)) {
       continue;
@@ -277,10 +288,12 @@ String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
 // By common words in their names: what one has besides its part of an address begins or ends the other.
 bool AddressColumns::AreAlike(const Column& one, const Column& other) {
   const auto has_owner_of = [](const Column& named, const Column& owned) {
+    if (owned.owner.empty()) return false;
+    if (named.name.starts_with(owned.owner)) return true;
+    if (named.IsPlain()) return false;  // "Town" is not that of "Own Address"
     const String bare = named.name.substr(0, named.name.find_last_not_of(u"0123456789") + 1);
-    return !owned.owner.empty() &&
-           (named.name.starts_with(owned.owner) || named.name.ends_with(owned.owner) ||
-            bare.ends_with(owned.owner));  // "ADDRGL1" and "CITYGL"
+    return named.name.ends_with(owned.owner) ||
+           bare.ends_with(owned.owner);  // "ADDRGL1" and "CITYGL"
   };
   return has_owner_of(one, other) || has_owner_of(other, one);
 }
@@ -293,6 +306,17 @@ bool AddressColumns::BelongsTo(const Column& address, const Column& column) cons
   return AreAlike(address, column) ||
          (column.owner.empty() &&
           (address.owner.empty() || std::ranges::none_of(columns_, is_better)));
+}
+
+// Beside "Owner Address" with its houses and "Owner City" there may be a "Town" or a "House No". They belong to a street
+// that neither its name nor a type in it tells.
+bool AddressColumns::IsOfOther(const Column& street, const Column& column) const {
+  const auto is_own_town = [&](const Column& town) {
+    return town.kinds == StringArray{kCity} && AreAlike(street, town);
+  };
+  if (street.IsPlain() || AreAlike(street, column)) return false;
+  return (column.kinds == StringArray{kCity} && std::ranges::any_of(columns_, is_own_town)) ||
+         (column.kinds == StringArray{kNumber} && sample_.HoldsNumbersAndStreets(street.column));
 }
 
 String AddressColumns::ColumnOf(const String& kind, const Column& address) const {
@@ -374,6 +398,17 @@ void AddressColumns::FindAddress() {
     }
     if (found.size() > 1) Ask(part->field, found);
     if (found.empty()) continue;
+    const auto is_of_other = [&](const Column& column) {
+      return IsOfOther(found[0], column) && (!is_known || column.column == address_.column);
+    };
+    const auto other = std::ranges::find_if(columns_, is_of_other);
+    if (is_street && other != columns_.end()) {
+      throw Trouble(Excerpt(ToUtf8(other->column)) + " in " + path_ +
+                        " seems to belong to another address than " +
+                        Excerpt(ToUtf8(found[0].column)) +
+                        ". End this command with the column of the street that is meant",
+                    command_ + " --column");
+    }
     address_ = found[0];
     if (is_street) part->pieces = {{address_.column}};
   }

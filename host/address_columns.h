@@ -54,6 +54,7 @@ class AddressColumns {
   };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
+    bool IsPlain() const { return owner.empty() && rank != String::npos; }  // as "City"
   };
 
   void ReadFields(ILocator* locator, KnownNames* names);
@@ -67,6 +68,7 @@ class AddressColumns {
 
   static bool AreAlike(const Column& one, const Column& other);
   bool BelongsTo(const Column& address, const Column& column) const;
+  bool IsOfOther(const Column& street, const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& address) const;
   String NumbersOf(const Column& street, bool by_name = false) const;

@@ -19,9 +19,9 @@ inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", 
                                       kStreet, u"suffix_type",   u"suffix_dir"};
 
 struct NameReading {
-  StringArray kinds = {};  // none for an unknown name, several for "City State Zip"
-  String owner = {};       // "BILLING"; empty for "City"
-  size_t rank = 0;         // less for a more usual name
+  StringArray kinds = {};      // none for an unknown name, several for "City State Zip"
+  String owner = {};           // "BILLING"; empty for "City"
+  size_t rank = String::npos;  // less for a more usual name
 };
 
 void AddSharedNames(KnownNames* known);

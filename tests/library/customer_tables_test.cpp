@@ -27,7 +27,8 @@ class CustomerTables : public ConsoleHostTest {
     Write("houses.csv",
           "number,street,city,state,zip,lon,lat\n12,Elm St,Salem,ME,04998,-69.2,43.2\n"
           "12,Elm St,Dover,ME,04997,-69.4,43.4\n12,N Oak St,Dover,ME,04997,-69.41,43.4\n"
-          "12,Oak St,Dover,ME,04997,-69.42,43.4\n7,Fir Rd,Salem,ME,04998,-69.21,43.2\n");
+          "12,Oak St,Dover,ME,04997,-69.42,43.4\n7,Fir Rd,Salem,ME,04998,-69.21,43.2\n"
+          "3,County Rd 12 E,Dover,ME,04997,-69.43,43.4\n3,E Ash St,Dover,ME,04997,-69.44,43.4\n");
     Write("own.csv", "number,street,lon,lat\n12,Elm St,-69.2,43.2\n");
     for (const std::string name : {"houses", "own"}) {
       Run("load " + name + ".csv town.gpkg/" + name);
@@ -95,7 +96,7 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
             "Street from Home Address, City from Home City\n"},
-           {"Address 1 (Billing),City (Billing),City (Shipping)", "12 Elm St,Dover,Salem",
+           {"Address 1 (Billing),City (Billing)", "12 Elm St,Dover",
             "Street from Address 1 (Billing), City from City (Billing)\n"},
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
             "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
@@ -160,6 +161,8 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
            {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_ST",
             "LOC_CITY"},
+           {"SVC_NUM,SVC_ST,ST_SFX,SVC_CITY,OWN_ADDR,OWN_CITY", "12,N Oak,St,Dover,7 Fir Rd,Salem",
+            "SVC_ST or OWN_ADDR", "SVC_ST", "SVC_CITY"},
            // Where numbers stand behind their streets.
            {"ParcelID,Situs,SitusCity,MailingAddress,MailingCity",
             "1,Elm St 12,Dover,7 Fir Rd,Salem", "Situs or MailingAddress", "Situs", "SitusCity"},
@@ -177,6 +180,18 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
                                   HasSubstr(" --column\n")));
     EXPECT_THAT(Match(csv, "--column " + choice),
                 AllOf(HasSubstr("City from " + town + '\n'), HasSubstr("  found: 1 house\n")));
+  }
+  // Only a town or numbers tell that there is another address: nobody knows what its street is called.
+  for (const auto& [row, other, street] : std::initializer_list<std::array<std::string, 3>>{
+           {"AdrNo,AdrDir,RdName,RdType,Town,OwnAddr1,OwnCity\n3,E,Ash,St,Dover,7 Fir Rd,Salem\n",
+            "Town", "RdName"},
+           {"House,AdrDir,RdName,RdType,City,MailStreet,MailState\n3,E,Ash,St,Dover,7 Fir Rd,ME\n",
+            "House", "RdName"},
+           {"Address 1 (Billing),City (Billing),City (Shipping)\n12 Elm St,Dover,Salem\n",
+            "City (Shipping)", "'Address 1 (Billing)'"}}) {
+    EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " in in.gpkg/"), HasSubstr(" --column\n")));
+    EXPECT_THAT(Match(row, "--column " + street),
+                AllOf(HasSubstr("\n1 matched, 0 tied"), HasSubstr("  found: 1 house\n")));
   }
   EXPECT_THAT(Match("Address 1,City 1,Address 2,City 2\n7 Fir Rd,Salem,12 Elm St,Dover\n",
                     "--column 'Address 2'"),
@@ -206,6 +221,7 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Address,"},
            {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
             "Street from No and Street and Type,"},
+           {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"},
            {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
             "Street from Nr and Street,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
