@@ -16,8 +16,6 @@
 #include "platform/core/path.h"
 #include "platform/core/plain_text.h"
 #include "platform/geometry/geometry.h"
-#include "platform/system/clock.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -239,7 +237,6 @@ bool CGGDatabaseWrp::GetSpatialReferenceDescription(const SCoordref** out) {
 
 bool CGGDatabaseWrp::CacheData(const CHndl<CGGShapeSaverI>& shapes) {
   return Succeeded(Guard([&] {
-    const uint32_t start = GetTickCount();
     for (uint32_t i = 0; i < fields_.size(); ++i) {
       if (i == shape_field_) continue;
       fields_[i].store = MakeEngineObject<CRLEStringStorage>();
@@ -264,7 +261,6 @@ bool CGGDatabaseWrp::CacheData(const CHndl<CGGShapeSaverI>& shapes) {
     if (outside_count_ > 0) {
       LocatorLog("%u records lie outside the world: they have no place\n", outside_count_);
     }
-    if (tracker_) Trace(*tracker_, 3, u"Data caching time = %ums\n\n", GetTickCount() - start);
     return S_OK;
   }));
 }

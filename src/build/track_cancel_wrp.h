@@ -18,8 +18,6 @@ class CTrackCancelWrp final : public EngineObject<CTrackCancelI> {
   void ShowMessage(const char16_t* text) override {
     if (progress_) progress_->SetMessage(text);
   }
-  void LogMessage(int32_t, const char16_t*) override {}
-  bool KeepsLog() override { return false; }
   void SetRange(int64_t low, int64_t high) override {
     position_ = low;
     if (progress_) progress_->SetRange(low, high, 1);

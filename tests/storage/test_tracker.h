@@ -5,20 +5,17 @@
 #include <vector>
 
 #include "interfaces/index/writers/track_cancel.h"
-#include "platform/core/text.h"
 
 namespace Vrel {
 
 class Tracker final : public EngineObject<CTrackCancelI> {
  public:
   void ShowMessage(const char16_t*) override {}
-  void LogMessage(int32_t, const char16_t* text) override { messages.emplace_back(text); }
   void SetRange(int64_t, int64_t) override {}
   void SetPosition(int64_t) override {}
   void Step(int64_t delta) override { steps.push_back(delta); }
   bool Continue() override { return ++questions < cancel_at; }
 
-  StringArray messages;
   std::vector<int64_t> steps;
   int questions = 0, cancel_at = 1 << 30;
 };

@@ -1,7 +1,6 @@
 #include "index/writers/build_context.h"
 
 #include "index/search/gg_data_manager.h"
-#include "platform/system/clock.h"
 #include "platform/system/errors.h"
 
 namespace Vrel {
@@ -26,22 +25,16 @@ void BuildContext::Reload() const {
 }
 
 CHndl<CCompFileStream> BuildContext::CreateComponent(const String& name) const {
-  Trace(3, u"Create index file: = %s\n", name);
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
   stream->Open(name, CCompFileStream::kComponentWords, files.Get());
   return stream;
 }
 
-void BuildContext::StartStep(int64_t range) {
-  step_start_ = GetTickCount();
+void BuildContext::StartStep(int64_t range) const {
   tracker->SetRange(0, range);
   tracker->SetPosition(0);
 }
 
-void BuildContext::EndStep(int64_t range, int32_t trace_level) const {
-  Trace(trace_level, trace_level < 3 ? u"Done. Time = %ums\n\n" : u"Done. Time = %ums\n",
-        GetTickCount() - step_start_);
-  tracker->SetPosition(range);
-}
+void BuildContext::EndStep(int64_t range) const { tracker->SetPosition(range); }
 
 }  // namespace Vrel

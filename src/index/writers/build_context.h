@@ -30,7 +30,6 @@
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/core/path.h"
 #include "storage/streams/comp_file_stream.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -65,15 +64,8 @@ struct BuildContext {
   String ScratchPath(std::u16string_view name) const { return JoinPath(folder, name); }
 
   // The progress of a step goes from 0 to `range`.
-  void StartStep(int64_t range = 1000);
-  void EndStep(int64_t range = 1000, int32_t trace_level = 3) const;
-  template <class... Values>
-  void Trace(int32_t level, std::u16string_view format, const Values&... values) const {
-    Vrel::Trace(*tracker, level, format, values...);
-  }
-
- private:
-  uint32_t step_start_ = 0;
+  void StartStep(int64_t range = 1000) const;
+  void EndStep(int64_t range = 1000) const;
 };
 
 }  // namespace Vrel

@@ -91,9 +91,7 @@ bool CGGIdxBuilder::StoreShapes() { return Run(Vrel::StoreShapes); }
 bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name,
                                         const CHndl<CStandardizerI>& standardizer,
                                         const String& word_separators) {
-  if (Run(Vrel::BuildL1Dictionaries, field_name, standardizer, word_separators)) return true;
-  if (build_.tracker) build_.Trace(3, u"Exception while building L1 dictionary\n");
-  return false;
+  return Run(Vrel::BuildL1Dictionaries, field_name, standardizer, word_separators);
 }
 
 bool CGGIdxBuilder::BuildL1Relationship(const String& field_name) {

@@ -13,7 +13,6 @@ namespace {
 
 struct SpellingFiles {
   std::u16string_view dictionary, relationship;  // extensions
-  bool are_words;                                // else standardized keys
   // Of the tracker's progress.
   uint32_t read_units, sort_units, tree_units, relationship_units;
 };
@@ -33,10 +32,6 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
       progress.Tick();
     }
   }
-  if (files.are_words) {
-    build.Trace(3, u"Read %u words lsaKeys\n", texts.GetCount());
-    build.Trace(3, u"_ReadWordsFromLSA finished: = %s\n", ComponentName(field, kDictionaryExt));
-  }
   if (texts.GetCount() == 0) return;
 
   CFileStringStorage unique;
@@ -44,10 +39,8 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
   CTmpFileArray<UIntPair> keys_of_spellings;
   keys_of_spellings.Create(build.ScratchPath(u"w2l1idc.la"));
   texts.Sort(unique, keys_of_spellings, build.tracker, files.sort_units);
-  build.Trace(2, files.are_words ? u"Building words GG Tree\n" : u"Building GG Tree\n");
   StoreDictionary(build, ComponentName(field, files.dictionary), field, unique, files.tree_units);
 
-  if (files.are_words) build.Trace(3, u"_BuildWordsToL1Relationship\n");
   IdLists lists(build.ScratchPath(u"w2l1rel.la"));
   for (uint64_t i = 0; i < keys_of_spellings.GetCount(); ++i) {
     const UIntPair pair = keys_of_spellings.At(i);
@@ -61,7 +54,7 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
 
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                            const CHndl<CStandardizerI>& standardizer) {
-  const SpellingFiles files = {kStandardizedExt, kStandardizedKeysExt, false, 20, 20, 5, 5};
+  const SpellingFiles files = {kStandardizedExt, kStandardizedKeysExt, 20, 20, 5, 5};
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* forms) {
     if (!standardizer->Standardize(key.c_str(), forms)) forms->clear();
   });
@@ -69,9 +62,7 @@ void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStrin
 
 void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
                 const CHndl<CStandardizerI>& standardizer, const String& separators) {
-  const SpellingFiles files = {kWordsExt, kWordKeysExt, true, 50, 150, 100, 650};
-  build.Trace(3, u"_ReadWordsFromLSA\n");
-  build.Trace(3, u"Read %u strings from lsaKeys\n", keys.GetCount());
+  const SpellingFiles files = {kWordsExt, kWordKeysExt, 50, 150, 100, 650};
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* words) {
     SplitKeyIntoWords(key, standardizer, separators, words);
   });

@@ -10,7 +10,6 @@
 #include "index/writers/dictionary_file.h"
 #include "index/writers/key_spellings.h"
 #include "index/writers/numbered_texts.h"
-#include "platform/system/clock.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
@@ -24,7 +23,6 @@ uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage&
                   CTmpFileArray<UIntPair>& runs) {
   CHndl<CRLEStringStorageI> values;
   if (!build.source->GetFieldStore(field, &values)) throw CNotSupportedException();
-  build.Trace(3, u"_ReadKeysFromRLE\n");
   NumberedTexts texts(build.folder);
   values->BeginRead();
   uint32_t record = 0;
@@ -43,15 +41,12 @@ uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage&
   // Else a record would get the key of another.
   if (record != build.source->GetRecordCount()) throw CNotSupportedException();
   texts.Sort(keys, runs, build.tracker, 150);
-  build.Trace(3, u"_GetUniqueKeysFromDB = %u\n", keys.GetCount());
   return record;
 }
 
 void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs,
                        uint32_t record_count) {
   constexpr uint32_t kValuesPerBlock = 8192, kUnits = 650;
-  build.Trace(2, u"Building helping cache\n");
-  const uint32_t start = GetTickCount();
   ExternalSort(
       runs, [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; }, build.tracker,
       kUnits / 2);
@@ -71,7 +66,6 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
       progress.Tick();
     }
   }
-  build.Trace(2, u"Building helping cache: %ums\n", GetTickCount() - start);
   keys.Finish();
   stream.Close();
 }
@@ -80,28 +74,22 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
 
 void BuildL1Dictionaries(BuildContext& build, const String& field_name,
                          const CHndl<CStandardizerI>& standardizer, const String& word_separators) {
-  build.Trace(1, u"Building L1 dictionary for %s\n", field_name);
   const int64_t range = word_separators.empty() ? 1000 : 2000;
   build.StartStep(range);
   const uint32_t field = build.FindField(field_name);
-  build.Trace(1, u" = %u\n", field);
 
   CFileStringStorage keys;
-  const String keys_path = build.ScratchPath(ComponentName(field, u".uktmp"));
-  build.Trace(3, u"_GetUniqueKeysFromDB()\n");
-  build.Trace(3, u"lsaUniqueKeys.Init(%s)\n", keys_path);
-  keys.Create(keys_path);
+  keys.Create(build.ScratchPath(ComponentName(field, u".uktmp")));
   CTmpFileArray<UIntPair> runs;
   runs.Create(build.ScratchPath(u"runs.la"));
   const uint32_t record_count = ReadKeys(build, field, keys, runs);
-  build.Trace(2, u"Building GG Tree\n");
   StoreDictionary(build, ComponentName(field, kDictionaryExt), field, keys, 100);
   BuildHelpingCache(build, field, runs, record_count);
   runs.Close();
 
   if (standardizer) BuildStandardizedKeys(build, field, keys, standardizer);
   if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
-  build.EndStep(range, /*trace_level=*/2);
+  build.EndStep(range);
 }
 
 }  // namespace Vrel

@@ -80,21 +80,18 @@ void StoreL2Dictionary(const BuildContext& build, const String& name,
   if (keys.GetWords() < 2 || keys.GetWords() != fields.size() || keys.GetCount() >= UINT32_MAX) {
     throw CNotSupportedException();
   }
-  build.Trace(3, u"Building dictionary\n");
   CTmpFileArray<uint32_t> tree;
   tree.Create(build.ScratchPath(u"l2c.la"));
   {
     CProgressStepper progress(build.tracker, units / 2, first_key_count);
     L2KeyTree(keys, tree).Build(first_key_count, progress);
   }
-  build.Trace(3, u"Building dictionary - OK\n");
 
   const CHndl<CCompFileStream> stream = build.CreateComponent(name);
   stream->WriteUInt32(kComponentVersion);
   stream->WriteUInt32(static_cast<uint32_t>(keys.GetCount()));
   stream->WriteUInt32(static_cast<uint32_t>(fields.size()));
   for (uint32_t field : fields) stream->WriteUInt32(field);
-  build.Trace(3, u"Saving dictionary\n");
   StoreValues<uint32_t>(tree, *stream, build.options.l2_dictionary_block_size, build.options.wide,
                         build.tracker, units - units / 2);
   stream->Close();

@@ -6,7 +6,6 @@
 #include "storage/index-files/file_enumerator.h"
 #include "storage/sort/ppm_external_sorter.h"
 #include "storage/streams/progress_stepper.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -34,13 +33,7 @@ void NumberedTexts::Sort(CFileStringStorage& unique, CTmpFileArray<UIntPair>& or
                          const CHndl<CTrackCancelI>& tracker, uint32_t units) {
   const auto sorted = QBIndex::OpenCachedFile(JoinPath(folder_, u"sorted.tmp"));
   const uint32_t sort_units = units / 10 * 6;
-  const auto trace = [&](std::u16string_view format, const auto&... values) {
-    if (tracker) Trace(*tracker, 3, format, values...);
-  };
-  trace(u"_MakeUniqueKeys::sort %u keys\n", count_);
   SortInto(*sorted, tracker, sort_units);
-  trace(u"_MakeUniqueKeys::sort complete\n");
-  trace(u"_MakeUniqueKeys::store unique keys\n");
 
   sorted->Seek(0, CFileBase::kBegin);
   const auto texts = MakeEngineObject<QBIndex::CFileEnumerator>(sorted);

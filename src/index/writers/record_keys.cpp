@@ -9,23 +9,17 @@ namespace Vrel {
 
 uint32_t GetKeyCount(const BuildContext& build, uint32_t field) {
   CHndl<CGGDictionaryI> keys;
-  if (!build.index->GetDictionaryByField(field, &keys)) {
-    build.Trace(1, u"Cannot find dictionary for the %u field\n", field);
-    throw CNotSupportedException();
-  }
+  if (!build.index->GetDictionaryByField(field, &keys)) throw CNotSupportedException();
   return keys->GetWordCount();
 }
 
 RecordKeys::RecordKeys(const BuildContext& build, const std::vector<uint32_t>& fields)
     : caches_(fields.size()), record_count_(build.source->GetRecordCount()) {
   for (size_t i = 0; i < fields.size(); ++i) {
-    if (!build.index->GetHelpingCache(fields[i], &caches_[i])) {
-      const char16_t* name = nullptr;
-      build.source->GetFieldName(fields[i], &name);
-      build.Trace(3, u"Need cache of L1 dictionary for the %s field\n", ViewOf(name));
+    if (!build.index->GetHelpingCache(fields[i], &caches_[i]) ||
+        caches_[i]->GetCount() != record_count_) {
       throw CNotSupportedException();
     }
-    if (caches_[i]->GetCount() != record_count_) throw CNotSupportedException();
   }
 }
 

@@ -17,15 +17,6 @@ namespace Vrel {
 
 namespace {
 
-String JoinNames(const StringArray& names) {
-  String joined;
-  for (const String& name : names) {
-    if (!joined.empty()) joined += u", ";
-    joined += name;
-  }
-  return joined;
-}
-
 // Calls use(key, begin, end) for all records that have a key in each field: those from `begin` to
 // `end` - 1 have the same ones.
 template <class Use>
@@ -52,7 +43,6 @@ void ForEachRun(const BuildContext& build, const std::vector<uint32_t>& fields, 
 }  // namespace
 
 void BuildL1Relationship(BuildContext& build, const String& field_name) {
-  build.Trace(1, u"Building L1 relationship for %s\n", field_name);
   build.StartStep();
   const uint32_t field = build.FindField(field_name);
   build.Reload();
@@ -69,7 +59,6 @@ void BuildL1Relationship(BuildContext& build, const String& field_name) {
 }
 
 void BuildL2Dictionary(BuildContext& build, const StringArray& field_names) {
-  build.Trace(1, u"\nBuilding L2 dictionary for %s\n", JoinNames(field_names));
   build.StartStep();
   const std::vector<uint32_t> fields = build.FindFields(field_names);
   if (fields.size() < 2) throw CNotSupportedException();
@@ -77,19 +66,16 @@ void BuildL2Dictionary(BuildContext& build, const StringArray& field_names) {
 
   CTmpFileRecordArray keys;
   keys.Create(build.ScratchPath(u"l2d.la"), static_cast<uint32_t>(fields.size()));
-  build.Trace(3, u"Search %u values\n", build.source->GetRecordCount());
   ForEachRun(build, fields, 300,
              [&](const uint32_t* key, uint32_t, uint32_t) { keys.Append(key); });
-  build.Trace(3, u"Sorting keys\n");
   ExternalSortL2Keys(keys, build.tracker, 300);
   RemoveDuplicateRecords(keys);
   StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
                     GetKeyCount(build, fields[0]), 400);
-  build.EndStep(1000, /*trace_level=*/1);
+  build.EndStep();
 }
 
 void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
-  build.Trace(1, u"Building L2 relationship for %s\n", JoinNames(field_names));
   build.StartStep();
   const std::vector<uint32_t> fields = build.FindFields(field_names);
   build.Reload();

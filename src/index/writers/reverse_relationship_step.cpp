@@ -47,7 +47,6 @@ void AddText(const char16_t* text, Type type, uint32_t column, CRevRelColumnsWri
 }  // namespace
 
 void BuildReverseRelationship(BuildContext& build, const StringArray& field_names) {
-  build.Trace(1, u"Building reverse relationship\n");
   build.StartStep();
   std::vector<uint32_t> fields = build.FindFields(field_names);
   std::sort(fields.begin(), fields.end());

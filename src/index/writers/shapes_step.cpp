@@ -38,7 +38,6 @@ void InitShapeSaver(BuildContext& build) {
   files.relationship = build.CreateComponent(ComponentName(field, kRelationshipExt));
   for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
 
-  build.Trace(3, u"CGGShapeSaver::Init()\n");
   build.shape_saver = MakeEngineObject<CGGShapeSaver>();
   if (!build.shape_saver->Init(extent, *coordref, files)) throw CNotSupportedException();
 }
@@ -51,7 +50,6 @@ void StoreShapes(BuildContext& build) {
   if (build.shape_saver->GetShapeCount() != build.source->GetRecordCount()) {
     throw CNotSupportedException();
   }
-  build.Trace(3, u"Store shapes...\n");
   if (!build.shape_saver->Store(build.tracker, kUnits) || !build.shape_saver->Close()) {
     throw CNotSupportedException();
   }

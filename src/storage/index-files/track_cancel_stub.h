@@ -9,8 +9,6 @@ namespace Vrel {
 class CTrackCancelStub final : public EngineObject<CTrackCancelI> {
  public:
   void ShowMessage(const char16_t*) override {}
-  void LogMessage(int32_t, const char16_t*) override {}
-  bool KeepsLog() override { return false; }
   void SetRange(int64_t, int64_t) override {}
   void SetPosition(int64_t) override {}
   void Step(int64_t) override {}

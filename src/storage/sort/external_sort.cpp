@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 
-#include "platform/system/clock.h"
 #include "storage/sort/record_orders.h"
 
 namespace Vrel {
@@ -39,8 +38,6 @@ CRunSorter::CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracke
   }
 
   run_size_ = WholeRecords(std::min(memory_size_ / memory_share, kMaxRun));
-  Trace(u"nSizeMult = %u, size = %u, bytes = %u\n", run_size_ / array.GetBlockSize(),
-        run_size_ / record_size_, run_size_);
   const uint64_t runs = DivideUp(file_size_, run_size_);
   const uint64_t buffer = std::min(kMinBuffer, array.GetBlockSize());
   max_sources_ = memory_size_ / std::max<uint64_t>(buffer, record_size_) - 1;
@@ -60,7 +57,6 @@ uint64_t CRunSorter::WholeRecords(uint64_t size) const { return size - size % re
 uint64_t CRunSorter::ReadRun() {
   const uint64_t begin = runs_.empty() ? 0 : runs_.back().end;
   if (begin == file_size_) return 0;
-  Trace(u"Sorting block %u of %u\n", runs_.size(), DivideUp(file_size_, run_size_) - 1);
   const uint64_t size = std::min(run_size_, file_size_ - begin);
   ReadAt(array_.file_, begin, memory_, size);
   runs_.push_back({begin, begin + size});
@@ -83,18 +79,14 @@ bool CRunSorter::StartPass() {
     throw CFileException::FromSystemError(LastError(), path);
   }
   next_run_ = 0;
-  Trace(u"_Merge %u\r", DivideUp(runs_.size(), max_sources_));
-  Trace(u"Unmerged blocks left: %u\r", runs_.size());
   return true;
 }
 
 bool CRunSorter::OpenSources() {
   const uint64_t count = std::min(max_sources_, runs_.size() - next_run_);
   if (count == 0) return false;
-  Trace(u"Merge block %u of %u\r", merged_runs_.size(), DivideUp(runs_.size(), max_sources_));
   const uint64_t position = runs_[next_run_].begin;
   merged_runs_.push_back({position, runs_[next_run_ + count - 1].end});
-  TraceSizes(count);
   buffer_size_ = WholeRecords(memory_size_ / (count + 1));
   uint8_t* buffer = memory_;
   for (uint64_t i = 0; i < count; ++i, buffer += buffer_size_) {
@@ -104,17 +96,6 @@ bool CRunSorter::OpenSources() {
   }
   out_ = buffer;
   return true;
-}
-
-void CRunSorter::TraceSizes(uint64_t count) const {
-  if (!tracker_ || !tracker_->KeepsLog()) return;
-  String sizes;
-  for (uint64_t i = 0; i < count; ++i) {
-    const Run& run = runs_[next_run_ + i];
-    sizes +=
-        Format(u"%ssize%u = %u", i > 0 ? ", " : "", i + 1, (run.end - run.begin) / record_size_);
-  }
-  Trace(u"%s\r", sizes);
 }
 
 bool CRunSorter::Refill(Source& source) {
@@ -140,7 +121,6 @@ void CRunSorter::EndPass() {
   std::swap(array_.file_, merged_);
   runs_ = std::move(merged_runs_);
   merged_runs_.clear();
-  Trace(u"blocks.size() %u, to.m_offset %u\r", runs_.size(), uint64_t{0});
 }
 
 void CRunSorter::StepTo(uint64_t units) {
@@ -154,7 +134,6 @@ void CRunSorter::StepTo(uint64_t units) {
 
 void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker,
                         uint32_t units) {
-  const uint32_t start = GetTickCount();
   uint32_t words = array.GetWords();
   // The C library sorts with a copy of the run.
   CRunSorter sorter(array, tracker, units, 2);
@@ -174,7 +153,6 @@ void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& 
     return CompareUIntArraysLess(reinterpret_cast<const uint32_t*>(a),
                                  reinterpret_cast<const uint32_t*>(b), words);
   });
-  if (tracker) Trace(*tracker, 3, u"nSortTime2 = %u\n", GetTickCount() - start);
 }
 
 void RemoveDuplicateRecords(CTmpFileRecordArray& array) {

@@ -25,7 +25,6 @@
 #include "interfaces/index/writers/track_cancel.h"
 #include "storage/sort/tmp_file_array.h"
 #include "storage/sort/tournament.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -101,13 +100,8 @@ class CRunSorter {
   bool Refill(Source& source);
   void WriteOut(const uint8_t* end);
   void EndPass();
-  void TraceSizes(uint64_t count) const;  // of the next runs
   uint64_t WholeRecords(uint64_t size) const;
   void StepTo(uint64_t units);
-  template <class... Values>
-  void Trace(std::u16string_view format, const Values&... values) const {
-    if (tracker_) Vrel::Trace(*tracker_, 3, format, values...);
-  }
 
   // Sizes and positions are in bytes.
   CTmpFileBlocks& array_;

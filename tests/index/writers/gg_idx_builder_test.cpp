@@ -5,7 +5,6 @@
 #include "index/build_output.h"
 #include "index/search/gg_data_manager.h"
 #include "index/writers/build_steps.h"
-#include "log_lines.h"
 #include "made_records.h"
 #include "storage/container_fixture.h"
 #include "storage/test_tracker.h"
@@ -147,39 +146,6 @@ TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
     build.builder.Reset();
     EXPECT_FALSE(build.Opens());
   }
-}
-
-TEST(IdxBuilder, TellsATrackerItsSteps) {
-  Build build;
-  const auto tracker = MakeEngineObject<Tracker>();
-  ASSERT_TRUE(build.Init(
-      build.MakeSource({u"Tree", u"Shape"}, {{{u"Red Elm"}}, {{u"Oak"}}, {{u"Oak"}}, {{u"Elm"}}}),
-      tracker));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Tree", {}, u" "));
-  EXPECT_EQ("", MissingLine(tracker->messages, {"CGGShapeSaver::Init()\n",
-                                                "Store shapes...\n",
-                                                "Building L1 dictionary for Tree\n",
-                                                " = 0\n",
-                                                "_GetUniqueKeysFromDB()\n",
-                                                "lsaUniqueKeys.Init(",
-                                                "_ReadKeysFromRLE\n",
-                                                "_MakeUniqueKeys::sort 3 keys\n",
-                                                "_MakeUniqueKeys::sort complete\n",
-                                                "_MakeUniqueKeys::store unique keys\n",
-                                                "_GetUniqueKeysFromDB = 3\n",
-                                                "Building GG Tree\n",
-                                                "Create index file: = 0.ggd\n",
-                                                "Building helping cache\n",
-                                                "Building helping cache: ",
-                                                "_ReadWordsFromLSA\n",
-                                                "Read 3 strings from lsaKeys\n",
-                                                "Read 4 words lsaKeys\n",
-                                                "_ReadWordsFromLSA finished: = 0.ggd\n",
-                                                "_MakeUniqueKeys::sort 4 keys\n",
-                                                "Building words GG Tree\n",
-                                                "_BuildWordsToL1Relationship\n",
-                                                "Done. Time = "}));
 }
 
 TEST(IdxBuilder, StopsWhereverItIsCancelled) {

@@ -237,7 +237,6 @@ class Mishap final : public EngineObject<CTrackCancelI> {
  public:
   Mishap(int at, std::function<bool()> happen) : at_(at), happen_(std::move(happen)) {}
   void ShowMessage(const char16_t*) override {}
-  void LogMessage(int32_t, const char16_t*) override {}
   void SetRange(int64_t, int64_t) override {}
   void SetPosition(int64_t) override {}
   void Step(int64_t) override {}

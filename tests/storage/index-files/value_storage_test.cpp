@@ -122,7 +122,6 @@ TEST(ValueStorage, ReadsBackWhatWasStored) {
 class Cancelled final : public EngineObject<CTrackCancelI> {
  public:
   void ShowMessage(const char16_t*) override {}
-  void LogMessage(int32_t, const char16_t*) override {}
   void SetRange(int64_t, int64_t) override {}
   void SetPosition(int64_t) override {}
   void Step(int64_t delta) override { position += delta; }

@@ -105,21 +105,6 @@ TEST(ExternalSort, ReportsItsUnits) {
   steps(1000, 5);
 }
 
-TEST(ExternalSort, TellsATrackerWhatItMerges) {
-  TempFolder folder;
-  CTmpFileArray<uint32_t> array;
-  array.Create(folder / u"array", 4);  // runs of 80 records
-  for (uint32_t i = 0; i < 200; ++i) array.Append(~i);
-  const auto tracker = MakeEngineObject<Tracker>();
-  ExternalSort(array, std::less<uint32_t>(), tracker);
-  EXPECT_THAT(
-      tracker->messages,
-      ElementsAre(u"nSizeMult = 5, size = 80, bytes = 320\n", u"Sorting block 0 of 2\n",
-                  u"Sorting block 1 of 2\n", u"Sorting block 2 of 2\n", u"_Merge 1\r",
-                  u"Unmerged blocks left: 3\r", u"Merge block 0 of 1\r",
-                  u"size1 = 80, size2 = 80, size3 = 40\r", u"blocks.size() 1, to.m_offset 0\r"));
-}
-
 TEST(ExternalSort, LeavesEachTupleOnce) {
   TempFolder folder;
   std::mt19937 random(1);

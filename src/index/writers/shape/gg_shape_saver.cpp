@@ -4,10 +4,8 @@
 #include <cmath>
 
 #include "platform/core/path.h"
-#include "platform/system/clock.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -97,21 +95,15 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
     const auto check = [&] {
       if (!tracker->Continue()) throw CException();
     };
-    tracker->LogMessage(3, u"CGGShapeSaver::Store()\n");
-    tracker->LogMessage(3, u"_FinalizeTmp()\n");
     shapes_->Finish();
-    tracker->LogMessage(3, u"__CreateBlockingInfo()\n");
     const uint32_t store_units = units * 3 / 10;
     ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
     blocks.Make(tracker, units - store_units);
     check();
 
-    tracker->LogMessage(3, u"_StoreBlockedShapes()\n");
-    const uint32_t start = GetTickCount();
     const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
     StoreMaps(blocks, tracker, store_units - store_units / 2);
     check();
-    Trace(*tracker, 3, u"Store blocked shapes: %u ms\n", GetTickCount() - start);
 
     // Last of all: without its tables nobody opens the storage.
     SShapeHeader header;

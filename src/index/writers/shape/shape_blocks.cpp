@@ -5,9 +5,7 @@
 #include <numeric>
 
 #include "platform/core/path.h"
-#include "platform/system/clock.h"
 #include "storage/sort/external_sort.h"
-#include "storage/streams/tracker_trace.h"
 
 namespace Vrel {
 
@@ -155,7 +153,6 @@ void CShpCellMerger::Absorb(uint32_t row, uint32_t column, uint32_t most_columns
 // ---- Making blocks -----------------------------------------------------------------------------
 
 void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
-  tracker->LogMessage(3, u"Create blocking info\n");
   tracker_ = tracker;
   box_ = shapes_.GetBox();
   if (box_.IsEmpty()) box_.Add(SIntPoint{});  // only null shapes
@@ -163,15 +160,9 @@ void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
   const ShapeGrid grid(static_cast<uint32_t>(box_.x_max - 1 - box_.x_min),
                        static_cast<uint32_t>(box_.y_max - 1 - box_.y_min), shapes_.GetChunkCount());
   const uint32_t tenth = units / 10;
-  uint32_t start = GetTickCount();
-  tracker->LogMessage(3, u"Reading temp shapes\n");
   ReadShapes(grid, 4 * tenth);
-  Trace(*tracker, 3, u"Time: %u ms\n", GetTickCount() - start);
   RemoveDuplicates(3 * tenth);
-  start = GetTickCount();
-  tracker->LogMessage(3, u"Merge blocks\n");
   MergeCells(grid, 2 * tenth);
-  Trace(*tracker, 3, u"Merge time: %u ms\n", GetTickCount() - start);
   SplitCells(units - 9 * tenth);
 }
 

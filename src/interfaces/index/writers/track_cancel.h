@@ -1,4 +1,4 @@
-// Progress, trace and cancelling of an index build. (What a host hands in is ITrackCancel.)
+// Progress and cancelling of an index build. (What a host hands in is ITrackCancel.)
 //
 //   tracker->SetRange(0, records);
 //   for (…) {
@@ -15,16 +15,12 @@
 namespace Vrel {
 
 struct CTrackCancelI {
-  virtual void ShowMessage(const char16_t* text) = 0;  // for the user
-  // A trace line, put together with Format. Level 1 names a step, 2 a part of it, 3 a detail.
-  virtual void LogMessage(int32_t level, const char16_t* text) = 0;
+  virtual void ShowMessage(const char16_t* text) = 0;    // for the user
   virtual void SetRange(int64_t low, int64_t high) = 0;  // the position goes back to low
   virtual void SetPosition(int64_t position) = 0;
   virtual void Step(int64_t delta) = 0;  // adds to the position
   virtual bool Continue() = 0;           // false once cancelled
   virtual CMyUnknownI* GetUnknown() = 0;
-  // Whether LogMessage does anything. If not, no text is put together for it.
-  virtual bool KeepsLog() { return true; }
 
  protected:
   ~CTrackCancelI() = default;
