@@ -60,19 +60,18 @@ class KeySearch {
 
   // ---- Which lists of words are looked up ----
   void Search(const StringArray& words, const char* stage);
-  SearchLabels SearchLastWordAliases();
+  void SearchLastWordAliases();
   // Adds the most important places of a country.
   void SearchCountry(const String& code);
 
   // ---- The steps of one query, in their order ----
-  void FindRecords(const Query& query, SearchLabels* records);
+  void FindRecords(const Query& query);
   Keys MakeKeys(const Query& query) const;
   void AddKeys(const StringArray& words, bool is_strict, Keys* keys) const;
   std::vector<WeightedLabel> FindLabels(const std::vector<Key>& keys);
   std::vector<SelectedLabel> SelectLabels(const std::vector<WeightedLabel>& found) const;
   void AddFittingLabels(const std::vector<SelectedLabel>& labels,
-                        const std::vector<StringArray>& variants, size_t most,
-                        SearchLabels* records);
+                        const std::vector<StringArray>& variants, size_t most);
 
   bool IsInWantedCountry(uint32_t label) const {
     return !index_.countries.IsActive() || index_.countries.Accepts(label);
@@ -103,17 +102,16 @@ SearchLabels KeySearch::Run() {
   if (!split.empty()) {
     Search(split, "_GetCandidatesBySearchKeys replaced and street title split");
   }
-  const SearchLabels with_aliases = SearchLastWordAliases();
-  records_.insert(records_.end(), with_aliases.begin(), with_aliases.end());
+  SearchLastWordAliases();
   const StringArray& words = input_.ChooseSearchWords(false);
-  if (with_aliases.empty() && &words != &split) {
+  if (&words != &split) {
     Search(words, "_GetCandidatesBySearchKeys by search combination");
   }
   if (!input_.split_last_word.empty() && input_.split_last_word.size() <= kMostSplitWords) {
     Search(input_.split_last_word, "_GetCandidatesBySearchKeys splitted last word");
   }
   if (!input_.cjk_tail.empty() && records_.size() < kEnoughWithCjkTail) {
-    FindRecords({.words = input_.cjk_tail}, &records_);
+    FindRecords({.words = input_.cjk_tail});
   }
   return std::move(records_);
 }
@@ -121,20 +119,17 @@ SearchLabels KeySearch::Run() {
 // ---- Which lists of words are looked up --------------------------------------------------------
 
 void KeySearch::Search(const StringArray& words, const char* stage) {
-  FindRecords({.words = words}, &records_);
+  FindRecords({.words = words});
   timer_.StopAndLog(stage, records_.size());
 }
 
-SearchLabels KeySearch::SearchLastWordAliases() {
-  SearchLabels records;
+void KeySearch::SearchLastWordAliases() {
   const StringArray& typed = input_.ChooseSearchWords(true);
-  if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return records;
+  if (input_.last_word_aliases.empty() || typed.size() > kMostWordsWithAlias) return;
   for (StringArray& words : input_.ReplaceLastWords(typed)) {
-    FindRecords({.words = std::move(words), .is_alias = true}, &records);
+    FindRecords({.words = std::move(words), .is_alias = true});
   }
-  timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias",
-                    records_.size() + records.size());
-  return records;
+  timer_.StopAndLog("_GetCandidatesBySearchKeys last word as incomplete alias", records_.size());
 }
 
 void KeySearch::SearchCountry(const String& code) {
@@ -173,14 +168,14 @@ void KeySearch::SearchCountry(const String& code) {
 
 // ---- From a query to its keys ------------------------------------------------------------------
 
-void KeySearch::FindRecords(const Query& query, SearchLabels* records) {
+void KeySearch::FindRecords(const Query& query) {
   constexpr size_t kMostRecordsOfAlias = 10;
   const size_t most = query.is_alias ? kMostRecordsOfAlias : 10 * scope_.most;
   const Keys keys = MakeKeys(query);
   if (keys.list.empty()) return;
   timer_.Start();
-  AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, most, records);
-  timer_.StopAndLog("_GetCandidatesBySearchKeys by SK", records->size());
+  AddFittingLabels(SelectLabels(FindLabels(keys.list)), keys.variants, most);
+  timer_.StopAndLog("_GetCandidatesBySearchKeys by SK", records_.size());
 }
 
 KeySearch::Keys KeySearch::MakeKeys(const Query& query) const {
@@ -294,8 +289,7 @@ std::vector<KeySearch::SelectedLabel> KeySearch::SelectLabels(
 
 // Adds records for the labels that fit one of the variants, at most `most` of them.
 void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
-                                 const std::vector<StringArray>& variants, size_t most,
-                                 SearchLabels* records) {
+                                 const std::vector<StringArray>& variants, size_t most) {
   constexpr float kLeastScore = 0.7f;  // a label may lack one of three typed words, not one of two
   std::vector<StringArray> countries;
   for (const StringArray& words : variants) countries.push_back(countries_.Find(words));
@@ -315,7 +309,7 @@ void KeySearch::AddFittingLabels(const std::vector<SelectedLabel>& labels,
     }
   }
   if (added.size() > most) KeepBestRecords(most, &added);
-  std::move(added.begin(), added.end(), std::back_inserter(*records));
+  std::move(added.begin(), added.end(), std::back_inserter(records_));
 }
 
 }  // namespace
