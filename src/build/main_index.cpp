@@ -33,7 +33,7 @@ class CStandardizerWrp final : public EngineObject<CStandardizerI> {
       return false;
     }
     const size_t before = forms->size();
-    for (BString form; list->Next(form.Out()) == S_OK;) forms->push_back(form.Str());
+    for (String& form : ItemsOf(list.Get())) forms->push_back(std::move(form));
     const std::u16string_view key = text;
     const size_t remark = key.find(u" (");
     if (remark != key.npos) forms->emplace_back(key.substr(0, remark));
