@@ -426,7 +426,8 @@ StringArray GuessTexts(const SearchScope& scope, const SearchData& input) {
   // Words that have a label in common are right.
   const bool are_right = complete.size() > 1 && StandTogether(scope, complete);
   for (const CHndl<CGGSearchStrategyI>& strategy : scope.index.forgiving) {
-    for (size_t i = are_right ? complete.size() : 0; i < words.size(); ++i) {
+    // The last word comes first: only that one is compared with all others.
+    for (size_t i = words.size(); i-- > (are_right ? complete.size() : 0);) {
       const bool is_complete = i < complete.size();
       StringArray others = complete;
       if (is_complete) others.erase(others.begin() + static_cast<ptrdiff_t>(i));

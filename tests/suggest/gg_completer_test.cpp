@@ -121,6 +121,14 @@ TEST_F(Completer, ForgivesATypingError) {
   Open();
   EXPECT_THAT(Suggest(u"avon elm nortx"), ElementsAre(u"Elm St N, Avon"));
   EXPECT_THAT(Suggest(u"ulm swixzerland"), ElementsAre(u"Ulm, Switzerland"));
+
+  // A right word may look like many others.
+  town_.labels = {{.text = u"Mat St, Avon", .places = {Near(1)}, .house_number = 0}};
+  for (const char16_t* name : {u"Man", u"Mas", u"Max", u"Nat", u"Sat"}) {
+    town_.labels.push_back({.text = name, .places = {Near(1)}, .house_number = 0});
+  }
+  Open();
+  EXPECT_THAT(Suggest(u"mat avom"), ElementsAre(u"Mat St, Avon"));
 }
 
 TEST_F(Completer, PassesOverApartments) {
