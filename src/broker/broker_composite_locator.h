@@ -118,8 +118,7 @@ class BrokerCompositeLocator
   HRESULT OnParticipantsRead(const ParticipantList& participants) override;
   // Removes "magicKey" and, but for GeocodeAddress, "Loc_name" from the caller's request. "Admin1"
   // and "Admin2" are written into it as "City" and "Region".
-  HRESULT Ask(const RequestKind& kind, IPropertySet* values, bool hand_settings,
-              ParticipantAnswer* answer) override;
+  HRESULT Ask(const RequestKind& kind, IPropertySet* values, ParticipantAnswer* answer) override;
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,

@@ -27,11 +27,11 @@ bool CopyValues(std::span<const FieldPair> pairs, IPropertySet* set) {
 }  // namespace
 
 HRESULT BrokerCompositeLocator::Ask(const RequestKind& kind, IPropertySet* values,
-                                    bool hand_settings, ParticipantAnswer* answer) {
+                                    ParticipantAnswer* answer) {
   if (!values) return E_POINTER;
   if (&kind != &kGeocodeAddress) values->RemoveProperty(u"Loc_name");
   const bool has_regions = kind.input == &WL::input_map && CopyValues(kInputs, values);
-  const HRESULT hr = RequestRoad(this, kind, answer).Run(values, hand_settings);
+  const HRESULT hr = RequestRoad(this, kind, answer).Run(values);
   if (!has_regions) return hr;
   if (answer->match) CopyValues(kOutputs, answer->match.Get());
   for (int32_t i = 0, count = CountOf(answer->candidates.Get()); i < count; ++i) {

@@ -13,14 +13,14 @@
 
 namespace Vrel {
 
-HRESULT RequestRoad::Run(IPropertySet* values, bool hand_settings) {
+HRESULT RequestRoad::Run(IPropertySet* values) {
   String categories;
   Check(broker_.PrepareRequest(values, &request_));
   GetPropertyAsString(values, u"category", &categories);
   const bool has_category = !NormalizeCategoryList(categories).empty();
   if (request_.text.empty() && !has_category) return S_OK;
 
-  Check(broker_.EnsureInitialized(hand_settings));
+  Check(broker_.EnsureInitialized());
   request_.is_single_line = broker_.IsSingleLineRequest(values);
   request_.place = ReadWantedPlace(values, broker_.Current().reference.Get());
   marks_.assign(broker_.Current().participants.size(), false);

@@ -7,7 +7,7 @@
 //   5. participants that know the names of countries
 //
 //   ParticipantAnswer answer;
-//   HRESULT hr = RequestRoad(this, kFindCandidates, &answer).Run(request, /*hand_settings=*/true);
+//   HRESULT hr = RequestRoad(this, kFindCandidates, &answer).Run(request);
 //   answer.candidates …
 //
 // The same steps serve all kinds of requests. When an answer is good enough to ask nobody else is
@@ -29,7 +29,7 @@ class RequestRoad {
 
   // Returns a participant's failure, after which the answer holds what was found before it, if anything.
   // Throws a StatusError when nobody could be asked.
-  HRESULT Run(IPropertySet* values, bool hand_settings);
+  HRESULT Run(IPropertySet* values);
 
  private:
   enum class Step { kGoOn, kDone };

@@ -179,10 +179,9 @@ class CompositeLocator
   virtual HRESULT OpenParticipant(const String& workspace_text, WL* participant);
   // When all participants are there, and before they are used.
   virtual HRESULT OnParticipantsRead(const ParticipantList&) { return S_OK; }
-  // Every request but those for a place and for suggestions, also a row of a table, at whose start the
-  // settings were handed over. After a failure `answer` has what was found before it, if anything.
-  virtual HRESULT Ask(const RequestKind& kind, IPropertySet* request, bool hand_settings,
-                      ParticipantAnswer* answer);
+  // Every request but those for a place and for suggestions, also a row of a table. After a failure
+  // `answer` has what was found before it, if anything.
+  virtual HRESULT Ask(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
   // For a reverse request. `skip_location_test` is false before the call.
   virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                                      bool* skip_location_test);
@@ -356,7 +355,6 @@ class CompositeLocator
   void DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
                                  std::vector<Geocoding::BatchParticipant>* out);
   HRESULT MatchRowByRow(const BatchRequest& request);
-  HRESULT MatchRow(IPropertySet* address, IPropertySet** match);
   HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
   HRESULT BuildFields(const FieldsRow& row, IFields** out);
@@ -365,7 +363,7 @@ class CompositeLocator
   HRESULT ChooseByName(std::u16string_view name, Choice* out) const;
   template <class T>
   HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,
-                  auto* out, bool hand_settings = true);
+                  auto* out);
   HRESULT AskOnce(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer,
                   bool* is_answered);
   bool ChooseByKey(IPropertySet* request, const MagicKeyRecord& key, Choice* out) const;

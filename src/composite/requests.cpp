@@ -295,9 +295,9 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
 // For a picked suggestion, asks first for the very house, then for the nearest house of its street,
 // and last for whatever the text finds. A request that has kPickedAnswer already comes from an
 // outer composite.
-HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request, bool hand_settings,
+HRESULT CompositeLocator::Ask(const RequestKind& kind, IPropertySet* request,
                               ParticipantAnswer* answer) {
-  Check(EnsureInitialized(hand_settings));
+  Check(EnsureInitialized());
   String text;
   Variant wanted;
   bool is_answered;
@@ -339,13 +339,13 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
 
 template <class T>
 HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request,
-                                  T ParticipantAnswer::*part, auto* out, bool hand_settings) {
+                                  T ParticipantAnswer::*part, auto* out) {
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = {};
   const Turn turn(lock_);
   return Guard([&] {
     ParticipantAnswer answer;
-    const HRESULT hr = Ask(kind, request, hand_settings, &answer);
+    const HRESULT hr = Ask(kind, request, &answer);
     if (kind.result == RequestKind::kMatch) Check(FinishMatch(&answer));
     if (kind.result == RequestKind::kCandidates && !answer.candidates) {
       answer.candidates = NewArray();
@@ -359,10 +359,6 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
   });
 }
 
-HRESULT CompositeLocator::MatchRow(IPropertySet* address, IPropertySet** match) {
-  return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match,
-                 /*hand_settings=*/false);
-}
 HRESULT CompositeLocator::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
   return Request(kGeocodeAddress, address, &ParticipantAnswer::match, match);
 }

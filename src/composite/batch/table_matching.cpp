@@ -134,7 +134,7 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
       const ComPtr<IPropertySet> address = request_fields.MakeRequest(input);
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
-      const HRESULT matched = MatchRow(address.Get(), match.Out());
+      const HRESULT matched = GeocodeAddress(address.Get(), match.Out());
       // After a participant's failure, `match` may still hold what an earlier participant gave.
       if (!match || EndsBatch(matched)) Check(matched);
       Check(writer.Write(output, match.Get()));
