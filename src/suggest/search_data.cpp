@@ -52,8 +52,7 @@ std::vector<StringArray> GetStateNames(const SuggestionWords& definition, const 
   if (!definition.generator.FindState(code, &names)) return lists;
   for (const String& name : names) {
     StringArray words = SplitWordsCJK(name, kWordSeparators);
-    definition.ReplaceStreetPrefixes(&words);
-    definition.ReplaceCountryNames(&words);
+    definition.generator.ApplyAllMappings(&words);
     lists.push_back(std::move(words));
   }
   return lists;
@@ -78,7 +77,7 @@ std::set<String> FindMeantWords(const SearchScope& scope, const String& typed, b
   std::set<String> meant;
   if (typed.size() < 2 || IsAllDigits(typed) || !StandTogether(scope, others)) return meant;
   const SuggestionsIndex& index = scope.index;
-  for (const auto& dictionary : {index.words, index.aliases, index.street_aliases}) {
+  for (const auto& dictionary : {index.words, index.street_words, index.region_names}) {
     for (String& word : index.FindWords(dictionary, typed, is_complete, kMostWords, strategy)) {
       StringArray written = {std::move(word)};  // as in labels: N for NORTH
       if (dictionary != index.words) scope.words.generator.ApplyAllMappings(&written);
@@ -114,7 +113,7 @@ class SearchDataMaker {
   void MakeWordLists(const String& text);
   void SplitLastWord();
   void CollectAliases();
-  void AddAliases(const String& text, size_t most, bool of_streets,
+  void AddAliases(const String& text, size_t most, const CHndl<CGGDictionaryI>& dictionary,
                   AliasCandidates* candidates) const;
   void AddStateNames(const String& code, AliasCandidates* candidates) const;
   void KeepHouseWords();
@@ -329,11 +328,13 @@ void SearchDataMaker::CollectAliases() {
   const size_t most = index_.uses_ranks ? kNoLimit : kUsualAliases;
   const String text = JoinWords(data_.words), &last = data_.words.back();
   AliasCandidates &of_input = data_.input_aliases, &of_last_words = data_.last_word_aliases;
-  if (data_.house_tokens.empty() || text.size() > 2) AddAliases(text, most, true, &of_input);
-  if (of_input.empty() && index_.street_aliases) {
+  if (data_.house_tokens.empty() || text.size() > 2) {
+    AddAliases(text, most, index_.region_names, &of_input);
+  }
+  if (of_input.empty()) {
     for (size_t count = 1; count < data_.words.size(); ++count) {
       AliasCandidates found;
-      AddAliases(LastWords(data_.words, count), kUsualAliases, true, &found);
+      AddAliases(LastWords(data_.words, count), kUsualAliases, index_.region_names, &found);
       if (found.empty() && !of_last_words.empty()) break;
       if (!found.empty()) of_last_words = std::move(found);
     }
@@ -342,7 +343,9 @@ void SearchDataMaker::CollectAliases() {
       data_.mapped_words[0] == of_input[0].text) {
     of_input.erase(of_input.begin());
   }
-  if (data_.words.size() > 1 || last.size() > 1) AddAliases(text, most, false, &of_input);
+  if (data_.words.size() > 1 || last.size() > 1) {
+    AddAliases(text, most, index_.street_words, &of_input);
+  }
   if (data_.words.size() == 1 && (last.size() == 2 || last.size() == 3)) {
     String country = last;
     if (generator_.FindCountryByIso2(&country)) of_input.push_back({country, 1});
@@ -350,28 +353,23 @@ void SearchDataMaker::CollectAliases() {
   }
   if (of_input.empty()) {
     AddStateNames(last, &of_last_words);
-    if (last.size() > 1) AddAliases(last, kUsualAliases, false, &of_last_words);
+    if (last.size() > 1) AddAliases(last, kUsualAliases, index_.street_words, &of_last_words);
     SortAliases(&of_last_words);
   }
   SortAliases(&of_input);
 }
 
-// Adds the names of regions, or the types of streets, that begin with the text.
-void SearchDataMaker::AddAliases(const String& text, size_t most, bool of_streets,
+// Adds what labels have for the words in a dictionary that begin with the text.
+void SearchDataMaker::AddAliases(const String& text, size_t most,
+                                 const CHndl<CGGDictionaryI>& dictionary,
                                  AliasCandidates* candidates) const {
-  const StringArray found =
-      index_.FindWords(of_streets ? index_.street_aliases : index_.aliases, text, false, kNoId);
-  if (found.empty() || (!of_streets && found[0] == text)) return;
+  const StringArray found = index_.FindWords(dictionary, text, false, kNoId);
+  if (found.empty() || (dictionary == index_.street_words && found[0] == text)) return;
   const auto count = static_cast<uint32_t>(SplitWordsCJK(text, kWordSeparators).size());
   AliasCandidates aliases;
   for (const String& alias : found) {
     StringArray words = SplitWordsCJK(alias, kWordSeparators);
-    if (of_streets) {
-      scope_.words.ReplaceCountryNames(&words);
-    } else {
-      generator_.ApplyStreetTypeMapping(&words);
-      scope_.words.ReplaceStreetPrefixes(&words);
-    }
+    generator_.ApplyAllMappings(&words);
     String mapped = JoinWords(words);
     if (mapped != text) aliases.push_back({std::move(mapped), count});
   }

@@ -7,11 +7,6 @@ void SuggestionWords::ReplaceCountryNames(StringArray* words) const {
   CIndexGenerator::ReplaceWordSequences(kLongestName, generator.tables().country_names, words);
 }
 
-void SuggestionWords::ReplaceStreetPrefixes(StringArray* words) const {
-  constexpr size_t kLongestPrefix = 2;  // words, as in CIndexGenerator::ApplyAllMappings
-  CIndexGenerator::ReplaceWordSequences(kLongestPrefix, generator.tables().street_prefixes, words);
-}
-
 SearchLabel SearchScope::MakeLabel(const String& text, const CGGSDHit& match, float score) const {
   SearchLabel record;
   record.text = text;

@@ -22,9 +22,7 @@ struct SuggestionWords {
   StringArray postal_code_formats;  // 9 stands for a digit, X for any other character
   String category;  // upper case; the category of all records when the request wants none
 
-  // These replace names of countries by their codes, and "NORTH" by "N".
-  void ReplaceCountryNames(StringArray* words) const;
-  void ReplaceStreetPrefixes(StringArray* words) const;
+  void ReplaceCountryNames(StringArray* words) const;  // by their codes
 };
 
 struct PlaceType {

@@ -76,7 +76,8 @@ struct SuggestionsIndex {
 
   CHndl<CGGDictionaryI> addresses;  // the search labels
   CHndl<CGGDictionaryI> words;      // the single words of the search labels
-  CHndl<CGGDictionaryI> aliases, street_aliases, street_splitters;
+  // What users write for words of labels: NORTH and STREET, VERMONT and GERMANY, endings like WEG.
+  CHndl<CGGDictionaryI> street_words, region_names, street_splitters;
   CHndl<CGGDictionaryI> types, types_ext;
   NamedCollection categories, businesses;
   CHndl<CGGHashedDictionaryI> search_keys;      // one or two words that occur in a label
