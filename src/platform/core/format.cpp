@@ -1,10 +1,8 @@
 #include <algorithm>
-#include <cfloat>
 #include <charconv>
 #include <clocale>
-#include <cmath>
 #include <cstdio>
-#include <cstring>
+#include <cstdlib>
 #include <limits>
 
 #include "platform/core/text.h"
@@ -38,14 +36,18 @@ void AppendText(String* out, const Placeholder& place, std::u16string_view text)
   if (is_left) out->append(fill, u' ');
 }
 
+locale_t PlainLocale() {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return plain;
+}
+
 // As printf writes it where no locale is set.
 template <class Number>
 void AppendNumber(String* out, const Placeholder& place, const char* size, Number number) {
   const std::string format = "%" + place.flags + "*.*" + size + static_cast<char>(place.letter);
   constexpr size_t kLongest = 400;  // the largest double has 309 digits before the point
   std::string digits(kLongest + std::max(place.width, place.precision), 0);
-  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-  const locale_t before = uselocale(plain);
+  const locale_t before = uselocale(PlainLocale());
   const int length = std::snprintf(digits.data(), digits.size(), format.c_str(), place.width,
                                    place.precision, number);
   uselocale(before);
@@ -224,105 +226,32 @@ String FormatList(std::string_view format, const FormatValue* values, size_t cou
 
 namespace {
 
-template <class Char>
-constexpr bool IsNumberDigit(Char c) {
-  return c >= '0' && c <= '9';
-}
-
-template <class T, class Char>
-T WholeNumber(std::basic_string_view<Char> text, size_t at, size_t* end) {
-  bool negative = false;
-  if (std::is_signed_v<T> && at < text.size() && (text[at] == '-' || text[at] == '+')) {
-    negative = text[at++] == '-';
-  }
-  const uint64_t limit = negative
-                             ? uint64_t{0} - static_cast<uint64_t>(std::numeric_limits<T>::min())
-                             : static_cast<uint64_t>(std::numeric_limits<T>::max());
-  uint64_t number = 0;
-  size_t first = at;
-  for (; at < text.size() && IsNumberDigit(text[at]); ++at) {
-    uint64_t digit = static_cast<uint64_t>(text[at] - '0');
-    number = number > (limit - digit) / 10 ? limit : number * 10 + digit;
-  }
-  if (at > first) *end = at;
-  return static_cast<T>(negative ? uint64_t{0} - number : number);
-}
-
-// Finds the longest number, hands its characters to the standard library and decides what that
-// leaves open: a number beyond the range of double.
-template <class Char>
-double RealNumber(std::basic_string_view<Char> text, size_t at, size_t* end) {
-  bool negative = false;
-  if (at < text.size() && (text[at] == '-' || text[at] == '+')) negative = text[at++] == '-';
-  const size_t first = at;
-  // Power of ten of the first digit that is not 0: tells too large from too small.
-  int64_t magnitude = 0;
-  bool significant = false;
-  size_t digits = 0;
-  for (; at < text.size() && IsNumberDigit(text[at]); ++at, ++digits) {
-    if (significant) ++magnitude;
-    significant |= text[at] != '0';
-  }
-  if (at < text.size() && text[at] == '.') {
-    size_t fraction = at + 1;
-    for (; fraction < text.size() && IsNumberDigit(text[fraction]); ++fraction, ++digits) {
-      if (!significant) --magnitude;
-      significant |= text[fraction] != '0';
-    }
-    if (digits) at = fraction;
-  }
-  if (!digits) return 0;
-  if (at < text.size() && (text[at] == 'e' || text[at] == 'E')) {
-    size_t power = at + 1;
-    bool minus = false;
-    if (power < text.size() && (text[power] == '-' || text[power] == '+')) {
-      minus = text[power++] == '-';
-    }
-    if (power < text.size() && IsNumberDigit(text[power])) {
-      int64_t exponent = 0;
-      for (; power < text.size() && IsNumberDigit(text[power]); ++power) {
-        exponent = std::min<int64_t>(exponent * 10 + (text[power] - '0'), int64_t{1} << 40);
-      }
-      magnitude += minus ? -exponent : exponent;
-      at = power;
-    }
-  }
-  *end = at;
-
-  double number = 0;
-  std::from_chars_result result;
-  if constexpr (sizeof(Char) == 1) {
-    result = std::from_chars(text.data() + first, text.data() + at, number);
-  } else {
-    char small[64];
-    std::string large;
-    char* narrow = small;
-    if (at - first > sizeof(small)) {
-      large.resize(at - first);
-      narrow = large.data();
-    }
-    for (size_t i = first; i < at; ++i) narrow[i - first] = static_cast<char>(text[i]);
-    result = std::from_chars(narrow, narrow + (at - first), number);
-  }
-  if (result.ec != std::errc() || std::isinf(number)) {
-    number = significant && magnitude > 0 ? DBL_MAX : 0;
-  }
-  return negative ? -number : number;
-}
-
 template <class T, class Char>
 T ReadNumber(std::basic_string_view<Char> text, std::basic_string_view<Char>* rest) {
   size_t start = 0;
   // A byte from 0x80 on is part of a longer character, never white space.
   while (start < text.size() && text[start] > 0 && IsSpace(text[start])) ++start;
-  size_t end = 0;
-  T number;
-  if constexpr (std::is_same_v<T, double>) {
-    number = RealNumber(text, start, &end);
-  } else {
-    number = WholeNumber<T>(text, start, &end);
+  // The C library would also read "inf", hexadecimal digits and a sign of an unsigned number.
+  constexpr bool is_real = std::is_same_v<T, double>, is_signed = std::is_signed_v<T>;
+  constexpr std::string_view kAll = "0123456789+-.eE";
+  constexpr std::string_view kTaken = kAll.substr(0, is_real ? kAll.size() : is_signed ? 12 : 10);
+  std::string digits;
+  for (size_t i = start; i < text.size() && text[i] > 0 && text[i] < 128; ++i) {
+    if (kTaken.find(static_cast<char>(text[i])) == kTaken.npos) break;
+    digits += static_cast<char>(text[i]);
   }
-  if (rest) *rest = text.substr(end);
+  constexpr T least = std::numeric_limits<T>::lowest(), most = std::numeric_limits<T>::max();
+  char* end;
+  T number;
+  if constexpr (is_real) {
+    number = std::clamp(strtod_l(digits.c_str(), &end, PlainLocale()), least, most);
+  } else if constexpr (is_signed) {
+    number = std::clamp<long long>(std::strtoll(digits.c_str(), &end, 10), least, most);
+  } else {
+    number = std::min<unsigned long long>(std::strtoull(digits.c_str(), &end, 10), most);
+  }
+  const size_t length = end - digits.c_str();
+  if (rest) *rest = length == 0 ? text : text.substr(start + length);
   return number;
 }
 
