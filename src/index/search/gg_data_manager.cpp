@@ -154,7 +154,7 @@ bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
   options_ = options;
   const bool loaded = GuardBool([&] {
     std::vector<FolderEntry> entries;
-    if (!folder_.empty() && FolderExists(folder_)) CheckDone(ListFolder(folder_, u"*.*", &entries));
+    if (!folder_.empty() && FolderExists(folder_)) CheckDone(ListFolder(folder_, u"*", &entries));
     for (const FolderEntry& entry : entries) {
       if (!entry.is_folder) LoadFile(entry.name, false);
     }

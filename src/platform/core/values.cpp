@@ -73,22 +73,16 @@ namespace {
 String NumberToText(const VARIANT& value) {
   switch (value.vt) {
     case VT_I1:
-      return Format(u"%d", value.cVal);
     case VT_UI1:
-      return Format(u"%u", value.bVal);
     case VT_I2:
-    case VT_BOOL:
-      return Format(u"%d", value.iVal);
     case VT_UI2:
-      return Format(u"%u", value.uiVal);
     case VT_I4:
-      return Format(u"%d", value.lVal);
     case VT_UI4:
-      return Format(u"%u", value.ulVal);
     case VT_I8:
-      return Format(u"%d", value.llVal);
     case VT_UI8:
-      return Format(u"%u", value.ullVal);
+      return ToText(value);
+    case VT_BOOL:
+      return Format(u"%d", value.boolVal);
     case VT_R4:
       return Format(u"%f", double{value.fltVal});
     case VT_R8:

@@ -170,9 +170,9 @@ struct FolderEntry {
   bool is_folder = false;
   bool is_link = false;  // deleting a tree removes a link and never enters it
 };
-// "*" is any text, "?" one unit, letter case does not count; "*.*" is everything; "name.*" also
-// finds "name". "." and ".." come first, as folders; then by name without letter case. Names that
-// hold a separator are left out. False when the folder cannot be read; an empty one gives true.
+// A pattern is a name, or "*" and the end of names; letter case does not count. "." and ".." come
+// first, as folders; then by name without letter case. Names that hold a separator are left out.
+// False when the folder cannot be read; an empty one gives true.
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
                 std::vector<FolderEntry>* out);
 

@@ -63,7 +63,7 @@ StringArray LocatorFileSet::ListAll(int32_t kind) const {
   if (kind != ILocatorWorkspace::kStyles) {
     AddMatchingFiles(folders.workspace, u"*.loc", &paths);
     StringArray older;
-    AddMatchingFiles(folders.workspace, u"*.mx?", &older);
+    AddMatchingFiles(folders.workspace, u"*", &older);
     std::copy_if(older.begin(), older.end(), std::back_inserter(paths), IsLegacyLocator);
     AddMatchingFiles(folders.user, u"*.loc", &paths);
     AddMatchingFiles(folders.system, u"*.loc", &paths);

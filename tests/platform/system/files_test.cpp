@@ -457,12 +457,9 @@ TEST(Files, FoldersAreListedByPattern) {
     return names;
   };
   EXPECT_THAT(list(u"*.loc"), ElementsAre("a.loc", "B.LOC"));
-  EXPECT_THAT(list(u"Addresses.*"), ElementsAre("Addresses", "Addresses.ggd"));
-  const auto all = ElementsAre(".", "..", "a.loc", "a.locb", "Addresses", "Addresses.ggd", "B.LOC");
-  EXPECT_THAT(list(u"*.*"), all);
-  EXPECT_THAT(list(u"*"), all);
-  EXPECT_THAT(list(u"?.loc?"), ElementsAre("a.locb"));
-  EXPECT_THAT(list(u"*d*s*g*d"), ElementsAre("Addresses.ggd"));
+  EXPECT_THAT(list(u"addresses"), ElementsAre("Addresses"));
+  EXPECT_THAT(list(u"*"),
+              ElementsAre(".", "..", "a.loc", "a.locb", "Addresses", "Addresses.ggd", "B.LOC"));
   EXPECT_THAT(list(u"none"), IsEmpty());
 }
 

@@ -261,7 +261,8 @@ TEST(OwnFolders, AreTakenAwayWhole) {
     CTempFolderPath next(parent / u"");
     ASSERT_TRUE(next.Create());
     std::vector<FolderEntry> left;
-    ListFolder(parent / u"", u"vrel-*", &left);
+    ListFolder(parent / u"", u"*", &left);
+    std::erase_if(left, [](const FolderEntry& each) { return !each.name.starts_with(u"vrel-"); });
     EXPECT_EQ(left.size(), 1) << calls;
   }
 }
