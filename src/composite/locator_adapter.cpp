@@ -1,6 +1,8 @@
 #include "composite/locator_adapter.h"
 
 #include <algorithm>
+#include <chrono>
+#include <mutex>
 
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/com/module.h"
@@ -217,22 +219,23 @@ HRESULT LocatorAdapter::BringUpToDate(Copy* copy) {
 }
 
 HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** match) {
-  const int32_t wait = HmKernel::Wait(free_copies_, longest_wait_);
-  if (wait != 0) return wait == HmKernel::kTimeout ? S_FALSE : E_FAIL;
   struct Lease {
     LocatorAdapter* adapter;
-    Copy* copy = nullptr;
+    Copy* copy;
     ~Lease() {
-      if (copy) {
-        const HmAutoLock guard(adapter->copies_lock_);
-        copy->is_busy = false;
-      }
-      adapter->free_copies_.Release(1);
+      if (copy == adapter->copies_.end()) return;
+      const HmAutoLock guard(adapter->copies_lock_);
+      copy->is_busy = false;
+      adapter->has_free_copy_.notify_one();
     }
-  } lease{this};
+  } lease{this, copies_.end()};
   {
-    const HmAutoLock guard(copies_lock_);
-    lease.copy = std::ranges::find(copies_, false, &Copy::is_busy);
+    std::unique_lock guard(copies_lock_);
+    has_free_copy_.wait_for(guard, std::chrono::milliseconds(longest_wait_), [&] {
+      lease.copy = std::ranges::find(copies_, false, &Copy::is_busy);
+      return lease.copy != copies_.end();
+    });
+    if (lease.copy == copies_.end()) return S_FALSE;
     lease.copy->is_busy = true;
   }
   Check(BringUpToDate(lease.copy));

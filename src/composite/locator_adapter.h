@@ -17,12 +17,12 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <vector>
 
 #include "composite/forwarding_locator.h"
 #include "platform/core/lock.h"
-#include "platform/system/waits.h"
 
 namespace Vrel {
 
@@ -98,9 +98,9 @@ class LocatorAdapter final : public ForwardingLocator {
     uint64_t number;
     Setting setting;
   };
-  HmSemaphore free_copies_{kCopies, kCopies};
   std::atomic<uint32_t> longest_wait_ = 2000;  // milliseconds
   HmCriticalSection copies_lock_;              // guards the rest; taken after the other one
+  std::condition_variable_any has_free_copy_;
   std::array<Copy, kCopies> copies_;
   std::vector<NumberedChange> changes_;  // the last one of each setting, by number
   uint64_t change_count_ = 0;

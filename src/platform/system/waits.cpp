@@ -26,13 +26,6 @@ struct Waiter {
   std::condition_variable wake = {};
 };
 
-struct SemaphoreCore : Core {
-  SemaphoreCore(uint32_t count, uint32_t maximum)
-      : Core(kSemaphore, /*manual_reset=*/false, count > 0), count(count), maximum(maximum) {}
-  uint32_t count;  // changed under the lock, with `set`
-  const uint32_t maximum;
-};
-
 namespace {
 
 std::mutex all_objects;  // the lock
@@ -45,10 +38,7 @@ bool Take(Waiter& waiter) {
   for (size_t i = 0; i < waiter.objects.size(); ++i) {
     Core& object = *waiter.objects[i];
     if (!object.set) continue;
-    if (!object.manual_reset) {
-      object.set =
-          object.kind == Core::kSemaphore && --static_cast<SemaphoreCore&>(object).count > 0;
-    }
+    if (!object.manual_reset) object.set = false;
     waiter.result = static_cast<int32_t>(i);
     return true;
   }
@@ -59,8 +49,8 @@ void Leave(Waiter& waiter) {
   for (const auto& object : waiter.objects) std::erase(object->waiters, &waiter);
 }
 
-// Needs the lock.
-void SignalLocked(Core& object) {
+void Signal(Core& object) {
+  std::lock_guard guard(all_objects);
   object.set = true;
   while (object.set && !object.waiters.empty()) {
     Waiter& waiter = *object.waiters.front();
@@ -68,11 +58,6 @@ void SignalLocked(Core& object) {
     Leave(waiter);
     waiter.wake.notify_one();  // under the lock: the waiter is destroyed when its wait returns
   }
-}
-
-void Signal(Core& object) {
-  std::lock_guard guard(all_objects);
-  SignalLocked(object);
 }
 
 int32_t WaitFor(std::span<const std::shared_ptr<Core>> objects, uint32_t milliseconds) {
@@ -105,7 +90,7 @@ using namespace waits_detail;
 
 int32_t HmKernel::Wait(HmWaitable& object, uint32_t milliseconds) {
   Core& core = *object.core_;
-  if (core.kind == Core::kNamed) return static_cast<NamedCore&>(core).Acquire(milliseconds);
+  if (core.is_named) return static_cast<NamedCore&>(core).Acquire(milliseconds);
   // Long operations ask their cancel event for every row. Only "not set" can be answered without
   // the lock: whoever sees an event set may destroy it, and its setter must be through with it.
   if (milliseconds == 0 && !core.set) return kTimeout;
@@ -121,7 +106,7 @@ int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t millise
   std::vector<std::shared_ptr<Core>> cores;
   cores.reserve(objects.size());
   for (const HmWaitable* object : objects) {
-    if (object->core_->kind == Core::kNamed) return fail(kErrorInvalidHandle);
+    if (object->core_->is_named) return fail(kErrorInvalidHandle);
     cores.push_back(object->core_);
   }
   return WaitFor(cores, milliseconds);
@@ -129,22 +114,20 @@ int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t millise
 
 uint32_t HmKernel::Status(const HmWaitable& object) {
   const Core& core = *object.core_;
-  return core.kind == Core::kNamed ? static_cast<const NamedCore&>(core).area.Status() : 0;
+  return core.is_named ? static_cast<const NamedCore&>(core).area.Status() : 0;
 }
 
 // ---- HmEvent -----------------------------------------------------------------------------------
 
 namespace {
 
-NamedCore* NamedOf(Core& core) {
-  return core.kind == Core::kNamed ? static_cast<NamedCore*>(&core) : nullptr;
-}
+NamedCore* NamedOf(Core& core) { return core.is_named ? static_cast<NamedCore*>(&core) : nullptr; }
 
 }  // namespace
 
 HmEvent::HmEvent(bool manual_reset, bool initially_set, const char16_t* name)
     : HmWaitable(name ? MakeNamedEvent(name, manual_reset, initially_set)
-                      : std::make_shared<Core>(Core::kEvent, manual_reset, initially_set)) {}
+                      : std::make_shared<Core>(/*is_named=*/false, manual_reset, initially_set)) {}
 
 HmEvent::HmEvent(const char16_t* name) : HmWaitable(OpenNamedEvent(ViewOf(name))) {}
 
@@ -161,26 +144,11 @@ bool HmEvent::Reset() {
   return true;
 }
 
-// ---- HmSemaphore -------------------------------------------------------------------------------
+// ---- HmSemaphore and HmMutex -------------------------------------------------------------------
 
 HmSemaphore::HmSemaphore(uint32_t count, uint32_t maximum, const char16_t* name)
-    : HmWaitable(name ? MakeNamedSemaphore(name, count, maximum)
-                      : std::make_shared<SemaphoreCore>(count, maximum)) {}
-
-bool HmSemaphore::Release(uint32_t count) {
-  if (NamedCore* named = NamedOf(*core_)) return named->Release(count);
-  SemaphoreCore& semaphore = static_cast<SemaphoreCore&>(*core_);
-  std::lock_guard guard(all_objects);
-  if (count == 0 || count > semaphore.maximum - semaphore.count) {
-    SetLastError(kErrorInvalidParameter);
-    return false;
-  }
-  semaphore.count += count;
-  SignalLocked(semaphore);
-  return true;
-}
-
-// ---- HmMutex -----------------------------------------------------------------------------------
+    : HmWaitable(MakeNamedSemaphore(ViewOf(name), count, maximum)) {}
+bool HmSemaphore::Release(uint32_t count) { return static_cast<NamedCore&>(*core_).Release(count); }
 
 HmMutex::HmMutex(const char16_t* name) : HmWaitable(MakeNamedMutex(ViewOf(name))) {}
 bool HmMutex::Release() { return static_cast<NamedCore&>(*core_).Release(1); }

@@ -3,7 +3,7 @@
 //   HmEvent done(/*manual_reset=*/true);
 //   if (HmKernel::Wait(done, 500) == HmKernel::kTimeout) …
 //
-// Unnamed events and semaphores live in the process and can be waited for together.
+// Events without a name live in the process and can be waited for together.
 // Named objects live between the processes of one user, as long as any process holds them, and are
 // waited for one at a time. All names share one name space: a name of another kind fails with 6.
 //
@@ -67,8 +67,8 @@ class HmEvent : public HmWaitable {
 // Counts permits. HmKernel::Wait takes one.
 class HmSemaphore : public HmWaitable {
  public:
-  // With a name, a semaphore that exists already keeps its count.
-  HmSemaphore(uint32_t count, uint32_t maximum, const char16_t* name = nullptr);
+  // One that exists already keeps its count.
+  HmSemaphore(uint32_t count, uint32_t maximum, const char16_t* name);
   bool Release(uint32_t count);  // false above the maximum; the count then stays
 };
 

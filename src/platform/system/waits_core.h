@@ -14,12 +14,11 @@ namespace Vrel::waits_detail {
 struct Waiter;
 
 struct Core {
-  enum Kind { kEvent, kSemaphore, kNamed };
-  explicit Core(Kind kind, bool manual_reset = true, bool set = false)
-      : kind(kind), manual_reset(manual_reset), set(set) {}
+  explicit Core(bool is_named, bool manual_reset = true, bool set = false)
+      : is_named(is_named), manual_reset(manual_reset), set(set) {}
   virtual ~Core() = default;
 
-  const Kind kind;
+  const bool is_named;
   const bool manual_reset;
   std::atomic<bool> set;         // changed under the lock
   std::vector<Waiter*> waiters;  // in the order in which they came
@@ -28,7 +27,7 @@ struct Core {
 // An object that lives between processes. Its memory is null after a failure.
 struct NamedCore : Core {
   template <class... Args>
-  explicit NamedCore(Args&&... args) : Core(kNamed), area(std::forward<Args>(args)...) {}
+  explicit NamedCore(Args&&... args) : Core(/*is_named=*/true), area(std::forward<Args>(args)...) {}
   virtual int32_t Acquire(uint32_t milliseconds) = 0;
   virtual bool Release(uint32_t count) = 0;  // an event is set
   virtual bool Reset() { return false; }

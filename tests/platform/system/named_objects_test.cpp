@@ -224,25 +224,22 @@ TEST(HmEventThreads, FreesAllWaitersEvenWhenItIsResetAtOnce) {
 }
 
 TEST(HmSemaphoreThreads, CountsUpToItsMaximum) {
-  const String name = Name(u"Count");
-  for (const char16_t* kind : {static_cast<const char16_t*>(nullptr), name.c_str()}) {
-    HmSemaphore semaphore(0, 512, kind);
-    for (int i = 0; i < 512; ++i) ASSERT_TRUE(semaphore.Release(1)) << i;
-    EXPECT_FALSE(semaphore.Release(1));
-    for (int i = 0; i < 512; ++i) ASSERT_EQ(0, HmKernel::Wait(semaphore, 0)) << i;
-    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 0));
-    EXPECT_FALSE(semaphore.Release(513));
-    std::atomic<int> taken = 0;
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i) {
-      threads.emplace_back([&] { taken += HmKernel::Wait(semaphore, 10'000) == 0; });
-    }
-    EXPECT_TRUE(semaphore.Release(5));  // all four at once, and one is left
-    for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(4, taken);
-    EXPECT_EQ(0, HmKernel::Wait(semaphore, 0));
-    EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 10));
+  HmSemaphore semaphore(0, 512, Name(u"Count").c_str());
+  for (int i = 0; i < 512; ++i) ASSERT_TRUE(semaphore.Release(1)) << i;
+  EXPECT_FALSE(semaphore.Release(1));
+  for (int i = 0; i < 512; ++i) ASSERT_EQ(0, HmKernel::Wait(semaphore, 0)) << i;
+  EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 0));
+  EXPECT_FALSE(semaphore.Release(513));
+  std::atomic<int> taken = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] { taken += HmKernel::Wait(semaphore, 10'000) == 0; });
   }
+  EXPECT_TRUE(semaphore.Release(5));  // all four at once, and one is left
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(4, taken);
+  EXPECT_EQ(0, HmKernel::Wait(semaphore, 0));
+  EXPECT_EQ(HmKernel::kTimeout, HmKernel::Wait(semaphore, 10));
 }
 
 TEST(NamedArea, NoNameLeavesTheFolderAndKindsAreToldApart) {
