@@ -115,38 +115,14 @@ class CLogger final : public CLoggerI {
     Write(level, "Pointer name: %s value: %016X", name, reinterpret_cast<uintptr_t>(value));
   }
 
-  void LogValue(const char* name, const char16_t* value, int32_t level) override {
-    WriteValue(level, name, "%s", value);
-  }
-  void LogValue(const char* name, const String& value, int32_t level) override {
-    WriteValue(level, name, "%s", value);
-  }
-  void LogValue(const char* name, const std::string& value, int32_t level) override {
-    WriteValue(level, name, "%s", value);
-  }
-  void LogValue(const char* name, const char* value, int32_t level) override {
-    WriteValue(level, name, "%s", value);
-  }
-  void LogBstr(const char* name, BSTR value, int32_t level) override {
-    WriteValue(level, name, "%s", std::u16string_view(value, SysStringLen(value)));
-  }
-  void LogValue(const char* name, bool value, int32_t level) override {
-    WriteValue(level, name, "%s", value ? "true" : "false");
-  }
-  void LogValue(const char* name, double value, int32_t level) override {
-    WriteValue(level, name, "%g", value);
-  }
-  void LogValue(const char* name, uint64_t value, int32_t level) override {
-    WriteValue(level, name, "%u", value);
-  }
-  void LogValue(const char* name, int64_t value, int32_t level) override {
-    WriteValue(level, name, "%d", value);
-  }
-  void LogValue(const char* name, uint32_t value, int32_t level) override {
-    WriteValue(level, name, "%u", value);
-  }
-  void LogValue(const char* name, int32_t value, int32_t level) override {
-    WriteValue(level, name, "%d", value);
+  void LogValue(const char* name, const FormatValue& value, int32_t level) override {
+    // By its kind.
+    static constexpr std::string_view kFormats[] = {"%d", "%u", "%g", "%c", "%s", "%s", "%p"};
+    if (!WillWrite(level)) return;
+    Guard([&] {
+      const String text = FormatList(kFormats[value.kind()], &value, 1);
+      WriteLine(name ? ToWide(name) + u" = " : String(), text);
+    });
   }
 
   int32_t GetLevel() override { return level_; }
@@ -156,11 +132,6 @@ class CLogger final : public CLoggerI {
   }
 
  private:
-  template <class Value>
-  void WriteValue(int32_t level, const char* name, const char* format, const Value& value) {
-    if (!WillWrite(level)) return;
-    Guard([&] { WriteLine(name ? ToWide(name) + u" = " : String(), Format(format, value)); });
-  }
   template <class... Values>
   void Write(int32_t level, const char* format, const Values&... values) {
     if (!WillWrite(level)) return;

@@ -71,10 +71,8 @@ TEST(CLoggerTest, WritesValuesWithTheirNames) {
   log->LogValue("share", 1234567.0, kLogNormal);
   log->LogValue("share", 0.5, kLogNormal);
   log->LogValue("found", true, kLogNormal);
-  const BSTR with_zero = SysAllocStringLen(u"a\0b", 3);
-  log->LogBstr("handle", with_zero, kLogNormal);
-  SysFreeString(with_zero);
-  log->LogBstr("handle", nullptr, kLogNormal);
+  log->LogValue("handle", String(u"a\0b", 3), kLogNormal);
+  log->LogValue("handle", String(), kLogNormal);
   EXPECT_THAT(ReadLog(path),
               ElementsAre("00:00 Log started.", "00:00 8-bit Köln", "00:00 wide Köln",
                           "00:00 ####Open = E_????", "00:00 ####Open = E_OUTOFMEMORY",

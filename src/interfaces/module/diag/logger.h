@@ -8,6 +8,7 @@
 #ifndef INTERFACES_MODULE_DIAG_LOGGER_H_
 #define INTERFACES_MODULE_DIAG_LOGGER_H_
 
+#include <concepts>
 #include <cstdint>
 #include <string>
 
@@ -34,20 +35,13 @@ class CLoggerI : public CReferenceCountedBase {
   virtual void Log(const char16_t* text, int32_t level) = 0;
   virtual void LogResult(const char* name, HRESULT result, int32_t level) = 0;
 
-  // "name = value", or the value alone when the name is null.
-  virtual void LogValue(const char* name, const char16_t* value, int32_t level) = 0;
-  virtual void LogValue(const char* name, const String& value, int32_t level) = 0;
-  virtual void LogValue(const char* name, const std::string& value, int32_t level) = 0;
-  virtual void LogValue(const char* name, const char* value, int32_t level) = 0;
-  virtual void LogValue(const char* name, double value, int32_t level) = 0;
-  virtual void LogValue(const char* name, uint64_t value, int32_t level) = 0;
-  virtual void LogValue(const char* name, int64_t value, int32_t level) = 0;
-  virtual void LogValue(const char* name, uint32_t value, int32_t level) = 0;
-  virtual void LogValue(const char* name, int32_t value, int32_t level) = 0;
-  virtual void LogValue(const char* name, bool value, int32_t level) = 0;
-  // By its stored length, zero units included. A name of its own: every char16_t* would pass for
-  // a BSTR.
-  virtual void LogBstr(const char* name, BSTR value, int32_t level) = 0;
+  // "name = value", or the value alone when the name is null. A text is written with the zero units
+  // in it.
+  virtual void LogValue(const char* name, const FormatValue& value, int32_t level) = 0;
+  template <std::same_as<bool> T>
+  void LogValue(const char* name, T value, int32_t level) {
+    LogValue(name, FormatValue(value ? "true" : "false"), level);
+  }
   virtual void LogPointer(const char* name, const void* value, int32_t level) = 0;
 
   virtual int32_t GetLevel() = 0;
