@@ -207,7 +207,7 @@ HRESULT StoreNumber(const Number& number, VARIANT* out) {
 // ---- Texts -------------------------------------------------------------------------------------
 
 // The same digits as Format gives, without its reading of a format: number fields of whole tables
-// pass here, and it costs half.
+// pass here.
 template <class... Arguments>
 String Print(Arguments... arguments) {
   char digits[40];
