@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -17,12 +18,6 @@
 #include "platform/system/owners.h"
 
 namespace Vrel {
-
-bool HasLog(sqlite3_file* file) {
-  char versions[2] = {};  // for writers and for readers
-  return file->pMethods->xRead(file, versions, sizeof(versions), 18) == SQLITE_OK &&
-         versions[0] == 2 && versions[1] == 2;
-}
 
 HRESULT HResultFromSqlite(int result) {
   switch (result & 0xFF) {
@@ -202,6 +197,13 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
   return std::filesystem::path(name ? name : "").parent_path();
 }
 
+// Whether an open file is written with a log beside it, as its header says.
+bool HasLog(sqlite3_file* file) {
+  char versions[2] = {};  // for writers and for readers
+  return file->pMethods->xRead(file, versions, sizeof(versions), 18) == SQLITE_OK &&
+         versions[0] == 2 && versions[1] == 2;
+}
+
 // Refuses a log or journal from which SQLite would write into its file what does not belong there: a log of
 // another file, or what a user has made who may not write the file, as everybody can in a folder such as
 // /tmp. What a killed program has left counts wherever it was brought. Nor does SQLite write into what has
@@ -210,6 +212,12 @@ std::filesystem::path FolderOfTemporaryData(const Control& control) {
 HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
     const std::string database = sqlite3_filename_database(name);
+    sqlite3_file* const opened = sqlite3_database_file_object(name);
+    int is_replaced = 0;
+    opened->pMethods->xFileControl(opened, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+    if (is_replaced) {
+      return FailWith(E_FAIL, ToWide(database) + u" was replaced by another file. Open it anew.");
+    }
     struct stat file = {}, left;
     stat(database.c_str(), &file);
     for (const std::string& each : {std::string(name), database + "-shm"}) {
@@ -225,7 +233,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
                                   u" is from a user who may not write the file that it belongs to. "
                                   u"Move one of them elsewhere.");
     }
-    if (flags & SQLITE_OPEN_WAL && !HasLog(sqlite3_database_file_object(name))) {
+    if (flags & SQLITE_OPEN_WAL && !HasLog(opened)) {
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
     }
     return S_OK;
@@ -241,6 +249,7 @@ class GuardedFiles {
   GuardedFiles() : files_(*Usual()) {
     files_.pNext = nullptr;
     files_.zName = "vrel";
+    files_.szOsFile += sizeof(Unlogged);
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
       constexpr int kLeft = SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL;
@@ -248,13 +257,15 @@ class GuardedFiles {
           (flags & kLeft && Failed(RefuseOfAnother(name, flags)))) {
         return SQLITE_CANTOPEN;
       }
-      // Who may not write the file would leave a log that its owner may not write.
-      if (flags & SQLITE_OPEN_WAL &&
-          faccessat(AT_FDCWD, sqlite3_filename_database(name), W_OK, AT_EACCESS) != 0) {
-        flags &= ~SQLITE_OPEN_CREATE;
+      if (flags & SQLITE_OPEN_WAL && !MayHaveLog(sqlite3_filename_database(name)) &&
+          !HasSharedMemory(name)) {
+        return SQLITE_CANTOPEN;
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
+      if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB && !MayHaveLog(name)) {
+        return ReadWithoutLog(name, file);
+      }
       return result;
     };
     sqlite3_vfs_register(&files_, /*makeDflt=*/0);
@@ -299,6 +310,86 @@ class GuardedFiles {
       return methods;
     }();
     if (file->pMethods == usual) file->pMethods = &counting;
+  }
+
+  // Who may not write a file leaves no log beside it, for its owner could then not write it either.
+  static bool MayHaveLog(const char* name) {
+    const auto may_write = [](const std::string& path) {
+      return faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) == 0;
+    };
+    return may_write(name) && may_write(FolderOf(name));
+  }
+
+  // SQLite would make the memory that a log shares, where it was copied without.
+  static bool HasSharedMemory(const char* log) {
+    const std::string memory = std::string(sqlite3_filename_database(log)) + "-shm";
+    if (access(memory.c_str(), F_OK) == 0) return true;
+    FailWith(
+        E_FAIL,
+        ToWide(log) + u" holds changes that are not in the file yet. Let its owner open it once.");
+    return false;
+  }
+
+  // Stands behind SQLite's own data of a file that is read without a log.
+  struct Unlogged {
+    int handle;        // only for asking: to close it frees no locks
+    uint32_t changed;  // the file, when SQLite locked it
+    static Unlogged& Of(sqlite3_file* file) {
+      return *reinterpret_cast<Unlogged*>(reinterpret_cast<char*>(file) + Usual()->szOsFile);
+    }
+    uint32_t LastChange() const {
+      struct stat status = {};
+      fstat(handle, &status);
+      return static_cast<uint32_t>(status.st_mtim.tv_sec ^ status.st_mtim.tv_nsec);
+    }
+  };
+
+  // SQLite takes such a file for one that never has a log: it locks it for each reading, and looks first
+  // whether the owner has a log by now, which it then shares. The counter of changes in the header, by which
+  // it knows whether its pages still hold, does not count those that went through a log.
+  static int ReadWithoutLog(const char* name, sqlite3_file* file) {
+    static const sqlite3_io_methods* const usual = file->pMethods;
+    static const sqlite3_io_methods unlogged = [] {
+      sqlite3_io_methods methods = *usual;
+      methods.xLock = [](sqlite3_file* file, int kind) {
+        const int result = usual->xLock(file, kind);
+        if (kind == SQLITE_LOCK_SHARED) {
+          Unlogged::Of(file).changed = Unlogged::Of(file).LastChange();
+        }
+        return result;
+      };
+      methods.xRead = [](sqlite3_file* file, void* to, int count, sqlite3_int64 place) {
+        const int result = usual->xRead(file, to, count, place);
+        constexpr int kVersions = 18, kChanges = 24, kLeastPage = 512;
+        const Unlogged& self = Unlogged::Of(file);
+        char* const header = static_cast<char*>(to) - place;
+        if (place <= kChanges && place + count >= kChanges + 4) {
+          memcpy(header + kChanges, &self.changed, 4);
+        }
+        if (count < kLeastPage) return result;
+        if (place == 0) header[kVersions] = header[kVersions + 1] = 1;
+        // Else the owner has begun a log since, and written pages from it that do not fit those before.
+        return self.changed == self.LastChange() ? result : SQLITE_BUSY;
+      };
+      methods.xShmMap = [](sqlite3_file* file, auto... where) {
+        close(Unlogged::Of(file).handle);
+        file->pMethods = usual;
+        return usual->xShmMap(file, where...);
+      };
+      methods.xClose = [](sqlite3_file* file) {
+        close(Unlogged::Of(file).handle);
+        return usual->xClose(file);
+      };
+      return methods;
+    }();
+    if (file->pMethods != usual) return SQLITE_OK;
+    const int handle = open(name, O_PATH | O_CLOEXEC);
+    if (handle < 0) return SQLITE_CANTOPEN;
+    Unlogged& self = Unlogged::Of(file);
+    self.handle = handle;
+    self.changed = self.LastChange();
+    file->pMethods = &unlogged;
+    return SQLITE_OK;
   }
 
   sqlite3_vfs files_;

@@ -20,9 +20,6 @@
 
 namespace Vrel {
 
-// Whether an open file is written with a log beside it, as its header says.
-bool HasLog(sqlite3_file* file);
-
 // Read-only or locked: E_ACCESSDENIED; no memory: E_OUTOFMEMORY; cancelled: E_ABORT; all others:
 // E_FAIL.
 HRESULT HResultFromSqlite(int result);

@@ -51,40 +51,6 @@ std::shared_ptr<Store> Connect(const char* path, int flags) {
   return store;
 }
 
-// Whether SQLite cannot read the file because it is in WAL mode, its log is missing or empty, and
-// none may be made there.
-bool LacksItsLog(Store& store) {
-  sqlite3_busy_timeout(store.db(), 0);  // other files are being opened meanwhile
-  const int result =
-      sqlite3_exec(store.db(), "SELECT 1 FROM sqlite_schema LIMIT 1", nullptr, nullptr, nullptr);
-  sqlite3_busy_timeout(store.db(), kBusyMilliseconds);
-  if (result != SQLITE_CANTOPEN && (result & 0xFF) != SQLITE_READONLY) return false;
-  // Any other file may have a journal that has to be rolled back first: it would be read half
-  // written.
-  sqlite3_file* file = nullptr;
-  sqlite3_file_control(store.db(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
-  if (!HasLog(file)) return false;
-  struct stat log;
-  return stat(sqlite3_filename_wal(sqlite3_db_filename(store.db(), "main")), &log) == 0
-             ? log.st_size == 0
-             : errno == ENOENT;
-}
-
-// For a file that nobody writes as long as it is open.
-std::shared_ptr<Store> ConnectUnchanging(const std::string& path) {
-  std::string address = path.starts_with('/') ? "file://" : "file:";
-  for (char c : path) {
-    if (c == '%' || c == '?' || c == '#') {
-      char code[4];
-      std::snprintf(code, sizeof(code), "%%%02X", c);
-      address += code;
-    } else {
-      address += c;
-    }
-  }
-  return Connect((address + "?immutable=1").c_str(), SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
-}
-
 }  // namespace
 
 // ---- Opening -----------------------------------------------------------------------------------
@@ -137,7 +103,6 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
     store = known.lock();
     if (!store) {
       store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
-      if (LacksItsLog(*store)) store = ConnectUnchanging(path);
       AddShapeFunctions(store->db());
       known = store;
     }

@@ -666,23 +666,45 @@ TEST_F(ForeignFilesTest, AreNamedWhenTheirTableIsNotFound) {
 }
 
 // A file that is written with a log can be read where no log can be made. A reader leaves none, which would keep its owner
-// from writing.
+// from writing, and sees what the owner writes meanwhile.
 TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
   EXPECT_EQ("wal", Sql("PRAGMA journal_mode = WAL"));
   ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
                     "INSERT INTO T VALUES (1, 'Elm')"));
   const std::string file = ToUtf8(folder_ / kFile);
   for (const mode_t mode : {0555, 0777}) {
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), mode));
-    EXPECT_EQ(0, InChild(true, [&] {
-                ComPtr<IWorkspace> workspace = Open();
-                if (!workspace) return 1;
-                ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+    EXPECT_EQ(0, InChild(false, [&] {
+                if (seteuid(65534) != 0) return 1;
+                const ComPtr<IWorkspace> workspace = Open();
+                const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
                 if (!table || ReadColumn(table.Get(), 1) != StringArray{u"Elm"}) return 2;
-                return InsertNames(table.Get(), {u"Oak"}) == E_ACCESSDENIED ? 0 : 3;
+                if (InsertNames(table.Get(), {u"Oak"}) != E_ACCESSDENIED) return 3;
+                if (seteuid(0) != 0) return 4;
+                const auto rename = [&] { return Sql("UPDATE T SET Name = 'Ash'") != ""; };
+                if (InChild(false, rename) != 0 || seteuid(65534) != 0) return 5;
+                return ReadColumn(table.Get(), 1) == StringArray{u"Ash"} ? 0 : 6;
               }));
     for (const char* left : {"-wal", "-shm"}) EXPECT_FALSE(std::filesystem::exists(file + left));
+    EXPECT_EQ("", Sql("UPDATE T SET Name = 'Elm'"));
   }
+
+  // Part of what the owner has written is in a log that was copied alone.
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(file.c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "UPDATE T SET Name = 'Ash'", nullptr, nullptr, nullptr));
+  const std::string copy = folder_.Native() + "/copy.gpkg";
+  for (const char* each : {"", "-wal"}) std::filesystem::copy_file(file + each, copy + each);
+  sqlite3_close(db);
+  EXPECT_EQ(0, InChild(true, [&] {
+              return !Open(ToWide(copy)) &&
+                             ReasonOfFailure().find("copy.gpkg-wal") != std::string::npos
+                         ? 0
+                         : 1;
+            }));
+  EXPECT_FALSE(std::filesystem::exists(copy + "-shm"));
+
   ASSERT_EQ(0, chmod(file.c_str(), 0600));
   EXPECT_EQ(
       0, InChild(true, [&] {
