@@ -71,7 +71,7 @@ struct BrokerRequest {
 };
 
 namespace Geocoding {
-class CMemRowInfo;
+struct CMemRowInfo;
 }  // namespace Geocoding
 
 class BrokerCompositeLocator

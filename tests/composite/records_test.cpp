@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "composite/batch/high_low_water.h"
-#include "composite/batch/memory_registry.h"
 #include "composite/participant_selection.h"
 #include "composite/participant_worker.h"
 #include "composite/unmatched_result.h"
@@ -163,39 +162,6 @@ TEST(ParticipantWorkerThreads, AnswerOnTheCallingThreadUnlessTheyAreBusy) {
 }
 
 // ---- Batches -----------------------------------------------------------------------------------
-
-struct Item final : Geocoding::CMemoryRegistryItemI {
-  Item(int number, std::vector<int>* gone) : number(number), gone(gone) {}
-  void DetachAndDelete() override {
-    gone->push_back(number);
-    delete this;
-  }
-  const int number;
-  std::vector<int>* const gone;
-};
-
-TEST(MemoryRegistry, DestroysWhatIsLeftTheOldestFirst) {
-  std::vector<int> gone;
-  uint64_t keys[4];
-  {
-    Geocoding::CMemoryRegistry registry;
-    for (int i = 0; i < 4; ++i) {
-      ASSERT_EQ(registry.Register(new Item(i, &gone), &keys[i]), S_OK);
-    }
-    auto* second = static_cast<Item*>(registry.Find(keys[1]));
-    ASSERT_EQ(second->number, 1);
-    registry.Unregister(keys[1]);
-    delete second;
-    EXPECT_EQ(registry.Find(keys[1]), nullptr) << "a late answer to a finished row";
-    EXPECT_EQ(registry.Items().size(), 3u);
-    registry.Clear();
-    EXPECT_THAT(gone, ElementsAre(0, 2, 3));
-    uint64_t key;
-    registry.Register(new Item(5, &gone), &key);
-    EXPECT_GT(key, keys[3]) << "no key is used again";
-  }
-  EXPECT_THAT(gone, ElementsAre(0, 2, 3, 5));
-}
 
 TEST(HighLowWaterThreads, WaitAtTheHighMarkForTheLowOne) {
   using Geocoding::CHighLowWaterDataFlowController;

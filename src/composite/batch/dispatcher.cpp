@@ -34,7 +34,7 @@ void CBatchGeocodingDispatcher::Walk() {
   constexpr int kPatience = 20;  // waits
   int idle_waits = 0;
   ITrackCancel* const stop = batch_->stop_.Get();
-  while (!input_has_ended_ || in_flight_ > 0) {
+  while (!input_has_ended_ || !rows_.empty()) {
     GeocodingBatch::Item item;
     HRESULT hr = S_OK;
     if (!unanswered_.empty()) {
@@ -54,7 +54,7 @@ void CBatchGeocodingDispatcher::Walk() {
       // Participants may answer only when they have seen their last row, or not at all. While such
       // rows hold back new ones, or each of two participants has a row that the other one may still
       // get, neither would ever see its last row.
-      if ((input_has_ended_ || batch_->brake_->HoldsBack()) && ++idle_waits == kPatience) {
+      if ((input_has_ended_ || batch_->brake_.HoldsBack()) && ++idle_waits == kPatience) {
         for (size_t i = 0; i < participants_.size(); ++i) TellEnd(i);
         idle_waits = 0;
       }
@@ -63,7 +63,7 @@ void CBatchGeocodingDispatcher::Walk() {
     idle_waits = 0;
     switch (item.kind) {
       case GeocodingBatch::Item::kRow:
-        TakeNew(static_cast<CMemRowInfo*>(batch_->registry_.Find(item.key)));
+        TakeNew(std::move(item.row));
         break;
       case GeocodingBatch::Item::kAnswer:
         TakeAnswer(item.run, item.key, std::move(item.answer));
@@ -80,21 +80,22 @@ void CBatchGeocodingDispatcher::Walk() {
   }
 }
 
-void CBatchGeocodingDispatcher::TakeNew(CMemRowInfo* row) {
-  ++in_flight_;
+void CBatchGeocodingDispatcher::TakeNew(std::unique_ptr<CMemRowInfo> row) {
+  row->key = ++last_key_;
   for (const ChosenParticipant& each : row->participants) {
     ++participants_[each.participant->index].open_rows;
   }
   row->answer = batch_->unmatched();
-  SendOn(row);
+  SendOn(rows_.emplace_hint(rows_.end(), last_key_, std::move(row))->second.get());
 }
 
 void CBatchGeocodingDispatcher::TakeAnswer(size_t run, uint64_t key, ResultRow answer) {
-  auto* const row = static_cast<CMemRowInfo*>(batch_->registry_.Find(key));
-  if (!row || row->holder != run) {
+  const auto at = rows_.find(key);
+  if (at == rows_.end() || at->second->holder != run) {
     ++dropped_;
     return;
   }
+  CMemRowInfo* const row = at->second.get();
   row->holder.reset();
   KeepBetter(row, std::move(answer));
   SendOn(row);
@@ -106,9 +107,8 @@ void CBatchGeocodingDispatcher::TakeEndOf(size_t run) {
     it.run.reset();
     it.has_ended = true;
   }
-  for (CMemoryRegistryItemI* item : batch_->registry_.Items()) {
-    auto* const row = static_cast<CMemRowInfo*>(item);
-    if (row->holder == run) unanswered_.emplace_back(run, row->key);
+  for (const auto& [key, row] : rows_) {
+    if (row->holder == run) unanswered_.emplace_back(run, key);
   }
 }
 
@@ -143,11 +143,10 @@ void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
     }
     TellEndIfDone(participant);
   }
-  const std::unique_ptr<CMemRowInfo> finished(row);
   Check(batch_->writer_.Add(
       {std::move(row->output), std::move(row->answer), row->best.wants_address()}));
-  --in_flight_;
-  batch_->brake_->OnItemConsumed();
+  rows_.erase(rows_.find(row->key));
+  batch_->brake_.OnItemConsumed();
 }
 
 void CBatchGeocodingDispatcher::SendTo(size_t participant, CMemRowInfo* row) {

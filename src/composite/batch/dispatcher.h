@@ -12,6 +12,8 @@
 #define COMPOSITE_BATCH_DISPATCHER_H_
 
 #include <deque>
+#include <map>
+#include <memory>
 #include <optional>
 
 #include "composite/batch/result_writer.h"
@@ -38,7 +40,7 @@ class CBatchGeocodingDispatcher {
   virtual void OnEvent(Event) {}
   virtual void OnSend(const CMemRowInfo&, const WL& /*participant*/) {}
   virtual void OnBetterAnswer(const CMemRowInfo&) {}
-  size_t RowsInFlight() const { return in_flight_; }
+  size_t RowsInFlight() const { return rows_.size(); }
   GeocodingBatch& Batch() const { return *batch_; }
 
  private:
@@ -48,7 +50,7 @@ class CBatchGeocodingDispatcher {
     bool has_ended = false;     // before it was told to: it takes no more rows
   };
   void Walk();
-  void TakeNew(CMemRowInfo* row);
+  void TakeNew(std::unique_ptr<CMemRowInfo> row);
   void TakeAnswer(size_t run, uint64_t key, ResultRow answer);
   void TakeEndOf(size_t run);
   void Start(size_t participant);
@@ -66,7 +68,9 @@ class CBatchGeocodingDispatcher {
   GeocodingBatch* batch_ = nullptr;
   std::vector<Participant> participants_;
   bool input_has_ended_ = false;
-  size_t in_flight_ = 0;                                // rows that came in and are not finished
+  // Those that came in and are not finished, by their keys. A late answer finds none.
+  std::map<uint64_t, std::unique_ptr<CMemRowInfo>> rows_;
+  uint64_t last_key_ = 0;
   std::deque<std::pair<size_t, uint64_t>> unanswered_;  // by runs that have ended
   size_t dropped_ = 0;                                  // answers that nobody waited for
 };

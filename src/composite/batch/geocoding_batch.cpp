@@ -74,7 +74,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     if (Succeeded(hr)) hr = Guard([&] { return Match(); });
     if (Failed(hr)) ExplainFailure(hr, ParticipantHasFailed(*task.participant, hr));
     if (Succeeded(hr)) {
-      hr = to_dispatcher->Push({.kind = Item::kRunEnd, .key = 0, .run = run, .answer = {}});
+      hr = to_dispatcher->Push({.kind = Item::kRunEnd, .run = run});
     }
     if (Failed(hr)) batch->Fail(hr);
   }
@@ -182,7 +182,7 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
 GeocodingBatch::GeocodingBatch(BatchSetup setup)
     : setup_(std::move(setup)),
       fields_(setup_.match_fields.Get(), *setup_.rows),
-      brake_(std::make_shared<CHighLowWaterDataFlowController>(stop_.Get())),
+      brake_(stop_.Get()),
       queue_(MakeCounted<Queue>()),
       new_rows_(queue_->CreateOutputEndpoint()),
       writer_(setup_.rows, fields_) {
@@ -256,7 +256,7 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
       [&] {
         HRESULT status = Guard(feed);
         if (Failed(status)) Fail(status);
-        status = new_rows_->Push({.kind = Item::kInputEnd, .key = 0, .run = 0, .answer = {}});
+        status = new_rows_->Push({.kind = Item::kInputEnd});
         if (Failed(status)) Fail(status);
         return status;
       },
@@ -279,7 +279,6 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
   if (feeding) feeding->Join();
   log("Waiting for results from locators");
   completion_.Wait();
-  registry_.Clear();
 
   if (writer_.IsHolding()) {
     writer_.Release(Succeeded(result_) && (IsStopped() || is_good_(writer_.held())));
@@ -295,15 +294,9 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
 HRESULT GeocodingBatch::Add(std::unique_ptr<CMemRowInfo> row) {
   std::erase_if(row->participants,
                 [&](const ChosenParticipant& each) { return !TakesPart(each.participant->index); });
-  const HRESULT hr = registry_.Register(row.get(), &row->key);
-  if (Failed(hr)) return hr;
-  row->registry = &registry_;
-  brake_->OnItemProduced();
-  const HRESULT pushed =
-      new_rows_->Push({.kind = Item::kRow, .key = row->key, .run = 0, .answer = {}});
-  if (Failed(pushed)) return pushed;
-  row.release();  // the dispatcher's now
-  return IsStopped() ? S_FALSE : S_OK;
+  brake_.OnItemProduced();
+  const HRESULT hr = new_rows_->Push({.kind = Item::kRow, .row = std::move(row)});
+  return Failed(hr) || !IsStopped() ? hr : S_FALSE;
 }
 
 void GeocodingBatch::HoldAnswers(

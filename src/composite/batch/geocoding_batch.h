@@ -96,9 +96,10 @@ class GeocodingBatch {
   struct Item {
     enum Kind { kRow, kAnswer, kRunEnd, kInputEnd };
     Kind kind = kRow;
-    uint64_t key = 0;
-    size_t run = 0;  // that answers or ends
-    ResultRow answer;
+    std::unique_ptr<CMemRowInfo> row = nullptr;
+    uint64_t key = 0;  // of the row that is answered
+    size_t run = 0;    // that answers or ends
+    ResultRow answer = {};
   };
   using Queue = CMultiProducerSingleConsumerQueue<Item>;
 
@@ -127,8 +128,7 @@ class GeocodingBatch {
   HRESULT result_ = S_OK;
   ComPtr<IErrorInfo> error_;
 
-  CMemoryRegistry registry_;
-  const std::shared_ptr<CHighLowWaterDataFlowController> brake_;
+  CHighLowWaterDataFlowController brake_;
   const CRefHandle<Queue> queue_;
   const CRefHandle<Queue::COutputEndpoint> new_rows_;
   BatchResultWriter writer_;

@@ -1,9 +1,9 @@
 // The brake of a batch: bounds the rows that were read and are not finished yet, and so the memory.
 //
-//   auto brake = std::make_shared<CHighLowWaterDataFlowController>(tracker);
-//   brake->OnItemProduced();                                    // one more; waits at the high mark
+//   CHighLowWaterDataFlowController brake(tracker);
+//   brake.OnItemProduced();                                     // one more; waits at the high mark
 //   …
-//   brake->OnItemConsumed();                                    // one row is finished
+//   brake.OnItemConsumed();                                     // one row is finished
 //
 // A producer that waits goes on when the count has fallen below the low mark, or when the batch is
 // cancelled. Each row that is finished then releases one producer.
@@ -12,21 +12,21 @@
 
 #include <atomic>
 
-#include "module/core/queue.h"
 #include "platform/progress/progress.h"
+#include "platform/system/waits.h"
 
 namespace Vrel {
 
 namespace Geocoding {
 
-class CHighLowWaterDataFlowController final : public CDataFlowControllerI {
+class CHighLowWaterDataFlowController {
  public:
   static constexpr int32_t kHighMark = 50000;
   static constexpr int32_t kLowMark = 25000;
 
   explicit CHighLowWaterDataFlowController(ITrackCancel* tracker) : tracker_(tracker) {}  // or null
-  void OnItemProduced() override;  // asks the tracker twice a second while it waits
-  void OnItemConsumed() override;
+  void OnItemProduced();  // asks the tracker twice a second while it waits
+  void OnItemConsumed();
   bool HoldsBack() const { return is_holding_; }  // a producer waits
 
  private:

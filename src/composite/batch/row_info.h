@@ -13,7 +13,6 @@
 #include <optional>
 #include <vector>
 
-#include "composite/batch/memory_registry.h"
 #include "composite/best_answer.h"
 #include "platform/core/values.h"
 #include "platform/data/rows.h"
@@ -25,19 +24,7 @@ using ResultRow = std::vector<Variant>;
 
 namespace Geocoding {
 
-class CMemRowInfo final : public CMemoryRegistryItemI {
- public:
-  CMemRowInfo() = default;
-  ~CMemRowInfo() {
-    if (registry) registry->Unregister(key);
-  }
-  CMemRowInfo(const CMemRowInfo&) = delete;
-  CMemRowInfo& operator=(const CMemRowInfo&) = delete;
-  void DetachAndDelete() override {
-    registry = nullptr;
-    delete this;
-  }
-
+struct CMemRowInfo {
   ChosenParticipants participants;  // in the order in which they are asked
   size_t next = 0;                  // the next one of them
   bool has_country_code = false;    // the address has one
@@ -47,9 +34,7 @@ class CMemRowInfo final : public CMemoryRegistryItemI {
   ResultRow answer;              // the best one so far
   BestAnswer best;               // what it is worth
   std::optional<size_t> holder;  // the run that has the row and has not answered yet
-
-  CMemoryRegistry* registry = nullptr;  // the batch's, once the row is added
-  uint64_t key = 0;
+  uint64_t key = 0;  // by which the participants' tables speak of it; given by the dispatcher
 };
 
 }  // namespace Geocoding

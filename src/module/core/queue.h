@@ -18,7 +18,6 @@
 #include <utility>
 #include <vector>
 
-#include "interfaces/broker/batch/data_flow_controller.h"
 #include "interfaces/module/core/counting.h"
 #include "platform/com/com_object.h"
 #include "platform/core/lock.h"
@@ -27,21 +26,6 @@
 namespace Vrel {
 
 namespace Geocoding {
-
-// Can slow producers down: they report to it before each push, the consumer after each item that it
-// has finished.
-class CDataFlowControllerI : public CProducerDataFlowControllerI,
-                             public CConsumerDataFlowControllerI {
- public:
-  virtual ~CDataFlowControllerI() = default;
-};
-
-// Never makes a producer wait.
-class CNullDataFlowController final : public CDataFlowControllerI {
- public:
-  void OnItemProduced() override {}
-  void OnItemConsumed() override {}
-};
 
 template <class T>
 class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
@@ -54,10 +38,8 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
  public:
   class COutputEndpoint final : public CReferenceCountedBase {
    public:
-    // Any thread. May wait in the controller; E_OUTOFMEMORY and E_ABORT, for a closed queue, leave
-    // the item with the caller.
+    // Any thread. E_OUTOFMEMORY, or E_ABORT for a closed queue.
     HRESULT Push(T item) {
-      controller_->OnItemProduced();
       HmAutoLock guard(store_.lock);
       if (store_.is_closed) return E_ABORT;
       const bool was_empty = store_.items.empty();
@@ -69,26 +51,22 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
    private:
     template <class U, class... Args>
     friend CRefHandle<U> MakeCounted(Args&&... args);
-    COutputEndpoint(CMultiProducerSingleConsumerQueue* queue, Store& store,
-                    std::shared_ptr<CProducerDataFlowControllerI> controller)
-        : queue_(queue), store_(store), controller_(std::move(controller)) {}
+    COutputEndpoint(CMultiProducerSingleConsumerQueue* queue, Store& store)
+        : queue_(queue), store_(store) {}
 
     const CRefHandle<CMultiProducerSingleConsumerQueue> queue_;
     Store& store_;
-    const std::shared_ptr<CProducerDataFlowControllerI> controller_;
   };
 
   // Once `stop` is set, which outlives the queue, Pop waits for nothing more.
   explicit CMultiProducerSingleConsumerQueue(HmEvent* stop = nullptr) : stop_(stop) {}
 
   // Throws std::bad_alloc.
-  CRefHandle<COutputEndpoint> CreateOutputEndpoint(
-      std::shared_ptr<CProducerDataFlowControllerI> controller =
-          std::make_shared<CNullDataFlowController>()) {
+  CRefHandle<COutputEndpoint> CreateOutputEndpoint() {
     HmAutoLock guard(lock_);
     Store& store = stores_.emplace_back();
     store.is_closed = is_closed_;
-    return MakeCounted<COutputEndpoint>(this, store, std::move(controller));
+    return MakeCounted<COutputEndpoint>(this, store);
   }
 
   // One thread only. S_OK with the oldest item; S_FALSE when the time has passed without one, or

@@ -52,28 +52,20 @@ TEST(Queue, EndsItsWaitingWhenStopped) {
   EXPECT_EQ(queue->Pop(HmKernel::kInfinite, &item), S_OK);
 }
 
-// Lets a producer go on when its last item was finished.
-class OneAtATime final : public CDataFlowControllerI {
- public:
-  void OnItemProduced() override { HmKernel::Wait(free_, HmKernel::kInfinite); }
-  void OnItemConsumed() override { free_.Set(); }
-
- private:
-  HmEvent free_{/*manual_reset=*/false, /*initially_set=*/true};
-};
-
 TEST(QueueThreads, LoseAndDoubleNothing) {
   constexpr int kProducers = 4, kItems = 20'000, kBraked = 500;
   auto queue = MakeCounted<Queue>();
-  const auto brake = std::make_shared<OneAtATime>();
+  // The first producer goes on when its last item was finished.
+  HmEvent is_finished(/*manual_reset=*/false, /*initially_set=*/true);
   std::vector<CRefHandle<CThread>> producers(kProducers);
   for (int p = 0; p < kProducers; ++p) {
-    auto endpoint = p == 0 ? queue->CreateOutputEndpoint(brake) : queue->CreateOutputEndpoint();
+    auto endpoint = queue->CreateOutputEndpoint();
     const int count = p == 0 ? kBraked : kItems;
     ASSERT_EQ(CThread::Start(
-                  [=] {
+                  [=, &is_finished] {
                     HRESULT hr = S_OK;
                     for (int i = 0; i < count && hr == S_OK; ++i) {
+                      if (p == 0) HmKernel::Wait(is_finished, HmKernel::kInfinite);
                       hr = endpoint->Push(std::make_unique<int>(p * kItems + i));
                     }
                     return hr;
@@ -87,7 +79,7 @@ TEST(QueueThreads, LoseAndDoubleNothing) {
     ASSERT_EQ(queue->Pop(HmKernel::kInfinite, &item), S_OK);
     const int p = *item / kItems;
     ASSERT_EQ(*item % kItems, next[p]++);
-    if (p == 0) brake->OnItemConsumed();
+    if (p == 0) is_finished.Set();
   }
   for (const auto& producer : producers) {
     producer->Join();
