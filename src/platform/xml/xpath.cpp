@@ -93,6 +93,22 @@ struct Step {
   std::vector<Expression> predicates;
 };
 
+// What a function or operator looks at, besides the values themselves.
+enum class Reads { kNothing, kAncestors, kFirstText, kTexts };
+
+constexpr struct {
+  std::string_view name;
+  Reads reads;
+} kFunctions[] = {
+    // all others read the text of the first node
+    {"boolean", Reads::kNothing}, {"count", Reads::kNothing},
+    {"false", Reads::kNothing},   {"lang", Reads::kAncestors},
+    {"last", Reads::kNothing},    {"local-name", Reads::kNothing},
+    {"name", Reads::kNothing},    {"namespace-uri", Reads::kNothing},
+    {"not", Reads::kNothing},     {"position", Reads::kNothing},
+    {"sum", Reads::kTexts},       {"true", Reads::kNothing},
+};
+
 // ---- Evaluation --------------------------------------------------------------------------------
 
 // Follows paths, and calls the functions and operators of libxml2 on its stack of values. They know
@@ -121,8 +137,10 @@ class Evaluation {
     *steps_ -= steps;
   }
 
-  void Push(xmlXPathObject* value) {
-    if (valuePush(Stack(), value) < 0) throw std::bad_alloc();
+  void Push(xmlXPathObject* made) {
+    Value value(Made(made));
+    Count(1 + ViewOf(value->stringval).size() / 8);
+    if (valuePush(Stack(), value.release()) < 0) throw std::bad_alloc();
   }
   void PushNodes(const std::vector<xmlNode*>& nodes) {
     Push(xmlXPathNewNodeSet(nullptr));
@@ -138,26 +156,12 @@ class Evaluation {
     return {set->nodeTab, set->nodeTab + set->nodeNr};
   }
 
-  // Calls what takes the last `count` values, or else may read the text of the node. Most read only
-  // the first node of a set.
+  // Calls what takes the last `count` values, or else the node.
   template <class Function>
-  void Call(const Function& function, int count, bool takes_sets) {
-    if (count == 0) Count(TextBelow(context_->node));
-    uint64_t before = 1;  // each part of a text may be held against each part of the one before
-    for (int i = Stack()->valueNr - count; i < Stack()->valueNr; ++i) {
-      const xmlXPathObject& value = *Stack()->valueTab[i];
-      uint64_t size = 0;
-      const auto add = [&](uint64_t steps) {
-        Count(steps * before);
-        size += steps;
-      };
-      add(1 + ViewOf(value.stringval).size() / 8);
-      if (xmlNodeSet* set = value.nodesetval) {
-        if (!takes_sets) set->nodeNr = std::min(set->nodeNr, 1);
-        for (int k = 0; k < set->nodeNr; ++k) add(TextBelow(set->nodeTab[k]));
-      }
-      before = size;
-    }
+  void Call(const Function& function, int count, Reads reads) {
+    Count(1);
+    if (reads == Reads::kAncestors) CountAncestors();
+    if (reads == Reads::kFirstText || reads == Reads::kTexts) CountTexts(count, reads);
     function(Stack());
     if (Stack()->error == XPATH_MEMORY_ERROR) throw std::bad_alloc();
     if (Stack()->error != XPATH_EXPRESSION_OK) throw StatusError{E_FAIL};
@@ -234,6 +238,33 @@ class Evaluation {
     xmlNode* node;
     int position, size;
   };
+
+  void CountTexts(int count, Reads reads) {
+    if (count == 0) Count(TextBelow(context_->node));
+    uint64_t before = 1;  // each part of a text may be held against each part of the one before
+    for (int i = Stack()->valueNr - count; i < Stack()->valueNr; ++i) {
+      const xmlXPathObject& value = *Stack()->valueTab[i];
+      uint64_t size = 0;
+      const auto add = [&](uint64_t steps) {
+        Count(steps * before);
+        size += steps;
+      };
+      add(1 + ViewOf(value.stringval).size() / 8);
+      if (xmlNodeSet* set = value.nodesetval) {
+        if (reads == Reads::kFirstText) set->nodeNr = std::min(set->nodeNr, 1);
+        for (int k = 0; k < set->nodeNr; ++k) add(TextBelow(set->nodeTab[k]));
+      }
+      before = size;
+    }
+  }
+
+  void CountAncestors() {
+    for (const xmlNode* node = context_->node; node; node = node->parent) {
+      Count(1);
+      if (node->type != XML_ELEMENT_NODE) continue;
+      for (const xmlAttr* each = node->properties; each; each = each->next) Count(1);
+    }
+  }
 
   // What the context named before.
   Place Enter(const Place& place) {
@@ -428,7 +459,7 @@ class Reader {
       for (const auto& [each, other] : others) {
         if (each->apply) {
           other();
-          by.Call(each->apply, 2, /*takes_sets=*/each->level < kArithmetic);
+          by.Call(each->apply, 2, each->level < kArithmetic ? Reads::kTexts : Reads::kFirstText);
         } else {
           const bool is_true = xmlXPathPopBoolean(by.Stack());
           if (is_true == (each->name == "or")) return by.Push(xmlXPathNewBoolean(is_true));
@@ -446,7 +477,7 @@ class Reader {
     if (signs == 0) return operand;
     return [&by = by_, operand = std::move(operand), signs] {
       operand();
-      for (int i = 0; i < signs; ++i) by.Call(xmlXPathValueFlipSign, 1, /*takes_sets=*/false);
+      for (int i = 0; i < signs; ++i) by.Call(xmlXPathValueFlipSign, 1, Reads::kFirstText);
     };
   }
 
@@ -613,11 +644,12 @@ class Reader {
     const xmlXPathFunction function =
         xmlXPathFunctionLookup(by_.Stack()->context, XmlChars(std::string(name)));
     if (!function || name == "id") Refuse();
-    const bool takes_sets = name == "count" || name == "sum";
-    return [&by = by_, function, arguments = std::move(arguments), takes_sets] {
+    const auto* known = Find(kFunctions, name);
+    const Reads reads = known ? known->reads : Reads::kFirstText;
+    return [&by = by_, function, arguments = std::move(arguments), reads] {
       for (const Expression& each : arguments) each();
       const int count = static_cast<int>(arguments.size());
-      by.Call([&](auto* stack) { function(stack, count); }, count, takes_sets);
+      by.Call([&](auto* stack) { function(stack, count); }, count, reads);
     };
   }
 

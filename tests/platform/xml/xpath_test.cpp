@@ -239,6 +239,31 @@ TEST(XPath, LooksOnlyWhereThePathLeads) {
   }
 }
 
+TEST(XPath, CountsAllThatIsLookedAt) {
+  std::string text;
+  for (int i = 0; i < 50; ++i) {
+    text += "<s";
+    for (int k = 0; k < 100; ++k) text += " a" + std::to_string(k) + "=''";
+    text += '>';
+  }
+  for (int i = 0; i < 1000; ++i) text += "<def><alt>Quay</alt></def>";
+  for (int i = 0; i < 50; ++i) text += "</s>";
+  const std::shared_ptr<XmlTree> tree = XmlTree::Parse(text, /*keep_blanks=*/false);
+  ASSERT_TRUE(tree);
+  std::string zeros = "//def[0";
+  for (int i = 0; i < 1000; ++i) zeros += " or 0";
+  for (const std::string& xpath :
+       {zeros + ']', std::string("//def[lang('en')]"), std::string("//def[contains(/, 'Quay')]")}) {
+    uint64_t steps = 900'000;
+    EXPECT_THROW(SelectByXPath(tree->Top(), xpath, &steps), StatusError) << xpath.substr(0, 30);
+  }
+  // Nobody reads the texts of these ancestors.
+  for (const char* xpath : {"//alt[count(ancestor::s) = 50]", "//def[name(..) = 's']"}) {
+    uint64_t steps = 900'000;
+    EXPECT_EQ(1000u, SelectByXPath(tree->Top(), xpath, &steps).size()) << xpath;
+  }
+}
+
 }  // namespace
 
 }  // namespace Vrel
