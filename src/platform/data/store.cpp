@@ -4,9 +4,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "platform/data/geopackage.h"
 #include "platform/data/reading_limit.h"
@@ -88,6 +87,9 @@ Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
   if (!HasReliableLinks(path)) throw StatusError{E_ACCESSDENIED};
+  std::error_code error;
+  if (std::filesystem::is_symlink(path, error))
+    AsPrivateAs::Add(path);  // SQLite names what it leads to
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");

@@ -15,6 +15,7 @@
 #include "platform/com/com_object.h"
 #include "platform/data/reading_limit.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "store_fixture.h"
 
 namespace Vrel {
@@ -711,6 +712,25 @@ TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
         const ComPtr<IWorkspace> workspace = Open();
         return !workspace && ReasonOfFailure().find("may not be read") != std::string::npos ? 0 : 1;
       }));
+}
+
+// Whoever may write where a link lies has perhaps made it, and cannot read what it leads to.
+TEST_F(ForeignFilesTest, AreOpenedToNobodyByHisLink) {
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  const std::string folder = folder_.Native(), home = folder + "/home";
+  ASSERT_EQ(0, mkdir(home.c_str(), 0700));
+  std::filesystem::rename(ToUtf8(folder_ / kFile), home + "/town.gpkg");
+  std::filesystem::create_symlink("home/town.gpkg", ToUtf8(folder_ / kFile));
+  for (const auto& [shared, rights] : {std::pair{0755, 0644}, {0775, 0600}}) {
+    ASSERT_EQ(0, chmod(folder.c_str(), shared));
+    const AsPrivateAs table;
+    EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
+    ASSERT_TRUE(WriteWholeFile(folder_ / u"copy", "Elm"));
+    struct stat copy;
+    ASSERT_EQ(0, stat(ToUtf8(folder_ / u"copy").c_str(), &copy));
+    EXPECT_EQ(rights, copy.st_mode & 0777);
+    std::filesystem::remove(ToUtf8(folder_ / u"copy"));
+  }
 }
 
 // Any other file may be half written, and tells so only by a journal that has to be undone first.
