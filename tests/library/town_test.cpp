@@ -476,8 +476,17 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"135 Elm St", {"P 135 Elm St", "P 135 Elm St", "S 135 Elm St"}},
       {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
       {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "S 135 Elm St"}},
-      {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", "N 101 Elm St"}},
-      {"135 16 Elm St", {"N 100 Elm St", "T 112A Elm St", "N 100 Elm St"}},
+      {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", ""}},
+      {"135 16 Elm St", {"", "", ""}},
+      // Beside another number only the house itself counts, and no neighbour.
+      {"24 Grid Rd 90", {"", "", ""}},
+      {"3 24 Grid Rd", {"", "", ""}},
+      {"22 Grid Rd 90", {"P 22 Grid Rd", "P 22 Grid Rd", ""}},
+      // Nor does one count on a street of which the text only has a part, or in a town that it names by the way.
+      {"Grid Rd 13 West", {"T Grid Rd", "T Grid Rd", ""}},
+      {"8 Hill Rd Barre Town Hardware, Barre City, VT",
+       {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
+      {"18 Main Rd Salem Hall AKA 150 Twin Rd, Salem", {"P 18 Main Rd", "P 18 Main Rd", ""}},
       {"137D1-8 Elm St", {"P 137D1-8 Elm St", "P 137D1-8 Elm St", "S 137 Elm St"}},
       // A flat that is glued to the number, or stands in front of it.
       {"125#3 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
@@ -511,6 +520,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // Any house of the block: the middle lies surely there, but nobody has asked for its number.
       {"1XX Elm St", {"N 150 Elm St", "N 122 Elm St", "N 150 Elm St"}},
       {"1** Elm St", {"N 150 Elm St", "N 122 Elm St", "N 150 Elm St"}},
+      {"1## Elm St", {"N 150 Elm St", "N 122 Elm St", "N 150 Elm St"}},
       {"100 block of Elm St", {"N 150 Elm St", "N 122 Elm St", "N 150 Elm St"}},
       {"100-Blk Elm St", {"N 150 Elm St", "N 122 Elm St", "N 150 Elm St"}},
       {"100 block of Twin Rd", {"N 148 Twin Rd", "N 148 Twin Rd", ""}},  // and not 152
@@ -558,7 +568,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"14 Gum Road Upper", {"P 14 Gum Rd Upper", "P 14 Gum Rd Upper", ""}},
       {"12W Oak St, Salem", {"S 12 Oak St W", "", "S 12 Oak St W"}},
       {"12 Oak St, W, Salem", {"S 12 Oak St W", "", "S 12 Oak St W"}},
-      {"12S Cove Rd", {"P 12 N Cove Rd", "P 12 N Cove Rd", ""}},
+      {"12S Cove Rd", {"", "", ""}},
       {"12 S Cove Rd, Salem", {"", "", ""}},
       {"I 12 W / Exit 3, Salem, MA", {"", "", ""}},  // no West St
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "T 12 E Oak St"}},
@@ -740,7 +750,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"121 Elm St, Larkhaven, ME 04998", "M StreetAddress 121 Elm St, Larkhaven, ME 04998",
             -69.208077, 43.201516},
            // Far behind the last number.
-           {"900 1st St, Larkhaven", "M NearestAddress 699 1st St, Larkhaven, ME 04999"},
+           {"900 1st St, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
            {"901 1st St, Larkhaven", "M NearestAddress 699 1st St, Larkhaven, ME 04999"},
            // Letter case, commas, types, directions and states in full and short.
            {"120 elm street larkhaven maine", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
@@ -1298,7 +1308,7 @@ TEST_F(Town, TablesGetTheAnswersOfSingleRequests) {
   const std::vector<std::pair<std::string, std::string>> addresses = {
       {"12 Elm St, Larkhaven, ME 04998", "M Addresses 12 Elm St, Larkhaven, ME 04998"},
       {"121 Elm St, Larkhaven, ME 04998", "M Addresses 121 Elm St, Larkhaven, ME 04998"},
-      {"900 1st St, Larkhaven", "M Addresses 699 1st St, Larkhaven, ME 04999"},
+      {"900 1st St, Larkhaven", "M Addresses 698 1st St, Larkhaven, ME 04999"},
       {"12 Mill Ln, Larkhaven", "T Addresses 12 Mill Ln, Larkhaven, ME 04998"},
       {"Elm St & 1st St, Larkhaven", "M Addresses Elm St & 1st St, Larkhaven, ME 04998"},
       {"04998", "M Postal 04998, Larkhaven, ME"},
