@@ -270,15 +270,7 @@ HRESULT Parser::GenerateCandidates() {
     if (!state_.best_only) candidates.RemoveDuplicates(true);
     if (state_.model->trace == ParseTrace::kSteps) TraceCandidates(count_before, any, score_before);
     search_.EndParse(result, step);
-    if (candidates.best_score() >= 1 && IsFirstEnough()) state_.loop.Stop();
   });
-}
-
-// Of a text that all fits, another reading finds the same place. Ranks may prefer one that only another reading finds.
-bool Parser::IsFirstEnough() const {
-  bool has_rank_field = false;
-  Check(state_.ranking->HasRankField(&has_rank_field));
-  return state_.best_only && !state_.location && !has_rank_field && state_.loop.MayLeaveOut();
 }
 
 bool Parser::MayBeBetter(const Variant& value) {

@@ -110,7 +110,6 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
   void SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input);
   void RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only);
   bool OnParse(const ParseTree& tree) override;
-  bool IsFirstEnough() const;  // whether a perfect answer ends the request
   // Whether one that was left out of the lists may be better than the best of these candidates.
   bool MayBeBetter(const Variant& value);
   void AddCandidates(IUnknown* value);

@@ -675,19 +675,6 @@ TEST(ParserTest, KeepsWhatTheBetterParseSays) {
   EXPECT_THAT(Best(parser, u"120 4444 N Main St"), IsEmpty());
 }
 
-// Where the first reading fits perfectly, another one is no tie, but it stands in the list.
-TEST(ParserTest, EndsWithAPerfectAnswer) {
-  StreetLocator town([](String* xml) { ReadInTwoWays(xml); });
-  const ComPtr<IParserQuery> parser = town.OpenParser();
-  constexpr char16_t kText[] = u"120 202 N Main St";
-  const String first = u"120 N MAIN ST, Springfield, MA 01101";
-  EXPECT_THAT(Best(parser, kText), ElementsAre(first));
-  ASSERT_EQ(S_OK, parser->ParseText(kText, VARIANT_FALSE, VARIANT_FALSE));
-  EXPECT_THAT(Answers(parser),
-              testing::IsSupersetOf(
-                  {u"100 " + first, u"100 " + String(u"202 N MAIN ST, Springfield, MA 01101")}));
-}
-
 TEST(ParserTest, FindsWhatAnotherSearchHasFound) {
   StreetLocator town([](String* xml) { ReadInTwoWays(xml, u"a", u"b"); });
   const ComPtr<IParserQuery> parser = town.OpenParser();
