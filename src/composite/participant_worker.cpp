@@ -68,7 +68,8 @@ void STaskCompletion::Wait() {
   if (has_waited_) return;
   has_waited_ = true;
   Finish();  // the poster's own
-  HmKernel::Wait(done_, HmKernel::kInfinite);
+  // Without memory a wait fails.
+  while (HmKernel::Wait(done_, HmKernel::kInfinite) != 0) continue;
 }
 
 }  // namespace Vrel
