@@ -31,15 +31,18 @@ bool IsOtherAddress(const StringArray& texts) {
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
 }
+// By a list of the styles; without them nothing is.
+bool IsKnown(const Spellings& (*list)(), const String& word) {
+  return HasSharedLists() && list().Knows(word);
+}
 // What stands behind the last word that is a type of street: as "12 Elm St" has, and "3 boxes" has not.
 std::optional<std::u16string_view> BehindStreetType(const String& text) {
   std::optional<std::u16string_view> behind;
   std::u16string_view rest = text;
-  if (!HasSharedLists()) return {};
   while (!rest.empty()) {
     const size_t end = std::min(rest.find_first_of(u" ,."), rest.size());
     const bool is_all = end == text.size();  // "St" is no street
-    const bool is_type = end > 0 && !is_all && StreetTypes().Knows(String(rest.substr(0, end)));
+    const bool is_type = end > 0 && !is_all && IsKnown(StreetTypes, String(rest.substr(0, end)));
     if (is_type) behind = rest.substr(end);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
@@ -49,21 +52,19 @@ bool HasStreetType(const StringArray& texts) { return BehindStreetType(texts[0])
 // As "12 Elm St" and "Elm St 12, Salem" have.
 bool HasHouse(const StringArray& texts) {
   const auto behind = BehindStreetType(texts[0]);
-  return HasNumberAndStreet(texts[0]) ||
+  return (HasNumberAndStreet(texts[0]) && !IsNumberedStreet(texts[0])) ||
          (behind && behind->size() > 1 && (*behind)[0] == u' ' && IsDigit((*behind)[1]));
 }
-// Also with a stop, as "Rd." has.
-bool IsStreetType(const StringArray& texts) {
-  return StreetTypes().Knows(texts[0].substr(0, texts[0].find(u'.')));
-}
-bool IsDirection(const StringArray& texts) {
-  return Directions().Knows(texts[0].substr(0, texts[0].find(u'.')));
-}
+bool IsStreetType(const StringArray& texts) { return IsKnown(StreetTypes, texts[0]); }
+bool IsDirection(const StringArray& texts) { return IsKnown(Directions, texts[0]); }
 bool IsDirectionAndNoFlag(const StringArray& texts) {
   return IsDirection(texts) && CompareNoCase(texts[0], u"N") != 0;
 }
-bool IsState(const StringArray& texts) { return StateNames().Knows(texts[0]); }
-bool IsLongerThanCode(const StringArray& texts) { return texts[0].size() > 3; }
+// Of a column "ST", which may have streets as well as states.
+bool IsNoState(const StringArray& texts) {
+  constexpr size_t kLongestCode = 3;
+  return HasSharedLists() && texts[0].size() > kLongestCode && !StateNames().Knows(texts[0]);
+}
 // As "12 Elm St" and "12 ELM STREET, Salem" are, and "Elm St".
 bool IsSameAddress(const StringArray& texts) {
   const auto number = [](const String& text) { return text.substr(0, text.find(u' ')); };
@@ -80,7 +81,7 @@ bool IsAbroad(const StringArray& texts) {
 }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
-bool IsStreet(const NameReading& column) { return column.kinds == StringArray{kStreet}; }
+bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
 // As "House No", "City, State" and "Country" are.
 bool StandsBesideStreet(const NameReading& column) {
   const StringArray& kinds = column.kinds;
@@ -104,21 +105,19 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     columns_.push_back({reading, column.column, Folded(column.name)});
   }
   for (Column& column : columns_) {
-    // "ST" may also be a street, and "ST_SUFFIX" a word of one.
-    const bool is_short = column.kinds == StringArray{kState} && HasSharedLists() &&
-                          column.name.size() - column.owner.size() == 2;
-    if (is_short && !sample_.HoldsMostly({column.column}, IsState)) {
-      const bool is_street =
-          column.name.ends_with(u"ST") && sample_.HoldsMostly({column.column}, IsLongerThanCode);
-      column.kinds = is_street ? StringArray{kStreet} : StringArray();
+    const auto holds = [&](auto condition) {
+      return sample_.HoldsMostly({column.column}, condition);
+    };
+    if (column.Is(kState) && column.name.ends_with(u"ST") && holds(IsNoState)) {
+      column.kinds = {kStreet};
     }
-    if (IsStreet(column) && sample_.HoldsMostly({column.column}, IsOtherAddress)) {
+    const bool has_numbers = column.Is(kNumber) || column.Is(kCounter);
+    if ((column.Is(kStreet) && holds(IsOtherAddress)) || (has_numbers && !holds(HasDigit))) {
       column.kinds.clear();
     }
   }
   FindStreets();
   Choose(columns, chosen);
-  FindWordsOfStreets();
   if (!is_line_) {
     Part* const street = PartOf(kStreet);
     FindAddress();
@@ -215,72 +214,62 @@ void AddressColumns::FindStreets() {
     };
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
     const bool is_lesser =
-        streets[0]->owner.empty() && !(HasHouses(*streets[0]) && HasHouses(*streets[i]));
+        streets[0]->owner.empty() && !HasHouses(*streets[i]) && !HasOwn(*streets[i], kCity);
     if (is_lesser || std::any_of(streets.begin(), streets.begin() + i, has_the_same)) {
       streets[i]->kinds.clear();
     }
   }
 }
 
-// Directions and types belong to the street beside them, whatever their columns are called, unless that one has whole
-// addresses.
-void AddressColumns::FindWordsOfStreets() {
-  constexpr double kNearlyAll = 0.9;
-  if (!HasSharedLists()) return;
-  const auto is_of_street = [this](size_t at) {
-    return at < columns_.size() && columns_[at].kinds.size() == 1 &&
-           IsOneOf(columns_[at].kinds[0], kOfStreet) &&
-           !sample_.HoldsNumbersAndStreets(columns_[at].column);
-  };
-  for (size_t i = 0; i < columns_.size(); ++i) {
-    Column& column = columns_[i];
-    const bool is_in_front = is_of_street(i + 1);
-    if (!column.kinds.empty() || (!is_in_front && !is_of_street(i - 1))) continue;
-    if (sample_.HoldsMostly({column.column}, IsStreetType, kNearlyAll)) {
-      column.kinds = {u"suffix_type"};
-    } else if (sample_.HoldsMostly({column.column}, IsDirection, kNearlyAll)) {
-      const bool may_be_flag = !sample_.HoldsMostly({column.column}, IsDirectionAndNoFlag, 0);
-      column.kinds = {may_be_flag ? kFlag : is_in_front ? u"prefix_dir" : u"suffix_dir"};
-    }
-    if (!column.kinds.empty()) column.owner = columns_[is_in_front ? i + 1 : i - 1].owner;
-  }
+// By its name.
+bool AddressColumns::HasOwn(const Column& street, const String& kind) const {
+  return std::ranges::any_of(
+      columns_, [&](const Column& column) { return column.Is(kind) && AreAlike(street, column); });
 }
 
 bool AddressColumns::HasHouses(const Column& street) const {
-  return sample_.HoldsMostly({street.column}, HasHouse) || !NumbersOf(street).empty();
+  return sample_.HoldsMostly({street.column}, HasHouse) || !WordsOf(street)[kNumber].empty();
 }
 
-// The column of house numbers that belongs to a street, by its name or, unless that alone shall count, as the only
-// one beside it with whole numbers.
-String AddressColumns::NumbersOf(const Column& street, bool by_name) const {
-  const auto numbers = [&](const String& kind) {
-    const String column = ColumnOf(kind, street);
-    return !column.empty() && sample_.HoldsMostly({column}, HasDigit) ? column : String();
-  };
-  String found = numbers(kNumber);
-  if (!found.empty() || sample_.HoldsNumbersAndStreets(street.column)) return found;
-  found = numbers(kCounter);
+// The columns with the number, type and directions of a street: by their names, else the next ones beside it by what they
+// hold. A street with whole addresses has its numbers in itself.
+std::map<String, String> AddressColumns::WordsOf(const Column& street, bool by_name) const {
+  constexpr double kNearlyAll = 0.9;
+  std::map<String, String> words;
+  for (const String& kind : kOfStreet) words[kind] = ColumnOf(kind, street);
   const size_t at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
-  if (!found.empty() || by_name || at == columns_.size() ||
-      sample_.HoldsMostly({street.column}, HasHouse)) {
-    return found;
+  if (at == columns_.size()) return words;
+  if (sample_.HoldsNumbersAndStreets(street.column)) {
+    words[kNumber].clear();
+    return words;
   }
-  size_t first = at, last = at;  // with its direction and type
-  const auto is_word = [this](size_t i) {
-    return i < columns_.size() && !columns_[i].kinds.empty() &&
-           IsOneOf(columns_[i].kinds[0], kOfStreet);
-  };
-  while (is_word(first - 1)) --first;
-  while (is_word(last + 1)) ++last;
-  for (const size_t beside : {first - 1, last + 1}) {
-    if (beside >= columns_.size() || !columns_[beside].kinds.empty() ||
-        !sample_.HoldsMostly({columns_[beside].column}, IsWholeNumber)) {
-      continue;
+  StringArray numbers;
+  for (const int step : {-1, 1}) {
+    for (size_t i = at + step; i < columns_.size() && !columns_[i].Is(kStreet); i += step) {
+      const Column& beside = columns_[i];
+      const auto holds = [&](auto condition, double share) {
+        return sample_.HoldsMostly({beside.column}, condition, share);
+      };
+      String kind;
+      if (!beside.kinds.empty()) {
+        if (!IsOneOf(beside.kinds[0], kOfStreet)) break;
+        continue;
+      } else if (holds(IsStreetType, kNearlyAll)) {
+        kind = u"suffix_type";
+      } else if (holds(IsDirection, kNearlyAll)) {
+        kind = !holds(IsDirectionAndNoFlag, 0) ? kFlag : step > 0 ? u"suffix_dir" : u"prefix_dir";
+      } else {
+        if (holds(IsWholeNumber, 0.5)) numbers.push_back(beside.column);
+        break;
+      }
+      if (words[kind].empty()) words[kind] = beside.column;
     }
-    if (!found.empty()) return {};
-    found = columns_[beside].column;
   }
-  return found;
+  String& number = words[kNumber];
+  if (number.empty()) number = ColumnOf(kCounter, street);
+  const bool needs_number = number.empty() && !sample_.HoldsMostly({street.column}, HasHouse);
+  if (needs_number && !by_name && numbers.size() == 1) number = numbers[0];
+  return words;
 }
 
 // ---- Which ones to take ------------------------------------------------------------------------
@@ -308,15 +297,15 @@ bool AddressColumns::BelongsTo(const Column& address, const Column& column) cons
           (address.owner.empty() || std::ranges::none_of(columns_, is_better)));
 }
 
-// Beside "Owner Address" with its houses and "Owner City" there may be a "Town" or a "House No". They belong to a street
-// that neither its name nor a type in it tells.
+// Whether a column tells of an address whose street is not known: a second town, or house numbers that are not those of
+// the address.
 bool AddressColumns::IsOfOther(const Column& street, const Column& column) const {
-  const auto is_own_town = [&](const Column& town) {
-    return town.kinds == StringArray{kCity} && AreAlike(street, town);
-  };
-  if (street.IsPlain() || AreAlike(street, column)) return false;
-  return (column.kinds == StringArray{kCity} && std::ranges::any_of(columns_, is_own_town)) ||
-         (column.kinds == StringArray{kNumber} && sample_.HoldsNumbersAndStreets(street.column));
+  if (AreAlike(street, column) || (street.owner.empty() && !column.owner.empty())) return false;
+  if (column.Is(kNumber)) {
+    return sample_.HoldsNumbersAndStreets(street.column) &&
+           !sample_.HoldsMostly({column.column, street.column}, IsWordOfSecond);
+  }
+  return (column.Is(kCity) || column.Is(kZip)) && HasOwn(street, column.kinds[0]);
 }
 
 String AddressColumns::ColumnOf(const String& kind, const Column& address) const {
@@ -325,7 +314,7 @@ String AddressColumns::ColumnOf(const String& kind, const Column& address) const
     return std::pair(column.owner.empty(), column.rank);
   };
   for (const Column& column : columns_) {
-    if (column.kinds != StringArray{kind} || !BelongsTo(address, column)) continue;
+    if (!column.Is(kind) || !BelongsTo(address, column)) continue;
     if (!found || order(column) < order(*found)) found = &column;
   }
   return found ? found->column : String();
@@ -433,15 +422,13 @@ void AddressColumns::FindStreet(Part* street) {
   }
   const String name = pieces.empty() ? ColumnOf(kCustomer, address_) : pieces[0].column;
   const auto own = std::ranges::find(columns_, name, &Column::column);
-  const String number = NumbersOf(own == columns_.end() ? address_ : *own, street->is_exact);
-  if (name.empty()) return;
   // What a customer has is that of a street only beside house numbers.
-  if (pieces.empty() && (number.empty() || number != ColumnOf(kNumber, address_))) return;
+  if (name.empty() || (pieces.empty() && ColumnOf(kNumber, address_).empty())) return;
+  auto words = WordsOf(own == columns_.end() ? address_ : *own, street->is_exact);
+  words[kStreet] = name;
   pieces.clear();
   for (const String& kind : kOfStreet) {
-    const String column = kind == kStreet   ? name
-                          : kind == kNumber ? number
-                                            : ColumnOf(kind, address_);
+    const String& column = words[kind];
     // "St" may stand beside "Elm St".
     const bool is_said =
         column != name && !column.empty() && sample_.HoldsMostly({column, name}, IsWordOfSecond);
@@ -561,7 +548,7 @@ std::vector<Remark> AddressColumns::Tell() const {
     has_numbers |= !sample_.HoldsMostly({piece.column}, HasNoDigit);
     command += ' ' + option(ToUtf8(piece.column));
   }
-  if (const String flag = ColumnOf(kFlag, address_); !flag.empty()) {
+  if (const String flag = WordsOf(address_)[kFlag]; !flag.empty()) {
     told.push_back({"  not read: " + Excerpt(ToUtf8(flag)) +
                         ". If it has the directions of the streets, name it, too",
                     command.substr(1) + ' ' + option(ToUtf8(flag))});

@@ -3,13 +3,16 @@
 //   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"});
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
-// They are known by their names (address_names.h), and where these say nothing by what they hold. Of several
-// addresses in each row, the columns of one have common words in their names: what "BillingCity" has besides "City"
-// begins or ends the name of the street's column. Which one is meant is asked.
+// They are known by their names (address_names.h), and where these say nothing by what they hold. The columns of one
+// address have common words in their names: what "BillingCity" has besides "City" begins or ends the name of the
+// street's column. A plain "City" belongs to the plain "Street" or, without that, to any. Beside a plain street others
+// count only with houses or a town of their own. Where more than one street is left, or a town or house numbers that
+// are not those of the street, the user is asked which address is meant.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 #include "address_fields.h"
@@ -59,7 +62,6 @@ class AddressColumns {
 
   void ReadFields(ILocator* locator, KnownNames* names);
   void FindStreets();
-  void FindWordsOfStreets();
   void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
   void FindAddress();
   void FindStreet(Part* street);
@@ -71,8 +73,10 @@ class AddressColumns {
   bool IsOfOther(const Column& street, const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& address) const;
-  String NumbersOf(const Column& street, bool by_name = false) const;
+  // By the part that each holds; those that have none are empty.
+  std::map<String, String> WordsOf(const Column& street, bool by_name = false) const;
   bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
+  bool HasOwn(const Column& street, const String& kind) const;
   [[noreturn]] void Ask(const String& field, const std::vector<Column>& columns) const;
 
   Part* PartOf(const String& kind);  // null without one

@@ -50,7 +50,8 @@ NameReading ReadName(const KnownNames& known, const String& name) {
   for (size_t at = name.size(); at-- > 1;) {
     const auto begin = known.Find(name.substr(0, at));
     if (!begin || !may_part(at, at, *begin)) continue;
-    if (is_place(begin->meaning) || name.ends_with(u')')) {
+    const bool is_short = Folded(name.substr(0, at)).size() < kLeast;  // as in "ST_SUFFIX"
+    if ((is_place(begin->meaning) && !is_short) || name.ends_with(u')')) {
       return {{begin->meaning}, Folded(name.substr(at)), begin->rank};
     }
   }

@@ -22,6 +22,8 @@ struct NameReading {
   StringArray kinds = {};      // none for an unknown name, several for "City State Zip"
   String owner = {};           // "BILLING"; empty for "City"
   size_t rank = String::npos;  // less for a more usual name
+
+  bool Is(const String& kind) const { return kinds == StringArray{kind}; }  // and nothing else
 };
 
 void AddSharedNames(KnownNames* known);

@@ -104,4 +104,10 @@ const Spellings& Directions() {
   return directions;
 }
 
+bool IsNumberedStreet(const String& text) {
+  const size_t type = text.find(u' ') + 1, end = std::min(text.find(u' ', type), text.size());
+  return HasSharedLists() && StreetTypes().Knows(text.substr(type, end - type)) &&
+         (end == text.size() || Directions().Knows(text.substr(end + 1)));
+}
+
 }  // namespace Host

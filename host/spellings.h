@@ -15,7 +15,10 @@ class Spellings {
   // A file of the styles, and the XPath of the groups of spellings in it. Throws a Trouble without it.
   Spellings(const char16_t* file, const char16_t* groups);
 
-  bool Knows(const String& name) const { return WaysToWrite(name).size() > 1; }
+  // Also with a stop, as "Rd." has.
+  bool Knows(const String& name) const {
+    return WaysToWrite(name.substr(0, name.find(u'.'))).size() > 1;
+  }
   StringArray WaysToWrite(const String& name) const;   // the name itself among them
   StringArray AllBut(const StringArray& names) const;  // nor any other way to write these
 
@@ -33,6 +36,9 @@ const Spellings& CountryNames();
 const Spellings& StateNames();  // of the United States and Canada
 const Spellings& StreetTypes();
 const Spellings& Directions();
+
+// As "104 St" and "5 Ave NW" are, which begin like "12 Elm St".
+bool IsNumberedStreet(const String& text);
 
 }  // namespace Host
 

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "columns.h"
+#include "spellings.h"
 
 namespace Host {
 
@@ -41,8 +42,9 @@ bool TableSample::HoldsMostly(const StringArray& columns, const Condition& condi
 }
 
 bool TableSample::HoldsNumbersAndStreets(const String& column) const {
-  return HoldsMostly({column},
-                     [](const StringArray& texts) { return HasNumberAndStreet(texts[0]); });
+  return HoldsMostly({column}, [](const StringArray& texts) {
+    return HasNumberAndStreet(texts[0]) && !IsNumberedStreet(texts[0]);
+  });
 }
 
 bool TableSample::IsEmpty(const String& column) const {

@@ -23,7 +23,7 @@ class TableSample {
   // columns.
   bool HoldsMostly(const StringArray& columns, const Condition& condition,
                    double share = 0.5) const;
-  bool HoldsNumbersAndStreets(const String& column) const;  // by HasNumberAndStreet
+  bool HoldsNumbersAndStreets(const String& column) const;  // as "12 Elm St"
   bool IsEmpty(const String& column) const;  // in all rows of the table, if there are any
 
  private:

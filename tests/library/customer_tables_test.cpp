@@ -161,6 +161,9 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "'Location of Property' or OwnAddr1", "'Location of Property'", "Town"},
            {"LOC_NUM,LOC_ST,LOC_CITY,OWN_ADDR,OWN_CITY", apart, "LOC_ST or OWN_ADDR", "LOC_ST",
             "LOC_CITY"},
+           {"SITUS_NUM,SITUS_PREFX,SITUS_STREET,SITUS_SUFIX,SITUS_CITY,ADDR_LINE1,ADDR_CITY",
+            "3,E,Ash,St,Dover,7 Fir Rd,Salem", "SITUS_STREET or ADDR_LINE1", "SITUS_STREET",
+            "SITUS_CITY"},
            {"SVC_NUM,SVC_ST,ST_SFX,SVC_CITY,OWN_ADDR,OWN_CITY", "12,N Oak,St,Dover,7 Fir Rd,Salem",
             "SVC_ST or OWN_ADDR", "SVC_ST", "SVC_CITY"},
            // Where numbers stand behind their streets.
@@ -187,6 +190,9 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Town", "RdName"},
            {"House,AdrDir,RdName,RdType,City,MailStreet,MailState\n3,E,Ash,St,Dover,7 Fir Rd,ME\n",
             "House", "RdName"},
+           {"House,RdName,RdType,Owner,Address\n3,Ash,St,Ann Poe,7 Fir Rd\n", "House", "RdName"},
+           {"RdNo,RdName,RdType,Zip,OwnerStreet,OwnerZip\n3,Ash,St,04997,7 Fir Rd,04998\n", "Zip",
+            "RdName"},
            {"Address 1 (Billing),City (Billing),City (Shipping)\n12 Elm St,Dover,Salem\n",
             "City (Shipping)", "'Address 1 (Billing)'"}}) {
     EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " in in.gpkg/"), HasSubstr(" --column\n")));
@@ -221,6 +227,11 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Address,"},
            {"No,Street,Type,Suite,City\n12,Elm,St,4,Dover\n",
             "Street from No and Street and Type,"},
+           {"NUMBER,ST_NAME,ST_SUFFIX,CITY\n12,Elm,St,Dover\n",
+            "Street from NUMBER and ST_NAME and ST_SUFFIX,"},
+           {"SITE_ADDR,ADDR_NUM,CITY\n12 Elm St,12,Dover\n", "Street from SITE_ADDR,"},
+           {"Hydrant,Address Number,Street,Cross St,City\n4,12,Elm St,Oak St,Dover\n",
+            "Street from Address Number and Street,"},
            {"Hse,Road,Dir,City\n3,County Rd 12,E,Dover\n", "Street from Hse and Road and Dir,"},
            {"Nr,Street,City,Nearest Street\n12,Elm St,Dover,Fir Rd\n",
             "Street from Nr and Street,"}}) {
