@@ -128,8 +128,7 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   if (id_column_ < 0) throw EngineError{LE_NO_FIELD, "ID"};
   if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, "Shape"};
   BString own;
-  has_identifier_ = Succeeded(table_->GetIdentifierFieldName(own.Out()));
-  if (has_identifier_) key_name_ = own.Str();
+  if (Succeeded(table_->GetIdentifierFieldName(own.Out()))) key_name_ = own.Str();
   key_column_ = FindField(table_.Get(), key_name_.c_str());
 }
 

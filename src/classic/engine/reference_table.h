@@ -75,9 +75,6 @@ class ReferenceTable {
   const String& key_field() const { return key_field_; }
 
   TableState GetState() const;
-  // Whether each row has an identifier of its own. Else rows are known by the column "ID", in which
-  // values may repeat.
-  bool HasIdentifier() const { return has_identifier_; }
 
   enum Columns { kTexts, kShapes, kAll };
   // Reads the rows with these identifiers in their order, without those that are gone, until `row`
@@ -124,7 +121,6 @@ class ReferenceTable {
   int32_t key_column_ = -1, id_column_ = -1, shape_column_ = -1;
   String key_name_, shape_name_;
   std::vector<bool> has_part_;
-  bool has_identifier_ = false;
   bool has_ranges_ = false, has_side_zones_ = false;
   bool tells_[3] = {};
   size_t key_part_ = kStreetName;

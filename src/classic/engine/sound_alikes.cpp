@@ -13,14 +13,11 @@ SoundAlikes::SoundAlikes(const ReferenceTable& table, std::span<const int64_t> i
     if (is_new) texts_.push_back(text);
     numbers_.push_back(found->second);
   };
-  const bool reads_shapes = !table.HasIdentifier();
-  const auto columns = reads_shapes ? ReferenceTable::kAll : ReferenceTable::kTexts;
-  table.Read(ids, columns, [&](const ReferenceRow& row) {
+  table.Read(ids, ReferenceTable::kTexts, [&](const ReferenceRow& row) {
     part_count_ = row.parts.size();
     stride_ = part_count_ + std::size(row.sides) * kSideTexts;
     ids_.push_back(row.id);
     reference_ids_.push_back(row.reference_id);
-    if (reads_shapes) shapes_.push_back(table.GetShape(row));
     for (const String& part : row.parts) add(part);
     for (const StreetSide& side : row.sides) {
       add(side.from);
@@ -45,18 +42,13 @@ AddressParts SoundAlikes::Parts(size_t row) const {
 
 std::vector<ComPtr<IGeometry>> SoundAlikes::ReadShapes(const ReferenceTable& table,
                                                        std::span<const size_t> rows) const {
-  std::vector<ComPtr<IGeometry>> shapes;
-  if (HoldsShapes()) {
-    for (const size_t row : rows) shapes.push_back(shapes_[row]);
-    return shapes;
-  }
+  std::vector<ComPtr<IGeometry>> shapes(rows.size());
   std::vector<int64_t> ids;
   std::unordered_map<int64_t, size_t> places;
   for (const size_t row : rows) {
     places.emplace(ids_[row], ids.size());
     ids.push_back(ids_[row]);
   }
-  shapes.resize(rows.size());
   table.Read(ids, ReferenceTable::kShapes, [&](const ReferenceRow& next) {
     shapes[places.at(next.id)] = table.GetShape(next);
     return true;
@@ -117,7 +109,7 @@ std::shared_ptr<SoundAlikes> SoundAlikesCache::Find(StringArray codes) {
   if (codes.size() > 1) std::ranges::sort(ids);
   const auto rows = std::make_shared<SoundAlikes>(table_, ids);
   const size_t memory = rows->Memory();
-  if (rows->HoldsShapes() || memory > most_memory_) return rows;
+  if (memory > most_memory_) return rows;
   if (memory_ + memory > most_memory_) Forget();
   memory_ += memory;
   by_codes_.emplace(all, rows);

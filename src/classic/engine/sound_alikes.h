@@ -24,7 +24,6 @@ class SoundAlikes {
 
   size_t size() const { return ids_.size(); }
   int64_t Id(size_t row) const { return ids_[row]; }
-  bool HoldsShapes() const { return !shapes_.empty(); }
   // In bytes, about, with the ends of all rows.
   size_t Memory() const;
   std::optional<double> ReferenceId(size_t row) const { return reference_ids_[row]; }
@@ -65,8 +64,6 @@ class SoundAlikes {
   std::vector<uint32_t> numbers_;  // stride_ for each row: its parts, then both sides
   StringArray texts_, regions_;
   std::vector<uint32_t> region_of_rows_;
-  // Of tables in which an identifier may stand for several rows; else empty.
-  std::vector<ComPtr<IGeometry>> shapes_;
   std::optional<std::vector<End>> ends_;  // none until somebody asks
 };
 
