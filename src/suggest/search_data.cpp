@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 #include <tuple>
 
 namespace Vrel {
@@ -58,14 +59,21 @@ std::vector<StringArray> GetStateNames(const SuggestionWords& definition, const 
   return lists;
 }
 
-// Whether for any two of the words there is a label that has both.
-bool StandTogether(const SearchScope& scope, StringArray words) {
-  const auto keys = scope.words.generator.ExpandEntryLists(std::move(words));
-  return std::ranges::all_of(keys, [&](const CIndexGenerator::WordGroup& key) {
+// Whether for each of the others there is a label that has it and the word.
+bool StandsWithAll(const SearchScope& scope, const String& word, std::span<const String> others) {
+  return std::ranges::all_of(others, [&](const String& other) {
+    const String key = std::min(word, other) + u' ' + std::max(word, other);
     uint32_t id;
-    return key.weight < 2 ||
-           scope.index.search_keys->FindIndex(key.text.c_str(), key.text.size(), &id);
+    return scope.index.search_keys->FindIndex(key.c_str(), key.size(), &id);
   });
+}
+
+// Whether for any two of the words there is a label that has both.
+bool StandTogether(const SearchScope& scope, const StringArray& words) {
+  for (size_t i = 1; i < words.size(); ++i) {
+    if (!StandsWithAll(scope, words[i], std::span(words).first(i))) return false;
+  }
+  return true;
 }
 
 // Returns the words of the index that may be meant by a typed one and have labels in common with each
@@ -81,15 +89,11 @@ std::set<String> FindMeantWords(const SearchScope& scope, const String& typed, b
     for (String& word : index.FindWords(dictionary, typed, is_complete, kMostWords, strategy)) {
       StringArray written = {std::move(word)};  // as in labels: N for NORTH
       if (dictionary != index.words) scope.words.generator.ApplyAllMappings(&written);
-      meant.insert(std::move(written[0]));
+      if (written[0] != typed && StandsWithAll(scope, written[0], others)) {
+        meant.insert(std::move(written[0]));
+      }
     }
   }
-  meant.erase(typed);
-  std::erase_if(meant, [&](const String& word) {
-    return !std::ranges::all_of(others, [&](const String& other) {
-      return StandTogether(scope, {other, word});
-    });
-  });
   return meant;
 }
 
