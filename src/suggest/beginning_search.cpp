@@ -36,6 +36,7 @@ class BeginningSearch {
   size_t CountRows() const;
 
   // ---- The forms of the input, in their order ----
+  void SearchWithHouseNumber();
   void SearchMappedWords();
   void SearchCityAliases();
   void SearchInputAliases();
@@ -60,6 +61,7 @@ class BeginningSearch {
 SearchLabels BeginningSearch::Run() {
   records_.reserve(2 * CountRows());  // as many as one lookup finds
   Search(input_.words, MakeLookup(false), "_GetCandidatesFromRoot user's input(without HN)");
+  SearchWithHouseNumber();
   SearchMappedWords();
   SearchCityAliases();
   SearchInputAliases();
@@ -81,6 +83,16 @@ BeginningSearch::Lookup BeginningSearch::MakeLookup(bool score_labels) const {
   // For "route 2" the score puts ROUTE 2 before ROUTE 215.
   return {.score_labels = score_labels || input_.ends_with_number,
           .last_word_complete = input_.ends_with_separator};
+}
+
+// The number may belong to the name, as in "7 Hills Rd".
+void BeginningSearch::SearchWithHouseNumber() {
+  if (input_.house_words.empty()) return;
+  StringArray words = input_.house_words;
+  const StringArray& others = input_.ChooseSearchWords(false);
+  words.insert(words.end(), others.begin(), others.end());
+  Search(words, MakeLookup(!input_.HasSameLastWord(words)),
+         "_GetCandidatesFromRoot full user's input(with HN)");
 }
 
 void BeginningSearch::SearchMappedWords() {

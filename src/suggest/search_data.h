@@ -33,7 +33,7 @@ struct SearchData {
   StringArray split_words;      // the same with endings such as WEG as words of their own
   StringArray split_last_word;  // the same with a begun street type split off at the end
   StringArray cjk_tail;         // a Chinese or Japanese input without its first character
-  StringArray house_words;      // the house number, which the search by keys adds to each list
+  StringArray house_words;      // the house number, for names that begin with it
   AliasCandidates input_aliases, last_word_aliases;
 
   bool ends_with_separator = false;  // the last word is complete

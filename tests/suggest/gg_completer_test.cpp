@@ -272,6 +272,19 @@ TEST_F(Completer, KnowsStreetsThatAreNamedByNumbers) {
   }
 }
 
+// Many streets have the same name without the number.
+TEST_F(Completer, TakesTheFirstNumberForTheNameOfAStreet) {
+  town_.labels = {{.text = u"7 Hills Rd, Ulm", .places = {Near(1)}, .house_number = 0}};
+  for (int i = 100; i < 110; ++i) {
+    town_.labels.push_back(
+        {.text = Format(u"Hills Rd, Town%d", i), .places = {Near(1)}, .house_number = 0});
+  }
+  Open();
+  for (const char16_t* text : {u"7 hil", u"7 hills road"}) {
+    EXPECT_THAT(Suggest(text), Contains(u"7 Hills Rd, Ulm")) << ToUtf8(text);
+  }
+}
+
 // Also when a road in the area of that code has the number.
 TEST_F(Completer, ReadsTheHouseBehindAPostalCodeWhileTheStreetIsTyped) {
   for (const char16_t* street : {u"Elm Rd", u"VT Route 12"}) {
@@ -348,7 +361,6 @@ TEST_F(Completer, TakesTheNameOfACountryForItsPlaces) {
   EXPECT_THAT(Suggest(u"che"), Contains(u"Chester, USA"));
 }
 
-// RD is a code here, and what "road" is among streets.
 TEST_F(Completer, TakesNoCountryForAState) {
   town_.has_addresses = false;
   ReplaceAll(&town_.grammar, u"name='CHE'", u"name='OR'");  // a code of both
@@ -359,6 +371,7 @@ TEST_F(Completer, TakesNoCountryForAState) {
   EXPECT_THAT(Suggest(u"or ci"), Contains(u"Oregon City"));
 }
 
+// RD is a code here, and what "road" is among streets.
 TEST_F(Completer, TakesNoStreetForACountry) {
   ReplaceAll(&town_.grammar, u"name='CHE'", u"name='RD'");
   town_.labels = {{.text = u"Elm Rd, Avon, ME", .places = {Near(1)}, .house_number = 0}};
