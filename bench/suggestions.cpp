@@ -10,7 +10,8 @@
 // form writes each row with all its properties, so that the answers of two builds can be compared
 // byte for byte. The fourth form builds an index for several locators.
 //
-// Letter case does not count: labels have the types of streets as indexes do, "GOOSE POND Rd".
+// Letter case does not count: labels have the types of streets as indexes do, "GOOSE POND Rd". Signs
+// do not count where a keyboard has only one for them: "Yong’an" is shown as "Yong'an".
 //
 // LABELS.csv has "label", "rank", "lon", "lat": each label once, without house numbers. TYPED.csv
 // has "number", "typed", "label", "lon", "lat". Prints names and values, a line each.
@@ -31,6 +32,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "library.h"
 #include "platform/com/com_object.h"
+#include "platform/core/plain_text.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
@@ -214,6 +216,7 @@ std::vector<Query> ReadQueries(const std::string& path) {
     const CsvFile::Row& row = file.row();
     queries.push_back({ToWide(row[0]), ToWide(row[1]), ToWide(row[2]), std::atof(row[3].c_str()),
                        std::atof(row[4].c_str())});
+    FoldLetters(&queries.back().label);
   }
   return queries;
 }
