@@ -318,7 +318,7 @@ void Parser::SortCandidates() {
   std::vector<ComPtr<ICandidate>> all = candidates.Take();
   if (state_.best_only) ChooseBest(&all);
   const auto& [best, other] = search_.neighbours();
-  if (std::ranges::count(all, best) > 0) all.push_back(other);
+  if (other && std::ranges::count(all, best) > 0) all.push_back(other);
   search_.PlaceInGaps(all);
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;

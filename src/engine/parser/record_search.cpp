@@ -610,7 +610,8 @@ void RecordSearch::FindOtherPlace(SearchRun* run, const CachedResults& cached) {
     return;
   }
   const ComPtr<Candidate>& house = best->second.candidate;
-  if (neighbours_.best == house) return;  // found with an earlier parse
+  if (neighbours_.best == house) return;  // that of an earlier parse, by whose number it is placed
+  neighbours_ = {house, nullptr};
   streets_ = {};
   if (!best->second.words) return;
   asked_number_ = run->scorer->GetNumber();
@@ -628,7 +629,7 @@ void RecordSearch::FindOtherPlace(SearchRun* run, const CachedResults& cached) {
       (state_.location && GetDistance(other) > GetDistance(house) / 2)) {
     other->rank = house->rank;
   }
-  neighbours_ = {house, other};
+  neighbours_.other = other;
   run->search->results->AddCandidate(other.Get(), /*best_only=*/false);
 }
 

@@ -53,8 +53,8 @@ class RecordSearch final : public ParseIndex {
   std::optional<double> left_out_limit() const { return left_out_limit_; }  // of their scores
   void CloseLists();  // that methods got: they may have kept them
 
-  // Two houses near the number that is asked for, one as good as the other: on another street or in another
-  // town, which does not have the number either.
+  // The best house near the number that is asked for, and one as good on another street or in another town,
+  // which does not have the number either; null for none.
   struct Neighbours {
     ComPtr<ICandidate> best, other;
   };

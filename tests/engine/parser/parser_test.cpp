@@ -279,6 +279,18 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(uphill, u"120 N Main St"), SizeIs(1));
 }
 
+std::pair<double, double> FindPlace(const ComPtr<IParserQuery>& parser, const char16_t* text) {
+  EXPECT_EQ(S_OK, parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE));
+  Variant value;
+  EXPECT_EQ(S_OK, parser.As<IQuery>()->NextRecord());
+  EXPECT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kCandidate, value.Out()));
+  ComPtr<IGeometry> shape;
+  EXPECT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
+  std::pair<double, double> place;
+  EXPECT_EQ(S_OK, shape.As<IPoint>()->GetXY(&place.first, &place.second));
+  return place;
+}
+
 // A missing house lies between two others: those of the nearest town, and none outside the extent.
 TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
   std::vector<Street> houses;
@@ -301,18 +313,10 @@ TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
     const ComPtr<IEnvelope> extent = MakeEnvelope(-73, 42, -70, each.end);
     const ComPtr<IPoint> place = MakePoint(each.near, 42.01);
     ASSERT_EQ(S_OK, parser->SetSearchArea(extent.Get(), place.Get(), 0.1));
-    ASSERT_EQ(S_OK, parser->ParseText(u"14 N Main St", VARIANT_TRUE, VARIANT_FALSE));
-    const ComPtr<IQuery> query = parser.As<IQuery>();
-    Variant value;
-    ASSERT_EQ(S_OK, query->NextRecord());
-    ASSERT_EQ(S_OK, query->GetValue(IQuery::kCandidate, value.Out()));
-    ComPtr<IGeometry> shape;
-    ASSERT_EQ(S_OK, ObjectOf<ICandidate>(value)->GetShape(shape.Out()));
-    double x = 0, y = 0;
-    ASSERT_EQ(S_OK, shape.As<IPoint>()->GetXY(&x, &y));
+    const auto [x, y] = FindPlace(parser, u"14 N Main St");
     EXPECT_NEAR(x, each.x, 0.0001);
     EXPECT_NEAR(y, each.y, 0.0001);
-    EXPECT_EQ(S_FALSE, query->NextRecord());  // the other town is no rival
+    EXPECT_EQ(S_FALSE, parser.As<IQuery>()->NextRecord());  // the other town is no rival
   }
 }
 
@@ -428,6 +432,21 @@ void ReadInTwoWays(String* xml, const char16_t* first = u"a", const char16_t* se
   ReplaceAll(xml, u"<def name=\"Forms\">",
              u"<def name=\"Forms\"><alt>" + house + other + search(first, u"First") + u"<alt>" +
                  other + house + search(second, u"Second"));
+}
+
+// The second parse looks for 100 among the same houses, and has nothing better.
+TEST(ParserTest, PlacesAMissingHouseByTheNumberThatFoundIt) {
+  std::vector<Street> houses;
+  for (const int32_t number : {10, 20, 90, 110}) {
+    Street& house = houses.emplace_back(kStreets[0]);
+    house.left_from = house.left_to = number;
+    house.right_from = house.right_to = 0;
+    house.line[0] = house.line[2] = -72;
+    house.line[1] = house.line[3] = 42 + 0.0001 * number;
+  }
+  StreetLocator road([](String* xml) { ReadInTwoWays(xml); }, false, 0, houses);
+  const ComPtr<IParserQuery> parser = road.OpenParser();
+  EXPECT_NEAR(FindPlace(parser, u"14 100 N Main St").second, 42.0014, 1e-6);
 }
 
 // Parses that can find nothing are left out, unless all of them are logged: the answers are the same.
