@@ -797,6 +797,10 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
   if (run->best_only && ids.size() > 1) {
     find_limits();
     const size_t place = run->scorer->FindHighestLimit();
+    if (run->scorer->GetLimit(place) < least) {  // so are all others
+      skip(ids);
+      return LookAtLimits(run, static_cast<uint32_t>(ids.size()));
+    }
     if (!is_beaten(place, least)) {
       first = score(place, least);
       first_place = place;

@@ -118,7 +118,7 @@ constexpr uint32_t kMostNumber = 999'999'999;
 // Calls read(first, count, place) for each run of neighbours: the records of a street mostly are.
 template <class Values, class Read>
 void ForEachRun(Values& values, std::span<const uint32_t> records, Read&& read) {
-  constexpr size_t kAhead = 16;  // of scattered records, so that nobody waits for memory at each
+  constexpr size_t kAhead = 64;  // records, so that nobody waits for memory at each run
   for (size_t i = 0, end = 0; i < records.size(); i = end) {
     for (end = i + 1; end < records.size() && records[end] == records[i] + (end - i);) ++end;
     if (end + kAhead < records.size()) values.Prefetch(records[end + kAhead]);
@@ -137,7 +137,7 @@ bool CGGReverseRelationship::GetNumbers(std::span<const uint32_t> records, uint3
       values.GetRange(first, count, numbers + place);
     });
     for (size_t i = 0; i < records.size(); ++i) {
-      if (numbers[i] > kMostNumber) out[i] = IRecordBatch::kNoNumber;
+      out[i] = numbers[i] > kMostNumber ? IRecordBatch::kNoNumber : out[i];
     }
     return true;
   }
