@@ -23,7 +23,8 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
-// The command that writes a file anew, beside it, with what another command makes of it.
+// The command that writes a file anew, beside it, with what another command makes of it. That of a private one is
+// private.
 std::string CommandToRewrite(const std::string& command, const std::string& path,
                              const std::string& ending);
 

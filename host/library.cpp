@@ -26,15 +26,17 @@
 #include "platform/http/http_client.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Host {
 
 namespace {
 
 void CheckName(const std::string& path) {
-  if (path.find('\\') == path.npos) return;
-  throw Trouble("The name " + path +  // the library would look for another file
-                " has a \"\\\": rename what is called so, and write \"/\" behind a folder");
+  if (NativePath(ToWide(path)) == path) return;  // else the library would look for another file
+  throw Trouble(
+      "The name " + path +
+      " is not UTF-8 or has a \"\\\": rename what is called so, and write \"/\" behind a folder");
 }
 
 // Throws where what is written at the path would lie in something of somebody else below a folder such as /tmp:
@@ -207,6 +209,7 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
+  AsPrivateAs::Add(file);                             // by the links that are followed now
   if (HasReliableLinks(file)) file = Followed(file);  // else the library says so
 }
 

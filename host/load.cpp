@@ -278,7 +278,8 @@ ComPtr<IFieldsEdit> MakeFields(const CsvTable::Row& columns, const Shapes& shape
 }  // namespace
 
 void Load(const std::string& csv, const std::string& path) {
-  const AsPrivateAs original({ToWide(csv)});
+  const AsPrivateAs original;
+  AsPrivateAs::Add(csv);  // whatever its name is
   const TablePath to(path);
   // One that exists is refused before a long file is read, and before anybody is told how to replace it.
   NewTable table(path);

@@ -12,6 +12,7 @@
 #include "library.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "platform/system/privacy.h"
 #include "progress.h"
 #include "styles.h"
 
@@ -61,6 +62,7 @@ void TellDoubts(const std::string& path) {
 
 void Create(const std::string& path, const std::string& style_name,
             const std::vector<std::string>& data, bool with_suggestions) {
+  const AsPrivateAs tables;
   ComPtr<ILocatorStyle> found;
   const HRESULT opened =
       OpenDefaultLocators()->GetLocatorStyle(ToWide(style_name).c_str(), found.Out());

@@ -142,8 +142,10 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
               HasSubstr("no such module: VirtualText"));
 }
 
-// The names are those of the street standard of the United States.
 TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
+  const auto rights = [&](const std::string& file) {
+    return static_cast<int>(std::filesystem::status(folder_.Native() + file).permissions());
+  };
   Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
   Run("load houses.csv open.gpkg/houses");
   for (const char* path : {"", "/open.gpkg"}) chmod((folder_.Native() + path).c_str(), 0755);
@@ -152,14 +154,50 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
   Run("table loc/Town open.gpkg/houses out.gpkg/located");
   for (const char* file : {"/town.gpkg", "/loc/Town.loc", "/loc/Town.lox", "/out.gpkg"}) {
+    EXPECT_EQ(0600, rights(file)) << file;
+  }
+  // What others read is neither closed to them nor gets what they may not read.
+  EXPECT_THAT(Run("load houses.csv open.gpkg/more", 2), HasSubstr("users who may not read"));
+
+  // As files of old programs are called and written.
+  Write("old.csv", "name,pin\nRen\351,1234\n");
+  chmod((folder_.Native() + "/old.csv").c_str(), 0600);
+  const std::string said = Run("load old.csv old.gpkg/old", 2);
+  RunShell(said.substr(said.find("\n  ") + 1));
+  EXPECT_EQ(0600, rights("/old-utf8.csv"));
+  std::filesystem::rename(folder_.Native() + "/old-utf8.csv", folder_.Native() + "/\374.csv");
+  Run("load \374.csv old.gpkg/old");
+  EXPECT_EQ(0600, rights("/old.gpkg"));
+}
+
+// Somebody else who may write the shared folder has put the links there.
+TEST_F(OwnData, OfAClosedFolderIsNotOpenedByLinks) {
+  Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Run("load houses.csv town.gpkg/houses");
+  const std::filesystem::path home = folder_.Native() + "/home",
+                              shared = folder_.Native() + "/shared";
+  for (const auto& each : {home, shared}) std::filesystem::create_directory(each);
+  for (const char* file : {"houses.csv", "town.gpkg"}) {
+    std::filesystem::rename(folder_.Native() + '/' + file, home / file);
+  }
+  for (const auto& [folder, rights] :
+       {std::pair(folder_.Native(), 0755), {home, 0700}, {shared, 0777}}) {
+    ASSERT_EQ(0, chmod(folder.c_str(), rights));
+  }
+  std::filesystem::create_directory_symlink("../home", shared / "folder");
+  std::filesystem::create_symlink("../home/town.gpkg", shared / "link.gpkg");
+  Run("load shared/folder/houses.csv a.gpkg/houses");
+  Run("create Town" + std::string(kStyle) + "shared/link.gpkg/houses");
+  Run("create Far" + std::string(kStyle) + "shared/folder/town.gpkg/houses");
+  Run("table Town shared/link.gpkg/houses b.gpkg/located");
+  for (const char* file : {"/a.gpkg", "/b.gpkg", "/Town.lox", "/Far.lox"}) {
     EXPECT_EQ(std::filesystem::status(folder_.Native() + file).permissions(),
               std::filesystem::perms(0600))
         << file;
   }
-  // What others read is neither closed to them nor gets what they may not read.
-  EXPECT_THAT(Run("load houses.csv open.gpkg/more", 2), HasSubstr("users who may not read"));
 }
 
+// The names are those of the street standard of the United States.
 TEST_F(OwnData, OfStreetsWithTheirPostalTowns) {
   Write("streets.csv",
         "FromAddr_L,ToAddr_L,FromAddr_R,ToAddr_R,St_Name,St_PosTyp,IncMuni_L,IncMuni_R,PostComm_L,"

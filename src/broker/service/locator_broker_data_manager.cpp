@@ -152,6 +152,9 @@ HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t*
     const LocatorPlace place(locator);
     ComPtr<LE::IFileStorage> source;
     Check(LE::FolderStorage::CreateForFolder(folder, "rb", source.Out()));
+    std::vector<FolderEntry> files;
+    ListFolder(folder, u"*", &files);
+    for (const FolderEntry& file : files) AsPrivateAs::Add(NativePath(JoinPath(folder, file.name)));
     return ReplaceLocatorStorage(
         place.workspace.Get(), place.name.c_str(), kSegmentSize, [&](LE::IFileStorage* storage) {
           return CopyStorageFiles(source.Get(), storage, [](std::string_view) { return true; });

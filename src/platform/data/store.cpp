@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <filesystem>
 
 #include "platform/data/geopackage.h"
 #include "platform/data/reading_limit.h"
@@ -87,10 +86,8 @@ Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
   if (!HasReliableLinks(path)) throw StatusError{E_ACCESSDENIED};
-  std::error_code error;
-  if (std::filesystem::is_symlink(path, error))
-    AsPrivateAs::Add(path);  // SQLite names what it leads to
   std::string key = FileKey(path);
+  AsPrivateAs::Add(path);  // SQLite names the file to which links lead
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
       result != SQLITE_OK) {

@@ -249,16 +249,12 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
   }
 }
 
-bool HasReliableLinks(std::string path) {
-  constexpr int kMostLinks = 40;  // as the system
-  struct stat status;
-  std::error_code error;
-  for (int i = 0; i < kMostLinks && lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
-       ++i) {
-    if (!IsReliable(status.st_uid, path, kOfEverybody)) {
-      return Refuse(ToWide(path), u" is another user's link in a folder of everybody.");
+bool HasReliableLinks(std::string native_path) {
+  for (const std::string& link : LinksTo(native_path)) {
+    struct stat status;
+    if (lstat(link.c_str(), &status) == 0 && !IsReliable(status.st_uid, link, kOfEverybody)) {
+      return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
     }
-    path = std::filesystem::path(path).parent_path() / std::filesystem::read_symlink(path, error);
   }
   return true;
 }
@@ -780,6 +776,7 @@ bool CFile::Open(std::u16string_view path, FileMode mode, bool for_owner) {
     case FileMode::kUpdate:
       break;
     case FileMode::kCreate:
+      if (!AsPrivateAs::MayReplace(native)) return false;
       if (!for_owner) rights = AsPrivateAs::RightsOfNew(native);
       [[fallthrough]];
     case FileMode::kKeep:

@@ -5,7 +5,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <string>
+#include <vector>
 
 namespace Vrel {
 
@@ -24,6 +26,25 @@ inline bool IsReliable(uid_t maker, const std::string& path, mode_t doubtful) {
   return stat(FolderOf(path).c_str(), &folder) == 0 &&
          (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
           !(folder.st_mode & doubtful));
+}
+
+// Each link that is followed on the way to a file, by a path without others.
+inline std::vector<std::string> LinksTo(const std::string& to) {
+  constexpr size_t kMostLinks = 40;  // as the system
+  std::error_code error;
+  std::vector<std::string> links;
+  std::filesystem::path path = std::filesystem::absolute(to, error), at;
+  for (auto part = path.begin(); part != path.end() && links.size() < kMostLinks;) {
+    at /= *part++;
+    if (!std::filesystem::is_symlink(at, error)) continue;
+    links.push_back(at.lexically_normal());
+    std::filesystem::path next = at.parent_path() / std::filesystem::read_symlink(at, error);
+    while (part != path.end()) next /= *part++;
+    path = std::move(next);
+    part = path.begin();
+    at.clear();
+  }
+  return links;
 }
 
 // Whether the user may write into a file that is there, or replace it. In a folder such as /tmp, which is both,

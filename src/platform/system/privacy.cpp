@@ -37,15 +37,19 @@ struct Holders {
   std::string list;
   bool is_shared = false, is_for_others = false;
 
-  // S_IRUSR, S_IWUSR or S_IXUSR, by which one enters a folder. Nobody has a right to what is missing, nor to a link.
+  // S_IRUSR, S_IWUSR or S_IXUSR, by which one enters a folder. Nobody has a right to what is missing, nor reads a link.
   Holders(std::filesystem::path place, mode_t right) : path(std::move(place)) {
     struct stat status;
-    if (lstat(path.c_str(), &status) != 0 || S_ISLNK(status.st_mode)) return;
+    if (lstat(path.c_str(), &status) != 0) return;
+    const bool is_link = S_ISLNK(status.st_mode);
+    if (is_link && right == S_IRUSR) return;
     owner = status.st_uid;
     group = status.st_gid;
     list = ListOf(path, "system.posix_acl_access", right);
     // In a folder such as /tmp nobody changes what belongs to others.
-    if (right == S_IWUSR && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn) return;
+    if (is_link || (right == S_IWUSR && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn)) {
+      return;
+    }
     is_shared = status.st_mode & right >> 3;
     is_for_others = status.st_mode & right >> 6;
   }
@@ -92,14 +96,14 @@ bool AllHave(const std::vector<Holders>& way, const Holders& other) {
 bool MayBeNamedIn(const std::string& file, const std::string& by) {
   std::error_code error;
   const std::vector<Holders> readers = WayTo(std::filesystem::canonical(file, error), S_IRUSR);
-  const std::filesystem::path real = std::filesystem::canonical(by, error);
-  for (const auto& place :
-       {real, real.parent_path(), std::filesystem::canonical(FolderOf(by), error)}) {
-    const std::vector<Holders> writers = WayTo(place, S_IWUSR);
-    const auto may_pass = [&](const Holders& step) { return AllHave(writers, step); };
-    if (!std::ranges::all_of(readers, may_pass)) return false;
-  }
-  return true;
+  std::vector<std::string> places = LinksTo(by);
+  places.push_back(std::filesystem::weakly_canonical(std::filesystem::absolute(by, error), error));
+  return std::ranges::all_of(places, [&](const std::filesystem::path& place) {
+    const auto writers = {WayTo(place, S_IWUSR), WayTo(place.parent_path(), S_IWUSR)};
+    return std::ranges::all_of(readers, [&](const Holders& step) {
+      return std::ranges::all_of(writers, [&](const auto& way) { return AllHave(way, step); });
+    });
+  });
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
@@ -113,21 +117,19 @@ AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 void AsPrivateAs::Add(const std::string& path, bool is_definition) {
   for (AsPrivateAs* each = innermost; each; each = each->outer_) {
     each->Put(path);
-    if (is_definition && each->named_by_ == kWriters) each->names_.push_back(path);
+    if (is_definition && each->named_by_ == kWriters) each->definitions_.push_back(path);
   }
 }
 
 void AsPrivateAs::Put(const std::string& path) {
-  // A table is read page by page.
-  if (std::ranges::count(originals_, path) > 0) return;
+  if (originals_.contains(path)) return;  // a table is read page by page
   std::error_code error;
   // One that is open may have a passing name.
   const std::string file = std::filesystem::canonical(path, error);
   // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
   if (std::filesystem::is_regular_file(file, error) &&
       !ScratchHold::IsName(file.substr(file.rfind('/') + 1))) {
-    originals_.push_back(file);
-    if (std::filesystem::is_symlink(path, error)) names_.push_back(path);
+    originals_[file] |= !MayBeNamedIn(file, path);
   }
 }
 
@@ -135,10 +137,10 @@ void AsPrivateAs::Put(const std::string& path) {
 std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& target,
                                                             const std::vector<Holders>& readers) {
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const std::string& original : each->originals_) {
+    for (const auto& [original, may_be_led] : each->originals_) {
       const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
-      const bool is_named_by_user = (each->named_by_ == kUser || may_name(target)) &&
-                                    std::ranges::all_of(each->names_, may_name);
+      const bool is_named_by_user = !may_be_led && (each->named_by_ == kUser || may_name(target)) &&
+                                    std::ranges::all_of(each->definitions_, may_name);
       for (const Holders& step : WayTo(original, S_IRUSR)) {
         if (!AllHave(readers, step)) return {original, step.path};
         if (is_named_by_user) break;  // the folders do not count

@@ -16,6 +16,7 @@
 
 #include <sys/types.h>
 
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -50,10 +51,11 @@ class [[nodiscard]] AsPrivateAs {
 
   const NamedBy named_by_;
   AsPrivateAs* const outer_;
-  std::vector<std::string> originals_, names_;  // links and parts of definitions lead to originals
+  std::map<std::string, bool> originals_;  // and whether others may have led the user there
+  std::vector<std::string> definitions_;   // which name the originals
 };
 
-// Whether all who may change the one file can read the other. Else they could name it there, to find what it holds in
+// Whether all who may change the one file, or a link on the way there, can read the other. Else they could name it there, to find what it holds in
 // what somebody else stores.
 bool MayBeNamedIn(const std::string& file, const std::string& by);
 

@@ -135,6 +135,17 @@ TEST_F(BrokerData, WhatIsCopiedIsAsPrivateAsTheLocator) {
     ++files;
   }
   EXPECT_LT(10, files);
+
+  // Nor does it go into files or a locator that others read.
+  for (const fs::path place : {NativePath(copy_), town_.folder.Native()}) {
+    fs::permissions(place, fs::perms(0755));
+  }
+  fs::permissions(town_.folder.Native() + "/Streets.lox", fs::perms(0644));
+  EXPECT_EQ(E_ACCESSDENIED, manager_->ImportFolderIntoLocatorStorage(copy_.c_str(), path_.c_str()));
+  const String open = town_.folder / u"open";
+  ASSERT_EQ(S_OK, manager_->CopyStorageToFolder(path_.c_str(), open.c_str()));
+  fs::permissions(town_.folder.Native() + "/Streets.lox", fs::perms(0600));
+  EXPECT_EQ(E_ACCESSDENIED, manager_->CopyStorageToFolder(path_.c_str(), open.c_str()));
 }
 
 TEST_F(BrokerData, RefusesWhatIsNotThere) {

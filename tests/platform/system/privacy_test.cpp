@@ -86,17 +86,26 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
   }
 }
 
-// Whoever may write where a locator lies can put a link in the place of its index.
+// Whoever may write where a locator lies can put a link in the place of its index, or of a folder on the way there.
 TEST_F(Privacy, ALinkOfOthersOpensNoClosedFolder) {
-  const std::string home = folder.Native() + "/home", link = folder.Native() + "/link";
+  const std::string home = folder.Native() + "/home", shared = folder.Native() + "/shared";
   ASSERT_EQ(0, mkdir(home.c_str(), 0700));
+  ASSERT_EQ(0, mkdir(shared.c_str(), 0755));
   Write("home/file", 0, 0, 0644);
-  ASSERT_EQ(0, symlink("home/file", link.c_str()));
-  for (const auto& [shared, rights] : {std::pair{0755, 0644}, {0775, 0600}}) {
-    ASSERT_EQ(0, chmod(folder.Native().c_str(), shared));
-    ASSERT_TRUE(CopyFile(ToWide(link), folder / u"copy"));
-    EXPECT_EQ(rights, RightsOf(folder.Native() + "/copy"));
-    ASSERT_TRUE(DeleteFile(folder / u"copy"));
+  ASSERT_EQ(0, symlink("../home/file", (shared + "/file").c_str()));
+  ASSERT_EQ(0, symlink("../home", (shared + "/folder").c_str()));
+  ASSERT_EQ(0, symlink("shared/folder", (folder.Native() + "/mine").c_str()));
+  for (const auto& [maker, rights, wanted] :
+       {std::tuple{0, 0755, 0644}, {0, 0775, 0600}, {kOther, 01777, 0600}, {0, 01777, 0644}}) {
+    for (const char* link : {"/file", "/folder"}) {
+      ASSERT_EQ(0, lchown((shared + link).c_str(), maker, 0));
+    }
+    ASSERT_EQ(0, chmod(shared.c_str(), rights));
+    for (const char16_t* name : {u"shared/file", u"shared/folder/file", u"mine/file"}) {
+      ASSERT_TRUE(CopyFile(folder / name, folder / u"copy"));
+      EXPECT_EQ(wanted, RightsOf(folder.Native() + "/copy")) << ToUtf8(ViewOf(name)) << rights;
+      ASSERT_TRUE(DeleteFile(folder / u"copy"));
+    }
   }
 }
 
