@@ -209,7 +209,8 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  AsPrivateAs::Add(file);                             // by the links that are followed now
+  // Here the library still sees the links.
+  AsPrivateAs::Add(file);
   if (HasReliableLinks(file)) file = Followed(file);  // else the library says so
 }
 

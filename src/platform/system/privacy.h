@@ -55,8 +55,8 @@ class [[nodiscard]] AsPrivateAs {
   std::vector<std::string> definitions_;   // which name the originals
 };
 
-// Whether all who may change the one file, or a link on the way there, can read the other. Else they could name it there, to find what it holds in
-// what somebody else stores.
+// Whether all who may change the one file, or a link on the way there, can read the other. Else they could name it there,
+// to find what it holds in what somebody else stores.
 bool MayBeNamedIn(const std::string& file, const std::string& by);
 
 }  // namespace Vrel
