@@ -42,14 +42,10 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
   *this = std::move(read);
 }
 
-double HouseDistanceScoringMethod::Estimate(int32_t house, int32_t end, bool is_across) {
-  const int32_t distance = std::abs(house - end);
-  if (method_ != kExponential || distance >= kMostKnown) return Score(house, end, is_across);
-  std::vector<double>& known = known_[is_across];
-  if (known.empty()) {
-    for (int32_t i = 0; i < kMostKnown; ++i) known.push_back(Score(i, 0, is_across));
-  }
-  return known[distance];
+void HouseDistanceScoringMethod::LearnScores() {
+  if (method_ != kExponential || !known_.empty()) return;
+  for (int32_t distance = 0; distance < kMostKnown; ++distance)
+    known_.push_back(Score(distance, 0, distance % 2 != 0));
 }
 
 double HouseDistanceScoringMethod::Score(double house, double end, bool is_across) const {

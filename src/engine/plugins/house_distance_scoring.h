@@ -33,8 +33,12 @@ class HouseDistanceScoringMethod {
 
   // A house across the street is worth half.
   double Score(double house, double end, bool is_across = false) const;
-  // A faster Score for very many houses.
-  double Estimate(int32_t house, int32_t end, bool is_across);
+  // The same for a house that is so far away, without computing a power for each of the thousands on streets of
+  // one name. Null where Score has to tell.
+  const double* FindKnown(int32_t distance) const {
+    return static_cast<size_t>(distance) < known_.size() ? &known_[distance] : nullptr;
+  }
+  void LearnScores();  // before the first of them
 
  private:
   double ScoreNear(double house, double end, bool is_across) const;
@@ -49,10 +53,8 @@ class HouseDistanceScoringMethod {
   double far_penalty_ = 0;
   // Where Exponential with a penalty has fallen to a thousandth, and the distance at which it halves.
   double far_ = std::numeric_limits<double>::infinity(), half_ = 0;
-  // Exponential scores by distance. They save computing a power for each of the thousands of houses
-  // on a street.
-  static constexpr int32_t kMostKnown = 1024;
-  std::vector<double> known_[2];  // on the same side, and across the street
+  static constexpr int32_t kMostKnown = 8192;
+  std::vector<double> known_;  // of Exponential, by distance: odd ones lie across the street
 };
 
 }  // namespace Vrel
