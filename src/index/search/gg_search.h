@@ -81,6 +81,9 @@ class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
 
   void Reset(const XYExtent* extent) override;
   bool Next(uint32_t* id) override;
+  bool Take(size_t most, std::vector<uint32_t>* out) override {
+    return set_ ? set_->Take(most, out) : CGGSearchResultI::Take(most, out);
+  }
   uint32_t GetCount() override { return set_ ? set_count_ : static_cast<uint32_t>(ids_.size()); }
   bool IsSpatial() override { return set_ && set_->IsSpatial(); }
 

@@ -72,6 +72,15 @@ bool CCompIDEnum::FindRun() {
   return true;
 }
 
+bool CCompIDEnum::Take(size_t most, std::vector<uint32_t>* out) {
+  out->reserve(std::min<size_t>(most, id_count_));
+  while (out->size() < most && (next_id_ < run_end_ || FindRun())) {
+    const auto count = std::min<size_t>(most - out->size(), run_end_ - next_id_);
+    for (const uint32_t end = next_id_ + count; next_id_ < end;) out->push_back(next_id_++);
+  }
+  return !out->empty();
+}
+
 CURIDEnum::CURIDEnum(CHndl<IStreamAdapter> stream, uint64_t offset, uint32_t count)
     : stream_(std::move(stream)), count_(count) {
   const uint64_t size = stream_->GetSize();

@@ -34,6 +34,7 @@ class CCompIDEnum final : public EngineObject<CGGSearchResultI> {
     *id = next_id_++;
     return true;
   }
+  bool Take(size_t most, std::vector<uint32_t>* out) override;
   uint32_t GetCount() override { return id_count_; }
   bool IsSpatial() override { return false; }
 

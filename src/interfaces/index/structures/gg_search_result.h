@@ -8,7 +8,9 @@
 #ifndef INTERFACES_INDEX_STRUCTURES_GG_SEARCH_RESULT_H_
 #define INTERFACES_INDEX_STRUCTURES_GG_SEARCH_RESULT_H_
 
+#include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "interfaces/index/structures/extent.h"
 #include "interfaces/module/core/counting.h"
@@ -37,6 +39,11 @@ struct CGGSearchResultI {
     return Next(&hit->id);
   }
   virtual bool Next(uint32_t* id) = 0;  // at the end false, and the id stays untouched
+  // Adds the next ids until there are so many. False when there are none.
+  virtual bool Take(size_t most, std::vector<uint32_t>* out) {
+    for (uint32_t id; out->size() < most && Next(&id);) out->push_back(id);
+    return !out->empty();
+  }
   // May be an estimate: 10001 for a composed set, 1 for a spatial one, 0 for a wrapped match.
   virtual uint32_t GetCount() = 0;
   virtual bool IsSpatial() = 0;  // the set, or one that it is made of, applies the extent itself
