@@ -73,6 +73,8 @@ class ReferenceTable {
   size_t key_part() const { return key_part_; }
   // The field of the key, for telling indexes apart.
   const String& key_field() const { return key_field_; }
+  // The column that tells rows apart.
+  const String& id_field() const { return key_name_; }
 
   TableState GetState() const;
 

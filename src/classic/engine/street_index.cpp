@@ -244,11 +244,23 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
 
   Statement add_code(db, "INSERT INTO codes VALUES (?1, ?2)");
   Statement add_extent(db, "INSERT INTO extents VALUES (?1, ?2, ?3, ?4, ?5)");
+  // Rows are read by their identifiers. Those of a view may repeat.
+  const auto add = [&](Statement& insert, const auto&... values) {
+    try {
+      insert.Run(values...);
+    } catch (const SqliteError& error) {
+      if ((error.result & 0xFF) != SQLITE_CONSTRAINT) throw;
+      throw StatusError{FailWith(
+          E_FAIL,
+          u"The table " + table.name() + u" has the same " + table.id_field() +
+              u" in several rows. Locators of this style need one of its own for each row")};
+    }
+  };
   Zones zones;
   table.ReadAll(ReferenceTable::kAll, [&](const ReferenceRow& row) {
     CheckCancel(cancel);
     AddZonesOf(row, &zones);
-    add_code.Run(SoundexCode(WithoutAccents(row.parts[table.key_part()])), row.id);
+    add(add_code, SoundexCode(WithoutAccents(row.parts[table.key_part()])), row.id);
     ComPtr<IEnvelope> box;
     double x_min, y_min, x_max, y_max;
     const ComPtr<IGeometry> shape = table.GetShape(row);
@@ -256,7 +268,7 @@ void StreetIndex::Fill(sqlite3* db, const ReferenceTable& table, ITrackCancel* c
         Failed(box->GetBounds(&x_min, &y_min, &x_max, &y_max))) {
       return true;  // an empty shape is near nothing
     }
-    add_extent.Run(row.id, x_min, x_max, y_min, y_max);
+    add(add_extent, row.id, x_min, x_max, y_min, y_max);
     return true;
   });
   WriteZones(db, "TABLE", zones);

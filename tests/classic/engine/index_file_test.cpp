@@ -22,26 +22,27 @@ std::string FirstOf(EngineClient* engine, const char* line) {
   return answers.empty() ? std::string() : answers[0]["Match_addr"] + ": " + answers[0]["Shape"];
 }
 
+void RunSql(const EngineClient& engine, const char* sql) {
+  sqlite3* db = nullptr;
+  EXPECT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(engine.File()).c_str(), &db));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sql;
+  sqlite3_close(db);
+}
+
 TEST(IndexFileTest, EditsCountAtOnce) {
   EngineClient engine;
-  const auto run = [](const String& file, const char* sql) {
-    sqlite3* db = nullptr;
-    EXPECT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(file).c_str(), &db));
-    EXPECT_EQ(SQLITE_OK, sqlite3_exec(db, sql, nullptr, nullptr, nullptr)) << sql;
-    sqlite3_close(db);
-  };
   // The row, its score and whether it is a tie.
   const auto find = [&](const char* line) {
     EngineAnswer answer = engine.Find({line})[0];
     return answer["Ref_ID"] + " " + answer["Score"] + " " + answer["Status"];
   };
-  run(engine.File(),
-      "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
-      "INSERT INTO Streets (SHAPE, NAME, TYPE, ZIPL, ZIPR) "
-      "SELECT SHAPE, NAME, TYPE, ZIPL, ZIPR FROM Streets, n WHERE OBJECTID = 1");
-  run(engine.File(),
-      "UPDATE Streets SET L_FROM = 100 * OBJECTID, L_TO = 100 * OBJECTID + 98, "
-      "R_FROM = 100 * OBJECTID + 1, R_TO = 100 * OBJECTID + 99");
+  RunSql(engine,
+         "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
+         "INSERT INTO Streets (SHAPE, NAME, TYPE, ZIPL, ZIPR) "
+         "SELECT SHAPE, NAME, TYPE, ZIPL, ZIPR FROM Streets, n WHERE OBJECTID = 1");
+  RunSql(engine,
+         "UPDATE Streets SET L_FROM = 100 * OBJECTID, L_TO = 100 * OBJECTID + 98, "
+         "R_FROM = 100 * OBJECTID + 1, R_TO = 100 * OBJECTID + 99");
   ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
   const std::vector<std::pair<const char*, const char*>> steps = {
       {"SELECT 1", "7 100 M"},
@@ -53,7 +54,7 @@ TEST(IndexFileTest, EditsCountAtOnce) {
       {"UPDATE Streets SET L_FROM = 700, L_TO = 798 WHERE OBJECTID = 251", "250 100 T"},
   };
   for (const auto& [edit, found] : steps) {
-    run(engine.File(), edit);
+    RunSql(engine, edit);
     EXPECT_EQ(found, find("750 Main St")) << edit;
   }
 }
@@ -167,6 +168,19 @@ TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
     files += entry.path().extension() != ".gpkg";
   }
   EXPECT_EQ(1, files);
+}
+
+// Of a view, as one that joins streets with their other names.
+TEST(IndexFileTest, SaysThatIdentifiersRepeat) {
+  LE_set_res_str(4, "%s, reason: %s");
+  EngineClient engine;
+  RunSql(engine,
+         "ALTER TABLE Streets RENAME TO once; CREATE VIEW Streets AS SELECT once.OBJECTID, once.* "
+         "FROM once JOIN (SELECT 1 UNION ALL SELECT 2)");
+  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_define_locator(engine.properties, nullptr));
+  SetLocationEngineErrorInfo(LE_INDEX_NOT_WRITTEN);
+  EXPECT_THAT(ToUtf8(TakeErrorText()),
+              testing::HasSubstr("The table Streets has the same OBJECTID in several rows"));
 }
 
 // A street is never missing without a word, whichever byte has changed.
