@@ -68,8 +68,7 @@ void STaskCompletion::Wait() {
   if (has_waited_) return;
   has_waited_ = true;
   Finish();  // the poster's own
-  // Without memory a wait fails.
-  while (HmKernel::Wait(done_, HmKernel::kInfinite) != 0) continue;
+  HmKernel::Wait(done_, HmKernel::kInfinite);
 }
 
 }  // namespace Vrel

@@ -70,7 +70,7 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
   }
 
   // One thread only. S_OK with the oldest item; S_FALSE when the time has passed without one, or
-  // the queue was stopped and is empty; else why there can be no waiting, or E_OUTOFMEMORY.
+  // the queue was stopped and is empty; else E_OUTOFMEMORY.
   HRESULT Pop(uint32_t milliseconds, T* out) {
     return Guard([&] {
       while (taken_.empty()) {
@@ -102,19 +102,10 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
 
   // S_OK when there may be items.
   HRESULT Wait(uint32_t milliseconds) {
-    for (;;) {
-      int32_t result;
-      if (stop_) {
-        HmWaitable* const events[] = {&has_items_, stop_};
-        result = HmKernel::WaitAny(events, milliseconds);
-        if (result == 1) result = HmKernel::Wait(has_items_, kLastItemsMs);
-      } else {
-        result = HmKernel::Wait(has_items_, milliseconds);
-      }
-      if (result == 0) return S_OK;
-      if (result == HmKernel::kTimeout) return S_FALSE;
-      if (const uint32_t error = LastError()) return HResultFromSystemError(error);
-    }
+    HmWaitable* const events[] = {&has_items_, stop_};
+    int32_t result = HmKernel::WaitAny({events, stop_ ? 2u : 1u}, milliseconds);
+    if (result == 1) result = HmKernel::Wait(has_items_, kLastItemsMs);
+    return result == 0 ? S_OK : S_FALSE;
   }
 
   void TakeAll() {

@@ -53,9 +53,7 @@ HRESULT CEventCancellationTracker::Reset() {
 
 HRESULT CEventCancellationTracker::Continue(VARIANT_BOOL* go_on) {
   if (!go_on) return E_INVALIDARG;
-  const int32_t result = HmKernel::Wait(event_, 0);
-  if (result == HmKernel::kFailed) return HResultFromSystemError(LastError());
-  *go_on = result == 0 ? VARIANT_FALSE : VARIANT_TRUE;
+  *go_on = ToVariantBool(HmKernel::Wait(event_, 0) != 0);
   return S_OK;
 }
 

@@ -3,11 +3,9 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
-#include <vector>
 
 #include "platform/system/waits_core.h"
 
@@ -21,7 +19,7 @@ namespace waits_detail {
 // when an event is reset at once, and no list holds a waiter that has returned.
 
 struct Waiter {
-  std::span<const std::shared_ptr<Core>> objects;
+  std::span<Place> places;
   int32_t result = HmKernel::kTimeout;  // any other: the wait has ended
   std::condition_variable wake = {};
 };
@@ -35,8 +33,8 @@ std::mutex all_objects;  // the lock
 
 // Ends the wait when something that it waits for is set.
 bool Take(Waiter& waiter) {
-  for (size_t i = 0; i < waiter.objects.size(); ++i) {
-    Core& object = *waiter.objects[i];
+  for (size_t i = 0; i < waiter.places.size(); ++i) {
+    Core& object = *waiter.places[i].object;
     if (!object.set) continue;
     if (!object.manual_reset) object.set = false;
     waiter.result = static_cast<int32_t>(i);
@@ -45,33 +43,40 @@ bool Take(Waiter& waiter) {
   return false;
 }
 
+void Enter(Waiter& waiter) {
+  for (Place& place : waiter.places) {
+    place.waiter = &waiter;
+    Place** link = &place.object->first;
+    while (*link) link = &(*link)->next;
+    *link = &place;
+  }
+}
+
 void Leave(Waiter& waiter) {
-  for (const auto& object : waiter.objects) std::erase(object->waiters, &waiter);
+  for (Place& place : waiter.places) {
+    Place** link = &place.object->first;
+    while (*link != &place) link = &(*link)->next;
+    *link = place.next;
+  }
 }
 
 void Signal(Core& object) {
   std::lock_guard guard(all_objects);
   object.set = true;
-  while (object.set && !object.waiters.empty()) {
-    Waiter& waiter = *object.waiters.front();
+  while (object.set && object.first) {
+    Waiter& waiter = *object.first->waiter;
     Take(waiter);
     Leave(waiter);
     waiter.wake.notify_one();  // under the lock: the waiter is destroyed when its wait returns
   }
 }
 
-int32_t WaitFor(std::span<const std::shared_ptr<Core>> objects, uint32_t milliseconds) {
+int32_t WaitFor(std::span<Place> places, uint32_t milliseconds) {
   const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
-  Waiter waiter{.objects = objects};
+  Waiter waiter{.places = places};
   std::unique_lock guard(all_objects);
   if (Take(waiter) || milliseconds == 0) return waiter.result;
-  try {
-    for (const auto& object : objects) object->waiters.push_back(&waiter);
-  } catch (const std::bad_alloc&) {
-    Leave(waiter);
-    SetLastError(SystemErrorFromErrno(ENOMEM, SystemCall::kOther));
-    return HmKernel::kFailed;
-  }
+  Enter(waiter);
   const auto ended = [&] { return waiter.result != HmKernel::kTimeout; };
   if (milliseconds == HmKernel::kInfinite) {
     waiter.wake.wait(guard, ended);
@@ -94,7 +99,8 @@ int32_t HmKernel::Wait(HmWaitable& object, uint32_t milliseconds) {
   // Long operations ask their cancel event for every row. Only "not set" can be answered without
   // the lock: whoever sees an event set may destroy it, and its setter must be through with it.
   if (milliseconds == 0 && !core.set) return kTimeout;
-  return WaitFor({&object.core_, 1}, milliseconds);
+  Place place{&core};
+  return WaitFor({&place, 1}, milliseconds);
 }
 
 int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds) {
@@ -102,14 +108,13 @@ int32_t HmKernel::WaitAny(std::span<HmWaitable* const> objects, uint32_t millise
     SetLastError(error);
     return kFailed;
   };
-  if (objects.empty()) return fail(kErrorInvalidParameter);
-  std::vector<std::shared_ptr<Core>> cores;
-  cores.reserve(objects.size());
-  for (const HmWaitable* object : objects) {
-    if (object->core_->is_named) return fail(kErrorInvalidHandle);
-    cores.push_back(object->core_);
+  Place places[kMostObjects];
+  if (objects.empty() || objects.size() > kMostObjects) return fail(kErrorInvalidParameter);
+  for (size_t i = 0; i < objects.size(); ++i) {
+    places[i].object = objects[i]->core_.get();
+    if (places[i].object->is_named) return fail(kErrorInvalidHandle);
   }
-  return WaitFor(cores, milliseconds);
+  return WaitFor({places, objects.size()}, milliseconds);
 }
 
 uint32_t HmKernel::Status(const HmWaitable& object) {

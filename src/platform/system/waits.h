@@ -44,8 +44,11 @@ class HmKernel {
   enum Result : int32_t { kTimeout = -1, kFailed = -2 };  // kFailed: see LastError
   static constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
-  static int32_t Wait(HmWaitable& object, uint32_t milliseconds);  // 0 only asks
-  // The first of the list that is set wins; only that one is consumed. An empty list fails with 87.
+  // 0 only asks. Waiting for an object without a name never fails.
+  static int32_t Wait(HmWaitable& object, uint32_t milliseconds);
+  // The first of the list that is set wins; only that one is consumed. A list that is empty or longer
+  // than this fails with 87, and named objects with 6.
+  static constexpr size_t kMostObjects = 8;
   static int32_t WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds);
   // Of a named object: 0 it was made or opened, 183 it existed already (a success), 2 it does not
   // exist, any other is a failure.

@@ -5,13 +5,21 @@
 #include <atomic>
 #include <memory>
 #include <string_view>
-#include <vector>
 
 #include "platform/system/named_area.h"
 
 namespace Vrel::waits_detail {
 
+struct Core;
 struct Waiter;
+
+// The place of a waiter among those of one object. It lies on the waiter's stack, so that no wait
+// fails for want of memory.
+struct Place {
+  Core* object = nullptr;
+  Waiter* waiter = nullptr;
+  Place* next = nullptr;
+};
 
 struct Core {
   explicit Core(bool is_named, bool manual_reset = true, bool set = false)
@@ -20,8 +28,8 @@ struct Core {
 
   const bool is_named;
   const bool manual_reset;
-  std::atomic<bool> set;         // changed under the lock
-  std::vector<Waiter*> waiters;  // in the order in which they came
+  std::atomic<bool> set;   // changed under the lock
+  Place* first = nullptr;  // of those who wait, in the order in which they came
 };
 
 // An object that lives between processes. Its memory is null after a failure.
