@@ -1,7 +1,5 @@
 #include "suggest/stage_timer.h"
 
-#include <charconv>
-
 namespace Vrel {
 
 void StageTimer::Start() {
@@ -35,18 +33,10 @@ String FormatWordList(const StringArray& words) {
 
 namespace {
 
-// Writes six digits. Unlike printf it does not depend on the locale of the process.
-String NumberText(double value) {
-  char text[32];
-  const auto end = std::to_chars(text, std::end(text), value, std::chars_format::general, 6).ptr;
-  return String(text, end);
-}
-
 String RecordText(const RatedText& record) {
-  return u" IntScore=" + NumberText(record.integral_score) + Format(" Rank=%u", record.rank) +
-         u" Dist=" + NumberText(record.distance) + u" Score=" + NumberText(record.score) +
-         u" ScoreInput=" + NumberText(record.score_input) + Format(" ID=%u", record.id) + u" \"" +
-         record.text + u"\" ";
+  return Format(" IntScore=%g Rank=%u Dist=%g Score=%g ScoreInput=%g ID=%u \"%s\" ",
+                record.integral_score, record.rank, record.distance, record.score,
+                record.score_input, record.id, record.text);
 }
 
 }  // namespace

@@ -123,7 +123,7 @@ class IncludeResolver {
   // load fails, strict or not.
   static constexpr uint64_t kMostBytes = 64 << 20;
   static constexpr uint64_t kMostNodes = 1'000'000;
-  // What all selections may take, at 5 to 45 ns: so much, and more for what is read.
+  // How many steps all selections may take: so many, and more for what is read.
   static constexpr uint64_t kSteps = 10'000'000, kStepsForNode = 20;
 
   void Replace(IXMLDOMNode* include, std::u16string_view uri, bool strict, const Level& level,
