@@ -137,7 +137,6 @@ ComPtr<TableRoleInfo> ReadTableRole(IXMLDOMNode* element) {
   TableRole role;
   Check(GetXmlAttributeText(element, u"name", &role.name, /*required=*/true));
   Check(GetXmlAttributeBool(element, u"required", &role.required));
-  Check(role.description.ReadXml(element, u"desc"));
   Check(GetXmlChildText(element, u"display_name", &role.display_name));
   Check(GetXmlChildText(element, u"table_name", &role.table_name));
   if (role.display_name.empty()) role.display_name = role.name;

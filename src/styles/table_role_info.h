@@ -30,7 +30,6 @@
 #include <mutex>
 #include <vector>
 
-#include "engine/definition/keyed_text.h"
 #include "interfaces/styles/enum_reference_data_table.h"
 #include "interfaces/styles/reference_data_field.h"
 #include "interfaces/styles/reference_data_table.h"
@@ -85,7 +84,6 @@ struct TableRole {
   String name;
   String table_name;    // in its workspace: "Streets", in a folder's container "Town:Streets"
   String display_name;  // the name when the definition has none
-  KeyedText description{u"xml:lang"};
   bool required = true;
   bool has_shapes = false;     // of the dataset; before there is one, whether a role asks for them
   ComPtr<ITableName> dataset;  // null while none is assigned

@@ -59,7 +59,6 @@ TEST_F(TableRoleInfoTest, TellsWhatTheDefinitionSays) {
   const LE::TableRole& streets = roles_[0]->Role();
   EXPECT_TRUE(streets.required && streets.has_shapes);
   EXPECT_EQ(streets.display_name, u"Street table");
-  EXPECT_EQ(streets.description.GetDefault(), u"A street");
   const LE::TableRole& names = roles_[1]->Role();
   EXPECT_FALSE(names.required || names.has_shapes);
   EXPECT_EQ(names.display_name, u"Names");

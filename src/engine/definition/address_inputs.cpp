@@ -25,9 +25,7 @@ ComPtr<IFieldEdit> CreateInputField(const AddressInput& input) {
 
 void AddressInput::ReadXml(IXMLDOMNode* element) {
   name = RequiredAttribute(element, u"name");
-  // A text that cannot be read counts as absent.
-  caption.ReadXml(element, u"caption");
-  standard_element.ReadXml(element, u"std_elt");
+  caption.ReadXml(element, u"caption");  // one that cannot be read counts as absent
   ReadAttribute(element, u"length", &length);
   GetXmlAttributeBool(element, u"required", &required);
   recognized_names = ChildTexts(element, u"recognized_name");

@@ -30,8 +30,7 @@ namespace LE {
 
 struct AddressInput {
   String name;
-  KeyedText caption{u"xml:lang"};
-  KeyedText standard_element{u"standard"};
+  KeyedText caption;
   int32_t length = 0;            // in characters; 100 always fit
   StringArray recognized_names;  // of a host's fields that carry this input
   bool required = false;

@@ -16,6 +16,7 @@
 #include <map>
 
 #include "engine/definition/definition_parts.h"
+#include "engine/definition/keyed_text.h"
 #include "engine/definition/locator_settings.h"
 #include "engine/definition/output_defs.h"
 #include "engine/definition/plugin_methods.h"
@@ -142,7 +143,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   std::shared_ptr<const SharedDefinition> shared_;  // null for one that was loaded as a whole
   LocatorSettings settings_;
   String version_ = u"10.0";
-  KeyedText description_{u"xml:lang"};
+  KeyedText description_;
   ComPtr<IXMLDOMDocument2> document_;
   ComPtr<IXMLDOMNode> locator_;  // locators/locator
   std::vector<CharacterTable> character_tables_;

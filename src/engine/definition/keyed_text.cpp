@@ -12,12 +12,13 @@ namespace LE {
 namespace {
 
 constexpr char16_t kLineEnd = u'\n';
+constexpr char16_t kLanguage[] = u"xml:lang";
 
 }  // namespace
 
-KeyedText::Entry* KeyedText::Find(std::u16string_view key) {
+KeyedText::Entry* KeyedText::Find(std::u16string_view language) {
   const auto found = std::find_if(entries_.begin(), entries_.end(), [&](const Entry& entry) {
-    return CompareNoCase(entry.key, key) == 0;
+    return CompareNoCase(entry.language, language) == 0;
   });
   return found == entries_.end() ? nullptr : &*found;
 }
@@ -37,21 +38,20 @@ void KeyedText::SetDefault(const char16_t* text) {
 
 HRESULT KeyedText::ReadXml(IXMLDOMNode* node, const char16_t* element) {
   if (!node || !element) return E_POINTER;
-  element_ = element;
   ComPtr<IXMLDOMNode> child;
   HRESULT hr = GetFirstChildElement(node, child.Out());
   for (; hr == S_OK; hr = GetNextSiblingElement(&child)) {
     String name;
     if (Failed(GetXmlNodeName(child.Get(), &name)) || name != element) continue;
-    BString key;
+    BString language;
     String text;
-    if (hr = child->getAttribute(key_attribute_.c_str(), key.Out()); Failed(hr)) return hr;
+    if (hr = child->getAttribute(kLanguage, language.Out()); Failed(hr)) return hr;
     if (hr = GetXmlElementText(child.Get(), &text); Failed(hr)) return hr;
-    if (Entry* known = Find(key.View())) {
+    if (Entry* known = Find(language.View())) {
       if (!known->text.empty() && !text.empty()) known->text += kLineEnd;
       known->text += text;
     } else {
-      entries_.Add(std::move(text), String(key.View()));
+      entries_.Add(std::move(text), String(language.View()));
     }
   }
   return Failed(hr) ? hr : S_OK;
@@ -59,16 +59,15 @@ HRESULT KeyedText::ReadXml(IXMLDOMNode* node, const char16_t* element) {
 
 HRESULT KeyedText::WriteXml(IXMLDOMNode* parent, IXMLDOMNode* before,
                             const char16_t* element) const {
-  const String name(element ? element : element_);
-  if (HRESULT hr = RemoveXmlChildElements(parent, name.c_str()); Failed(hr)) return hr;
+  if (HRESULT hr = RemoveXmlChildElements(parent, element); Failed(hr)) return hr;
   for (const Entry& entry : entries_) {
     for (size_t start = 0, end = 0; end != String::npos; start = end + 1) {
       end = entry.text.find(kLineEnd, start);
       ComPtr<IXMLDOMNode> line;
-      HRESULT hr = CreateXmlElement(parent, name.c_str(), line.Out(), before);
+      HRESULT hr = CreateXmlElement(parent, element, line.Out(), before);
       if (Succeeded(hr)) hr = line->putText(entry.text.substr(start, end - start).c_str());
-      if (Succeeded(hr) && !entry.key.empty()) {
-        hr = line->setAttribute(key_attribute_.c_str(), entry.key.c_str());
+      if (Succeeded(hr) && !entry.language.empty()) {
+        hr = line->setAttribute(kLanguage, entry.language.c_str());
       }
       if (Failed(hr)) return hr;
     }

@@ -20,7 +20,6 @@ void SchemaField::ReadXml(IXMLDOMNode* element) {
     auto method = std::make_shared<VirtualValueMethod>();
     if (TryRead([&] { method->ReadXml(scoring.Get()); })) scoring_method = std::move(method);
   }
-  preferred_names = ChildTexts(element, u"preferred_name");
 }
 
 void FieldReference::ReadXml(IXMLDOMNode* element) {
@@ -47,13 +46,6 @@ std::vector<FieldReference> ReadReferences(IXMLDOMNode* element, const char16_t*
   ForEachChild(element, name,
                [&](IXMLDOMNode* child) { references.emplace_back().ReadXml(child); });
   return references;
-}
-
-MappingSchema::GeometryType ReadGeometryType(IXMLDOMNode* element) {
-  const String type = Attribute(element, u"geom_type");
-  if (type == u"point") return MappingSchema::kPoint;
-  if (type == u"polyline") return MappingSchema::kPolyline;
-  return type == u"polygon" ? MappingSchema::kPolygon : MappingSchema::kNotGiven;
 }
 
 std::unique_ptr<GetVirtualGeometryMethod> ReadGeometryMethod(IXMLDOMNode* element) {
@@ -83,8 +75,6 @@ void SchemaIndex::ReadXml(IXMLDOMNode* element) {
 void MappingSchema::ReadXml(IXMLDOMNode* element) {
   name = RequiredAttribute(element, u"name");
   base_name = Attribute(element, u"base");
-  description.ReadXml(element, u"desc");  // one that cannot be read is none
-  geometry_type = ReadGeometryType(element);
   ForEachChild(FindOnlyChild(element, u"fields").Get(), u"field",
                [&](IXMLDOMNode* field) { fields.emplace_back().ReadXml(field); });
   ForEachChild(
@@ -156,7 +146,6 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
     if (FindVirtualField(field.name)) field.virtualized = true;
   }
   MergeProperties(properties.Get(), base->properties.Get());
-  if (geometry_type == kNotGiven) geometry_type = base->geometry_type;
   if (!selection_clause.is_given()) selection_clause = base->selection_clause;
 }
 

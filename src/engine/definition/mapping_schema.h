@@ -16,7 +16,6 @@
 #define ENGINE_DEFINITION_MAPPING_SCHEMA_H_
 
 #include "engine/definition/data_source.h"
-#include "engine/definition/keyed_text.h"
 #include "engine/definition/ranking_strategy.h"
 #include "engine/definition/value.h"
 #include "engine/definition/virtual_row.h"
@@ -28,7 +27,6 @@ namespace LE {
 struct SchemaField {
   String name;
   String grammar_ref;  // the symbol of the grammar that is scored against it
-  StringArray preferred_names;
   bool required = true;
   bool store = true;
   bool empty_fits = false;                                   // an empty value fits any text
@@ -65,7 +63,6 @@ struct SchemaIndex {
 class MappingSchema {
  public:
   using Conversion = std::vector<std::unique_ptr<Value>>;  // each named after what it fills
-  enum GeometryType : int32_t { kNotGiven = 0, kPoint = 1, kPolyline = 2, kPolygon = 3 };
 
   void ReadXml(IXMLDOMNode* element);
   // Links the base, which has its own base already, and takes over what it declares.
@@ -83,8 +80,6 @@ class MappingSchema {
 
   String name;
   String base_name;
-  KeyedText description{u"xml:lang"};
-  GeometryType geometry_type = kNotGiven;
   std::vector<SchemaField> fields;  // its own, then those of the bases
   std::vector<Conversion> conversions;
   std::vector<ComPtr<VirtualField>> virtual_fields;

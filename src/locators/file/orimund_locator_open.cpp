@@ -219,7 +219,7 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   Check(definition->GetDocument(document.Out()));
   const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document.Get());
   LE::RequireChildren(locator.Get(), u"style_desc");
-  LE::KeyedText description(u"xml:lang");  // one element for each language
+  LE::KeyedText description;  // one element for each language
   Check(description.ReadXml(locator.Get(), u"style_desc"));
   const auto text_of = [&](const char16_t* name) {
     return LE::ElementText(LE::RequiredChild(locator.Get(), name).Get());

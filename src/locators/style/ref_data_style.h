@@ -82,7 +82,7 @@ class RefDataStyle final : public WithFaces<OrimundLocatorBase, ILocatorStyle, I
   void WriteTableRoles(IXMLDOMNode* table_roles);
   void WriteDescription(IXMLDOMNode* locator);
 
-  KeyedText texts_{u"xml:lang"};  // the description, in all languages
+  KeyedText texts_;  // the description, in all languages
   String style_name_;
   String style_type_;
   String style_priority_ = u"0";

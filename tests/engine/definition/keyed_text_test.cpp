@@ -15,30 +15,21 @@ TEST(KeyedText, ReadsLinesOfEachKeyAndWritesThemBack) {
       u"<Caption>other</Caption><caption xml:lang=\"FR\">Voie</caption><caption>Road</caption>"
       u"<required/></input>";
   Node node = Top(FromText(input));
-  LE::KeyedText caption(u"xml:lang");
+  LE::KeyedText caption;
   ASSERT_EQ(caption.ReadXml(node.Get(), u"caption"), S_OK);
   EXPECT_EQ(caption.GetDefault(), u"Street\nRoad");
 
   Node required;
   ASSERT_EQ(FindChildElement(node.Get(), u"required", required.Out()), S_OK);
-  ASSERT_EQ(caption.WriteXml(node.Get(), required.Get()), S_OK);
+  ASSERT_EQ(caption.WriteXml(node.Get(), required.Get(), u"caption"), S_OK);
   EXPECT_EQ(MarkupOf(node.Get()),
             "<input><!-- --><Caption>other</Caption><caption xml:lang=\"fr\">Rue</caption>"
             "<caption xml:lang=\"fr\">Voie</caption><caption>Street</caption>"
             "<caption>Road</caption><required/></input>");
-
-  // A copy of the texts, under names of its own.
-  LE::KeyedText standard(u"standard");
-  standard = caption;
-  standard.SetDefault(nullptr);
-  node = Top(FromText(u"<input/>"));
-  ASSERT_EQ(standard.WriteXml(node.Get(), nullptr, u"std"), S_OK);
-  EXPECT_EQ(MarkupOf(node.Get()),
-            "<input><std standard=\"fr\">Rue</std><std standard=\"fr\">Voie</std><std/></input>");
 }
 
 TEST(KeyedText, HasADefault) {
-  LE::KeyedText text(u"xml:lang");
+  LE::KeyedText text;
   EXPECT_EQ(text.GetDefault(), u"");
   ASSERT_EQ(
       text.ReadXml(Top(FromText(u"<a><d xml:lang='de'>Ort</d><d xml:lang='en'>City</d></a>")).Get(),
