@@ -47,9 +47,6 @@ class HouseNumber {
     return group_count_ == other.group_count_ + 1 && kind(group_count_ - 1) == kLetter;
   }
 
-  bool IsPlainNumber() const {
-    return group_count_ == 1 && kind(0) == kDigits && !HasFraction() && letter_ == 0;
-  }
   bool HasFraction() const { return numerator_ != 0 || denominator_ != 0; }
   int32_t numerator() const { return numerator_; }
   int32_t denominator() const { return denominator_; }

@@ -129,41 +129,14 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
   }
 }
 
-bool MatchHouseToRange::ParseHouse(HouseNumber* house) {
-  if (house->text() != asked_house_.text()) {
-    asked_house_ = parsed_house_ = *house;
-    asked_house_is_valid_ = parsed_house_.Parse();
-    if (asked_house_is_valid_) parsed_house_.TakeFractionAsNumber();
-  }
-  *house = parsed_house_;
-  return asked_house_is_valid_;
-}
-
 void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to,
                                   std::u16string_view parity_text, Match* out) {
   ParityMode parity;
-  const bool is_point = from->text() == to->text();
-  if (!settings_.ClassifyParity(parity_text, &parity) || !from->Parse()) return;
-  if (is_point) {
-    *to = *from;
-  } else if (!to->Parse()) {
+  if (!settings_.ClassifyParity(parity_text, &parity) || !from->Parse() || !to->Parse() ||
+      !house->Parse()) {
     return;
   }
-  if (!ParseHouse(house)) return;
-  // A shortcut for address points, where most records are another house of the street. The general
-  // code below gives the same result in three times the time.
-  const bool may_be_across = parity == ParityMode::kDefault;
-  if (is_point && (may_be_across || parity == ParityMode::kBoth) && from->IsPlainNumber() &&
-      house->IsPlainNumber()) {
-    const int64_t number = house->Value(0), point = from->Value(0);
-    const int64_t across = may_be_across ? point % 2 - number % 2 : 0;
-    if (point != 0 && number + across != point) {
-      const double score = settings_.scoring.Score(static_cast<double>(number),
-                                                   static_cast<double>(point), across != 0);
-      *out = {number + across < point ? 0.0 : 1.0, score, String(from->text())};
-      return;
-    }
-  }
+  house->TakeFractionAsNumber();
   const RangeEnds ends =
       CompareRangeEnds(*from, *to, parity, false, settings_.groups_mismatch_penalty);
   if (IsNullRange(*from, *to)) {

@@ -69,12 +69,6 @@ class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring
   // The score of a plain number in a range of plain numbers.
   double ScorePlainNumber(int32_t house, int32_t from, int32_t to);
 
-  // Parses the house that is looked for, which is the same for all records of a request.
-  bool ParseHouse(HouseNumber* house);
-
-  HouseNumber asked_house_{u""}, parsed_house_{u""};  // the last one, as it was given and parsed
-  bool asked_house_is_valid_ = asked_house_.Parse();
-
   HouseRangeSettings settings_;
 };
 

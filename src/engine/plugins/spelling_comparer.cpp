@@ -71,7 +71,6 @@ void SpellingComparer::Clear(bool try_integers) {
   try_integers_ = try_integers;
   letter_transitions_.clear();
   replacements_.clear();
-  results_.clear();
   blocks_.fill(0);
   rule_numbers_.assign(1, {});
   rules_.assign(1, {});
@@ -215,26 +214,6 @@ double SpellingComparer::Compare(std::u16string_view first, std::u16string_view 
   first = first.substr(0, kLongestText);
   second = second.substr(0, kLongestText);
   if (first == second) return 1.0;
-  if (!mask.empty()) return CompareAnew(first, second, mask);
-  const auto known = std::find_if(results_.begin(), results_.end(), [&](const Result& result) {
-    return result.first == first && result.second == second;
-  });
-  if (known != results_.end()) {
-    std::rotate(results_.begin(), known, known + 1);
-    return results_.front().similarity;
-  }
-  const double similarity = CompareAnew(first, second, mask);
-  if (results_.size() < kMostResults) results_.emplace_back();
-  std::rotate(results_.begin(), results_.end() - 1, results_.end());
-  Result& result = results_.front();
-  result.first = first;
-  result.second = second;
-  result.similarity = similarity;
-  return similarity;
-}
-
-double SpellingComparer::CompareAnew(std::u16string_view first, std::u16string_view second,
-                                     Mask mask) {
   if (try_integers_) {
     const WholeNumber a(first), b(second);
     if (a.is_number && b.is_number) return a == b ? 1.0 : 0.0;

@@ -90,7 +90,6 @@ class SpellingComparer {
   void ReadLetters(std::u16string_view text, std::vector<Letter>* out) const;
   double EditSimilarity(std::u16string_view text);
   double ReplaceAndCompare(const String& text, size_t start);
-  double CompareAnew(std::u16string_view first, std::u16string_view second, Mask mask);
 
   // Set by Configure.
   bool is_configured_ = false;
@@ -117,14 +116,6 @@ class SpellingComparer {
   Mask mask_;
   int variants_left_ = 0;
   int64_t cells_left_ = kMostCells;
-
-  // The last results, the latest first: candidates of one street have the same names.
-  struct Result {
-    String first, second;
-    double similarity = 0;
-  };
-  static constexpr size_t kMostResults = 11;
-  std::vector<Result> results_;
 };
 
 }  // namespace Vrel
