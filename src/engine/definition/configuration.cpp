@@ -593,17 +593,16 @@ HRESULT Configuration::GetUnmappedFieldRefs(IStringEnum** out) {
 
 namespace {
 
-// The method of the first schema that has one that is switched on.
-std::unique_ptr<IGetGeometryMethod> CreateGeometryMethod(const MappingSchema* first,
-                                                         IPropertySet* properties) {
+// The method of the first schema that has one that is switched on; null when there is none.
+const VirtualValueMethod* FindGeometryMethod(const MappingSchema* first, IPropertySet* properties) {
   for (const MappingSchema* schema = first; schema; schema = schema->base()) {
     if (!schema->geometry_method) continue;
-    const String& selector = schema->geometry_method->selector();
+    const String& selector = schema->geometry_method->selector;
     bool is_on = selector.empty();
     if (!is_on) GetPropertyAsBool(properties, selector.c_str(), &is_on);
-    if (is_on) return schema->geometry_method->Clone();
+    if (is_on) return &schema->geometry_method->method;
   }
-  return std::make_unique<GetDBGeometryMethod>();
+  return nullptr;
 }
 
 const VirtualField* FindVirtualField(const MappingSchema* first, const String& name) {
@@ -639,21 +638,20 @@ HRESULT Configuration::CreateVirtualRow(IVirtualRow** out) {
       field->SetNames(entry.name, entry.grammar_ref);
       row->AddField(std::move(field), this, field_names_);
     }
-    row->SetGeometryMethod(CreateGeometryMethod(first_schema(), settings_.definition.Get()), this,
-                           field_names_);
+    const auto* geometry = FindGeometryMethod(first_schema(), settings_.definition.Get());
+    if (geometry) row->SetGeometryMethod(*geometry, this, field_names_);
     return row.CopyTo<IVirtualRow>(out);
   });
 }
 
 HRESULT Configuration::CreateVirtualReverseRow(IVirtualRow** out) {
   return GuardOut(out, [&] {
-    auto row = MakeObject<VirtualReverseRow>();
+    auto row = MakeObject<VirtualRow>();
     for (const FieldEntry& entry : fields_) {
       ComPtr<VirtualFieldBase> field = MakeObject<RealField>();
       field->SetNames(entry.name, entry.grammar_ref);
       row->AddField(std::move(field), this, field_names_);
     }
-    row->SetGeometryMethod(std::make_unique<GetDBGeometryMethod>(), this, field_names_);
     return row.CopyTo<IVirtualRow>(out);
   });
 }

@@ -48,15 +48,14 @@ std::vector<FieldReference> ReadReferences(IXMLDOMNode* element, const char16_t*
   return references;
 }
 
-std::unique_ptr<GetVirtualGeometryMethod> ReadGeometryMethod(IXMLDOMNode* element) {
+void ReadGeometryMethod(IXMLDOMNode* element, std::optional<GeometryMethod>* out) {
   ComPtr<IXMLDOMNode> geometry;
   Check(FindChildElement(element, u"geometry", geometry.Out(), false));
   const ComPtr<IXMLDOMNode> method =
       FindUniqueChild(geometry ? geometry.Get() : element, u"get_geometry_method");
-  if (!method) return nullptr;
-  auto result = std::make_unique<GetVirtualGeometryMethod>();
-  result->ReadXml(method.Get());
-  return result;
+  if (!method) return;
+  out->emplace().selector = Attribute(method.Get(), u"selector");
+  (*out)->method.ReadXml(method.Get());
 }
 
 }  // namespace
@@ -87,7 +86,7 @@ void MappingSchema::ReadXml(IXMLDOMNode* element) {
     virtual_fields.push_back(MakeObject<VirtualField>());
     virtual_fields.back()->ReadXml(field);
   });
-  geometry_method = ReadGeometryMethod(element);
+  ReadGeometryMethod(element, &geometry_method);
   if (const ComPtr<IXMLDOMNode> node = FindUniqueChild(element, u"index")) {
     index.ReadXml(node.Get());
   }

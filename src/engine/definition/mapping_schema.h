@@ -60,6 +60,12 @@ struct SchemaIndex {
   void ReadXml(IXMLDOMNode* element);
 };
 
+// Makes the place of an answer from the stored shape.
+struct GeometryMethod {
+  String selector;  // a boolean property of the locator that switches it on; empty: it always is
+  VirtualValueMethod method;
+};
+
 class MappingSchema {
  public:
   using Conversion = std::vector<std::unique_ptr<Value>>;  // each named after what it fills
@@ -83,7 +89,7 @@ class MappingSchema {
   std::vector<SchemaField> fields;  // its own, then those of the bases
   std::vector<Conversion> conversions;
   std::vector<ComPtr<VirtualField>> virtual_fields;
-  std::unique_ptr<GetVirtualGeometryMethod> geometry_method;
+  std::optional<GeometryMethod> geometry_method;
   SchemaIndex index;
   ComPtr<IPropertySet> properties;
   ComPtr<IXMLDOMNode> outputs;

@@ -129,40 +129,6 @@ HRESULT VirtualField::Clone(IVirtualField** out) {
   return GuardOut(out, [&] { *out = Copy().Detach(); });
 }
 
-// ---- Shapes ------------------------------------------------------------------------------------
-
-HRESULT GetDBGeometryMethod::GetGeometry(IPrimitiveShape** out) {
-  return host_ ? host_->GetRecordShape(out) : E_UNEXPECTED;
-}
-
-std::unique_ptr<IGetGeometryMethod> GetDBGeometryMethod::Clone() const {
-  return std::make_unique<GetDBGeometryMethod>();
-}
-
-void GetVirtualGeometryMethod::SetHost(VirtualValueHost* host) {
-  IGetGeometryMethod::SetHost(host);
-  value_->SetHost(host);
-}
-
-void GetVirtualGeometryMethod::Bind(IConfiguration* definition, const StringArray& field_names) {
-  value_->Bind(definition, field_names);
-}
-
-HRESULT GetVirtualGeometryMethod::GetGeometry(IPrimitiveShape** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  Variant value;
-  if (HRESULT hr = value_->GetValue(value.Out()); Failed(hr)) return hr;
-  if (value.Kind() == VT_UNKNOWN && !value.Get().punkVal) return S_OK;
-  return ShapeFromValue(value, out);
-}
-
-std::unique_ptr<IGetGeometryMethod> GetVirtualGeometryMethod::Clone() const {
-  auto copy = std::make_unique<GetVirtualGeometryMethod>();
-  copy->value_ = std::make_unique<VirtualValueMethodWithSelector>(*value_);
-  return copy;
-}
-
 // ---- Rows --------------------------------------------------------------------------------------
 
 VirtualRow::VirtualRow() { host_.Attach(nullptr, NewPropertySet().Get()); }
@@ -174,11 +140,11 @@ void VirtualRow::AddField(ComPtr<VirtualFieldBase> field, IConfiguration* defini
   fields_.push_back(std::move(field));
 }
 
-void VirtualRow::SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method,
-                                   IConfiguration* definition, const StringArray& field_names) {
-  method->SetHost(&host_);
-  method->Bind(definition, field_names);
-  geometry_ = std::move(method);
+void VirtualRow::SetGeometryMethod(const VirtualValueMethod& method, IConfiguration* definition,
+                                   const StringArray& field_names) {
+  geometry_ = std::make_unique<VirtualValueMethod>(method);
+  geometry_->SetHost(&host_);
+  geometry_->Bind(definition, field_names);
 }
 
 HRESULT VirtualRow::GetFieldCount(uint32_t* out) {
@@ -197,7 +163,13 @@ HRESULT VirtualRow::Bind(IDatabaseRecord* record, IPropertySet* properties) {
 }
 
 HRESULT VirtualRow::GetShape(IPrimitiveShape** out) {
-  return geometry_ ? geometry_->GetGeometry(out) : E_UNEXPECTED;
+  if (!geometry_) return host_.GetRecordShape(out);
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  Variant value;
+  if (HRESULT hr = geometry_->GetValue(value.Out()); Failed(hr)) return hr;
+  if (value.Kind() == VT_UNKNOWN && !value.Get().punkVal) return S_OK;
+  return ShapeFromValue(value, out);
 }
 
 HRESULT VirtualRow::SetInputText(const char16_t* text) {
@@ -219,23 +191,6 @@ HRESULT VirtualRow::GetFieldValue(uint32_t field, const char16_t** out) {
 }
 
 HRESULT VirtualRow::GetShape(int32_t, IPrimitiveShape** out) { return GetShape(out); }
-
-HRESULT VirtualReverseRow::GetFieldValue(uint32_t field, const char16_t** out) {
-  if (!out) return E_POINTER;
-  *out = u"";
-  if (field >= fields_.size()) return kBadPosition;
-  return Guard([&] {
-    texts_.resize(fields_.size());
-    ComPtr<IPrimitiveShape> shape;
-    Variant value;
-    const HRESULT hr =
-        fields_[field]->GetReverseValue(host_.input_shape(), shape.Out(), value.Out());
-    if (Failed(hr)) return hr;
-    texts_[field] = Variant(ToText(value));
-    *out = texts_[field].Get().bstrVal;
-    return S_OK;
-  });
-}
 
 // ---- Lists of values ---------------------------------------------------------------------------
 

@@ -87,47 +87,18 @@ class VirtualField final : public VirtualFieldBase {
   String text_;
 };
 
-// ---- Shapes ------------------------------------------------------------------------------------
-
-class IGetGeometryMethod : public VirtualValueHostClient {
- public:
-  virtual HRESULT GetGeometry(IPrimitiveShape** out) = 0;
-  virtual std::unique_ptr<IGetGeometryMethod> Clone() const = 0;
-};
-
-class GetDBGeometryMethod final : public IGetGeometryMethod {
- public:
-  HRESULT GetGeometry(IPrimitiveShape** out) override;
-  std::unique_ptr<IGetGeometryMethod> Clone() const override;
-};
-
-class GetVirtualGeometryMethod final : public IGetGeometryMethod {
- public:
-  void ReadXml(IXMLDOMNode* element) { value_->ReadXml(element); }
-  void SetHost(VirtualValueHost* host) override;
-  void Bind(IConfiguration* definition, const StringArray& field_names) override;
-  HRESULT GetGeometry(IPrimitiveShape** out) override;
-  std::unique_ptr<IGetGeometryMethod> Clone() const override;
-  const String& selector() const { return value_->selector(); }
-
- private:
-  std::unique_ptr<VirtualValueMethodWithSelector> value_ =
-      std::make_unique<VirtualValueMethodWithSelector>();
-};
-
 // ---- Rows --------------------------------------------------------------------------------------
 
 // As a record it gives the texts of its fields by number, and the shape that was made.
-class VirtualRow : public ComObject<IVirtualRow, IDatabaseRecord> {
+class VirtualRow final : public ComObject<IVirtualRow, IDatabaseRecord> {
  public:
   VirtualRow();
 
   // For building the row. Each of these hosts and binds its argument, and throws a StatusError.
   void AddField(ComPtr<VirtualFieldBase> field, IConfiguration* definition,
                 const StringArray& field_names);
-  void SetGeometryMethod(std::unique_ptr<IGetGeometryMethod> method, IConfiguration* definition,
+  void SetGeometryMethod(const VirtualValueMethod& method, IConfiguration* definition,
                          const StringArray& field_names);
-  VirtualValueHost* host() { return &host_; }
 
   HRESULT GetFieldCount(uint32_t* out) override;
   HRESULT GetField(uint32_t index, IVirtualField** out) override;
@@ -140,21 +111,10 @@ class VirtualRow : public ComObject<IVirtualRow, IDatabaseRecord> {
   HRESULT GetFieldValue(uint32_t field, const char16_t** out) override;
   HRESULT GetShape(int32_t unused, IPrimitiveShape** out) override;
 
- protected:
+ private:
   VirtualValueHost host_;
   std::vector<ComPtr<VirtualFieldBase>> fields_;
-
- private:
-  std::unique_ptr<IGetGeometryMethod> geometry_;
-};
-
-// The row of a reverse request: its fields answer with their values at a place.
-class VirtualReverseRow final : public VirtualRow {
- public:
-  HRESULT GetFieldValue(uint32_t field, const char16_t** out) override;
-
- private:
-  std::vector<Variant> texts_;
+  std::unique_ptr<VirtualValueMethod> geometry_;  // null: the shape is that of the record
 };
 
 // ---- Lists of values ---------------------------------------------------------------------------

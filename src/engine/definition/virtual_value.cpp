@@ -267,15 +267,6 @@ std::unique_ptr<VirtualValue> VirtualValueMethod::Clone() const {
   return std::make_unique<VirtualValueMethod>(*this);
 }
 
-void VirtualValueMethodWithSelector::ReadXml(IXMLDOMNode* element) {
-  VirtualValueMethod::ReadXml(element);
-  selector_ = Attribute(element, u"selector");
-}
-
-std::unique_ptr<VirtualValue> VirtualValueMethodWithSelector::Clone() const {
-  return std::make_unique<VirtualValueMethodWithSelector>(*this);
-}
-
 }  // namespace LE
 
 }  // namespace Vrel

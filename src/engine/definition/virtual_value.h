@@ -57,7 +57,6 @@ class VirtualValueHost {
   HRESULT GetComponent(const char16_t* name, VARIANT* out) const;  // no properties: E_UNEXPECTED
   IDatabaseRecord* record() const { return record_.Get(); }
   IPropertySet* properties() const { return properties_.Get(); }
-  IPrimitiveShape* input_shape() const { return input_shape_.Get(); }
 
  private:
   ComPtr<IDatabaseRecord> record_;
@@ -68,7 +67,7 @@ class VirtualValueHost {
   bool input_is_shape_ = false;
 };
 
-// The base of values, fields and geometry methods, which are evaluated on a host.
+// The base of values and fields, which are evaluated on a host.
 class VirtualValueHostClient {
  public:
   virtual ~VirtualValueHostClient() = default;
@@ -192,10 +191,8 @@ class VirtualValueSearch final : public VirtualValue {
   String property_;
 };
 
-class VirtualValueMethod : public VirtualValue {
+class VirtualValueMethod final : public VirtualValue {
  public:
-  using VirtualFieldParameterList = ParameterList<VirtualValue>;
-
   void ReadXml(IXMLDOMNode* element) override { call_.Read(element); }
   void SetHost(VirtualValueHost* host) override;
   void Bind(IConfiguration* definition, const StringArray& field_names) override;
@@ -209,17 +206,6 @@ class VirtualValueMethod : public VirtualValue {
 
  private:
   PluginCall<VirtualValue> call_;
-};
-
-// One that a boolean property of the locator switches on; without a selector it always is.
-class VirtualValueMethodWithSelector final : public VirtualValueMethod {
- public:
-  void ReadXml(IXMLDOMNode* element) override;
-  std::unique_ptr<VirtualValue> Clone() const override;
-  const String& selector() const { return selector_; }
-
- private:
-  String selector_;
 };
 
 }  // namespace LE

@@ -189,7 +189,7 @@ HRESULT Echo(const StandInMethod::Call& call) {
 }
 
 String Ask(IPluginMethod* method, const char16_t* property) {
-  auto arguments = MakeObject<LE::VirtualValueMethod::VirtualFieldParameterList>();
+  auto arguments = MakeObject<LE::ParameterList<LE::VirtualValue>>();
   arguments->Add(std::make_unique<LE::VirtualValueVARIANT>(Variant(property)));
   Variant answer;
   return method->Execute(arguments.Get(), nullptr, answer.Out()) == S_OK ? ToText(answer)
@@ -333,7 +333,7 @@ TEST(Configuration, TakesASpatialReferenceOnce) {
   ComPtr<IPluginMethod> method;
   ASSERT_EQ(definition->CreatePluginMethod(u"echo", nullptr, method.Out()), S_OK);
   auto code = [&] {
-    auto arguments = MakeObject<LE::VirtualValueMethod::VirtualFieldParameterList>();
+    auto arguments = MakeObject<LE::ParameterList<LE::VirtualValue>>();
     arguments->Add(std::make_unique<LE::VirtualValueVARIANT>(Variant(u"Locator.SpatialReference")));
     Variant answer;
     EXPECT_EQ(method->Execute(arguments.Get(), nullptr, answer.Out()), S_OK);
