@@ -127,7 +127,9 @@ void BeginningSearch::SearchInputAliases() {
   if (input_.input_aliases.empty()) return;
   const Lookup how = {.score_labels = true, .last_word_complete = true};
   timer_.Start();
+  const String typed = JoinWords(input_.words);
   for (const AliasCandidate& alias : input_.input_aliases) {
+    if (alias.text.starts_with(typed)) continue;  // such labels begin with the typed text
     SearchAddresses(SplitWordsCJK(alias.text, kWordSeparators), how);
   }
   timer_.StopAndLog("_GetCandidatesFromRoot input as incomplete alias", records_.size());
