@@ -1,6 +1,7 @@
 #include "module/shapes/geometry_fields.h"
 
 #include "interfaces/locators/address_geocoding.h"
+#include "module/values/field_names.h"
 #include "module/values/objects.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
@@ -8,22 +9,15 @@
 namespace Vrel {
 
 HRESULT FindGeometryField(IFields* fields, IField** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!fields) return E_INVALIDARG;
-  int32_t count = 0;
-  if (HRESULT hr = fields->GetCount(&count); Failed(hr)) return hr;
-  for (int32_t i = 0; i < count; ++i) {
-    ComPtr<IField> field;
-    int32_t type = 0;
-    HRESULT hr = fields->GetField(i, field.Out());
-    if (Succeeded(hr)) hr = field->GetType(&type);
-    if (Failed(hr)) return hr;
-    if (type != kFieldGeometry) continue;
-    *out = field.Detach();
-    return S_OK;
-  }
-  return E_FAIL;
+  return GuardOut(out, [&] {
+    if (!fields) return E_INVALIDARG;
+    for (const ComPtr<IField>& field : ListFields(fields)) {
+      int32_t type = 0;
+      Check(field->GetType(&type));
+      if (type == kFieldGeometry) return field.CopyTo(out);
+    }
+    return E_FAIL;
+  });
 }
 
 HRESULT GetGeometryFieldDefinition(IFields* fields, ISpatialReference** out) {

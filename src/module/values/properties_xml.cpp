@@ -3,6 +3,7 @@
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 #include "module/xml/xml.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
 
@@ -31,60 +32,54 @@ const char16_t* TypeName(uint16_t kind) {
 }
 
 // Each property stands on a line of its own.
-HRESULT AppendLine(IXMLDOMNode* parent, const char16_t* element, const char16_t* name,
-                   const char16_t* text, IXMLDOMNode** out) {
-  HRESULT hr = AppendXmlText(parent, u"\n\t\t\t");
-  if (Succeeded(hr)) hr = CreateXmlElement(parent, element, out, text);
-  if (Succeeded(hr) && name) hr = (*out)->setAttribute(u"name", name);
-  return hr;
+ComPtr<IXMLDOMNode> AppendLine(IXMLDOMNode* parent, const char16_t* element, const char16_t* name,
+                               const char16_t* text) {
+  ComPtr<IXMLDOMNode> line;
+  Check(AppendXmlText(parent, u"\n\t\t\t"));
+  Check(CreateXmlElement(parent, element, line.Out(), text));
+  if (name) Check(line->setAttribute(u"name", name));
+  return line;
 }
 
 // A property, or without a name a value of a list.
-HRESULT WriteValue(IXMLDOMNode* parent, const char16_t* name, const VARIANT& value) {
-  if (value.vt == VT_UNKNOWN) return S_OK;
+void WriteValue(IXMLDOMNode* parent, const char16_t* name, const VARIANT& value) {
+  if (value.vt == VT_UNKNOWN) return;
   const String text = value.vt != VT_BOOL  ? VariantToText(value)
                       : value.boolVal != 0 ? u"true"
                                            : u"false";
-  ComPtr<IXMLDOMNode> element;
-  HRESULT hr = AppendLine(parent, name ? u"prop" : u"value", name, text.c_str(), element.Out());
-  const char16_t* type = TypeName(value.vt);
-  return Succeeded(hr) && type ? element->setAttribute(u"type", type) : hr;
+  const auto element = AppendLine(parent, name ? u"prop" : u"value", name, text.c_str());
+  if (const char16_t* type = TypeName(value.vt)) Check(element->setAttribute(u"type", type));
 }
 
-HRESULT WriteList(IXMLDOMNode* parent, const char16_t* name, SAFEARRAY* array) {
+void WriteList(IXMLDOMNode* parent, const char16_t* name, SAFEARRAY* array) {
   const uint32_t count = SafeArrayCount(array);
   ComPtr<IXMLDOMNode> list;
-  if (count != 1) {
-    HRESULT hr = AppendLine(parent, u"prop_list", name, nullptr, list.Out());
-    if (Failed(hr)) return hr;
-  }
+  if (count != 1) list = AppendLine(parent, u"prop_list", name, nullptr);
   for (uint32_t i = 0; i < count; ++i) {
     Variant value;
-    HRESULT hr = SafeArrayGetElement(array, i, value.Out());
-    if (Succeeded(hr)) {
-      hr = list ? WriteValue(list.Get(), nullptr, value) : WriteValue(parent, name, value);
-    }
-    if (Failed(hr)) return hr;
+    Check(SafeArrayGetElement(array, i, value.Out()));
+    list ? WriteValue(list.Get(), nullptr, value) : WriteValue(parent, name, value);
   }
-  return list ? AppendXmlText(list.Get(), u"\n") : S_OK;
+  if (list) Check(AppendXmlText(list.Get(), u"\n"));
 }
 
 }  // namespace
 
 HRESULT WritePropertiesXml(IPropertySet* set, IXMLDOMNode* element) {
-  PropertySetIterator all;
-  if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
-  // The texts between them lay out the lines.
-  for (const char16_t* name : {u"prop", u"prop_list", u"#text"}) {
-    if (HRESULT hr = RemoveXmlChildElements(element, name); Failed(hr)) return hr;
-  }
-  for (size_t i = 0; i < all.Names().size(); ++i) {
-    const VARIANT& value = all.Values()[i];
-    const HRESULT hr = value.vt & VT_ARRAY ? WriteList(element, all.Names()[i], value.parray)
-                                           : WriteValue(element, all.Names()[i], value);
-    if (Failed(hr)) return hr;
-  }
-  return AppendXmlText(element, u"\n\t\t");
+  return Guard([&] {
+    PropertySetIterator all;
+    Check(all.Load(set));
+    // The texts between them lay out the lines.
+    for (const char16_t* name : {u"prop", u"prop_list", u"#text"}) {
+      Check(RemoveXmlChildElements(element, name));
+    }
+    for (size_t i = 0; i < all.Names().size(); ++i) {
+      const VARIANT& value = all.Values()[i];
+      value.vt& VT_ARRAY ? WriteList(element, all.Names()[i], value.parray)
+                         : WriteValue(element, all.Names()[i], value);
+    }
+    return AppendXmlText(element, u"\n\t\t");
+  });
 }
 
 }  // namespace Vrel

@@ -187,26 +187,23 @@ HRESULT ReadServer(std::u16string_view value, std::u16string_view base_folder,
   std::u16string_view text;
   if (!ParseKeyValue(value, kProperties, &text)) return E_FAIL;
   ComPtr<IPropertySet> set = NewPropertySet();
-  if (HRESULT hr = ParseConnectionProperties(text, set.Get()); Failed(hr)) return hr;
+  Check(ParseConnectionProperties(text, set.Get()));
   String file;
   GetPropertyAsString(set.Get(), u"ConnectionFile", &file);
   if (!file.empty()) {
-    HRESULT hr = AddConnectionFile(NormalizeFolderPath(file, base_folder), &set);
-    if (Failed(hr)) return hr;
+    Check(AddConnectionFile(NormalizeFolderPath(file, base_folder), &set));
   } else if (!HasServerType(set.Get())) {
     auto texts = CreateObject<IConnectionTexts>(kConnectionFilesClass);
     if (!texts) return E_NOINTERFACE;
-    HRESULT hr = texts->ReadText(String(text).c_str(), set.Out());
-    if (Failed(hr)) return hr;
+    Check(texts->ReadText(String(text).c_str(), set.Out()));
   }
 
   ComPtr<IServerConnection> connection;
   ComPtr<IServerLocators> locators;
-  HRESULT hr = CreateInstance(kServerConnectionClass, connection.Out());
-  if (Succeeded(hr)) hr = connection->PutProperties(set.Get());
-  if (Succeeded(hr)) hr = CreateInstance(kServerLocatorsClass, locators.Out());
-  if (Succeeded(hr)) hr = locators->SetConnection(connection.Get());
-  if (Failed(hr)) return hr;
+  Check(CreateInstance(kServerConnectionClass, connection.Out()));
+  Check(connection->PutProperties(set.Get()));
+  Check(CreateInstance(kServerLocatorsClass, locators.Out()));
+  Check(locators->SetConnection(connection.Get()));
   ComPtr<ILocatorWorkspace> workspace = locators.As<ILocatorWorkspace>();
   return workspace ? workspace->GetLocatorWorkspaceName(out) : E_NOINTERFACE;
 }
@@ -256,23 +253,21 @@ HRESULT MakeLocatorConnectionText(bool relative_to_base, std::u16string_view bas
 
 HRESULT ParseConnectionText(std::u16string_view text, std::u16string_view base_folder,
                             ILocatorWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  std::u16string_view value;
-  const Form* form = ParseForm(text, &value);
-  if (!form) return E_FAIL;
-  if (form == &kRemote) return ReadServer(value, base_folder, out);
-
-  ComPtr<ILocatorWorkspaceName> name;
-  ComPtr<IWorkspaceName> workspace;
-  HRESULT hr = S_OK;
-  if (form == &kDatabase) hr = OpenWorkspaceFromDescription(value, base_folder, workspace.Out());
-  if (Succeeded(hr)) hr = CreateInstance(kLocatorWorkspaceNameClass, name.Out());
-  if (Failed(hr)) return hr;
-  hr = workspace ? name->SetWorkspaceName(workspace.Get())
-                 : name->SetPath(NormalizeFolderPath(value, base_folder).c_str());
-  if (Succeeded(hr)) *out = name.Detach();
-  return hr;
+  return GuardOut(out, [&] {
+    std::u16string_view value;
+    const Form* const form = ParseForm(text, &value);
+    if (!form) return E_FAIL;
+    if (form == &kRemote) return ReadServer(value, base_folder, out);
+    ComPtr<ILocatorWorkspaceName> name;
+    ComPtr<IWorkspaceName> workspace;
+    if (form == &kDatabase) {
+      Check(OpenWorkspaceFromDescription(value, base_folder, workspace.Out()));
+    }
+    Check(CreateInstance(kLocatorWorkspaceNameClass, name.Out()));
+    Check(workspace ? name->SetWorkspaceName(workspace.Get())
+                    : name->SetPath(NormalizeFolderPath(value, base_folder).c_str()));
+    return name.CopyTo(out);
+  });
 }
 
 HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string_view base_folder,

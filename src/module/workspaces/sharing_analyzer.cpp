@@ -13,6 +13,7 @@
 #include "module/values/objects.h"
 #include "module/workspaces/locator_connection.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
@@ -52,26 +53,18 @@ HRESULT AddAliasFinding(IMessageCollection* messages, uint32_t flag, IUnknown* l
 }
 
 // The finding about the locator's data when it is shared with a server, 0 for none.
-HRESULT FindCopying(ILocator* locator, ILocatorName* name, int32_t* code) {
-  *code = 0;
+int32_t FindCopying(ILocator* locator, ILocatorName* name) {
   bool registered = false;
-  HRESULT hr = BuildWorkspaceConnectionString(
-      CreateObject<IServerContext>(kServerContextClass).Get(), name, &registered, nullptr);
-  if (Failed(hr)) return hr;
+  Check(BuildWorkspaceConnectionString(CreateObject<IServerContext>(kServerContextClass).Get(),
+                                       name, &registered, nullptr));
   ComPtr<ILocatorWorkspaceName> workspace;
   int32_t kind = ILocatorWorkspaceName::kNothing;
-  if (!registered) hr = name->GetWorkspaceName(workspace.Out());
-  if (Succeeded(hr) && workspace) hr = workspace->GetKind(&kind);
-  if (Failed(hr)) return hr;
-
-  if (QueryFor<ICompositeLocator>(locator)) {
-    *code = kCompositeWillBeCopied;
-  } else if (IsPersonalGeodatabaseWorkspace(name)) {
-    *code = kPersonalGeodatabaseWillBeCopied;
-  } else if (!registered && kind != ILocatorWorkspaceName::kServer) {
-    *code = kLocatorWillBeCopied;
-  }
-  return S_OK;
+  if (!registered) Check(name->GetWorkspaceName(workspace.Out()));
+  if (workspace) Check(workspace->GetKind(&kind));
+  if (QueryFor<ICompositeLocator>(locator)) return kCompositeWillBeCopied;
+  if (IsPersonalGeodatabaseWorkspace(name)) return kPersonalGeodatabaseWillBeCopied;
+  if (registered || kind == ILocatorWorkspaceName::kServer) return 0;
+  return kLocatorWillBeCopied;
 }
 
 }  // namespace
@@ -81,36 +74,36 @@ HRESULT AddAnalyzerMessage(IMessageCollection* messages, int32_t code, ILocatorN
   if (!messages || !name) return E_INVALIDARG;
   const Finding* finding = std::ranges::find(kFindings, code, &Finding::code);
   if (finding == std::end(kFindings)) return S_OK;
-  ComPtr<IArray> objects = NewArray();
-  ComPtr<IAnalyzerMessage> message;
-  HRESULT hr = CreateInstance(kAnalyzerMessageClass, message.Out());
-  for (IUnknown* object : {static_cast<IUnknown*>(name), static_cast<IUnknown*>(name), extra}) {
-    if (Succeeded(hr) && object) hr = objects->Add(object);
-  }
-  if (Succeeded(hr)) hr = message->PutCode(code);
-  if (Succeeded(hr)) hr = message->PutObjects(objects.Get());
-  if (Succeeded(hr)) hr = message->PutCategory(finding->category);
-  if (Succeeded(hr)) hr = message->PutSeverity(finding->severity);
-  if (Succeeded(hr)) hr = message->PutText(ModuleMessage(finding->text).c_str());
-  if (Succeeded(hr)) hr = message->PutFlag(flag);
-  return Failed(hr) ? hr : messages->Add(message.Get());
+  return Guard([&] {
+    const ComPtr<IArray> objects = NewArray();
+    ComPtr<IAnalyzerMessage> message;
+    Check(CreateInstance(kAnalyzerMessageClass, message.Out()));
+    for (IUnknown* object : {static_cast<IUnknown*>(name), static_cast<IUnknown*>(name), extra}) {
+      if (object) Check(objects->Add(object));
+    }
+    Check(message->PutCode(code));
+    Check(message->PutObjects(objects.Get()));
+    Check(message->PutCategory(finding->category));
+    Check(message->PutSeverity(finding->severity));
+    Check(message->PutText(ModuleMessage(finding->text).c_str()));
+    Check(message->PutFlag(flag));
+    return messages->Add(message.Get());
+  });
 }
 
 HRESULT AnalyzeLocator(IMessageCollection* messages, uint32_t flag, ILocator* locator,
                        IUnknown* extra) {
   if (!locator) return E_INVALIDARG;
-  ComPtr<ILocatorDataset> dataset = QueryFor<ILocatorDataset>(locator);
-  if (!dataset) return E_NOINTERFACE;
-  ComPtr<ILocatorName> name;
-  if (HRESULT hr = dataset->GetLocatorName(name.Out()); Failed(hr)) return hr;
-  if (!name) return E_INVALIDARG;
-  if (flag == 0) {
-    int32_t code = 0;
-    HRESULT hr = FindCopying(locator, name.Get(), &code);
-    if (Succeeded(hr) && code) hr = AddAnalyzerMessage(messages, code, name.Get(), flag, extra);
-    if (Failed(hr)) return hr;
-  }
-  return AddAliasFinding(messages, flag, locator, name.Get(), extra);
+  return Guard([&] {
+    const auto dataset = QueryFor<ILocatorDataset>(locator);
+    if (!dataset) return E_NOINTERFACE;
+    ComPtr<ILocatorName> name;
+    Check(dataset->GetLocatorName(name.Out()));
+    if (!name) return E_INVALIDARG;
+    const int32_t copying = flag == 0 ? FindCopying(locator, name.Get()) : 0;
+    if (copying) Check(AddAnalyzerMessage(messages, copying, name.Get(), flag, extra));
+    return AddAliasFinding(messages, flag, locator, name.Get(), extra);
+  });
 }
 
 HRESULT AnalyzeLocatorFromName(ILocatorName* name, uint32_t flag, IMessageCollection* messages,

@@ -56,26 +56,6 @@ constexpr TextMember<TqlConnectionProperties> kServerTexts[] = {
     {u"encrypted_password", &TqlConnectionProperties::encrypted_password},
 };
 
-// Sets a property unless an earlier one failed.
-class Setter {
- public:
-  explicit Setter(IPropertySet* set) : set_(set) {}
-  void Set(const char16_t* name, const Variant& value) {
-    if (Succeeded(status_)) status_ = set_->SetProperty(name, value);
-  }
-  // Only the first of several that is not empty.
-  void SetFirst(std::initializer_list<std::pair<const char16_t*, const String*>> properties) {
-    for (const auto& [name, text] : properties) {
-      if (!text->empty()) return Set(name, Variant(*text));
-    }
-  }
-  HRESULT Status() const { return status_; }
-
- private:
-  IPropertySet* set_;
-  HRESULT status_ = S_OK;
-};
-
 }  // namespace
 
 // ---- Reading -----------------------------------------------------------------------------------
@@ -114,70 +94,69 @@ HRESULT OpenWorkspaceFromXml(IXMLDOMNode* parent, WorkspaceProperties* out) {
 // ---- Connecting --------------------------------------------------------------------------------
 
 HRESULT ConnectionProperties::ToPropertySet(IPropertySet** out) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IPropertySet> set = NewPropertySet();
-  Setter setter(set.Get());
-  setter.Set(u"SERVER", Variant(server));
-  setter.Set(u"INSTANCE", Variant(instance));
-  setter.Set(u"DATABASE", Variant(database));
-  setter.Set(u"AUTHENTICATION_MODE", Variant(authentication_mode));
-  setter.Set(u"USER", Variant(user));
-  const bool plain = !password.empty();
-  if (const String& stored = plain ? password : encrypted_password; !stored.empty()) {
-    Variant value;
-    if (Failed(ParseNumberList(stored.c_str(), value.Out()))) return E_FAIL;
-    setter.Set(plain ? u"PASSWORD" : u"ENCRYPTED_PASSWORD", value);
-  }
-  setter.SetFirst({{u"VERSION", &version},
-                   {u"HISTORICAL_NAME", &historical_name},
-                   {u"HISTORICAL_TIMESTAMP", &historical_timestamp}});
-  return Failed(setter.Status()) ? setter.Status() : set.CopyTo(out);
+  return GuardOut(out, [&] {
+    const ComPtr<IPropertySet> set = NewPropertySet();
+    for (const auto& [name, text] : {std::pair{u"SERVER", &server},
+                                     {u"INSTANCE", &instance},
+                                     {u"DATABASE", &database},
+                                     {u"AUTHENTICATION_MODE", &authentication_mode},
+                                     {u"USER", &user}}) {
+      Check(set->SetProperty(name, Variant(*text)));
+    }
+    const bool plain = !password.empty();
+    if (const String& stored = plain ? password : encrypted_password; !stored.empty()) {
+      Variant value;
+      if (Failed(ParseNumberList(stored.c_str(), value.Out()))) return E_FAIL;
+      Check(set->SetProperty(plain ? u"PASSWORD" : u"ENCRYPTED_PASSWORD", value));
+    }
+    for (const auto& [name, text] : {std::pair{u"VERSION", &version},
+                                     {u"HISTORICAL_NAME", &historical_name},
+                                     {u"HISTORICAL_TIMESTAMP", &historical_timestamp}}) {
+      if (text->empty()) continue;
+      Check(set->SetProperty(name, Variant(*text)));
+      break;
+    }
+    return set.CopyTo(out);
+  });
 }
 
 HRESULT CreateWorkspaceName(const WorkspaceProperties& properties, std::u16string_view base_folder,
                             IWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (properties.factory == WorkspaceProperties::kNoFactory) return E_FAIL;
-  auto name = CreateObject<IWorkspaceName>(kWorkspaceNameClass);
-  if (!name) return E_FAIL;
-  HRESULT hr = name->PutFactory(GuidToText(properties.factory).c_str());
-  if (Failed(hr)) return hr;
-  if (properties.by_connection) {
-    ComPtr<IPropertySet> set;
-    hr = properties.connection.ToPropertySet(set.Out());
-    if (Succeeded(hr)) hr = name->PutConnectionProperties(set.Get());
-  } else {
-    String path = properties.path;
-    NormalizePath(&path, base_folder);
-    hr = name->PutPath(path.c_str());
-  }
-  return Failed(hr) ? hr : name.CopyTo(out);
+  return GuardOut(out, [&] {
+    const auto name = CreateObject<IWorkspaceName>(kWorkspaceNameClass);
+    if (!name || properties.factory == WorkspaceProperties::kNoFactory) return E_FAIL;
+    Check(name->PutFactory(GuidToText(properties.factory).c_str()));
+    if (properties.by_connection) {
+      ComPtr<IPropertySet> set;
+      Check(properties.connection.ToPropertySet(set.Out()));
+      Check(name->PutConnectionProperties(set.Get()));
+    } else {
+      String path = properties.path;
+      NormalizePath(&path, base_folder);
+      Check(name->PutPath(path.c_str()));
+    }
+    return name.CopyTo(out);
+  });
 }
 
 HRESULT MakeTqlServerConnection(const TqlConnectionProperties& properties,
                                 IServerConnection** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const bool is_local = !properties.machine.empty();
-  if (!is_local && properties.url.empty()) return E_FAIL;
-  ComPtr<IPropertySet> set = NewPropertySet();
-  Setter setter(set.Get());
-  if (is_local) {
-    setter.Set(u"MACHINE", Variant(u"localhost"));
-  } else {
-    setter.Set(u"URL", Variant(properties.url));
-  }
-  setter.Set(u"CONNECTIONTYPE", Variant(int32_t{is_local ? 1 : 2}));
-  if (!properties.user.empty()) setter.Set(u"USER", Variant(properties.user));
-  if (!properties.password.empty()) setter.Set(u"PASSWORD", Variant(properties.password));
-  if (properties.hide_user) setter.Set(u"HIDEUSERPROPERTY", Variant(true));
-  if (Failed(setter.Status())) return setter.Status();
-  auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
-  if (!connection) return E_NOINTERFACE;
-  HRESULT hr = connection->PutProperties(set.Get());
-  return Failed(hr) ? hr : connection.CopyTo(out);
+  return GuardOut(out, [&] {
+    const auto& [machine, url, user, password, encrypted_password, hide_user] = properties;
+    const bool is_local = !machine.empty();
+    if (!is_local && url.empty()) return E_FAIL;
+    const ComPtr<IPropertySet> set = NewPropertySet();
+    Check(is_local ? set->SetProperty(u"MACHINE", Variant(u"localhost"))
+                   : set->SetProperty(u"URL", Variant(url)));
+    Check(set->SetProperty(u"CONNECTIONTYPE", Variant(int32_t{is_local ? 1 : 2})));
+    if (!user.empty()) Check(set->SetProperty(u"USER", Variant(user)));
+    if (!password.empty()) Check(set->SetProperty(u"PASSWORD", Variant(password)));
+    if (hide_user) Check(set->SetProperty(u"HIDEUSERPROPERTY", Variant(true)));
+    const auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
+    if (!connection) return E_NOINTERFACE;
+    Check(connection->PutProperties(set.Get()));
+    return connection.CopyTo(out);
+  });
 }
 
 // ---- Writing -----------------------------------------------------------------------------------
@@ -185,50 +164,50 @@ HRESULT MakeTqlServerConnection(const TqlConnectionProperties& properties,
 namespace {
 
 // The password of a connection as it may be stored; empty when there is none.
-HRESULT GetStoredPassword(IPropertySet* set, BString* out) {
-  const auto get = [set](const char16_t* name, Variant* value) {
-    return set->GetProperty(name, value->Out()) == S_OK && value->Kind() > VT_NULL;
-  };
+String StoredPassword(IPropertySet* set) {
   Variant value;
-  if (get(u"ENCRYPTED_PASSWORD", &value)) return VariantToDisplayText(&value.Get(), out->Out());
-  *out = BString();
-  if (!get(u"PASSWORD", &value)) return S_OK;
-  BString plain;
-  HRESULT hr = VariantToDisplayText(&value.Get(), plain.Out());
-  if (Failed(hr) || plain.IsEmpty()) return hr;
-  const std::optional<String> servers = ServersOfConnection(set);
-  hr = servers ? Encrypt::EncryptStringFor(*servers, plain, value.Out())
-               : Encrypt::EncryptString(plain, value.Out());
-  return Failed(hr) ? hr : VariantToDisplayText(&value.Get(), out->Out());
+  BString text;
+  const auto has = [&](const char16_t* name) {
+    return set->GetProperty(name, value.Out()) == S_OK && value.Kind() > VT_NULL;
+  };
+  if (!has(u"ENCRYPTED_PASSWORD")) {
+    if (!has(u"PASSWORD")) return {};
+    Check(VariantToDisplayText(&value.Get(), text.Out()));
+    if (text.IsEmpty()) return {};
+    const std::optional<String> servers = ServersOfConnection(set);
+    Check(servers ? Encrypt::EncryptStringFor(*servers, text, value.Out())
+                  : Encrypt::EncryptString(text, value.Out()));
+  }
+  Check(VariantToDisplayText(&value.Get(), text.Out()));
+  return text.Str();
 }
 
 // Elements with a text each, in the order given.
 using Texts = std::vector<std::pair<const char16_t*, String>>;
 
-HRESULT GetConnectionTexts(IWorkspaceName* name, Texts* out) {
+Texts ConnectionTexts(IWorkspaceName* name) {
   ComPtr<IPropertySet> set;
-  if (HRESULT hr = name->GetConnectionProperties(set.Out()); Failed(hr)) return hr;
+  Check(name->GetConnectionProperties(set.Out()));
   const auto get = [&](const char16_t* property) {
     String text;
     GetPropertyAsString(set.Get(), property, &text);
     return text;
   };
-  *out = {{u"server", get(u"SERVER")},
-          {u"instance", get(u"INSTANCE")},
-          {u"database", get(u"DATABASE")},
-          {u"authentication_mode", get(u"AUTHENTICATION_MODE")},
-          {u"user", get(u"USER")}};
-  BString password;
-  if (HRESULT hr = GetStoredPassword(set.Get(), &password); Failed(hr)) return hr;
-  out->emplace_back(password.IsEmpty() ? u"password" : u"encrypted_password", password.Str());
+  const String password = StoredPassword(set.Get());
+  Texts texts = {{u"server", get(u"SERVER")},
+                 {u"instance", get(u"INSTANCE")},
+                 {u"database", get(u"DATABASE")},
+                 {u"authentication_mode", get(u"AUTHENTICATION_MODE")},
+                 {u"user", get(u"USER")},
+                 {password.empty() ? u"password" : u"encrypted_password", password}};
   if (String text = get(u"HISTORICAL_NAME"); !text.empty()) {
-    out->emplace_back(u"historical_name", text);
+    texts.emplace_back(u"historical_name", text);
   } else if (text = get(u"HISTORICAL_TIMESTAMP"); !text.empty()) {
-    out->emplace_back(u"historical_timestamp", text);
+    texts.emplace_back(u"historical_timestamp", text);
   } else {
-    out->emplace_back(u"transactional_version", get(u"VERSION"));
+    texts.emplace_back(u"transactional_version", get(u"VERSION"));
   }
-  return S_OK;
+  return texts;
 }
 
 }  // namespace
@@ -236,36 +215,33 @@ HRESULT GetConnectionTexts(IWorkspaceName* name, Texts* out) {
 HRESULT WriteWorkspaceXml(IWorkspaceName* name, IXMLDOMNode* parent, IXMLDOMNode* before,
                           std::u16string_view base_folder, bool relative) {
   if (!name) return E_INVALIDARG;
-  int32_t type = 0;
-  BString factory, path_text;
-  Texts texts;
-  HRESULT hr = name->GetType(&type);
-  if (Succeeded(hr)) hr = name->GetFactoryProgId(factory.Out());
-  if (Failed(hr)) return hr;
-  if (type == kEnterpriseDatabase) {
-    hr = GetConnectionTexts(name, &texts);
-  } else {
-    hr = name->GetPath(path_text.Out());
-    String path = path_text.Str();
-    relative ? MakeRelativePath(&path, base_folder) : NormalizePath(&path, base_folder);
-    texts.emplace_back(u"path", std::move(path));
-  }
-  if (Failed(hr)) return hr;
-
-  ComPtr<IXMLDOMNode> workspace, connection;
-  hr = RemoveXmlChildElements(parent, u"workspace_properties");
-  if (Succeeded(hr))
-    hr = CreateXmlElement(parent, u"workspace_properties", workspace.Out(), before);
-  if (Succeeded(hr))
-    hr = CreateXmlElement(workspace.Get(), u"factory_progid", nullptr, factory.c_str());
-  if (Succeeded(hr) && type == kEnterpriseDatabase) {
-    hr = CreateXmlElement(workspace.Get(), u"connection_properties", connection.Out());
-  }
-  IXMLDOMNode* place = connection ? connection.Get() : workspace.Get();
-  for (const auto& [element, text] : texts) {
-    if (Succeeded(hr)) hr = CreateXmlElement(place, element, nullptr, text.c_str());
-  }
-  return hr;
+  return Guard([&] {
+    int32_t type = 0;
+    BString factory;
+    Texts texts;
+    Check(name->GetType(&type));
+    Check(name->GetFactoryProgId(factory.Out()));
+    if (type == kEnterpriseDatabase) {
+      texts = ConnectionTexts(name);
+    } else {
+      BString text;
+      Check(name->GetPath(text.Out()));
+      String path = text.Str();
+      relative ? MakeRelativePath(&path, base_folder) : NormalizePath(&path, base_folder);
+      texts.emplace_back(u"path", std::move(path));
+    }
+    ComPtr<IXMLDOMNode> workspace, connection;
+    Check(RemoveXmlChildElements(parent, u"workspace_properties"));
+    Check(CreateXmlElement(parent, u"workspace_properties", workspace.Out(), before));
+    Check(CreateXmlElement(workspace.Get(), u"factory_progid", nullptr, factory.c_str()));
+    if (type == kEnterpriseDatabase) {
+      Check(CreateXmlElement(workspace.Get(), u"connection_properties", connection.Out()));
+    }
+    IXMLDOMNode* const place = connection ? connection.Get() : workspace.Get();
+    for (const auto& [element, text] : texts) {
+      Check(CreateXmlElement(place, element, nullptr, text.c_str()));
+    }
+  });
 }
 
 HRESULT MoveRelativePaths(IXMLDOMNode* element, std::u16string_view old_folder,

@@ -170,38 +170,37 @@ HRESULT EditTable(IUnknown* table, const std::function<HRESULT()>& write) {
 }
 
 HRESULT CheckWorkspaceEditState(IUnknown* locator) {
-  ComPtr<IRulLocatorImpl> database_locator = QueryFor<IRulLocatorImpl>(locator);
-  if (!database_locator) return E_NOINTERFACE;
-  ComPtr<IWorkspace> workspace, current;
-  if (HRESULT hr = database_locator->GetDatabaseWorkspace(workspace.Out()); Failed(hr)) return hr;
-  if (!workspace) return E_INVALIDARG;
-  auto states = CreateObject<IWorkspaceStates>(kEnterpriseWorkspaceFactoryClass);
-  if (!states) return E_NOINTERFACE;
-  ComPtr<IEnumWorkspaceState> entries;
-  if (HRESULT hr = states->Enumerate(entries.Out()); Failed(hr)) return hr;
-  if (!entries) return E_FAIL;
+  return Guard([&] {
+    const auto database_locator = QueryFor<IRulLocatorImpl>(locator);
+    if (!database_locator) return E_NOINTERFACE;
+    ComPtr<IWorkspace> workspace, current;
+    Check(database_locator->GetDatabaseWorkspace(workspace.Out()));
+    if (!workspace) return E_INVALIDARG;
+    const auto states = CreateObject<IWorkspaceStates>(kEnterpriseWorkspaceFactoryClass);
+    if (!states) return E_NOINTERFACE;
+    ComPtr<IEnumWorkspaceState> entries;
+    Check(states->Enumerate(entries.Out()));
+    if (!entries) return E_FAIL;
 
-  ComPtr<IWorkspaceState> entry;
-  HRESULT next;
-  while ((next = entries->Next(entry.Out())) == S_OK && entry) {
-    ComPtr<IWorkspace> its_workspace;
-    int32_t state = 0;
-    HRESULT hr = entry->GetWorkspace(its_workspace.Out());
-    if (Failed(hr)) return hr;
-    if (!IsSameObject(its_workspace.Get(), workspace.Get())) continue;
-    if (hr = entry->GetState(&state); Failed(hr)) return hr;
-    if (state == 0) {
-      current = workspace;
-      continue;
+    for (ComPtr<IWorkspaceState> entry; IsThere(entries->Next(entry.Out())) && entry;) {
+      ComPtr<IWorkspace> its_workspace;
+      int32_t state = 0;
+      Check(entry->GetWorkspace(its_workspace.Out()));
+      if (!IsSameObject(its_workspace.Get(), workspace.Get())) continue;
+      Check(entry->GetState(&state));
+      if (state == 0) {
+        current = workspace;
+        continue;
+      }
+      // It may have changed meanwhile.
+      Check(states->FindEntry(workspace.Get(), entry.Out()));
+      if (!entry) return E_FAIL;
+      Check(entry->GetState(&state));
+      if (state == 1) return kWorkspaceIsClosed;
+      if (state == 2) Check(states->Act(entry.Get()));
     }
-    // It may have changed meanwhile.
-    hr = states->FindEntry(workspace.Get(), entry.Out());
-    if (Succeeded(hr)) hr = entry ? entry->GetState(&state) : E_FAIL;
-    if (Succeeded(hr) && state == 1) hr = kWorkspaceIsClosed;
-    if (Succeeded(hr) && state == 2) hr = states->Act(entry.Get());
-    if (Failed(hr)) return hr;
-  }
-  return Failed(next) ? next : database_locator->SetDatabaseWorkspace(current.Get());
+    return database_locator->SetDatabaseWorkspace(current.Get());
+  });
 }
 
 }  // namespace Vrel

@@ -406,7 +406,6 @@ HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** 
   if (!node || !name) return E_POINTER;
   ComPtr<IXMLDOMNode> child;
   HRESULT hr = node->firstChild(child.Out());
-  if (hr == S_OK) hr = SkipComments(&child);
   BString child_name;
   while (hr == S_OK) {
     if (hr = child->nodeName(child_name.Out()); Failed(hr)) return hr;
