@@ -18,7 +18,7 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint32_t kExistsMessage = 1008, kNotInDatabasesMessage = 1200;
+constexpr uint32_t kNotInDatabasesMessage = 1200;
 constexpr HRESULT kNoSuchField = static_cast<HRESULT>(0x80040653);
 constexpr int32_t kLongestName = 32;
 
@@ -164,7 +164,7 @@ class PGDBLocatorWorkspace::PGDBLocInfo final : public LocInfoBase {
   String GetSafeName(const String& name) const override { return MakeValidName(name); }
 
   void Create() override {
-    if (workspace_->Exists(GetName(), nullptr)) workspace_->Fail(kLocatorExists, kExistsMessage);
+    if (workspace_->Exists(GetName(), nullptr)) workspace_->FailForExisting();
     Edit(workspace_->workspace_.Get(), [&] { Write(); });
   }
   void Save() override {

@@ -115,9 +115,7 @@ ComPtr<ILocatorName> LocWks::MakeLocatorName(const LocInfoBase& entry) {
 }
 
 HRESULT LocWks::GetLocatorNames(int32_t kind, const char16_t* category, IEnumLocatorName** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return Run([&] {
+  return RunOut(out, [&] {
     Entries entries = ListEntries(kind, ViewOf(category), /*with_properties=*/false);
     std::vector<std::pair<String, LocInfoBase*>> sorted;
     for (const Entry& entry : entries) {
@@ -133,9 +131,7 @@ HRESULT LocWks::GetLocatorNames(int32_t kind, const char16_t* category, IEnumLoc
 }
 
 HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return Run([&] {
+  return RunOut(out, [&] {
     LocatorEnumerator::Items locators;
     for (const Entry& entry : ListEntries(kind, ViewOf(category), /*with_properties=*/true)) {
       ComPtr<ILocator> locator;
@@ -148,17 +144,15 @@ HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator
 }
 
 HRESULT LocWks::GetLocatorName(const char16_t* name, ILocatorName** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  if (!name) return Refused(E_INVALIDARG);
-  return Run([&] { *out = MakeLocatorName(*GetEntry(LocInfoBase::kAnyType, name)).Detach(); });
+  return RunOut(out, [&] {
+    if (!name) throw StatusError{E_INVALIDARG};
+    *out = MakeLocatorName(*GetEntry(LocInfoBase::kAnyType, name)).Detach();
+  });
 }
 
 template <class I>
 HRESULT LocWks::OpenEntry(int32_t type, const char16_t* name, I** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return Run([&] {
+  return RunOut(out, [&] {
     if (!name) return FailWith(E_INVALIDARG, u"There is no name of a locator.");
     return GetEntry(type, name)->Open()->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
   });

@@ -82,6 +82,9 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   // Marks a locator that a table remembers, so that SaveLocator refuses it.
   static void MarkRemembered(ILocator* locator);
 
+  // Tells the host that a locator has this name already, and throws.
+  [[noreturn]] void FailForExisting() const;
+
  protected:
   using WithFaces::WithFaces;
   using Entry = std::unique_ptr<LocInfoBase>;
@@ -150,9 +153,13 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
       return is_told ? hr : FailWith(hr, GetPlace() + u": " + ReasonOf(hr));
     });
   }
+  // The same for an operation that hands out an object: the pointer is checked and cleared first.
+  template <class T, class Body>
+  HRESULT RunOut(T** out, Body body) {
+    return GuardOut(out, [&] { return Run(body); });
+  }
   // Leaves a text of the message table for the host and throws.
   [[noreturn]] void Fail(HRESULT code, uint32_t message) const;
-  [[noreturn]] void FailForExisting() const;
   // The entry, or kLocatorNotFound. FindEntry may have left a better reason.
   Entry GetEntry(int32_t type, const String& qualified_name);
   struct ClaimedEntry {

@@ -15,7 +15,7 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint32_t kNoPermissionMessage = 1001, kExistsMessage = 1008;
+constexpr uint32_t kNoPermissionMessage = 1001;
 
 }  // namespace
 
@@ -86,8 +86,7 @@ void FileLocInfo::Create() {
   // Letter case does not count.
   const int32_t kind = IsStyle() ? ILocatorWorkspace::kStyles : ILocatorWorkspace::kLocators;
   if (!LocatorFileSet({folder_, u"", u""}).FindNamed(kind, GetName()).empty()) {
-    throw StatusError{
-        workspace_->SetError(kLocatorExists, kExistsMessage, ILocatorWorkspace::kIid)};
+    workspace_->FailForExisting();
   }
   Write();
   UpdateOwner();

@@ -124,9 +124,7 @@ std::vector<ComPtr<ILocator>> LocatorWorkspace::ListStylesOfFiles(
 
 HRESULT LocatorWorkspace::GetLocatorNames(int32_t kind, const char16_t* category,
                                           IEnumLocatorName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Run([&] {
+  return RunOut(out, [&] {
     ComPtr<IEnumLocatorName> entries;
     Check(LocWks::GetLocatorNames(kind, category, entries.Out()));
     const auto styles = ListStylesOfFiles(kind, ViewOf(category));
@@ -145,9 +143,7 @@ HRESULT LocatorWorkspace::GetLocatorNames(int32_t kind, const char16_t* category
 }
 
 HRESULT LocatorWorkspace::GetLocators(int32_t kind, const char16_t* category, IEnumLocator** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Run([&] {
+  return RunOut(out, [&] {
     ComPtr<IEnumLocator> entries;
     Check(LocWks::GetLocators(kind, category, entries.Out()));
     const auto styles = ListStylesOfFiles(kind, ViewOf(category));
