@@ -17,6 +17,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <ranges>
 #include <utility>
 
 #include "platform/com/com_object.h"
@@ -250,7 +251,8 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
 }
 
 bool HasReliableLinks(std::string native_path) {
-  for (const std::string& link : LinksTo(native_path)) {
+  const size_t to_folder = LinksTo(FolderOf(native_path)).size();
+  for (const std::string& link : LinksTo(native_path) | std::views::drop(to_folder)) {
     struct stat status;
     if (lstat(link.c_str(), &status) == 0 && !IsReliable(status.st_uid, link, kOfEverybody)) {
       return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");

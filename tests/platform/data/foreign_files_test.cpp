@@ -324,6 +324,13 @@ TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   ASSERT_EQ(0, lchown(NativePath(link).c_str(), 65534, 65534));
   EXPECT_FALSE(Open(link));
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("link.gpkg is another user's link"));
+
+  // Folders are shared there, and a link such as "latest" leads to the one that holds.
+  const String latest = folder_ / u"latest";
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0777));
+  std::filesystem::create_directory_symlink(".", NativePath(latest));
+  ASSERT_EQ(0, lchown(NativePath(latest).c_str(), 65534, 65534));
+  EXPECT_TRUE(Open(JoinPath(latest, kFile)));
 }
 
 // What the user takes for a new file of his own may be one that somebody else has put there, to read it.
