@@ -68,12 +68,7 @@ std::string CommandToRewrite(const std::string& command, const std::string& path
                              const std::string& ending) {
   const std::filesystem::path file(InCommand(path));
   const std::string made = file.parent_path() / (file.stem().string() + ending);
-  const std::string whole = command + ' ' + Quoted(file) + " >" + Quoted(FreePath(made));
-  std::error_code error;
-  const auto rights = std::filesystem::status(path, error).permissions();
-  const bool is_open =
-      (rights & std::filesystem::perms::others_read) != std::filesystem::perms::none;
-  return is_open ? whole : "(umask 077; " + whole + ')';
+  return WithRightsOf(path, command + ' ' + Quoted(file) + " >" + Quoted(FreePath(made)));
 }
 
 void CheckIsFile(const std::string& path) {

@@ -23,8 +23,7 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
-// The command that writes a file anew, beside it, with what another command makes of it. That of a private one is
-// private.
+// The command that writes a file anew, beside it, with what another command makes of it.
 std::string CommandToRewrite(const std::string& command, const std::string& path,
                              const std::string& ending);
 

@@ -174,6 +174,14 @@ std::string FreePath(const std::string& path) {
   return free;
 }
 
+std::string WithRightsOf(const std::string& original, const std::string& command) {
+  std::error_code error;
+  const auto rights = std::filesystem::status(original, error).permissions();
+  const bool is_open =
+      (rights & std::filesystem::perms::others_read) != std::filesystem::perms::none;
+  return is_open ? command : "(umask 077; " + command + ')';
+}
+
 std::string CommandLine(const std::vector<std::string>& arguments) {
   std::string command = ForShell(program_invocation_name);
   for (const std::string& argument : arguments) command += ' ' + ForShell(argument);

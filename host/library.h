@@ -83,6 +83,8 @@ std::string TellFollowed(const std::string& path);  // and prints it when it is 
 // Where a command may write a new file: at this path, or with a number where something is there, be it a
 // link that leads nowhere yet.
 std::string FreePath(const std::string& path);
+// A command that makes a new file of another one. That of a private one becomes private.
+std::string WithRightsOf(const std::string& original, const std::string& command);
 // A command of this program as the user has to write it.
 std::string CommandLine(const std::vector<std::string>& arguments);
 

@@ -159,7 +159,7 @@ class Shapes {
   }
   Remark WithWayForMetres(const std::string& what) const {
     return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
-            GdalCommand("CSV:", csv_, to_, Options())};
+            WithRightsOf(csv_, GdalCommand("CSV:", csv_, to_, Options()))};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {

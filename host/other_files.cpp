@@ -59,13 +59,14 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
     const std::string line = bytes.substr(0, bytes.find('\n'));
     const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
     // One may name a server that describes its coordinate system: GDAL reaches none this way.
-    refuse(sentence, "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= " +
-                         GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to));
+    refuse(sentence,
+           WithRightsOf(file, "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= " +
+                                  GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to)));
   }
   // By another ending, GDAL takes it for another format, which may lead to other files.
   if ((is_part || ending == ".shp") &&
       StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
-    const std::string command = GdalCommand("", shapes, to);
+    const std::string command = WithRightsOf(file, GdalCommand("", shapes, to));
     for (const char* part : {".shp", ".SHP", ".dbf", ".DBF"}) {
       if (shapes.replace_extension(part) != file) TellFollowed(shapes);
     }

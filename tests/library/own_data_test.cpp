@@ -168,6 +168,9 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   std::filesystem::rename(folder_.Native() + "/old-utf8.csv", folder_.Native() + "/\374.csv");
   Run("load \374.csv old.gpkg/old");
   EXPECT_EQ(0600, rights("/old.gpkg"));
+  Write("map.geojson", "{}");
+  chmod((folder_.Native() + "/map.geojson").c_str(), 0600);
+  EXPECT_THAT(Run("load map.geojson new.gpkg/map", 2), HasSubstr("(umask 077; GDAL"));
 }
 
 // Somebody else who may write the shared folder has put the links there.
