@@ -47,7 +47,7 @@ void ForEachStoredParticipant(ILocator* locator,
   Check(composite->GetParticipantNames(participants.Out(), names.Out()));
   for (ComPtr<ILocatorName> each; IsThere(participants->Next(each.Out()));) {
     BString name;
-    if (names) names->Next(name.Out());
+    if (names) Check(names->Next(name.Out()));
     visit(name.Str(), each.Get());
   }
 }
