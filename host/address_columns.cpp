@@ -79,6 +79,7 @@ bool IsAbroad(const StringArray& texts) {
   const StringArray names = CountryNames().WaysToWrite(texts[0]);
   return names.size() > 1 && !IsOneOf(u"US", names) && !IsOneOf(u"CA", names);
 }
+bool IsPlace(const String& kind) { return IsOneOf(kind, {kCity, kState, kZip, kCountry}); }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
@@ -208,9 +209,7 @@ void AddressColumns::FindStreets() {
   std::ranges::stable_sort(streets, {}, order);
   for (size_t i = 1; i < streets.size(); ++i) {
     const auto has_the_same = [&](const Column* better) {
-      constexpr double kNearlyAll = 0.95;  // many owners live in their houses
-      return IsStreet(*better) &&
-             sample_.HoldsMostly({streets[i]->column, better->column}, IsSameAddress, kNearlyAll);
+      return IsStreet(*better) && HoldTheSame(streets[i]->column, better->column);
     };
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
     const bool is_lesser =
@@ -219,6 +218,11 @@ void AddressColumns::FindStreets() {
       streets[i]->kinds.clear();
     }
   }
+}
+
+bool AddressColumns::HoldTheSame(const String& street, const String& other) const {
+  constexpr double kNearlyAll = 0.95;  // many owners live in their houses
+  return sample_.HoldsMostly({street, other}, IsSameAddress, kNearlyAll);
 }
 
 // By its name.
@@ -287,14 +291,28 @@ bool AddressColumns::AreAlike(const Column& one, const Column& other) {
   return has_owner_of(one, other) || has_owner_of(other, one);
 }
 
-// What has no such words is of the address that has none either, or of all.
+// What has no such words is of the address that has none either, or of all. A town is of the street that it stands
+// behind, or else of the next one.
 bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
+  if (AreAlike(address, column)) return true;
+  if (!column.owner.empty()) return false;
+  if (IsStreet(address) && IsPlace(column.kinds[0])) return IsBehindTaken(column);
   const auto is_better = [&](const Column& other) {
     return other.owner.empty() && other.kinds == address.kinds;
   };
-  return AreAlike(address, column) ||
-         (column.owner.empty() &&
-          (address.owner.empty() || std::ranges::none_of(columns_, is_better)));
+  return address.owner.empty() || std::ranges::none_of(columns_, is_better);
+}
+
+bool AddressColumns::IsBehindTaken(const Column& place) const {
+  const Column* street = nullptr;
+  for (const Column& other : columns_) {
+    if (street && &other > &place) break;
+    if (IsStreet(other) && !HasOwn(other, place.kinds[0])) street = &other;
+  }
+  const auto is_same = [&](const String& own) {
+    return own == street->column || HoldTheSame(own, street->column);
+  };
+  return !street || std::ranges::any_of(Columns(), is_same);
 }
 
 // Whether a column tells of an address whose street is not known: a second town, or house numbers that are not those of

@@ -5,7 +5,7 @@
 //
 // They are known by their names (address_names.h), and where these say nothing by what they hold. The columns of one
 // address have common words in their names: what "BillingCity" has besides "City" begins or ends the name of the
-// street's column. A plain "City" belongs to the plain "Street" or, without that, to any. Beside a plain street others
+// street's column. A plain "City" belongs to the street that it stands behind. Beside a plain street others
 // count only with houses or a town of their own. Where more than one street is left, or a town or house numbers that
 // are not those of the street, the user is asked which address is meant.
 #ifndef HOST_ADDRESS_COLUMNS_H_
@@ -70,12 +70,14 @@ class AddressColumns {
 
   static bool AreAlike(const Column& one, const Column& other);
   bool BelongsTo(const Column& address, const Column& column) const;
+  bool IsBehindTaken(const Column& place) const;  // a street
   bool IsOfOther(const Column& street, const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& address) const;
   // By the part that each holds; those that have none are empty.
   std::map<String, String> WordsOf(const Column& street, bool by_name = false) const;
   bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
+  bool HoldTheSame(const String& street, const String& other) const;  // addresses
   bool HasOwn(const Column& street, const String& kind) const;
   [[noreturn]] void Ask(const String& field, const std::vector<Column>& columns) const;
 

@@ -131,11 +131,12 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
           " no town, and may lie in another one than was found");
     const std::string town = ToUtf8(addresses.OtherTown());
     if (places.empty()) {
-      Print("  If " + (town.empty() ? "a column" : Excerpt(town)) + " has the towns, name it",
+      Print(town.empty()
+                ? "  If a column has the towns, name it"
+                : "  " + Excerpt(town) +
+                      " may belong to another address. If it has the towns of these, name it",
             job.Command(job.output + "_2") + " --column " +
                 ForShell("City=" + (town.empty() ? "NAME" : town)));
-    }
-    if (places.empty() && town.empty()) {
       const Remark way = WayToTown(job.input);
       Print("  " + way.sentence, way.command);
     }

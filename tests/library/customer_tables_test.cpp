@@ -16,6 +16,7 @@ namespace Vrel {
 namespace {
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -177,12 +178,22 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "7 Fir Rd,Salem,12 Elm St,Dover", "'Sender Address' or 'Recipient Address'",
             "'Recipient City'", "Recipient City"},
            {"From,From City,To,To City", "7 Fir Rd,Salem,12 Elm St,Dover", "From or To",
-            "'To City'", "To City"}}) {
+            "'To City'", "To City"},
+           // The only town is the owner's.
+           {"Address,City,Zip,Property Location", "7 Fir Rd,Salem,04998,12 Elm St",
+            "Address or 'Property Location'", "'Property Location'", ""},
+           {"Address,City,Zip,Property Location", "12 Elm St,Dover,04997,7 Fir Rd",
+            "Address or 'Property Location'", "Address", "City"},
+           {"Site Address,Mailing Address,City,Zip", "12 Elm St,7 Fir Rd,Salem,04998",
+            "'Site Address' or 'Mailing Address'", "'Site Address'", ""}}) {
     const std::string csv = columns + '\n' + row + '\n';
     EXPECT_THAT(Match(csv), AllOf(HasSubstr("the one that is meant, " + both + ":\n"),
                                   HasSubstr(" --column\n")));
     EXPECT_THAT(Match(csv, "--column " + choice),
-                AllOf(HasSubstr("City from " + town + '\n'), HasSubstr("  found: 1 house\n")));
+                AllOf(ContainsRegex(town.empty()
+                                        ? "^Address from [^,]*\n(.*\n)*  City may belong to another"
+                                        : "City from " + town + "[,\n]"),
+                      HasSubstr("  found: 1 house\n")));
   }
   // Only a town or numbers tell that there is another address: nobody knows what its street is called.
   for (const auto& [row, other, street] : std::initializer_list<std::array<std::string, 3>>{
