@@ -118,10 +118,12 @@ constexpr uint32_t kMostNumber = 999'999'999;
 // Calls read(first, count, place) for each run of neighbours: the records of a street mostly are.
 template <class Values, class Read>
 void ForEachRun(Values& values, std::span<const uint32_t> records, Read&& read) {
-  constexpr size_t kAhead = 64;  // records, so that nobody waits for memory at each run
+  // All at first, so that nobody waits for memory at each run.
+  for (size_t i = 1; i < records.size(); ++i) {
+    if (records[i] != records[i - 1] + 1) values.Prefetch(records[i]);
+  }
   for (size_t i = 0, end = 0; i < records.size(); i = end) {
     for (end = i + 1; end < records.size() && records[end] == records[i] + (end - i);) ++end;
-    if (end + kAhead < records.size()) values.Prefetch(records[end + kAhead]);
     read(records[i], end - i, i);
   }
 }
