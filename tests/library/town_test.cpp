@@ -876,6 +876,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Elm and 1st Sts., Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"Elm St NB & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998"},
            {"Elm St S of 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"MVA Elm St & 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"Signal out: Elm St @ 2nd St, Larkhaven",
+            "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
            // Without a town, the house is where both streets meet.
            {"12 Elm St & 1st St", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St & 1st St, ME", "M StreetAddress 12 Elm St, Larkhaven, ME 04998"},
