@@ -263,7 +263,9 @@ class GuardedFiles {
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
-      if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB && !MayHaveLog(name)) {
+      // Indexes are opened for reading alone. They never have a log, but check sums of all bytes.
+      constexpr int kTables = SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_READWRITE;
+      if (result == SQLITE_OK && (flags & kTables) == kTables && !MayHaveLog(name)) {
         return ReadWithoutLog(name, file);
       }
       return result;

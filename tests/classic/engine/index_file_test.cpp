@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
 #include "classic/engine/engine_client.h"
 #include "classic/engine/local_locator_lib.h"
 #include "full_disk.h"
+#include "in_child.h"
 #include "killed_process.h"
 #include "module/diag/cancel_trackers.h"
 #include "platform/com/failure.h"
@@ -212,6 +214,23 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
   // Made for another table.
   engine.Set("RD.Val.Table1.StreetName", "TYPE");
   EXPECT_EQ(LE_INDEX_OF_OTHER_KIND, engine.Locate({"150 Main St"}));
+}
+
+// By another user SQLite reads it in its own way, and the check sums hold all the same.
+TEST(IndexFileTest, IsReadByThoseWhoCannotWriteIt) {
+  EngineClient engine;
+  ASSERT_EQ(0, InChild(false, [&] { return LE_define_locator(engine.properties, nullptr); }));
+  ASSERT_EQ(0, chmod(ToUtf8(engine.folder / u"").c_str(), 0755));
+  const auto gives = [&](int32_t code) {
+    return InChild(true, [&] { return engine.Locate({"150 Main St"}) == code ? 0 : 1; });
+  };
+  EXPECT_EQ(0, gives(0));
+  std::string index;
+  ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &index));
+  constexpr size_t kPage = 4096;
+  for (size_t end = kPage; end <= index.size(); end += kPage) index[end - 1] ^= 1;
+  ASSERT_TRUE(WriteWholeFile(engine.IndexFile(), index));
+  EXPECT_EQ(0, gives(LE_INDEX_OF_OTHER_KIND));
 }
 
 TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
