@@ -15,9 +15,9 @@ class Spellings {
   // A file of the styles, and the XPath of the groups of spellings in it. Throws a Trouble without it.
   Spellings(const char16_t* file, const char16_t* groups);
 
-  // Also with a stop, as "Rd." has.
+  // Also with a stop at its end, as "Rd." and "N.Y." have.
   bool Knows(const String& name) const {
-    return WaysToWrite(name.substr(0, name.find(u'.'))).size() > 1;
+    return WaysToWrite(name.substr(0, name.find_last_not_of(u'.') + 1)).size() > 1;
   }
   StringArray WaysToWrite(const String& name) const;   // the name itself among them
   StringArray AllBut(const StringArray& names) const;  // nor any other way to write these

@@ -248,6 +248,7 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
             "Street from Nr and Street,"}}) {
     EXPECT_THAT(Match(csv), AllOf(HasSubstr(said), HasSubstr("  found: 1 house\n"))) << csv;
   }
+  EXPECT_THAT(Match("Address,City,ST\n12 Elm St,Dover,N.Y.\n"), HasSubstr("State from ST\n"));
 }
 
 // East Dover is no part of Dover where the data have it, whatever stands around the house.
