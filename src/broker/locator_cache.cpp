@@ -12,7 +12,6 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "locators/base/participant_walk.h"
 #include "module/values/field_names.h"
-#include "module/values/variants.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
