@@ -1,7 +1,6 @@
 #include "suggest/search_data.h"
 
 #include <algorithm>
-#include <iterator>
 #include <span>
 #include <tuple>
 

@@ -1,6 +1,5 @@
 #include "engine/definition/address_inputs.h"
 
-#include <algorithm>
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "engine/definition/failures.h"
 #include "engine/definition/virtual_row.h"

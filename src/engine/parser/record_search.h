@@ -14,8 +14,6 @@
 #include <array>
 #include <map>
 #include <optional>
-#include <set>
-#include <tuple>
 #include <unordered_map>
 
 #include "engine/parser/best_scores.h"
