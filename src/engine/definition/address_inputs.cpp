@@ -1,6 +1,5 @@
 #include "engine/definition/address_inputs.h"
 
-
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "module/values/variants.h"
