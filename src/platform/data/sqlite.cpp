@@ -353,6 +353,7 @@ class GuardedFiles {
     static const sqlite3_io_methods* const usual = file->pMethods;
     static const sqlite3_io_methods unlogged = [] {
       sqlite3_io_methods methods = *usual;
+      methods.iVersion = 2;  // no pages are mapped into memory: nobody would check them
       methods.xLock = [](sqlite3_file* file, int kind) {
         const int result = usual->xLock(file, kind);
         if (kind == SQLITE_LOCK_SHARED) {

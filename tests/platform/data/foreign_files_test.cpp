@@ -14,6 +14,7 @@
 #include "in_child.h"
 #include "platform/com/com_object.h"
 #include "platform/data/reading_limit.h"
+#include "platform/data/sqlite.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "store_fixture.h"
@@ -719,6 +720,37 @@ TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
         const ComPtr<IWorkspace> workspace = Open();
         return !workspace && ReasonOfFailure().find("may not be read") != std::string::npos ? 0 : 1;
       }));
+}
+
+// Also where a host has SQLite map files into memory.
+TEST_F(ForeignFilesTest, AreNotReadWhileTheirOwnerChangesThem) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  EXPECT_EQ("wal", Sql("PRAGMA journal_mode = WAL"));
+  ASSERT_EQ("",
+            Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Name TEXT);"
+                "WITH RECURSIVE n (i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 6000) "
+                "INSERT INTO T SELECT i, 'Elm' FROM n"));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0555));
+  for (const sqlite3_int64 mapped : {0, 1 << 28}) {
+    EXPECT_EQ(SQLITE_BUSY, InChild(false, [&] {
+                sqlite3_shutdown();
+                sqlite3_config(SQLITE_CONFIG_MMAP_SIZE, mapped, mapped);
+                sqlite3* db = nullptr;
+                sqlite3_stmt* rows = nullptr;
+                if (seteuid(65534) != 0) return 201;
+                OpenSqlite(ToUtf8(folder_ / kFile).c_str(), SQLITE_OPEN_READWRITE, &db);
+                sqlite3_prepare_v2(db, "SELECT Name FROM T", -1, &rows, nullptr);
+                if (sqlite3_step(rows) != SQLITE_ROW || seteuid(0) != 0) return 202;
+                const auto change = [&] {
+                  return Sql("UPDATE T SET Name = 'Ash'") + Sql("PRAGMA wal_checkpoint") != "0";
+                };
+                if (InChild(false, change) != 0) return 203;
+                int result;
+                while ((result = sqlite3_step(rows)) == SQLITE_ROW) continue;
+                return result;
+              }));
+    EXPECT_EQ("", Sql("UPDATE T SET Name = 'Elm'"));
+  }
 }
 
 // Whoever may write where a link lies has perhaps made it, and cannot read what it leads to.
