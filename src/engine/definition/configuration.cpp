@@ -194,11 +194,11 @@ void Configuration::BindDataSource(IXMLDOMNode* locator, const char16_t* style) 
 
 void Configuration::ReadProperties(IXMLDOMNode* locator, bool with_schema) {
   ForgetMethodProperties();
-  const ComPtr<IPropertySet> definition = NewPropertySet();
+  ComPtr<IPropertySet> definition = NewPropertySet();
   ReadPropertyList(locator, u"properties", definition.Get());
   if (with_schema) {
     if (!first_schema()) throw StatusError{E_UNEXPECTED};
-    LE::MergeProperties(definition.Get(), first_schema()->properties.Get());
+    definition = LE::MergeProperties(definition.Get(), first_schema()->properties.Get());
   }
   settings_.definition.Attach(definition);
   settings_.locator.Attach(NewPropertySet());
@@ -319,7 +319,6 @@ HRESULT Configuration::Prepare() {
 // Hosts may change the search distance with each request, to look farther and farther. Built-in
 // methods get it with the request, so then only those of foreign classes are configured again.
 HRESULT Configuration::TellMethods() {
-  ForgetMethodProperties();
   const bool only_distance =
       !settings_.locator.IsChanged() &&
       std::ranges::all_of(settings_.definition.changes(), [&](const String& name) {
@@ -327,15 +326,16 @@ HRESULT Configuration::TellMethods() {
                IsSameName(name, settings_.search_distance_units.Name());
       });
   if (!only_distance) return MergeProperties();
+  ForgetMethodProperties();
   if (!plugins_.HasCustom()) return S_OK;
   return Guard([&] { return plugins_.Configure(GetMethodProperties().Get(), true); });
 }
 
-// One set for all methods: an opened locator has more than a hundred of them.
+// One set for all methods: an opened locator has more than a hundred of them. Those that are made between a change and
+// the next Prepare get the change then, as all others do.
 ComPtr<IPropertySet> Configuration::GetMethodProperties() {
   std::lock_guard guard(method_properties_lock_);
-  const bool is_settled = !settings_.definition.IsChanged() && !settings_.locator.IsChanged();
-  if (!is_settled || !method_properties_) method_properties_ = MergeMethodProperties();
+  if (!method_properties_) method_properties_ = MergeMethodProperties();
   return method_properties_;
 }
 
@@ -345,11 +345,10 @@ void Configuration::ForgetMethodProperties() {
 }
 
 ComPtr<IPropertySet> Configuration::MergeMethodProperties() {
-  const ComPtr<IPropertySet> merged = NewPropertySet();
-  if (settings_.definition.Get()) {
-    LE::MergeProperties(merged.Get(), settings_.definition.Get());
-    LE::MergeProperties(merged.Get(), settings_.locator.Get());
-  }
+  const ComPtr<IPropertySet> merged =
+      settings_.definition.Get()
+          ? LE::MergeProperties(settings_.definition.Get(), settings_.locator.Get())
+          : NewPropertySet();
   // Methods get no other default value.
   const CachedProperty<int32_t>& spelling = settings_.spelling_sensitivity;
   Variant value;
@@ -360,6 +359,7 @@ ComPtr<IPropertySet> Configuration::MergeMethodProperties() {
 }
 
 HRESULT Configuration::MergeProperties() {
+  ForgetMethodProperties();
   return Guard([&] { return plugins_.Configure(GetMethodProperties().Get()); });
 }
 

@@ -51,7 +51,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   bool HasCustomPlugins() const { return plugins_.HasCustom(); }
   // Tells the plug-in methods which settings have changed, if any have.
   HRESULT Prepare();
-  // Gives the current properties to all plug-in methods.
+  // Gives the current properties to all plug-in methods, also what was written into the set itself.
   HRESULT MergeProperties();
 
   // GetDocument then gives the shared one. Nobody needs the other one afterwards.
@@ -110,9 +110,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   HRESULT FindCandidateFormatter(const char16_t* name, CandidateFormatter** out) override;
   HRESULT GetSpatialIndexDescs(IUnknownEnum** out) override;
   HRESULT GetLanguageFieldIndex(int32_t* out) override;
-  bool MayReadInputComponents() override {
-    return !shared_ || shared_->text.find("input_component.") != std::string::npos;
-  }
+  bool MayReadInputComponents() override { return !shared_ || shared_->has_input_components; }
 
  private:
   // Loading, in this order.

@@ -1,6 +1,7 @@
 #include "engine/definition/definition_parts.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/definition/character_equivalency_table.h"
 #include "engine/definition/definition_xml.h"
@@ -18,16 +19,24 @@ constexpr std::string_view kOwnElements[] = {"properties", "ref_data", "metadata
 Lasting<ObjectsInUse<const SharedDefinition>> definitions;
 const UnusedObjects unused_definitions([] { definitions->Clean(); });
 
+// std::string::find stops at each "<", of which a definition has ten thousand.
+size_t Find(const std::string& text, std::string_view word, size_t from = 0) {
+  if (from >= text.size()) return text.npos;
+  const char* const begin = text.data() + from;
+  const void* const at = memmem(begin, text.size() - from, word.data(), word.size());
+  return at ? from + (static_cast<const char*>(at) - begin) : text.npos;
+}
+
 // Leaves marks in the place of the own elements, and gives a definition that has these alone. Empty when one is
 // missing.
 std::string CutOwnElements(std::string* text) {
   constexpr std::string_view kLocator = "<locator>";
-  const size_t head = text->find(kLocator);
+  const size_t head = Find(*text, kLocator);
   if (head == text->npos) return {};
   std::string own = text->substr(0, head + kLocator.size());
   for (const std::string_view each : kOwnElements) {
     const std::string name(each), end = "</" + name + ">";
-    const size_t first = text->find("<" + name + ">"), last = text->find(end, first);
+    const size_t first = Find(*text, "<" + name + ">"), last = Find(*text, end, first);
     if (last == text->npos) return {};
     const size_t length = last + end.size() - first;
     own.append(*text, first, length);
@@ -46,7 +55,8 @@ bool HasAllMarks(IXMLDOMNode* locator) {
 
 std::shared_ptr<const SharedDefinition> ReadShared(const std::string& text, const char16_t* path) {
   auto shared = std::make_shared<SharedDefinition>(text);
-  if (text.find("include") != text.npos) return nullptr;
+  if (Find(text, "include") != text.npos) return nullptr;
+  shared->has_input_components = Find(text, "input_component.") != text.npos;
   Check(ReadXmlDocument(text, path, shared->document.Out()));
   const ComPtr<IXMLDOMNode> locator = FindLocatorElement(shared->document.Get());
   if (!HasAllMarks(locator.Get())) return nullptr;

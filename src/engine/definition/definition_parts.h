@@ -28,6 +28,7 @@ struct SharedDefinition {
   std::string text;
   ComPtr<IXMLDOMDocument> document;
   std::vector<CharacterTable> character_tables;
+  bool has_input_components = false;  // a name "input_component.…" stands somewhere
 };
 
 struct DefinitionParts {

@@ -144,7 +144,7 @@ void MappingSchema::InheritFrom(MappingSchema* base) {
     field.store = true;
     if (FindVirtualField(field.name)) field.virtualized = true;
   }
-  MergeProperties(properties.Get(), base->properties.Get());
+  properties = MergeProperties(properties.Get(), base->properties.Get());
   if (!selection_clause.is_given()) selection_clause = base->selection_clause;
 }
 

@@ -83,7 +83,7 @@ HRESULT PluginMethods::Create(const char16_t* name, IPropertySet* own, IProperty
   return GuardOut(out, [&] {
     const Declaration* declaration = FindByName(declarations_, &Declaration::name, ViewOf(name));
     if (!declaration) Refuse(nullptr, u"there is no plugin " + String(ViewOf(name)));
-    Made made{ComPtr<IPropertySet>(own), nullptr, !declaration->builtin.empty()};
+    Made made{own ? ComPtr(own) : NewPropertySet(), nullptr, !declaration->builtin.empty()};
     if (!declaration->builtin.empty()) {
       const HRESULT hr = CreatePluginMethod(declaration->builtin.c_str(), made.method.Out());
       if (Failed(hr)) Refuse(nullptr, u"there is no method " + declaration->builtin, hr);
@@ -118,12 +118,9 @@ HRESULT PluginMethods::Configure(IPropertySet* of_locator, bool only_custom) {
 void PluginMethods::Configure(const Made& made, IPropertySet* of_locator) {
   // Built-in methods do not change their properties: those without any share the locator's.
   int32_t own_count = 0;
-  if (made.own) Check(made.own->Count(&own_count));
+  Check(made.own->Count(&own_count));
   if (made.is_builtin && own_count == 0) return Check(made.method->Configure(of_locator));
-  const ComPtr<IPropertySet> properties = NewPropertySet();
-  if (made.own) MergeProperties(properties.Get(), made.own.Get());
-  MergeProperties(properties.Get(), of_locator);
-  Check(made.method->Configure(properties.Get()));
+  Check(made.method->Configure(MergeProperties(made.own.Get(), of_locator).Get()));
 }
 
 void PluginMethods::DropUnused() {

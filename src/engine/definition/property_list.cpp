@@ -83,14 +83,15 @@ void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* t
   });
 }
 
-void MergeProperties(IPropertySet* target, IPropertySet* source) {
+ComPtr<IPropertySet> MergeProperties(IPropertySet* own, IPropertySet* inherited) {
+  ComPtr<IPropertySet> merged;
+  Check(CopyPropertySet(inherited, merged.Out()));
   PropertySetIterator all;
-  Check(all.Load(source));
+  Check(all.Load(own));
   for (size_t i = 0; i < all.Names().size(); ++i) {
-    Variant present;
-    if (target->GetProperty(all.Names()[i], present.Out()) == S_OK) continue;
-    Check(target->SetProperty(all.Names()[i], all.Values()[i]));
+    Check(merged->SetProperty(all.Names()[i], all.Values()[i]));
   }
+  return merged;
 }
 
 }  // namespace LE

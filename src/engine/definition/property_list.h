@@ -37,8 +37,9 @@ Variant ReadTypedXmlValue(IXMLDOMNode* element);
 // StatusError for a second one and for an entry without a name; what stands before it is then set.
 void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* target);
 
-// Adds to `target` what it lacks. Names differ by more than letter case. Throws a StatusError.
-void MergeProperties(IPropertySet* target, IPropertySet* source);
+// A new set with all own properties and the inherited ones that they do not replace. Names differ by more than letter
+// case. Throws a StatusError.
+ComPtr<IPropertySet> MergeProperties(IPropertySet* own, IPropertySet* inherited);
 
 }  // namespace LE
 
