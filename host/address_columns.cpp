@@ -79,7 +79,6 @@ bool IsAbroad(const StringArray& texts) {
   const StringArray names = CountryNames().WaysToWrite(texts[0]);
   return names.size() > 1 && !IsOneOf(u"US", names) && !IsOneOf(u"CA", names);
 }
-bool IsPlace(const String& kind) { return IsOneOf(kind, {kCity, kState, kZip, kCountry}); }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }

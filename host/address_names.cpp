@@ -24,16 +24,17 @@ void AddSharedNames(KnownNames* known) {
   for (const String& kind : kOfStreet) known->Add(kind, NamesOfColumns(kind));
 }
 
+bool IsPlace(const String& kind) {
+  return kind == kCity || kind == kState || kind == kZip || kind == kCountry;
+}
+
 NameReading ReadName(const KnownNames& known, const String& name) {
   constexpr size_t kLeast = 3;  // letters within a word: "St" ends many
-  const auto is_place = [](const String& kind) {
-    return kind == kCity || kind == kState || kind == kZip || kind == kCountry;
-  };
   size_t words = 0;
   for (size_t i = 0; i < name.size(); ++i) words += BeginsWord(name, i);
   const auto may_part = [&](size_t at, size_t size, const KnownNames::Name& part) {
     return BeginsWord(name, at) ||
-           (words == 1 && size >= kLeast && !part.is_cut && is_place(part.meaning));
+           (words == 1 && size >= kLeast && !part.is_cut && IsPlace(part.meaning));
   };
   for (size_t at = 0; at < name.size(); ++at) {
     const auto end = known.Find(name, at);
@@ -41,8 +42,8 @@ NameReading ReadName(const KnownNames& known, const String& name) {
     if (at > 0 && end->meaning == kCounter) continue;  // "Customer No" counts no houses
     const NameReading reading = {{end->meaning}, Folded(name.substr(0, at)), end->rank};
     NameReading before =
-        is_place(end->meaning) ? ReadName(known, name.substr(0, at)) : NameReading();
-    if (before.kinds.empty() || !is_place(before.kinds[0])) return reading;
+        IsPlace(end->meaning) ? ReadName(known, name.substr(0, at)) : NameReading();
+    if (before.kinds.empty() || !IsPlace(before.kinds[0])) return reading;
     // "Zip/Postal Code" has one kind.
     if (std::ranges::count(before.kinds, end->meaning) == 0) before.kinds.push_back(end->meaning);
     return before;
@@ -51,7 +52,7 @@ NameReading ReadName(const KnownNames& known, const String& name) {
     const auto begin = known.Find(name.substr(0, at));
     if (!begin || !may_part(at, at, *begin)) continue;
     const bool is_short = Folded(name.substr(0, at)).size() < kLeast;  // as in "ST_SUFFIX"
-    if ((is_place(begin->meaning) && !is_short) || name.ends_with(u')')) {
+    if ((IsPlace(begin->meaning) && !is_short) || name.ends_with(u')')) {
       return {{begin->meaning}, Folded(name.substr(at)), begin->rank};
     }
   }

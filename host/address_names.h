@@ -17,6 +17,7 @@ inline const String kStreet = u"Street", kCity = u"City", kState = u"State", kZi
 inline const StringArray kLines = {u"line_2", u"line_3"};
 inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefix_type",
                                       kStreet, u"suffix_type",   u"suffix_dir"};
+bool IsPlace(const String& kind);  // of those that tell where a street lies
 
 struct NameReading {
   StringArray kinds = {};      // none for an unknown name, several for "City State Zip"
