@@ -58,7 +58,11 @@ void WriteList(IXMLDOMNode* parent, const char16_t* name, SAFEARRAY* array) {
   for (uint32_t i = 0; i < count; ++i) {
     Variant value;
     Check(SafeArrayGetElement(array, i, value.Out()));
-    list ? WriteValue(list.Get(), nullptr, value) : WriteValue(parent, name, value);
+    if (list) {
+      WriteValue(list.Get(), nullptr, value);
+    } else {
+      WriteValue(parent, name, value);
+    }
   }
   if (list) Check(AppendXmlText(list.Get(), u"\n"));
 }
@@ -75,8 +79,11 @@ HRESULT WritePropertiesXml(IPropertySet* set, IXMLDOMNode* element) {
     }
     for (size_t i = 0; i < all.Names().size(); ++i) {
       const VARIANT& value = all.Values()[i];
-      value.vt& VT_ARRAY ? WriteList(element, all.Names()[i], value.parray)
-                         : WriteValue(element, all.Names()[i], value);
+      if (value.vt & VT_ARRAY) {
+        WriteList(element, all.Names()[i], value.parray);
+      } else {
+        WriteValue(element, all.Names()[i], value);
+      }
     }
     return AppendXmlText(element, u"\n\t\t");
   });
