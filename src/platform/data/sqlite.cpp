@@ -249,7 +249,7 @@ class GuardedFiles {
   GuardedFiles() : files_(*Usual()) {
     files_.pNext = nullptr;
     files_.zName = "vrel";
-    files_.szOsFile += sizeof(Unlogged);
+    files_.szOsFile += sizeof(char*);  // NameOf
     files_.xOpen = [](sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* got) {
       file->pMethods = nullptr;
       constexpr int kLeft = SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL;
@@ -266,7 +266,7 @@ class GuardedFiles {
       // Indexes are opened for reading alone. They never have a log, but check sums of all bytes.
       constexpr int kTables = SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_READWRITE;
       if (result == SQLITE_OK && (flags & kTables) == kTables && !MayHaveLog(name)) {
-        return ReadWithoutLog(name, file);
+        ReadWithoutLog(name, file);
       }
       return result;
     };
@@ -332,67 +332,44 @@ class GuardedFiles {
     return false;
   }
 
-  // Stands behind SQLite's own data of a file that is read without a log.
-  struct Unlogged {
-    int handle;        // only for asking: to close it frees no locks
-    uint32_t changed;  // the file, when SQLite locked it
-    static Unlogged& Of(sqlite3_file* file) {
-      return *reinterpret_cast<Unlogged*>(reinterpret_cast<char*>(file) + Usual()->szOsFile);
-    }
-    uint32_t LastChange() const {
-      struct stat status = {};
-      fstat(handle, &status);
-      return static_cast<uint32_t>(status.st_mtim.tv_sec ^ status.st_mtim.tv_nsec);
-    }
-  };
+  // The name of a file that is read without a log stands behind SQLite's own data of it.
+  static const char*& NameOf(sqlite3_file* file) {
+    return *reinterpret_cast<const char**>(reinterpret_cast<char*>(file) + Usual()->szOsFile);
+  }
 
-  // SQLite takes such a file for one that never has a log: it locks it for each reading, and looks first
-  // whether the owner has a log by now, which it then shares. The counter of changes in the header, by which
-  // it knows whether its pages still hold, does not count those that went through a log.
-  static int ReadWithoutLog(const char* name, sqlite3_file* file) {
+  // SQLite takes such a file for one that never has a log. It looks whether the owner has one whenever it begins to
+  // read, and shares that. One that appears later stays until SQLite has read to the end. The counter of changes in
+  // the header, by which SQLite knows whether its pages still hold, does not count those that went through a log.
+  static void ReadWithoutLog(const char* name, sqlite3_file* file) {
     static const sqlite3_io_methods* const usual = file->pMethods;
     static const sqlite3_io_methods unlogged = [] {
       sqlite3_io_methods methods = *usual;
       methods.iVersion = 2;  // no pages are mapped into memory: nobody would check them
-      methods.xLock = [](sqlite3_file* file, int kind) {
-        const int result = usual->xLock(file, kind);
-        if (kind == SQLITE_LOCK_SHARED) {
-          Unlogged::Of(file).changed = Unlogged::Of(file).LastChange();
-        }
-        return result;
-      };
       methods.xRead = [](sqlite3_file* file, void* to, int count, sqlite3_int64 place) {
         const int result = usual->xRead(file, to, count, place);
         constexpr int kVersions = 18, kChanges = 24, kLeastPage = 512;
-        const Unlogged& self = Unlogged::Of(file);
         char* const header = static_cast<char*>(to) - place;
         if (place <= kChanges && place + count >= kChanges + 4) {
-          memcpy(header + kChanges, &self.changed, 4);
+          struct stat status = {};
+          stat(NameOf(file), &status);
+          const auto changed =
+              static_cast<uint32_t>(status.st_mtim.tv_sec ^ status.st_mtim.tv_nsec);
+          memcpy(header + kChanges, &changed, sizeof(changed));
         }
         if (count < kLeastPage) return result;
         if (place == 0) header[kVersions] = header[kVersions + 1] = 1;
-        // Else the owner has begun a log since, and written pages from it that do not fit those before.
-        return self.changed == self.LastChange() ? result : SQLITE_BUSY;
+        // The owner may have written pages from his log that do not fit those before.
+        return access(sqlite3_filename_wal(NameOf(file)), F_OK) == 0 ? SQLITE_BUSY : result;
       };
-      methods.xShmMap = [](sqlite3_file* file, auto... where) {
-        close(Unlogged::Of(file).handle);
+      methods.xShmMap = [](sqlite3_file* file, auto... where) {  // for the owner's log
         file->pMethods = usual;
         return usual->xShmMap(file, where...);
       };
-      methods.xClose = [](sqlite3_file* file) {
-        close(Unlogged::Of(file).handle);
-        return usual->xClose(file);
-      };
       return methods;
     }();
-    if (file->pMethods != usual) return SQLITE_OK;
-    const int handle = open(name, O_PATH | O_CLOEXEC);
-    if (handle < 0) return SQLITE_CANTOPEN;
-    Unlogged& self = Unlogged::Of(file);
-    self.handle = handle;
-    self.changed = self.LastChange();
+    if (file->pMethods != usual) return;
+    NameOf(file) = name;
     file->pMethods = &unlogged;
-    return SQLITE_OK;
   }
 
   sqlite3_vfs files_;
