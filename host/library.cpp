@@ -26,7 +26,6 @@
 #include "platform/http/http_client.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/owners.h"
-#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -217,9 +216,7 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  // Here the library still sees the links.
-  AsPrivateAs::Add(file);
-  if (HasReliableLinks(file)) file = Followed(file);  // else the library says so
+  if (MayFollowLinks(file)) file = Followed(file);  // else the library says so
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,

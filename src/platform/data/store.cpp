@@ -85,9 +85,8 @@ Store::Store(sqlite3* db) : db_(db) {
 Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& path) {
-  if (!HasReliableLinks(path)) throw StatusError{E_ACCESSDENIED};
+  if (!MayFollowLinks(path)) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);
-  AsPrivateAs::Add(path);  // SQLite names the file to which links lead
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
       result != SQLITE_OK) {

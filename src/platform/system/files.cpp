@@ -250,7 +250,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
   }
 }
 
-bool HasReliableLinks(std::string native_path) {
+bool MayFollowLinks(const std::string& native_path) {
   const size_t to_folder = LinksTo(FolderOf(native_path)).size();
   for (const std::string& link : LinksTo(native_path) | std::views::drop(to_folder)) {
     struct stat status;
@@ -258,6 +258,7 @@ bool HasReliableLinks(std::string native_path) {
       return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
     }
   }
+  AsPrivateAs::Add(native_path);
   return true;
 }
 

@@ -53,8 +53,8 @@ bool CanWriteWholeFile(std::u16string_view path);
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start));
 // For files that are opened by other means: false when the path is, or leads to, another user's link in a
-// folder of everybody.
-bool HasReliableLinks(std::string native_path);
+// folder of everybody. The file, and who may have led the user there, counts for what is made of it.
+bool MayFollowLinks(const std::string& native_path);
 // The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
 // or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what
 // a hidden name leads to, as programs keep their settings: others' files may have been unpacked into the
