@@ -30,19 +30,11 @@ HRESULT HandOutCopy(const BString& text, BSTR* out) {
 template <class... More>
 class ErrorBase : public ComObject<IErrorInfo, More...> {
  public:
-  HRESULT GetGUID(GUID* out) override {
-    if (!out) return E_POINTER;
-    *out = iid_;
-    return S_OK;
-  }
+  HRESULT GetGUID(GUID* out) override { return HandOut(iid_, out); }
   HRESULT GetSource(BSTR* out) override { return HandOutCopy(source_, out); }
   HRESULT GetDescription(BSTR* out) override { return HandOutCopy(description_, out); }
   HRESULT GetHelpFile(BSTR* out) override { return HandOutCopy(help_file_, out); }
-  HRESULT GetHelpContext(uint32_t* out) override {
-    if (!out) return E_POINTER;
-    *out = 0;
-    return S_OK;
-  }
+  HRESULT GetHelpContext(uint32_t* out) override { return HandOut(0u, out); }
 
  protected:
   GUID iid_;

@@ -5,6 +5,7 @@
 
 #include "platform/com/class_table.h"
 #include "platform/com/com_object.h"
+#include "platform/core/values.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -56,11 +57,7 @@ class CMemoryStream final : public ComObject<IStream> {
     return S_OK;
   }
 
-  HRESULT GetSize(uint64_t* out) override {
-    if (!out) return E_POINTER;
-    *out = bytes_.size();
-    return S_OK;
-  }
+  HRESULT GetSize(uint64_t* out) override { return HandOut<uint64_t>(bytes_.size(), out); }
 
  private:
   std::vector<uint8_t> bytes_;

@@ -22,9 +22,7 @@ bool HasIndex(const std::vector<Item>& items, int32_t index) {
 }
 template <class Item>
 HRESULT GiveCount(const std::vector<Item>& items, int32_t* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = static_cast<int32_t>(items.size());
-  return S_OK;
+  return HandOut(static_cast<int32_t>(items.size()), out);
 }
 
 class CArray final : public ValueObject<CArray, IArray, IArrayReplace> {

@@ -32,85 +32,73 @@ bool IsBalanced(std::u16string_view text) {
 }
 
 // A text that could be taken for something else when it is read stands in parentheses.
-HRESULT AppendText(std::u16string_view text, String* line) {
-  bool is_plain = text.find_first_of(u";()") == text.npos && !text.starts_with(u"{{") &&
-                  !text.starts_with(u"[") && Trim(text) == text;
-  if (is_plain) {
-    line->append(text);
-    return S_OK;
-  }
-  if (!IsBalanced(text)) return Refused(E_INVALIDARG);
-  line->append(u"(").append(text).append(u")");
-  return S_OK;
+String WriteText(const String& text) {
+  const bool is_plain = text.find_first_of(u";()") == text.npos && !text.starts_with(u"{{") &&
+                        !text.starts_with(u"[") && Trim(text) == text;
+  if (is_plain) return text;
+  if (!IsBalanced(text)) throw StatusError{E_INVALIDARG};
+  return u'(' + text + u')';
 }
 
-HRESULT AppendValue(const VARIANT& value, String* line) {
+String WriteValue(const VARIANT& value) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL || value.vt == VT_BSTR) {
-    return AppendText(ToText(value), line);
+    return WriteText(ToText(value));
   }
   if (value.vt == (VT_ARRAY | VT_BSTR) && value.parray) {
     uint32_t count = SafeArrayCount(value.parray);
     auto* item = static_cast<BSTR*>(SafeArrayAccessData(value.parray));
-    if (count < 2) return count == 0 ? S_OK : AppendText(ViewOf(item[0]), line);
+    if (count < 2) return count == 0 ? String() : WriteText(String(ViewOf(item[0])));
     for (uint32_t i = 0; i < count; ++i) {
-      if (ViewOf(item[i]).find_first_of(u",;()") != String::npos) return E_INVALIDARG;
+      if (ViewOf(item[i]).find_first_of(u",;()") != String::npos) throw StatusError{E_INVALIDARG};
     }
   }
   BString text;
-  HRESULT hr = VariantToDisplayText(&value, text.Out());
-  if (Succeeded(hr)) line->append(text.View());
-  return hr;
+  Check(VariantToDisplayText(&value, text.Out()));
+  return text.Str();
 }
 
-HRESULT ReadValue(std::u16string_view text, Variant* out) {
+Variant ReadValue(std::u16string_view text) {
   if (text.starts_with(u"(") && text.ends_with(u")") &&
       IsBalanced(text.substr(1, text.size() - 2))) {
-    *out = Variant(text.substr(1, text.size() - 2));
-    return S_OK;
+    return Variant(text.substr(1, text.size() - 2));
   }
-  if (text.starts_with(u"{{")) return ParseNumberList(String(text).c_str(), out->Out());
+  if (text.starts_with(u"{{")) {
+    Variant numbers;
+    Check(ParseNumberList(String(text).c_str(), numbers.Out()));
+    return numbers;
+  }
   if (text.starts_with(u"[") && text.ends_with(u"]") && text.find(u',') != text.npos) {
     StringArray items = DelimitedList(text.substr(1, text.size() - 2), u",", false, false);
     SAFEARRAY* array = SafeArrayCreateVector(VT_BSTR, static_cast<uint32_t>(items.size()));
-    *out = Variant::Array(array);
+    Variant texts = Variant::Array(array);
     auto* item = static_cast<BSTR*>(SafeArrayAccessData(array));
     for (size_t i = 0; i < items.size(); ++i) item[i] = BString(items[i]).Detach();
-    return S_OK;
+    return texts;
   }
-  *out = Variant(text);
-  return S_OK;
+  return Variant(text);
 }
 
 // Sets the property that "KEY=VALUE" gives.
-HRESULT ReadItem(std::u16string_view item, bool plain_values, IPropertySet* set) {
-  size_t equals = item.find(u'=');
-  if (equals == item.npos || equals == 0) return Refused(E_FAIL);
-  String key(Trim(item.substr(0, equals)));
-  std::u16string_view text = Trim(item.substr(equals + 1));
-  Variant value;
-  HRESULT hr = S_OK;
-  if (plain_values) {
-    value = Variant(text);
-  } else {
-    hr = ReadValue(text, &value);
-  }
-  return Failed(hr) ? hr : set->SetProperty(key.c_str(), value);
+void ReadItem(std::u16string_view item, bool plain_values, IPropertySet* set) {
+  const size_t equals = item.find(u'=');
+  if (equals == item.npos || equals == 0) throw StatusError{E_FAIL};
+  const String key(Trim(item.substr(0, equals)));
+  const std::u16string_view text = Trim(item.substr(equals + 1));
+  Check(set->SetProperty(key.c_str(), plain_values ? Variant(text) : ReadValue(text)));
 }
 
-HRESULT ReadItems(std::u16string_view rest, IPropertySet* set) {
+void ReadItems(std::u16string_view rest, IPropertySet* set) {
   while (!rest.empty()) {
     size_t end = 0;  // of the item: a ";" outside parentheses
     for (size_t depth = 0; end < rest.size() && (rest[end] != u';' || depth > 0); ++end) {
       if (rest[end] == u'(') ++depth;
-      if (rest[end] == u')' && depth-- == 0) return E_FAIL;
+      if (rest[end] == u')' && depth-- == 0) throw StatusError{E_FAIL};
     }
-    std::u16string_view item = Trim(rest.substr(0, end));
-    if (!IsBalanced(item)) return E_FAIL;
-    HRESULT hr = item.empty() ? S_OK : ReadItem(item, false, set);
-    if (Failed(hr)) return hr;
+    const std::u16string_view item = Trim(rest.substr(0, end));
+    if (!IsBalanced(item)) throw StatusError{E_FAIL};
+    if (!item.empty()) ReadItem(item, false, set);
     rest.remove_prefix(std::min(end + 1, rest.size()));
   }
-  return S_OK;
 }
 
 // Folder names may hold single parentheses: "DATABASE=(/data/1) Towns/town.gpkg)". For a text of
@@ -134,10 +122,9 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
   return GuardOut(out, [&] {
     ComPtr<IPropertySet> set;
     Variant names, values;
-    HRESULT hr = CopyPropertySet(properties, set.Out());
-    if (Succeeded(hr)) hr = HidePassword(set.Get());
-    if (Succeeded(hr)) hr = set->GetAllProperties(names.Out(), values.Out());
-    if (Failed(hr)) return hr;
+    Check(CopyPropertySet(properties, set.Out()));
+    Check(HidePassword(set.Get()));
+    Check(set->GetAllProperties(names.Out(), values.Out()));
     auto* name = static_cast<BSTR*>(SafeArrayAccessData(names.Get().parray));
     auto* value = static_cast<VARIANT*>(SafeArrayAccessData(values.Get().parray));
     String line;
@@ -146,12 +133,12 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
       if (key.empty() || key.find_first_of(u"=;()") != key.npos) return E_INVALIDARG;
       if (i > 0) line += u';';
       line.append(key).append(u"=");
-      hr = AppendValue(value[i], &line);
+      HRESULT hr = StatusOf([&] { line += WriteValue(value[i]); });
       if (hr == E_INVALIDARG && count == 1 && value[i].vt == VT_BSTR) {
         line = String(key) + u"=(" + ToText(value[i]) + u")";
-        if (Failed(ReadItems(line, NewPropertySet().Get()))) hr = S_OK;
+        if (Failed(StatusOf([&] { ReadItems(line, NewPropertySet().Get()); }))) hr = S_OK;
       }
-      if (Failed(hr)) return hr;
+      Check(hr);
     }
     return HandOut(line, out);
   });
@@ -160,7 +147,7 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
   return GuardOut(out, [&] {
     ComPtr<IPropertySet> set = NewPropertySet();
-    if (HRESULT hr = ReadItems(ViewOf(text), set.Get()); Failed(hr)) {
+    if (HRESULT hr = StatusOf([&] { ReadItems(ViewOf(text), set.Get()); }); Failed(hr)) {
       set = NewPropertySet();
       if (Failed(ReadUnpairedItem(ViewOf(text), set.Get()))) return hr;
     }
@@ -186,7 +173,7 @@ HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
     if (text.starts_with(u'\uFEFF')) text.erase(0, 1);
     ComPtr<IPropertySet> set = NewPropertySet();
     for (const String& line : DelimitedList(text, u"\r\n", true, true)) {
-      if (HRESULT hr = ReadItem(line, true, set.Get()); Failed(hr)) return hr;
+      ReadItem(line, true, set.Get());
     }
     *out = set.Detach();
     return S_OK;
@@ -218,10 +205,10 @@ HRESULT HidePassword(IPropertySet* properties) {
     String text = ToText(password);
     if (text.empty()) return S_OK;  // nothing to hide
     const std::optional<String> servers = ServersOfConnection(properties);
-    HRESULT hr = servers ? Encrypt::EncryptStringFor(*servers, text, encrypted.Out())
-                         : Encrypt::EncryptString(text, encrypted.Out());
-    if (Succeeded(hr)) hr = properties->SetProperty(kEncryptedPassword, encrypted);
-    return Failed(hr) ? hr : properties->RemoveProperty(kPassword);
+    Check(servers ? Encrypt::EncryptStringFor(*servers, text, encrypted.Out())
+                  : Encrypt::EncryptString(text, encrypted.Out()));
+    Check(properties->SetProperty(kEncryptedPassword, encrypted));
+    return properties->RemoveProperty(kPassword);
   });
 }
 
@@ -234,17 +221,19 @@ HRESULT OpenPassword(IPropertySet* properties) {
       return S_OK;
     }
     String password;
-    HRESULT hr = Encrypt::DecryptString(encrypted, &password, ServersOfConnection(properties));
-    if (Succeeded(hr)) hr = properties->SetProperty(kPassword, Variant(password));
-    return Failed(hr) ? hr : properties->RemoveProperty(kEncryptedPassword);
+    Check(Encrypt::DecryptString(encrypted, &password, ServersOfConnection(properties)));
+    Check(properties->SetProperty(kPassword, Variant(password)));
+    return properties->RemoveProperty(kEncryptedPassword);
   });
 }
 
 HRESULT SaveConnection(IStream* stream, IPropertySet* properties) {
-  ComPtr<IPropertySet> stored;
-  HRESULT hr = CopyPropertySet(properties, stored.Out());
-  if (Succeeded(hr)) hr = HidePassword(stored.Get());
-  return Failed(hr) ? hr : SaveObject(stream, stored.Get(), false);
+  return Guard([&] {
+    ComPtr<IPropertySet> stored;
+    Check(CopyPropertySet(properties, stored.Out()));
+    Check(HidePassword(stored.Get()));
+    return SaveObject(stream, stored.Get(), false);
+  });
 }
 
 HRESULT LoadConnection(IStream* stream, IPropertySet** out) {

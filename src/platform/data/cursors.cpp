@@ -138,9 +138,7 @@ HRESULT CursorBase::FindField(const char16_t* name, int32_t* out) {
 HRESULT CursorBase::GetFields(IFields** out) { return info_->fields.CopyTo(out); }
 
 HRESULT CursorBase::NextRow(IRow** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return E_NOTIMPL;
+  return GuardOut(out, [] { return E_NOTIMPL; });
 }
 
 CReadCursor::CReadCursor(CTable* table, PageReader reader, bool recycling, bool updates)

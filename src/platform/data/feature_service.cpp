@@ -23,10 +23,8 @@ class FeatureService final : public ComObject<IWorkspace, ITableStore, IFeatureS
   HRESULT GetType(int32_t* out) override { return workspace_->GetType(out); }
 
   HRESULT OpenTable(const char16_t* name, ITable** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (ViewOf(name) != u"0") return tables_->OpenTable(name, out);
-    return Guard([&] {
+    return GuardOut(out, [&] {
+      if (ViewOf(name) != u"0") return tables_->OpenTable(name, out);
       String first;
       if (!FindFirstLayer(&first)) return E_FAIL;
       return tables_->OpenTable(first.c_str(), out);

@@ -205,10 +205,8 @@ class CXmlPropertySet final : public ComObject<IPropertySet, IXmlPropertySet, IX
     });
   }
   HRESULT GetText(const char16_t* path, BSTR* out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (ViewOf(path).empty()) return document_->getXml(out);
-    return Guard([&] {
+    return GuardOut(out, [&] {
+      if (ViewOf(path).empty()) return document_->getXml(out);
       const std::vector<Node> found = FindAll(Root(), ViewOf(path));
       return found.empty() ? E_FAIL : found[0]->getXml(out);
     });

@@ -34,12 +34,10 @@ class CWorkspaceName final
       ComPtr<IWorkspaceFactory> factory;
       ComPtr<IPropertySet> properties;
       ComPtr<IWorkspace> workspace;
-      HRESULT hr = CreateWorkspaceFactory(factory_, factory.Out());
-      if (Succeeded(hr)) hr = GetConnectionProperties(properties.Out());
-      if (Succeeded(hr)) hr = factory->OpenFromProperties(properties.Get(), 0, workspace.Out());
-      if (Succeeded(hr) && !workspace) hr = E_FAIL;
-      *out = workspace.Detach();
-      return hr;
+      Check(CreateWorkspaceFactory(factory_, factory.Out()));
+      Check(GetConnectionProperties(properties.Out()));
+      Check(factory->OpenFromProperties(properties.Get(), 0, workspace.Out()));
+      return workspace ? workspace.CopyTo(out) : E_FAIL;
     });
   }
 
@@ -50,12 +48,11 @@ class CWorkspaceName final
     return Guard([&] { return properties_->SetProperty(kDatabase, Variant(ViewOf(path))); });
   }
   HRESULT GetFactoryProgId(BSTR* out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (factory_.IsZero()) return E_FAIL;
-    // A class without a name is named by its identifier, which leads back as well.
-    if (ProgIDFromCLSID(factory_, out) != S_OK) *out = StringFromGUID2(factory_);
-    return *out ? S_OK : E_OUTOFMEMORY;
+    return GuardOut(out, [&] {
+      if (factory_.IsZero()) return E_FAIL;
+      // A class without a name is named by its identifier, which leads back as well.
+      return ProgIDFromCLSID(factory_, out) == S_OK ? S_OK : HandOut(GuidToText(factory_), out);
+    });
   }
   HRESULT PutFactory(const char16_t* class_text) override {
     if (!class_text) return E_INVALIDARG;
@@ -66,16 +63,15 @@ class CWorkspaceName final
     return hr;
   }
   HRESULT GetFactoryClass(IClassIdentifier** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (factory_.IsZero()) return E_FAIL;
-    return Guard([&] { *out = NewClassIdentifier(factory_).Detach(); });
+    return GuardOut(
+        out, [&] { return factory_.IsZero() ? E_FAIL : NewClassIdentifier(factory_).CopyTo(out); });
   }
   HRESULT PutConnectionProperties(IPropertySet* properties) override {
-    ComPtr<IPropertySet> copy;
-    HRESULT hr = CopyPropertySet(properties, copy.Out());
-    if (Succeeded(hr)) properties_ = std::move(copy);
-    return hr;
+    return Guard([&] {
+      ComPtr<IPropertySet> copy;
+      Check(CopyPropertySet(properties, copy.Out()));
+      properties_ = std::move(copy);
+    });
   }
   HRESULT GetConnectionProperties(IPropertySet** out) override {
     return CopyPropertySet(properties_.Get(), out);
@@ -97,10 +93,9 @@ class CWorkspaceName final
     return Guard([&] {
       GUID clsid;
       ComPtr<IPropertySet> copy = NewPropertySet();
-      HRESULT hr = factory_class->GetClassID(&clsid);
-      if (Succeeded(hr) && properties) hr = CopyPropertySet(properties, copy.Out());
-      if (Succeeded(hr) && !ViewOf(path).empty()) hr = copy->SetProperty(kDatabase, Variant(path));
-      if (Failed(hr)) return hr;
+      Check(factory_class->GetClassID(&clsid));
+      if (properties) Check(CopyPropertySet(properties, copy.Out()));
+      if (!ViewOf(path).empty()) Check(copy->SetProperty(kDatabase, Variant(path)));
       factory_ = clsid;
       properties_ = std::move(copy);
       return S_OK;
@@ -199,27 +194,25 @@ class DatasetName : public ValueObject<Self, Faces..., IName> {
 };
 
 // Opens the workspace that holds a container's datasets: in a folder the container's own file.
-HRESULT OpenContainer(IWorkspaceName* workspace, IDatasetName* container, IUnknown** out) {
-  ComPtr<IName> name = QueryFor<IName>(workspace);
-  if (!name) return Refused(E_FAIL);
+ComPtr<IUnknown> OpenContainer(IWorkspaceName* workspace, IDatasetName* container) {
+  const ComPtr<IName> name = QueryFor<IName>(workspace);
+  if (!name) throw StatusError{E_FAIL};
   int32_t type = kFolderWorkspace;
-  HRESULT hr = workspace->GetType(&type);
-  if (Failed(hr)) return hr;
-  if (!container || type != kFolderWorkspace) return name->Open(out);
+  Check(workspace->GetType(&type));
+  if (!container || type != kFolderWorkspace) {
+    ComPtr<IUnknown> opened;
+    Check(name->Open(opened.Out()));
+    return opened;
+  }
   BString folder, file;
-  hr = workspace->GetPath(folder.Out());
-  if (Succeeded(hr)) hr = container->GetName(file.Out());
-  if (Failed(hr)) return hr;
-  if (!FileSystemPath::IsPlainName(file)) return Refused(E_INVALIDARG);
+  Check(workspace->GetPath(folder.Out()));
+  Check(container->GetName(file.Out()));
+  if (!FileSystemPath::IsPlainName(file)) throw StatusError{E_INVALIDARG};
   ComPtr<IWorkspaceFactory> factory;
   ComPtr<IWorkspace> opened;
-  hr = CreateInstance(kFileWorkspaceFactoryClass, factory.Out());
-  if (Succeeded(hr)) {
-    String path = JoinPath(folder, file.Str() + u".gpkg");
-    hr = factory->OpenFromPath(path.c_str(), 0, opened.Out());
-  }
-  *out = opened.Detach();
-  return hr;
+  Check(CreateInstance(kFileWorkspaceFactoryClass, factory.Out()));
+  Check(factory->OpenFromPath(JoinPath(folder, file.Str() + u".gpkg").c_str(), 0, opened.Out()));
+  return opened;
 }
 
 template <class Self, class... Faces>
@@ -227,17 +220,13 @@ class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, IMetad
  public:
   HRESULT Open(IUnknown** out) override {
     return GuardOut(out, [&] {
-      ComPtr<IUnknown> workspace;
+      const auto store =
+          OpenContainer(this->workspace_.Get(), static_cast<Self*>(this)->Container())
+              .template As<ITableStore>();
       ComPtr<ITable> table;
-      HRESULT hr = OpenContainer(this->workspace_.Get(), static_cast<Self*>(this)->Container(),
-                                 workspace.Out());
-      if (Failed(hr)) return hr;
-      ComPtr<ITableStore> store = workspace.As<ITableStore>();
       if (!store) return E_NOINTERFACE;
-      hr = store->OpenTable(this->name_.c_str(), table.Out());
-      if (Succeeded(hr) && !table) hr = E_FAIL;
-      *out = table.Detach();
-      return hr;
+      Check(store->OpenTable(this->name_.c_str(), table.Out()));
+      return table ? table.CopyTo(out) : E_FAIL;
     });
   }
 
@@ -255,9 +244,9 @@ class TableNameBase : public DatasetName<Self, ITableName, ISQLPrivilege, IMetad
     return AskTable<ISQLPrivilege>([&](auto& table) { return table.Revoke(user, bits); });
   }
   HRESULT GetMetadata(IPropertySet** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return AskTable<IMetadata>([&](auto& table) { return table.GetMetadata(out); });
+    return GuardOut(out, [&] {
+      return AskTable<IMetadata>([&](auto& table) { return table.GetMetadata(out); });
+    });
   }
   HRESULT PutMetadata(IPropertySet* metadata) override {
     return AskTable<IMetadata>([&](auto& table) { return table.PutMetadata(metadata); });
@@ -326,7 +315,7 @@ template <class Self, class... Faces>
 class ContainerNameBase : public DatasetName<Self, IDatasetName, Faces...> {
  public:
   HRESULT Open(IUnknown** out) override {
-    return GuardOut(out, [&] { return OpenContainer(this->workspace_.Get(), this, out); });
+    return GuardOut(out, [&] { *out = OpenContainer(this->workspace_.Get(), this).Detach(); });
   }
 };
 class CContainerName final : public ContainerNameBase<CContainerName> {

@@ -26,9 +26,8 @@ class CScratchTable final : public ComObject<ITable, IFeatureClass, IRowSink, IT
   }
 
   HRESULT GetTable(ITable** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return Ask([&](CTable&) { return ComPtr<ITable>(this).CopyTo(out); });
+    return GuardOut(out,
+                    [&] { return Ask([&](CTable&) { return ComPtr<ITable>(this).CopyTo(out); }); });
   }
   HRESULT OpenInsertCursor(ICursor** out) override { return OpenInsertCursor(VARIANT_TRUE, out); }
 

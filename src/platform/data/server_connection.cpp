@@ -34,9 +34,7 @@ class CServerConnection final
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
   // A server is asked request by request; there is no object to open.
   HRESULT Open(IUnknown** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    return E_NOTIMPL;
+    return GuardOut(out, [] { return E_NOTIMPL; });
   }
 
   void CopyFrom(const CServerConnection& other) {
@@ -69,15 +67,12 @@ class CConnectionFiles final : public ComObject<IConnectionFiles, IConnectionTex
     return GuardOut(out, [&] {
       ComPtr<IPropertySet> set;
       Variant names, values;
-      HRESULT hr = ReadConnectionFile(path, set.Out());
-      if (Succeeded(hr)) hr = set->GetAllProperties(names.Out(), values.Out());
-      if (Failed(hr)) return hr;
+      Check(ReadConnectionFile(path, set.Out()));
+      Check(set->GetAllProperties(names.Out(), values.Out()));
       // Database connections have the same form; the first key tells them apart.
       Variant first;
-      hr = SafeArrayGetElement(names.Get().parray, 0, first.Out());
-      if (Failed(hr) || CompareNoCase(ToText(first), u"CONNECTIONTYPE") != 0) return E_FAIL;
-      *out = set.Detach();
-      return S_OK;
+      SafeArrayGetElement(names.Get().parray, 0, first.Out());
+      return CompareNoCase(ToText(first), u"CONNECTIONTYPE") == 0 ? set.CopyTo(out) : E_FAIL;
     });
   }
   HRESULT ReadText(const char16_t* text, IPropertySet** out) override {

@@ -94,16 +94,14 @@ HRESULT RowFaces<Base>::GetFields(IFields** out) {
 
 template <class Base>
 HRESULT RowFaces<Base>::GetShape(IGeometry** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  if (!values_.info()) return Refused(E_UNEXPECTED);
-  if (values_.info()->shape < 0) return S_OK;
-  Variant shape;
-  HRESULT hr = values_.GetValue(values_.info()->shape, shape.Out());
-  if (Succeeded(hr) && shape.Kind() == VT_UNKNOWN) {
-    *out = QueryFor<IGeometry>(shape.Get().punkVal).Detach();
-  }
-  return hr;
+  return GuardOut(out, [&] {
+    Variant shape;
+    if (!values_.info()) return E_UNEXPECTED;
+    if (values_.info()->shape < 0) return S_OK;
+    Check(values_.GetValue(values_.info()->shape, shape.Out()));
+    if (shape.Kind() == VT_UNKNOWN) *out = QueryFor<IGeometry>(shape.Get().punkVal).Detach();
+    return S_OK;
+  });
 }
 
 template <class Base>

@@ -54,23 +54,19 @@ HRESULT CTable::FindField(const char16_t* name, int32_t* out) {
 HRESULT CTable::get_Fields(IFields** out) { return Info()->fields.CopyTo(out); }
 
 HRESULT CTable::HasIdentifierField(VARIANT_BOOL* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = ToVariantBool(Info()->identifier >= 0);
-  return S_OK;
+  return HandOut(Info()->identifier >= 0, out);
 }
 
 HRESULT CTable::GetIdentifierFieldName(BSTR* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  TableInfoPtr info = Info();
-  return info->identifier < 0 ? E_FAIL : HandOut(info->columns[info->identifier].name, out);
+  return GuardOut(out, [&, info = Info()] {
+    return info->identifier < 0 ? E_FAIL : HandOut(info->columns[info->identifier].name, out);
+  });
 }
 
 HRESULT CTable::GetShapeFieldName(BSTR* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  TableInfoPtr info = Info();
-  return has_shape_ ? HandOut(info->columns[info->shape].name, out) : E_FAIL;
+  return GuardOut(out, [&, info = Info()] {
+    return has_shape_ ? HandOut(info->columns[info->shape].name, out) : E_FAIL;
+  });
 }
 
 HRESULT CTable::AddIndex(IIndex* index) {
@@ -254,10 +250,12 @@ std::string CTable::Condition(IQueryFilter* filter) const {
 
 namespace {
 
-// Guard for a body that reads by the condition, and names it when that fails: people write conditions, so
+// For a member whose body reads by the condition, and names it when that fails: people write conditions, so
 // it may be the cause.
-template <class Body>
-HRESULT ReadByCondition(IQueryFilter* filter, Body&& body) {
+template <class T, class Body>
+HRESULT ReadByCondition(IQueryFilter* filter, T* out, Body&& body) {
+  if (!out) return Refused(E_POINTER);
+  *out = {};
   return Guard([&] {
     SetErrorInfo(nullptr);
     const HRESULT hr = Guard(body);
@@ -294,9 +292,7 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
 }
 
 HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = 0;
-  return ReadByCondition(filter, [&] {
+  return ReadByCondition(filter, out, [&] {
     StoreLock lock(*store_);
     Statement count = store_->PrepareReading("SELECT count(*) FROM " + info_->quoted + " WHERE " +
                                              Condition(filter));
@@ -308,9 +304,7 @@ HRESULT CTable::CountRows(IQueryFilter* filter, int32_t* out) {
 }
 
 HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, ICursor** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return ReadByCondition(filter, [&] {
+  return ReadByCondition(filter, out, [&] {
     StoreLock lock(*store_);
     BString names;
     if (filter) Check(filter->GetSubFields(names.Out()));
@@ -366,32 +360,28 @@ HRESULT CTable::OpenInsertCursor(VARIANT_BOOL, ICursor** out) {
 
 HRESULT CTable::OpenFeatureUpdateCursor(IQueryFilter* filter, VARIANT_BOOL recycling,
                                         IFeatureCursor** out) {
-  if (!out) return Refused(E_POINTER);
-  ComPtr<ICursor> cursor;
-  HRESULT hr = OpenUpdateCursor(filter, recycling, cursor.Out());
-  *out = cursor.As<IFeatureCursor>().Detach();
-  return hr;
+  return GuardOut(out, [&] {
+    ComPtr<ICursor> cursor;
+    Check(OpenUpdateCursor(filter, recycling, cursor.Out()));
+    *out = cursor.As<IFeatureCursor>().Detach();
+  });
 }
 HRESULT CTable::OpenFeatureInsertCursor(VARIANT_BOOL buffering, IFeatureCursor** out) {
-  if (!out) return Refused(E_POINTER);
-  ComPtr<ICursor> cursor;
-  HRESULT hr = OpenInsertCursor(buffering, cursor.Out());
-  *out = cursor.As<IFeatureCursor>().Detach();
-  return hr;
+  return GuardOut(out, [&] {
+    ComPtr<ICursor> cursor;
+    Check(OpenInsertCursor(buffering, cursor.Out()));
+    *out = cursor.As<IFeatureCursor>().Detach();
+  });
 }
 
 // ---- The class as a whole ----------------------------------------------------------------------
 
 // From the name, so that it is the same for every copy of the file and after a VACUUM.
 HRESULT CTable::GetRegistrationNumber(int32_t* out) {
-  if (!out) return Refused(E_POINTER);
-  TableInfoPtr info = Info();
-  *out = -1;
-  if (!info->is_listed) return S_OK;
+  const TableInfoPtr info = Info();
   uint32_t hash = 2166136261u;  // FNV-1a over the units
   for (char16_t unit : info->name) hash = (hash ^ ToUpper(unit)) * 16777619u;
-  *out = static_cast<int32_t>(hash & 0x7FFFFFFF);
-  return S_OK;
+  return HandOut(info->is_listed ? static_cast<int32_t>(hash & 0x7FFFFFFF) : -1, out);
 }
 
 HRESULT CTable::GetExtension(IClassExtension** out) {
@@ -462,9 +452,7 @@ Bounds CTable::MeasureExtent() {
 HRESULT CTable::GetName(BSTR* out) { return HandOut(Info()->name, out); }
 
 HRESULT CTable::GetWorkspaceName(IWorkspaceName** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return workspace_ ? workspace_->GetWorkspaceName(out) : S_OK;
+  return GuardOut(out, [&] { return workspace_ ? workspace_->GetWorkspaceName(out) : S_OK; });
 }
 
 HRESULT CTable::GetFullName(IName** out) {
@@ -520,17 +508,11 @@ HRESULT CTable::Rename(const char16_t* name) {
 }
 
 HRESULT CTable::GetPrivileges(int32_t* out) {
-  if (!out) return Refused(E_POINTER);
-  bool reads_only = Info()->row_id.empty() || store_->IsReadOnly();
-  *out = reads_only ? int32_t{kRead} : kRead | kUpdate | kInsert | kDelete;
-  return S_OK;
+  const bool reads_only = Info()->row_id.empty() || store_->IsReadOnly();
+  return HandOut(reads_only ? int32_t{kRead} : kRead | kUpdate | kInsert | kDelete, out);
 }
 
-HRESULT CTable::NeedsSession(VARIANT_BOOL* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = VARIANT_TRUE;
-  return S_OK;
-}
+HRESULT CTable::NeedsSession(VARIANT_BOOL* out) { return HandOut(true, out); }
 
 HRESULT CTable::GetMetadata(IPropertySet** out) {
   return GuardOut(out, [&] {

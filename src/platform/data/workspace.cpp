@@ -128,11 +128,7 @@ HRESULT CWorkspace::GetWorkspaceName(IWorkspaceName** out) {
   });
 }
 
-HRESULT CWorkspace::GetType(int32_t* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = owner_.type;
-  return S_OK;
-}
+HRESULT CWorkspace::GetType(int32_t* out) { return HandOut<int32_t>(owner_.type, out); }
 
 HRESULT CWorkspace::GetName(BSTR* out) {
   return Guard([&] { return HandOut(FileSystemPath(path_).GetBaseName(), out); });
@@ -149,15 +145,11 @@ HRESULT CWorkspace::GetFullName(IName** out) {
 HRESULT CWorkspace::GetWorkspace(IWorkspace** out) { return ComPtr<IWorkspace>(this).CopyTo(out); }
 
 HRESULT CWorkspace::Clone(IUnknown** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  return E_NOTIMPL;
+  return GuardOut(out, [] { return E_NOTIMPL; });
 }
 
 HRESULT CWorkspace::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = ToVariantBool(IsSameObject(Identity(), other));
-  return S_OK;
+  return HandOut(IsSameObject(Identity(), other), out);
 }
 
 // ---- Tables ------------------------------------------------------------------------------------
@@ -268,15 +260,13 @@ HRESULT CWorkspace::WithMetadata(int32_t type, const char16_t* name, Body&& body
 }
 
 HRESULT CWorkspace::ReadMetadata(int32_t type, const char16_t* name, IPropertySet** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  if (store_ || type != kLocator) {
-    return WithMetadata(type, name, [&](Store& store, const String& local) {
-      *out = ReadStoredMetadata(store, type, local).Detach();
-      return *out ? S_OK : kNoMetadata;
-    });
-  }
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (store_ || type != kLocator) {
+      return WithMetadata(type, name, [&](Store& store, const String& local) {
+        *out = ReadStoredMetadata(store, type, local).Detach();
+        return *out ? S_OK : kNoMetadata;
+      });
+    }
     const String definition = DefinitionOf(ViewOf(name));
     if (!FileExists(definition)) return kNoMetadata;
     auto metadata = CreateObject<IXmlPropertySet>(kXmlPropertySetClass);
@@ -407,10 +397,9 @@ HRESULT CWorkspace::QualifyColumnName(const char16_t* table, const char16_t* col
 }
 
 HRESULT CWorkspace::GetSpecialCharacter(int32_t which, BSTR* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
-  if (which != kOpeningQuote && which != kClosingQuote) return Refused(E_INVALIDARG);
-  return HandOut(u"\"", out);
+  return GuardOut(out, [&] {
+    return which == kOpeningQuote || which == kClosingQuote ? HandOut(u"\"", out) : E_INVALIDARG;
+  });
 }
 
 // ---- Edit sessions -----------------------------------------------------------------------------
@@ -455,15 +444,11 @@ HRESULT CWorkspace::QualifyTable(const char16_t* table, BSTR* out) {
 }
 
 HRESULT CWorkspace::IsConnectedUser(const char16_t* owner, VARIANT_BOOL* out) {
-  if (!out) return Refused(E_POINTER);
-  *out = ToVariantBool(CompareNoCase(ViewOf(owner), owner_.user) == 0);
-  return S_OK;
+  return HandOut(CompareNoCase(ViewOf(owner), owner_.user) == 0, out);
 }
 
 HRESULT CWorkspace::GetClientHandle(QO_Connection** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = &client_;
-  return S_OK;
+  return GuardOut(out, [&] { *out = &client_; });
 }
 
 // ---- New files ---------------------------------------------------------------------------------
@@ -584,13 +569,12 @@ static const ClassRows class_rows = {
         u"vrelTassvirn.CadWorkspaceFactory.1")};
 
 HRESULT CreateWorkspaceFactory(const GUID& clsid, IWorkspaceFactory** out) {
-  if (!out) return Refused(E_POINTER);
-  *out = nullptr;
   const GUID factories[] = {kFolderWorkspaceFactoryClass,   kFileWorkspaceFactoryClass,
                             kPersonalWorkspaceFactoryClass, kEnterpriseWorkspaceFactoryClass,
                             kOdunarWorkspaceFactoryClass,   kCadWorkspaceFactoryClass};
-  if (std::ranges::find(factories, clsid) == std::end(factories)) return Refused(E_NOINTERFACE);
-  return CreateInstance(clsid, out);
+  return GuardOut(out, [&] {
+    return std::ranges::count(factories, clsid) ? CreateInstance(clsid, out) : E_NOINTERFACE;
+  });
 }
 
 }  // namespace Vrel

@@ -59,10 +59,9 @@ class Envelope final : public GeometryObject<Envelope, IEnvelope, IArea> {
   }
 
   HRESULT GetLabelPoint(IPoint** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (bounds_.IsEmpty()) return E_FAIL;
-    return Guard([&] { *out = MakePoint(Centre(), reference_).Detach(); });
+    return GuardOut(out, [&] {
+      return bounds_.IsEmpty() ? E_FAIL : MakePoint(Centre(), reference_).CopyTo(out);
+    });
   }
 
   void CopyNumbers(const Envelope& other) { bounds_ = other.bounds_; }

@@ -57,10 +57,10 @@ class PointCollection : public GeometryObject<Self, IPointCollection, MoreFaces.
     return S_OK;
   }
   HRESULT GetMidpoint(IPoint** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (kType != IGeometry::kLine || points_.vertex_count() == 0) return E_FAIL;
-    return Guard([&] { *out = MakePoint(points_.Midpoint(), this->reference_).Detach(); });
+    return GuardOut(out, [&] {
+      if (kType != IGeometry::kLine || points_.vertex_count() == 0) return E_FAIL;
+      return MakePoint(points_.Midpoint(), this->reference_).CopyTo(out);
+    });
   }
 
   void CopyNumbers(const Self& other) { SetPoints(other.points_); }
@@ -102,10 +102,10 @@ class Polygon final : public PointCollection<Polygon, IGeometry::kPolygon, IArea
   static constexpr GUID kClass = kPolygonClass;
 
   HRESULT GetLabelPoint(IPoint** out) override {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (GetBox().IsEmpty()) return E_FAIL;
-    return Guard([&] { *out = MakePoint(form()->LabelPoint(), reference_).Detach(); });
+    return GuardOut(out, [&] {
+      if (GetBox().IsEmpty()) return E_FAIL;
+      return MakePoint(form()->LabelPoint(), reference_).CopyTo(out);
+    });
   }
 };
 

@@ -21,10 +21,10 @@ HeldReference Wgs84() {
 }
 
 // A position from one reference into another; one that is missing or unknown leaves it alone.
-HRESULT ProjectPosition(Position* position, const HeldReference& from, ISpatialReference* to) {
+void ProjectPosition(Position* position, const HeldReference& from, ISpatialReference* to) {
   ComPtr<IPoint> point = MakePoint(*position, from);
-  HRESULT hr = point->Project(to);
-  return Failed(hr) ? hr : point->GetXY(&position->x, &position->y);
+  Check(point->Project(to));
+  Check(point->GetXY(&position->x, &position->y));
 }
 
 const HeldReference& ReferenceOf(IPoint* point) {
@@ -87,9 +87,8 @@ HRESULT GridReferenceFromPoint(IPoint* point, BSTR* out) {
   return GuardOut(out, [&] {
     if (!point) return E_INVALIDARG;
     Position position;
-    HRESULT hr = point->GetXY(&position.x, &position.y);
-    if (Succeeded(hr)) hr = ProjectPosition(&position, ReferenceOf(point), Wgs84().Get());
-    if (Failed(hr)) return hr;
+    Check(point->GetXY(&position.x, &position.y));
+    ProjectPosition(&position, ReferenceOf(point), Wgs84().Get());
     // Latitude 84 itself still belongs to the zones.
     int zone;
     bool is_north;
@@ -117,8 +116,8 @@ HRESULT PointFromGridReference(const char16_t* text, IPoint* point) {
     } catch (const GeographicErr&) {
       return E_INVALIDARG;
     }
-    HRESULT hr = ProjectPosition(&position, Wgs84(), ReferenceOf(point).Get());
-    return Failed(hr) ? hr : point->SetXY(position.x, position.y);
+    ProjectPosition(&position, Wgs84(), ReferenceOf(point).Get());
+    return point->SetXY(position.x, position.y);
   });
 }
 

@@ -58,11 +58,9 @@ ComPtr<ISpatialReference> FindSpatialReference(const char16_t* text) {
 }
 
 HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  SpatialReference* known = SpatialReference::Behind(reference);
-  if (!known) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    SpatialReference* known = SpatialReference::Behind(reference);
+    if (!known) return E_INVALIDARG;
     std::string text = known->system() ? WellKnownText(known->system(), version) : std::string();
     if (!text.empty()) return HandOut(ToWide(text), out);
     const HRESULT hr = known->GetText(out);

@@ -405,11 +405,12 @@ HRESULT GeometryToWkb(IGeometry* geometry, std::vector<uint8_t>* out) {
 
 HRESULT GeometryFromWkb(std::span<const uint8_t> bytes, ISpatialReference* reference,
                         IGeometry** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  SpatialReference* own = SpatialReference::Behind(reference);
-  if (reference && !own) return E_INVALIDARG;
-  return Guard([&] { *out = WkbReader(bytes).Read(HeldReference(own)).Detach(); });
+  return GuardOut(out, [&] {
+    SpatialReference* own = SpatialReference::Behind(reference);
+    if (reference && !own) return E_INVALIDARG;
+    *out = WkbReader(bytes).Read(HeldReference(own)).Detach();
+    return S_OK;
+  });
 }
 
 }  // namespace Vrel
