@@ -102,50 +102,49 @@ HRESULT NumberFromText(std::u16string_view text, Number* out) {
   return text.empty() ? S_OK : DISP_E_TYPEMISMATCH;
 }
 
-HRESULT ReadNumber(const VARIANT& value, Number* out) {
+// Calls with the place of a value's number.
+template <class Value, class Call>
+HRESULT WithNumber(Value& value, Call&& call) {
   switch (value.vt) {
-    case VT_EMPTY:
-      *out = Whole{0};
-      return S_OK;
     case VT_I1:
-      *out = Whole{value.cVal};
-      return S_OK;
+      return call(value.cVal);
     case VT_UI1:
-      *out = Whole{value.bVal};
-      return S_OK;
+      return call(value.bVal);
     case VT_I2:
-      *out = Whole{value.iVal};
-      return S_OK;
+      return call(value.iVal);
     case VT_UI2:
-      *out = Whole{value.uiVal};
-      return S_OK;
+      return call(value.uiVal);
     case VT_I4:
-      *out = Whole{value.lVal};
-      return S_OK;
+      return call(value.lVal);
     case VT_UI4:
-      *out = Whole{value.ulVal};
-      return S_OK;
+      return call(value.ulVal);
     case VT_I8:
-      *out = Whole{value.llVal};
-      return S_OK;
+      return call(value.llVal);
     case VT_UI8:
-      *out = Whole{value.ullVal};
-      return S_OK;
+      return call(value.ullVal);
     case VT_R4:
-      *out = double{value.fltVal};
-      return S_OK;
+      return call(value.fltVal);
     case VT_R8:
     case VT_DATE:
-      *out = value.dblVal;
-      return S_OK;
-    case VT_BOOL:
-      *out = Whole{ToVariantBool(value.boolVal)};
-      return S_OK;
-    case VT_BSTR:
-      return NumberFromText({value.bstrVal, SysStringLen(value.bstrVal)}, out);
+      return call(value.dblVal);
     default:
       return DISP_E_TYPEMISMATCH;
   }
+}
+
+HRESULT ReadNumber(const VARIANT& value, Number* out) {
+  if (value.vt == VT_BSTR) {
+    return NumberFromText({value.bstrVal, SysStringLen(value.bstrVal)}, out);
+  }
+  if (value.vt == VT_EMPTY || value.vt == VT_BOOL) {
+    *out = Whole{value.vt == VT_BOOL ? ToVariantBool(value.boolVal) : VARIANT_FALSE};
+    return S_OK;
+  }
+  return WithNumber(value, [out](auto number) {
+    constexpr bool is_real = std::is_floating_point_v<decltype(number)>;
+    *out = std::conditional_t<is_real, double, Whole>{number};
+    return S_OK;
+  });
 }
 
 template <class T>
@@ -174,34 +173,11 @@ HRESULT Store(const Number& number, T* out) {
 }
 
 HRESULT StoreNumber(const Number& number, VARIANT* out) {
-  switch (out->vt) {
-    case VT_I1:
-      return Store(number, &out->cVal);
-    case VT_UI1:
-      return Store(number, &out->bVal);
-    case VT_I2:
-      return Store(number, &out->iVal);
-    case VT_UI2:
-      return Store(number, &out->uiVal);
-    case VT_I4:
-      return Store(number, &out->lVal);
-    case VT_UI4:
-      return Store(number, &out->ulVal);
-    case VT_I8:
-      return Store(number, &out->llVal);
-    case VT_UI8:
-      return Store(number, &out->ullVal);
-    case VT_R4:
-      return Store(number, &out->fltVal);
-    case VT_R8:
-    case VT_DATE:
-      return Store(number, &out->dblVal);
-    case VT_BOOL:
-      out->boolVal = ToVariantBool(std::visit([](auto value) { return value != 0; }, number));
-      return S_OK;
-    default:
-      return DISP_E_TYPEMISMATCH;
+  if (out->vt != VT_BOOL) {
+    return WithNumber(*out, [&](auto& place) { return Store(number, &place); });
   }
+  out->boolVal = ToVariantBool(std::visit([](auto value) { return value != 0; }, number));
+  return S_OK;
 }
 
 // ---- Texts -------------------------------------------------------------------------------------

@@ -34,9 +34,8 @@ HRESULT SafeArrayGetElement(SAFEARRAY* array, uint32_t index, VARIANT* out) {
   if (!out) return E_POINTER;
   VariantInit(out);
   if (!array || index >= array->count) return E_INVALIDARG;
-  const char* place = Elements(array) + size_t{index} * SizeOfKind(array->kind);
-  if (array->kind == VT_VARIANT) return VariantCopy(out, reinterpret_cast<const VARIANT*>(place));
-  VARIANT value = BorrowValue(array->kind, place);
+  const VARIANT value =
+      BorrowValue(array->kind, Elements(array) + size_t{index} * SizeOfKind(array->kind));
   return VariantCopy(out, &value);
 }
 
@@ -66,9 +65,7 @@ SAFEARRAY* SafeArrayCopy(const SAFEARRAY* array) {
     return copy;
   }
   for (uint32_t i = 0; i < array->count; ++i, from += size, to += size) {
-    VARIANT value = array->kind == VT_VARIANT ? *reinterpret_cast<const VARIANT*>(from)
-                                              : BorrowValue(array->kind, from);
-    if (Failed(SafeArrayPutElement(copy, i, value))) {
+    if (Failed(SafeArrayPutElement(copy, i, BorrowValue(array->kind, from)))) {
       SafeArrayDestroy(copy);
       return nullptr;
     }
@@ -80,9 +77,7 @@ void SafeArrayDestroy(SAFEARRAY* array) {
   if (!array) return;
   const uint32_t size = SizeOfKind(array->kind);
   char* place = Elements(array);
-  if (array->kind == VT_VARIANT) {
-    for (uint32_t i = 0; i < array->count; ++i) VariantClear(reinterpret_cast<VARIANT*>(place) + i);
-  } else if (array->kind == VT_BSTR || array->kind == VT_UNKNOWN) {
+  if (array->kind == VT_VARIANT || array->kind == VT_BSTR || array->kind == VT_UNKNOWN) {
     for (uint32_t i = 0; i < array->count; ++i, place += size) {
       VARIANT value = BorrowValue(array->kind, place);
       VariantClear(&value);

@@ -52,9 +52,9 @@ constexpr size_t SizeInUnion(uint16_t kind) {
   return kind & (VT_ARRAY | VT_BYREF) ? sizeof(void*) : std::min<size_t>(SizeOfKind(kind), 8);
 }
 
-// The value at `place` as a variant that borrows its text, object or array. Not for VT_VARIANT,
-// which is one already.
+// The value at `place` as a variant that borrows its text, object or array.
 inline VARIANT BorrowValue(uint16_t kind, const void* place) {
+  if (kind == VT_VARIANT) return *static_cast<const VARIANT*>(place);
   VARIANT value;
   VariantInit(&value);
   value.vt = kind;

@@ -37,12 +37,8 @@ bool SameArrays(SAFEARRAY* a, SAFEARRAY* b, bool by_content) {
   const auto* place_b = static_cast<const char*>(SafeArrayAccessData(b));
   const uint32_t size = SizeOfKind(a->kind);
   for (uint32_t i = 0; i < a->count; ++i, place_a += size, place_b += size) {
-    bool same = a->kind == VT_VARIANT
-                    ? VariantEqual(*reinterpret_cast<const VARIANT*>(place_a),
-                                   *reinterpret_cast<const VARIANT*>(place_b), by_content)
-                    : VariantEqual(BorrowValue(a->kind, place_a), BorrowValue(a->kind, place_b),
-                                   by_content);
-    if (!same) return false;
+    const VARIANT value = BorrowValue(a->kind, place_a);
+    if (!VariantEqual(value, BorrowValue(a->kind, place_b), by_content)) return false;
   }
   return true;
 }

@@ -29,40 +29,18 @@ HRESULT TextValue(std::string_view bytes, VARIANT* out) {
   return S_OK;
 }
 
-HRESULT IntegerValue(int32_t type, int64_t number, VARIANT* out) {
-  switch (type) {
-    case kFieldFloat:
-      out->vt = VT_R4;
-      out->fltVal = static_cast<float>(number);
-      return S_OK;
-    case kFieldDouble:
-      if (number > kMostExactInteger || number < -kMostExactInteger) {
-        out->vt = VT_I8;
-        out->llVal = number;
-        return S_OK;
-      }
-      out->vt = VT_R8;
-      out->dblVal = static_cast<double>(number);
-      return S_OK;
-    case kFieldText:
-      return TextValue(std::to_string(number), out);
-    case kFieldInt16:
-      if (Fits<int16_t>(number)) {
-        out->vt = VT_I2;
-        out->iVal = static_cast<int16_t>(number);
-        return S_OK;
-      }
-      [[fallthrough]];
-    default:
-      if (Fits<int32_t>(number)) {
-        out->vt = VT_I4;
-        out->lVal = static_cast<int32_t>(number);
-      } else {
-        out->vt = VT_I8;
-        out->llVal = number;
-      }
-      return S_OK;
+// Of the field's kind, or of one that has room for the number.
+Variant IntegerValue(int32_t type, int64_t number) {
+  if (type == kFieldText) return ToWide(std::to_string(number));
+  if (type == kFieldFloat) return static_cast<float>(number);
+  if (type == kFieldDouble) {
+    const bool is_exact = number <= kMostExactInteger && number >= -kMostExactInteger;
+    if (is_exact) return static_cast<double>(number);
+    return number;
   }
+  if (type == kFieldInt16 && Fits<int16_t>(number)) return static_cast<int16_t>(number);
+  if (Fits<int32_t>(number)) return static_cast<int32_t>(number);
+  return number;
 }
 
 HRESULT RealValue(int32_t type, double number, VARIANT* out) {
@@ -130,7 +108,8 @@ HRESULT ValueFromCell(const Column& column, const Cell& cell, const char* bytes,
       out->vt = VT_NULL;
       return S_OK;
     case Cell::kInteger:
-      return IntegerValue(column.type, cell.integer, out);
+      *out = IntegerValue(column.type, cell.integer).Detach();
+      return S_OK;
     case Cell::kReal:
       if (!std::isfinite(cell.real)) {  // SQLite itself stores what is no number so
         out->vt = VT_NULL;

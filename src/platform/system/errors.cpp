@@ -48,25 +48,27 @@ bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* he
   return true;
 }
 
+namespace {
+
+constexpr struct {
+  uint32_t error;
+  int32_t cause;
+  const char16_t* text;
+} kCauses[] = {
+    {0, CFileException::kNone, u"The file cannot be used"},
+    {kErrorNotFound, CFileException::kFileNotFound, u"The file was not found"},
+    {kErrorPathNotFound, CFileException::kBadPath, u"The folder was not found"},
+    {kErrorAccessDenied, CFileException::kAccessDenied, u"Access to the file was denied"},
+    {kErrorInvalidHandle, CFileException::kInvalidFile, u"The file cannot be used"},
+    {kErrorSharing, CFileException::kSharingViolation, u"The file is in use"},
+    {kErrorDiskFull, CFileException::kDiskFull, u"The disk is full"},
+};
+
+}  // namespace
+
 int32_t CauseFromSystemError(uint32_t error) {
-  switch (error) {
-    case 0:
-      return CFileException::kNone;
-    case kErrorNotFound:
-      return CFileException::kFileNotFound;
-    case kErrorPathNotFound:
-      return CFileException::kBadPath;
-    case kErrorAccessDenied:
-      return CFileException::kAccessDenied;
-    case kErrorInvalidHandle:
-      return CFileException::kInvalidFile;
-    case kErrorSharing:
-      return CFileException::kSharingViolation;
-    case kErrorDiskFull:
-      return CFileException::kDiskFull;
-    default:
-      return CFileException::kGeneric;
-  }
+  const auto* row = std::ranges::find(kCauses, error, [](auto& each) { return each.error; });
+  return row == std::end(kCauses) ? CFileException::kGeneric : row->cause;
 }
 
 CFileException CFileException::FromSystemError(uint32_t error, std::u16string_view file_name) {
@@ -74,22 +76,12 @@ CFileException CFileException::FromSystemError(uint32_t error, std::u16string_vi
 }
 
 String CFileException::Message() const {
-  const char16_t* text = u"The file cannot be used";
-  if (cause == kBadPath && error == -1) {
-    text = u"The file is not open";
-  } else if (cause == kFileNotFound) {
-    text = u"The file was not found";
-  } else if (cause == kBadPath) {
-    text = u"The folder was not found";
-  } else if (cause == kAccessDenied) {
-    text = u"Access to the file was denied";
-  } else if (cause == kSharingViolation) {
-    text = u"The file is in use";
-  } else if (cause == kDiskFull) {
-    text = u"The disk is full";
-  } else if (error == kErrorTooLarge) {
-    text = u"The file would be larger than is allowed";
+  const char16_t* text = error == kErrorTooLarge ? u"The file would be larger than is allowed"
+                                                 : u"The file cannot be used";
+  for (const auto& row : kCauses) {
+    if (row.cause == cause) text = row.text;
   }
+  if (cause == kBadPath && error == -1) text = u"The file is not open";
   String message = text;
   if (!file_name.empty()) message.append(u": ").append(file_name);
   return message.append(u".");

@@ -342,17 +342,10 @@ Variant ReadVariantOf(IXMLDOMNode* element) {
       break;
     }
     case VT_R4:
-      value = Variant(static_cast<float>(ReadReal(TextOf(element))));
-      break;
     case VT_R8:
-      value = Variant(ReadReal(TextOf(element)));
+    case VT_DATE:
+      numeric(Variant(ReadReal(TextOf(element))));
       break;
-    case VT_DATE: {
-      VARIANT* date = value.Out();
-      date->dblVal = ReadReal(TextOf(element));
-      date->vt = VT_DATE;
-      break;
-    }
     case VT_UI8:
       value = Variant(ToNumber<uint64_t>(TextOf(element)));
       break;
