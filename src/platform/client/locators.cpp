@@ -174,14 +174,8 @@ String QO_table_make_qualified_nameW(std::u16string_view database, std::u16strin
 
 int32_t QO_table_parse_qualified_nameW(std::u16string_view name, String* database, String* owner,
                                        String* table) {
-  StringArray parts = {u""};
-  for (char16_t unit : name) {
-    if (unit == u'.') {
-      parts.emplace_back();
-    } else {
-      parts.back() += unit;
-    }
-  }
+  StringArray parts = DelimitedList(name, u".", /*trim=*/false, /*drop_empty=*/false);
+  if (parts.empty()) parts.emplace_back();
   database->clear();
   owner->clear();
   *table = parts.back();

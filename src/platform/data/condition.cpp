@@ -6,21 +6,9 @@ namespace {
 
 constexpr StatusError kRefused{E_FAIL};
 
-// Where the quoted text that begins at `from` ends, behind its closing quote; npos for an open one.
-// Doubled quotes belong to the text.
-size_t EndOfQuoted(std::u16string_view text, size_t from) {
-  char16_t quote = text[from] == u'[' ? u']' : text[from];
-  for (size_t at = from + 1; at < text.size(); ++at) {
-    if (text[at] != quote) continue;
-    if (quote == u']' || at + 1 == text.size() || text[at + 1] != quote) return at + 1;
-    ++at;
-  }
-  return text.npos;
-}
-
 bool IsNameQuote(char16_t unit) { return unit == u'"' || unit == u'`' || unit == u'['; }
 bool IsNameStart(char16_t unit) {
-  return (unit | 32) >= u'a' && (unit | 32) <= u'z' ? true : unit == u'_' || unit >= 128;
+  return ((unit | 32) >= u'a' && (unit | 32) <= u'z') || unit == u'_' || unit >= 128;
 }
 bool IsNameUnit(char16_t unit) { return IsNameStart(unit) || IsDigit(unit) || unit == u'$'; }
 
@@ -30,6 +18,16 @@ const Column* ColumnOf(const NamedTable& table, std::u16string_view name) {
 }
 
 }  // namespace
+
+size_t EndOfQuoted(std::u16string_view text, size_t from) {
+  char16_t quote = text[from] == u'[' ? u']' : text[from];
+  for (size_t at = from + 1; at < text.size(); ++at) {
+    if (text[at] != quote) continue;
+    if (quote == u']' || at + 1 == text.size() || text[at + 1] != quote) return at + 1;
+    ++at;
+  }
+  return text.npos;
+}
 
 String WithoutQuotes(std::u16string_view text) {
   String plain;

@@ -21,6 +21,10 @@ struct NamedTable {
   String user;         // the connected user of an enterprise workspace, else empty
 };
 
+// Where the quoted text that begins at `from` ends, behind its closing quote; npos for an open one.
+// Doubled quotes belong to the text.
+size_t EndOfQuoted(std::u16string_view text, size_t from);
+
 // Takes the quotes off the names of a dotted text: "ann"."My ""T""" gives ann.My "T".
 String WithoutQuotes(std::u16string_view text);
 

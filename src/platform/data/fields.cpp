@@ -10,6 +10,7 @@
 #include "platform/core/saved_objects.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
+#include "platform/data/condition.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
 #include "platform/geoprocessing/values.h"
@@ -311,38 +312,21 @@ String ListedName(std::u16string_view name) {
   return u'"' + quoted + u'"';
 }
 
-namespace {
-
-// Where the quoted name that begins here ends, behind its last quote; npos when it is none, or not
-// the whole of an item.
-size_t ReadQuotedName(std::u16string_view text, size_t at, String* name) {
-  name->clear();
-  for (++at; at < text.size(); ++at) {
-    if (text[at] == u'"' && text.substr(at, 2) != u"\"\"") {
-      const std::u16string_view rest = TrimLeft(text.substr(at + 1));
-      return rest.empty() || rest[0] == u',' ? text.size() - rest.size() : text.npos;
-    }
-    at += text[at] == u'"';
-    *name += text[at];
-  }
-  return text.npos;
-}
-
-}  // namespace
-
 StringArray ReadNameList(std::u16string_view text) {
   StringArray names;
   if (text.empty()) return names;
   for (size_t at = 0; at <= text.size();) {
     const size_t first = text.size() - TrimLeft(text.substr(at)).size();
-    size_t end = text.npos;
-    String name;
-    if (first < text.size() && text[first] == u'"') end = ReadQuotedName(text, first, &name);
-    if (end == text.npos) {
+    const bool is_quoted = first < text.size() && text[first] == u'"';
+    const size_t close = is_quoted ? EndOfQuoted(text, first) : text.npos;
+    const std::u16string_view rest = TrimLeft(text.substr(std::min(close, text.size())));
+    size_t end = text.size() - rest.size();
+    if (close != text.npos && (rest.empty() || rest[0] == u',')) {
+      names.push_back(WithoutQuotes(text.substr(first, close - first)));
+    } else {  // quotes that are not around the whole of it belong to the name
       end = std::min(text.find(u',', at), text.size());
-      name = text.substr(at, end - at);
+      names.emplace_back(text.substr(at, end - at));
     }
-    names.push_back(std::move(name));
     at = end + 1;
   }
   return names;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/data/condition.h"
 #include "platform/data/fields.h"
 #include "platform/data/sqlite.h"
 
@@ -48,19 +49,6 @@ Comparison ComparisonOf(int32_t type) {
 
 constexpr StatusError kRefused{E_FAIL};
 
-// The end of the quoted text that begins at `at`; doubled quotes belong to it.
-size_t ReadQuoted(std::u16string_view sql, size_t at, String* text) {
-  const char16_t quote = sql[at];
-  for (size_t begin = at + 1;;) {
-    size_t end = sql.find(quote, begin);
-    if (end == sql.npos) throw kRefused;
-    text->append(sql.substr(begin, end - begin));
-    if (end + 1 == sql.size() || sql[end + 1] != quote) return end + 1;
-    *text += quote;
-    begin = end + 2;
-  }
-}
-
 // The condition with every column in quotes. As nothing else than the words above stays a word, it
 // can hold no statement, table or parameter of its own, nor a query in parentheses.
 std::string ReadCondition(std::u16string_view sql, StringArray* columns) {
@@ -76,14 +64,13 @@ std::string ReadCondition(std::u16string_view sql, StringArray* columns) {
   int depth = 0;
   for (size_t at = 0, end; at < sql.size(); at = end) {
     const char16_t unit = sql[at];
-    String quoted;
-    if (unit == u'"') {
-      end = ReadQuoted(sql, at, &quoted);
-      add_column(quoted);
-      continue;
-    }
-    if (unit == u'\'') {
-      end = ReadQuoted(sql, at, &quoted);
+    if (unit == u'"' || unit == u'\'') {
+      end = EndOfQuoted(sql, at);
+      if (end == sql.npos) throw kRefused;
+      if (unit == u'"') {
+        add_column(WithoutQuotes(sql.substr(at, end - at)));
+        continue;
+      }
     } else if (is_word(at)) {
       for (end = at + 1; is_word(end) || (IsDigit(unit) && end < sql.size() && sql[end] == u'.');) {
         ++end;
