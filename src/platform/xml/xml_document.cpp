@@ -495,20 +495,13 @@ uint64_t CountXmlNodes(IXMLDOMNode* node) {
   const NodePlace* place = NodePlace::Of(node);
   if (!place) return 0;
   uint64_t count = 0;
-  for (const xmlNode* each = place->node; each;) {
+  for (xmlNode* each = place->node; each; each = NextNode(each, place->node)) {
     ++count;
-    const bool is_element = each->type == XML_ELEMENT_NODE;
-    if (is_element) {
+    if (each->type == XML_ELEMENT_NODE) {
       for (const xmlAttr* next = each->properties; next; next = next->next) ++count;
     } else if (IsText(each) || each->type == XML_COMMENT_NODE) {
       count += ViewOf(each->content).size() / 128;
     }
-    if ((is_element || each->type == XML_DOCUMENT_NODE) && each->children) {
-      each = each->children;
-      continue;
-    }
-    while (each != place->node && !each->next) each = each->parent;
-    each = each == place->node ? nullptr : each->next;
   }
   return count;
 }

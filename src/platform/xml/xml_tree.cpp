@@ -136,15 +136,8 @@ std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool ke
 template <class Call>
 void ForEachElement(xmlNode* top, Call&& call) {
   if (top->type != XML_ELEMENT_NODE) return;
-  for (xmlNode* node = top;;) {
+  for (xmlNode* node = top; node; node = NextNode(node, top)) {
     if (node->type == XML_ELEMENT_NODE) call(node);
-    if (node->type == XML_ELEMENT_NODE && node->children) {
-      node = node->children;
-      continue;
-    }
-    while (node != top && !node->next) node = node->parent;
-    if (node == top) return;
-    node = node->next;
   }
 }
 

@@ -58,6 +58,13 @@ class XmlTree {
 
 // ---- Texts of libxml2 --------------------------------------------------------------------------
 
+// The node behind it in document order, of `top` and what is below; null at the end.
+inline xmlNode* NextNode(xmlNode* node, const xmlNode* top) {
+  if (node->children) return node->children;
+  while (node != top && !node->next) node = node->parent;
+  return node == top ? nullptr : node->next;
+}
+
 // What a function of libxml2 made; its only reason for null is memory.
 template <class T>
 T* Made(T* made) {

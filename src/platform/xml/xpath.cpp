@@ -286,17 +286,10 @@ class Evaluation {
     return nodes;
   }
 
-  // The node behind it in document order, `top` and what is below; null at the end.
-  static xmlNode* Next(xmlNode* node, const xmlNode* top) {
-    if (node->children) return node->children;
-    while (node != top && !node->next) node = node->parent;
-    return node == top ? nullptr : node->next;
-  }
-
   // The steps for the text that a node stands for.
   static uint64_t TextBelow(xmlNode* top) {
     uint64_t steps = 0;
-    for (xmlNode* node = top; node; node = Next(node, top)) {
+    for (xmlNode* node = top; node; node = NextNode(node, top)) {
       const bool has_text = node->type != XML_ELEMENT_NODE && node->type != XML_ATTRIBUTE_NODE &&
                             node->type != XML_DOCUMENT_NODE;
       steps += 1 + (has_text ? ViewOf(node->content).size() / 8 : 0);
@@ -310,7 +303,7 @@ class Evaluation {
       numbers_.emplace_back(node, order_.size());
       order_.push_back(node);
     };
-    for (xmlNode* node = top; node; node = Next(node, top)) {
+    for (xmlNode* node = top; node; node = NextNode(node, top)) {
       add(node);
       if (node->type != XML_ELEMENT_NODE) continue;
       for (xmlAttr* each = node->properties; each; each = each->next) {
