@@ -4,7 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
+#include <filesystem>
 
 #include "platform/data/geopackage.h"
 #include "platform/data/reading_limit.h"
@@ -54,16 +54,12 @@ std::shared_ptr<Store> Connect(const char* path, int flags) {
 // ---- Opening -----------------------------------------------------------------------------------
 
 std::string Store::FileKey(const std::string& path) {
+  std::error_code error;
+  const std::string resolved = std::filesystem::canonical(path, error);
   struct stat status;
-  char* resolved = path.empty() ? nullptr : realpath(path.c_str(), nullptr);
-  if (!resolved || stat(resolved, &status) != 0) {
-    free(resolved);
-    throw StatusError{E_FAIL};
-  }
+  if (error || stat(resolved.c_str(), &status) != 0) throw StatusError{E_FAIL};
   // With the file's number: a path whose file was replaced names another one.
-  std::string key = FileNumber(status) + resolved;
-  free(resolved);
-  return key;
+  return FileNumber(status) + resolved;
 }
 
 OpenedStores::OpenedStores() : lock_(Stores().lock) {}

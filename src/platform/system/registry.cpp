@@ -6,7 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -175,10 +175,11 @@ void AddPlatformClasses(sqlite3* database) {
 
 std::string RegistryPath() {
   // The folder may lie behind a link, the file may not be one.
-  const std::unique_ptr<char, void (*)(void*)> real(
-      realpath(NativePath(VrelOSDir::GetSettingsDir()).c_str(), nullptr), free);
-  if (!real) throw Failure{SystemErrorFromErrno(errno, SystemCall::kOpen)};
-  const std::string path = std::string(real.get()) + "/registry.sqlite";
+  std::error_code error;
+  const std::string path =
+      std::filesystem::canonical(NativePath(VrelOSDir::GetSettingsDir()), error) /
+      "registry.sqlite";
+  if (error) throw Failure{SystemErrorFromErrno(error.value(), SystemCall::kOpen)};
   // SQLite would make it readable for others. Only a new file is opened here: closing one that
   // SQLite has open in this process would free its locks.
   const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
