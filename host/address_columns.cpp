@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <optional>
 
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
+#include "made_columns.h"
 #include "spellings.h"
 
 namespace Host {
@@ -23,7 +25,6 @@ bool IsWholeNumber(const StringArray& texts) {
   constexpr size_t kMostDigits = 4;  // of most house numbers; postal codes have five
   return texts[0].size() <= kMostDigits && std::ranges::all_of(texts[0], IsDigit);
 }
-bool HasNoDigit(const StringArray& texts) { return !HasDigit(texts); }
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
 bool IsOtherAddress(const StringArray& texts) {
   return texts[0].find(u' ') == String::npos && texts[0].find_first_of(u"@.:/") != String::npos;
@@ -31,20 +32,14 @@ bool IsOtherAddress(const StringArray& texts) {
 bool IsWordOfSecond(const StringArray& texts) {
   return FindNoCase(u' ' + texts[1] + u' ', u' ' + texts[0] + u' ') != String::npos;
 }
-// By a list of the styles; without them nothing is.
-bool IsKnown(const Spellings& (*list)(), const String& word) {
-  return HasSharedLists() && list().Knows(word);
-}
 // What stands behind the last word that is a type of street: as "12 Elm St" has, and "3 boxes" has not.
 std::optional<std::u16string_view> BehindStreetType(const String& text) {
   std::optional<std::u16string_view> behind;
-  std::u16string_view rest = text;
-  while (!rest.empty()) {
-    const size_t end = std::min(rest.find_first_of(u" ,."), rest.size());
-    const bool is_all = end == text.size();  // "St" is no street
-    const bool is_type = end > 0 && !is_all && IsKnown(StreetTypes, String(rest.substr(0, end)));
-    if (is_type) behind = rest.substr(end);
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  for (size_t at = 0, end; at < text.size(); at = end + 1) {
+    end = std::min(text.find_first_of(u" ,.", at), text.size());
+    const bool is_all = end - at == text.size();  // "St" is no street
+    if (is_all || !kStreetTypes.Knows(text.substr(at, end - at))) continue;
+    behind = std::u16string_view(text).substr(end);
   }
   return behind;
 }
@@ -55,15 +50,15 @@ bool HasHouse(const StringArray& texts) {
   return (HasNumberAndStreet(texts[0]) && !IsNumberedStreet(texts[0])) ||
          (behind && behind->size() > 1 && (*behind)[0] == u' ' && IsDigit((*behind)[1]));
 }
-bool IsStreetType(const StringArray& texts) { return IsKnown(StreetTypes, texts[0]); }
-bool IsDirection(const StringArray& texts) { return IsKnown(Directions, texts[0]); }
+bool IsStreetType(const StringArray& texts) { return kStreetTypes.Knows(texts[0]); }
+bool IsDirection(const StringArray& texts) { return kDirections.Knows(texts[0]); }
 bool IsDirectionAndNoFlag(const StringArray& texts) {
   return IsDirection(texts) && CompareNoCase(texts[0], u"N") != 0;
 }
 // Of a column "ST", which may have streets as well as states.
 bool IsNoState(const StringArray& texts) {
   constexpr size_t kLongestCode = 3;
-  return HasSharedLists() && texts[0].size() > kLongestCode && !StateNames().Knows(texts[0]);
+  return HasSharedLists() && texts[0].size() > kLongestCode && !kStateNames.Knows(texts[0]);
 }
 // As "12 Elm St" and "12 ELM STREET, Salem" are, and "Elm St".
 bool IsSameAddress(const StringArray& texts) {
@@ -75,20 +70,12 @@ bool IsSameAddress(const StringArray& texts) {
 }
 // Not in the countries whose addresses the shipped styles know.
 bool IsAbroad(const StringArray& texts) {
-  if (!HasSharedLists()) return false;
-  const StringArray names = CountryNames().WaysToWrite(texts[0]);
+  const StringArray names = kCountryNames.WaysToWrite(texts[0]);
   return names.size() > 1 && !IsOneOf(u"US", names) && !IsOneOf(u"CA", names);
 }
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
-// As "House No", "City, State" and "Country" are.
-bool StandsBesideStreet(const NameReading& column) {
-  const StringArray& kinds = column.kinds;
-  return !kinds.empty() &&
-         (kinds.size() > 1 || kinds[0] == kCountry || IsOneOf(kinds[0], kOfStreet));
-}
-
 }  // namespace
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
@@ -102,18 +89,14 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     const NameReading reading = ReadName(known, column.name);
     // Another column may have what the name of an empty one says.
     if (!reading.kinds.empty() && sample_.IsEmpty(column.column)) continue;
-    columns_.push_back({reading, column.column, Folded(column.name)});
-  }
-  for (Column& column : columns_) {
+    Column& read = columns_.emplace_back(reading, column.column, Folded(column.name));
     const auto holds = [&](auto condition) {
       return sample_.HoldsMostly({column.column}, condition);
     };
-    if (column.Is(kState) && column.name.ends_with(u"ST") && holds(IsNoState)) {
-      column.kinds = {kStreet};
-    }
-    const bool has_numbers = column.Is(kNumber) || column.Is(kCounter);
-    if ((column.Is(kStreet) && holds(IsOtherAddress)) || (has_numbers && !holds(HasDigit))) {
-      column.kinds.clear();
+    if (read.Is(kState) && read.name.ends_with(u"ST") && holds(IsNoState)) read.kinds = {kStreet};
+    const bool has_numbers = read.Is(kNumber) || read.Is(kCounter);
+    if ((read.Is(kStreet) && holds(IsOtherAddress)) || (has_numbers && !holds(HasDigit))) {
+      read.kinds.clear();
     }
   }
   FindStreets();
@@ -131,7 +114,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
                     command_ + " --column NAME");
     }
   }
-  FillFields();
+  ChooseFields();
 }
 
 // ---- What the names of columns say -------------------------------------------------------------
@@ -295,23 +278,20 @@ bool AddressColumns::AreAlike(const Column& one, const Column& other) {
 bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
   if (AreAlike(address, column)) return true;
   if (!column.owner.empty()) return false;
-  if (IsStreet(address) && IsPlace(column.kinds[0])) return IsBehindTaken(column);
-  const auto is_better = [&](const Column& other) {
-    return other.owner.empty() && other.kinds == address.kinds;
-  };
-  return address.owner.empty() || std::ranges::none_of(columns_, is_better);
-}
-
-bool AddressColumns::IsBehindTaken(const Column& place) const {
+  if (!IsStreet(address) || !IsPlace(column.kinds[0])) {
+    const auto is_better = [&](const Column& other) {
+      return other.owner.empty() && other.kinds == address.kinds;
+    };
+    return address.owner.empty() || std::ranges::none_of(columns_, is_better);
+  }
   const Column* street = nullptr;
   for (const Column& other : columns_) {
-    if (street && &other > &place) break;
-    if (IsStreet(other) && !HasOwn(other, place.kinds[0])) street = &other;
+    if (street && &other > &column) break;
+    if (IsStreet(other) && !HasOwn(other, column.kinds[0])) street = &other;
   }
-  const auto is_same = [&](const String& own) {
+  return !street || std::ranges::any_of(Columns(), [&](const String& own) {
     return own == street->column || HoldTheSame(own, street->column);
-  };
-  return !street || std::ranges::any_of(Columns(), is_same);
+  });
 }
 
 // Whether a column tells of an address whose street is not known: a second town, or house numbers that are not those of
@@ -361,8 +341,12 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
       throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
                     Joined(inputs_));
     }
-    if (part == parts_.end() && !is_exact && known != columns_.end() &&
-        StandsBesideStreet(*known) && std::ranges::any_of(columns_, IsStreet)) {
+    const StringArray kinds = known == columns_.end() ? StringArray() : known->kinds;
+    const bool is_beside_street =  // as "House No", "City, State" and "Country" are
+        kinds.size() > 1 || (kinds.size() == 1 && IsOneOf(kinds[0], kOfStreet)) ||
+        kinds == StringArray{kCountry};
+    if (part == parts_.end() && !is_exact && is_beside_street &&
+        std::ranges::any_of(columns_, IsStreet)) {
       address_ = *known;  // of which the street is found
       continue;
     }
@@ -429,12 +413,12 @@ void AddressColumns::Ask(const String& field, const std::vector<Column>& columns
 }
 
 void AddressColumns::FindStreet(Part* street) {
-  std::vector<AddressFields::Piece>& pieces = street->pieces;
+  std::vector<Piece>& pieces = street->pieces;
   if (pieces.size() > 1) {  // all that the user has named
     const String& first = pieces[0].column;
     pieces[0].is_number =
         sample_.HoldsMostly({first}, HasDigit) && !sample_.HoldsNumbersAndStreets(first);
-    for (AddressFields::Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
+    for (Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
     return;
   }
   const String name = pieces.empty() ? ColumnOf(kCustomer, address_) : pieces[0].column;
@@ -476,8 +460,10 @@ void AddressColumns::FindPlaces() {
   }
 }
 
+// ---- The fields of requests --------------------------------------------------------------------
+
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
-void AddressColumns::FillFields() {
+void AddressColumns::ChooseFields() {
   is_line_ |= std::ranges::none_of(parts_, [&](const Part& part) {
     return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
   });
@@ -485,14 +471,58 @@ void AddressColumns::FillFields() {
   for (Part& part : parts_) {
     if (!is_line_ && !IsAsked(part)) part.pieces.clear();
   }
-  fields_ = AddressFields(table_, inputs_);
+}
+
+std::vector<AddressColumns::Piece> AddressColumns::PiecesOf(const String& field) const {
+  std::vector<Piece> pieces;
   for (const Part& part : parts_) {
-    for (AddressFields::Piece piece : part.pieces) {
-      if (piece.column == part.pieces[0].column) piece.before = u", ";
-      piece.is_spare &= !is_line_;
-      fields_.Add(is_line_ ? whole_ : part.field, piece);
+    if (field != (is_line_ ? whole_ : part.field)) continue;
+    for (const Piece& piece : part.pieces) {
+      if (std::ranges::count(pieces, piece.column, &Piece::column) > 0) continue;
+      pieces.push_back(piece);
+      if (&piece == &part.pieces[0]) pieces.back().before = u", ";
+      pieces.back().is_spare &= !is_line_;
     }
   }
+  return pieces;
+}
+
+String AddressColumns::ColumnFor(const String& field) const {
+  const std::vector<Piece> pieces = PiecesOf(field);
+  if (pieces.size() < 2) return pieces.empty() ? String() : pieces[0].column;
+  String joined = field;
+  while (FindField(table_.Get(), joined.c_str()) >= 0) joined += u'_';
+  return joined;
+}
+
+String AddressColumns::List() const {
+  String list;
+  for (const String& field : inputs_) {
+    list += (&field == &inputs_[0] ? u"" : u",") + ListedName(ColumnFor(field));
+  }
+  return list;
+}
+
+ITable* AddressColumns::Table() {
+  std::vector<MadeColumn> joined;
+  for (const String& field : inputs_) {
+    const std::vector<Piece> pieces = PiecesOf(field);
+    if (pieces.size() < 2) continue;
+    const StringArray columns = NamesOf(pieces);
+    joined.push_back({ColumnFor(field), columns, [=, this](const StringArray& texts) {
+                        if (pieces[0].is_number) spoilt_.Add(columns, {texts[0]}, IsSpoiltNumber);
+                        String text;
+                        for (size_t i = 0; i < pieces.size(); ++i) {
+                          const bool is_spoilt = pieces[i].is_number && IsSpoiltNumber(texts[i]);
+                          if (pieces[i].is_spare && HasNumberAndStreet(text)) break;
+                          if (texts[i].empty() || is_spoilt) continue;
+                          Append(&text, texts[i], pieces[i].before);
+                        }
+                        return text;
+                      }});
+  }
+  joined_ = joined.empty() ? table_ : WithMadeColumns(table_, std::move(joined));
+  return joined_.Get();
 }
 
 // ---- For the user ------------------------------------------------------------------------------
@@ -502,11 +532,16 @@ AddressColumns::Part* AddressColumns::PartOf(const String& kind) {
   return part == parts_.end() ? nullptr : &*part;
 }
 
+StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
+  StringArray columns;
+  for (const Piece& piece : pieces) columns.push_back(piece.column);
+  return columns;
+}
+
 StringArray AddressColumns::Columns() const {
   StringArray columns;
-  for (const Part& part : parts_) {
-    for (const AddressFields::Piece& piece : part.pieces) columns.push_back(piece.column);
-  }
+  for (const Part& part : parts_)
+    std::ranges::copy(NamesOf(part.pieces), std::back_inserter(columns));
   return columns;
 }
 
@@ -532,7 +567,7 @@ std::vector<Remark> AddressColumns::Tell() const {
   std::string taken;
   StringArray missing;
   for (const String& field : inputs_) {
-    const StringArray columns = fields_.Columns(field);
+    const StringArray columns = NamesOf(PiecesOf(field));
     if (!columns.empty()) {
       Append(&taken, ToUtf8(field) + " from " + Joined(columns, " and "), ", ");
     } else if (!is_line_ && field != whole_) {
@@ -561,8 +596,8 @@ std::vector<Remark> AddressColumns::Tell() const {
   };
   std::string command;
   bool has_numbers = false;
-  for (const AddressFields::Piece& piece : street->pieces) {
-    has_numbers |= !sample_.HoldsMostly({piece.column}, HasNoDigit);
+  for (const Piece& piece : street->pieces) {
+    has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
     command += ' ' + option(ToUtf8(piece.column));
   }
   if (const String flag = WordsOf(address_)[kFlag]; !flag.empty()) {

@@ -15,8 +15,8 @@
 #include <map>
 #include <vector>
 
-#include "address_fields.h"
 #include "address_names.h"
+#include "columns.h"
 #include "library.h"
 #include "table_sample.h"
 
@@ -37,22 +37,28 @@ class AddressColumns {
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
                  const std::string& command);
 
-  ITable* Table() { return fields_.Table(); }     // with a further column for joined ones
-  String List() const { return fields_.List(); }  // as MatchTable takes it
+  ITable* Table();      // with a further column for joined ones
+  String List() const;  // as MatchTable takes it
   // For the user: "Street from Address, City from Town", which fields have no column, and what keeps addresses from
   // being found.
   std::vector<Remark> Tell() const;
-  // The same of house numbers such as "12-Jan", once the rows are matched.
-  std::string TellSpoiltNumbers() const { return fields_.TellSpoiltNumbers(); }
+  // The same of house numbers such as "12-Jan", once the rows are matched; empty without any.
+  std::string TellSpoiltNumbers() const { return spoilt_.rows == 0 ? "" : TellOddNumbers(spoilt_); }
   StringArray Columns() const;       // all that belong to the address
   StringArray PlaceColumns() const;  // which tell the town or its code
   String TownColumn() const;         // empty without one
   String OtherTown() const;          // the first one by its name, of any address
 
  private:
+  struct Piece {
+    String column;
+    const char16_t* before = u" ";  // stands between it and the last one
+    bool is_spare = false;          // only for rows without a house and a street before
+    bool is_number = false;  // of a house: left out where a spreadsheet has made a date of it
+  };
   struct Part {
     String field, kind;
-    std::vector<AddressFields::Piece> pieces = {};
+    std::vector<Piece> pieces = {};
     bool is_exact = false;  // as the user says
   };
   struct Column : NameReading {
@@ -66,11 +72,14 @@ class AddressColumns {
   void FindAddress();
   void FindStreet(Part* street);
   void FindPlaces();
-  void FillFields();
+
+  void ChooseFields();
+  std::vector<Piece> PiecesOf(const String& field) const;  // each column once
+  String ColumnFor(const String& field) const;             // of Table()
+  static StringArray NamesOf(const std::vector<Piece>& pieces);
 
   static bool AreAlike(const Column& one, const Column& other);
   bool BelongsTo(const Column& address, const Column& column) const;
-  bool IsBehindTaken(const Column& place) const;  // a street
   bool IsOfOther(const Column& street, const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& address) const;
@@ -93,7 +102,8 @@ class AddressColumns {
   std::vector<Column> columns_;
   Column address_;        // its street, or a chosen column
   bool is_line_ = false;  // asked in one line
-  AddressFields fields_;
+  ComPtr<ITable> joined_;
+  CellsAlike spoilt_;  // house numbers
 };
 
 }  // namespace Host

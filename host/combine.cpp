@@ -218,7 +218,11 @@ class CompositeDefinition {
     set_->SetProperty((key + u".LocWks").c_str(),
                       Variant(u"Type=Local;Path=\"" + ToWide(place.string()) + u"\""));
     const String requests = RequestsFor(participant);
-    if (!requests.empty()) set_->SetProperty((key + u".Select").c_str(), Variant(requests));
+    if (!requests.empty()) {
+      if (!HasSharedLists())
+        throw Trouble("The names of countries are missing: install the styles");
+      set_->SetProperty((key + u".Select").c_str(), Variant(requests));
+    }
     StringArray input;
     ForEachField(participant->fields.Get(), [&](IField*, const String& name, int32_t) {
       input.push_back(FindField(inputs_.Get(), name.c_str()) >= 0 ? name
@@ -246,11 +250,11 @@ class CompositeDefinition {
     const StringArray own = is_told ? place[u"Country"] : StringArray{u"US", u"CA"};
     if (is_unread(u"Country") && !KnowsStreets(participant->locator)) {
       // 10115 is a code in New York, too: without its country it says nothing.
-      conditions.push_back(HasName(country, CountryNames(), own));
+      conditions.push_back(HasName(country, kCountryNames, own));
     } else if (is_unread(u"Country")) {
-      conditions.push_back(HasNoneOf(country, CountryNames().AllBut(own)));
+      conditions.push_back(HasNoneOf(country, kCountryNames.AllBut(own)));
       // The name of a town does not tell whether it is the one in Canada.
-      const StringArray canada = CountryNames().WaysToWrite(u"CA");
+      const StringArray canada = kCountryNames.WaysToWrite(u"CA");
       if (!is_told)
         conditions.push_back(HasNoneOf(country, canada) + given(u"State") + given(u"Zip"));
     }
@@ -261,7 +265,7 @@ class CompositeDefinition {
     for (const char16_t* field : {u"City", u"State"}) {
       if (!is_unread(field)) continue;
       // As a town, "NY" is New York, too.
-      conditions.push_back(HasName(input(field), StateNames(), place[field]) + given(u"Zip"));
+      conditions.push_back(HasName(input(field), kStateNames, place[field]) + given(u"Zip"));
       if (place[field].empty()) participant->unknown.emplace_back(field);
     }
     if (is_unread(u"Zip")) {

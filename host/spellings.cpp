@@ -44,12 +44,15 @@ StringArray TextsIn(IXMLDOMNode* node, const char16_t* xpath) {
 
 }  // namespace
 
-Spellings::Spellings(const char16_t* file, const char16_t* groups) {
-  ForEachNode(OpenShared(file).Get(), groups,
-              [&](IXMLDOMNode* group) { groups_.push_back(TextsIn(group, u"alt")); });
-}
-
 bool HasSharedLists() { return std::filesystem::exists(NativePath(SharedFolder())); }
+
+const std::vector<StringArray>& Spellings::Groups() const {
+  if (groups_.empty() && HasSharedLists()) {
+    ForEachNode(OpenShared(file_).Get(), xpath_,
+                [&](IXMLDOMNode* group) { groups_.push_back(TextsIn(group, u"alt")); });
+  }
+  return groups_;
+}
 
 StringArray NamesOfColumns(const String& part) {
   if (!HasSharedLists()) return {};
@@ -62,7 +65,7 @@ StringArray NamesOfColumns(const String& part) {
 
 StringArray Spellings::WaysToWrite(const String& name) const {
   StringArray all = {name};
-  for (const StringArray& group : groups_) {
+  for (const StringArray& group : Groups()) {
     if (!IsIn(group, name)) continue;
     for (const String& way : group) {
       if (!IsIn(all, way)) all.push_back(way);
@@ -77,37 +80,17 @@ StringArray Spellings::AllBut(const StringArray& names) const {
     const StringArray ways = WaysToWrite(name);
     left_out.insert(left_out.end(), ways.begin(), ways.end());
   }
-  for (const StringArray& group : groups_) {
+  for (const StringArray& group : Groups()) {
     std::ranges::copy_if(group, std::back_inserter(all),
                          [&](const String& way) { return std::ranges::count(left_out, way) == 0; });
   }
   return all;
 }
 
-const Spellings& CountryNames() {
-  static const Spellings names(u"countries.xml", u"countries/def");
-  return names;
-}
-
-const Spellings& StateNames() {
-  static const Spellings names(u"street_words.xml", u"street_words/states/def");
-  return names;
-}
-
-const Spellings& StreetTypes() {
-  static const Spellings types(u"street_words.xml", u"street_words/types/def");
-  return types;
-}
-
-const Spellings& Directions() {
-  static const Spellings directions(u"street_words.xml", u"street_words/directions/def");
-  return directions;
-}
-
 bool IsNumberedStreet(const String& text) {
   const size_t type = text.find(u' ') + 1, end = std::min(text.find(u' ', type), text.size());
-  return HasSharedLists() && StreetTypes().Knows(text.substr(type, end - type)) &&
-         (end == text.size() || Directions().Knows(text.substr(end + 1)));
+  return kStreetTypes.Knows(text.substr(type, end - type)) &&
+         (end == text.size() || kDirections.Knows(text.substr(end + 1)));
 }
 
 }  // namespace Host

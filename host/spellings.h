@@ -1,6 +1,6 @@
 // Names and words as people write them, from the lists of the installed styles.
 //
-//   CountryNames().WaysToWrite(u"US")    // US, United States, USA, U.S.A …
+//   kCountryNames.WaysToWrite(u"US")    // US, United States, USA, U.S.A …
 #ifndef HOST_SPELLINGS_H_
 #define HOST_SPELLINGS_H_
 
@@ -12,8 +12,9 @@ namespace Host {
 
 class Spellings {
  public:
-  // A file of the styles, and the XPath of the groups of spellings in it. Throws a Trouble without it.
-  Spellings(const char16_t* file, const char16_t* groups);
+  // A file of the styles, and the XPath of the groups of spellings in it, which are read when they are needed. There are
+  // none where no styles are installed.
+  Spellings(const char16_t* file, const char16_t* groups) : file_(file), xpath_(groups) {}
 
   // Also with a stop at its end, as "Rd." and "N.Y." have.
   bool Knows(const String& name) const {
@@ -23,19 +24,23 @@ class Spellings {
   StringArray AllBut(const StringArray& names) const;  // nor any other way to write these
 
  private:
-  std::vector<StringArray> groups_;
+  const std::vector<StringArray>& Groups() const;
+
+  const char16_t *const file_, *const xpath_;
+  mutable std::vector<StringArray> groups_;
 };
+
+inline const Spellings kCountryNames(u"countries.xml", u"countries/def"),
+    kStateNames(u"street_words.xml",
+                u"street_words/states/def"),  // of the United States and Canada
+    kStreetTypes(u"street_words.xml", u"street_words/types/def"),
+    kDirections(u"street_words.xml", u"street_words/directions/def");
 
 // False where the styles are not installed: then tables are matched without these lists.
 bool HasSharedLists();
 
 // How tables call a part of an address, such as "city"; none without the lists.
 StringArray NamesOfColumns(const String& part);
-
-const Spellings& CountryNames();
-const Spellings& StateNames();  // of the United States and Canada
-const Spellings& StreetTypes();
-const Spellings& Directions();
 
 // As "104 St" and "5 Ave NW" are, which begin like "12 Elm St".
 bool IsNumberedStreet(const String& text);
