@@ -168,8 +168,9 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
 void AddressColumns::FindStreets() {
   const bool has_named = std::ranges::any_of(columns_, IsStreet);
   const auto is_street = [&](const Column& column) {
-    return has_named ? sample_.HoldsMostly({column.column}, HasStreetType) && HasHouses(column)
-                     : sample_.HoldsNumbersAndStreets(column.column);
+    const bool has_both = sample_.HoldsNumbersAndStreets(column.column);
+    if (!has_named || (has_both && sample_.HoldsManyNames(column.column))) return has_both;
+    return sample_.HoldsMostly({column.column}, HasStreetType) && HasHouses(column);
   };
   for (const bool are_lines : {false, true}) {  // "Address 2" may be the only one
     for (Column& column : columns_) {

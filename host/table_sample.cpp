@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 
 #include "columns.h"
 #include "spellings.h"
@@ -45,6 +46,17 @@ bool TableSample::HoldsNumbersAndStreets(const String& column) const {
   return HoldsMostly({column}, [](const StringArray& texts) {
     return HasNumberAndStreet(texts[0]) && !IsNumberedStreet(texts[0]);
   });
+}
+
+bool TableSample::HoldsManyNames(const String& column) const {
+  constexpr size_t kMany = 10;
+  std::set<String> names;
+  return HoldsMostly({column},
+                     [&](const StringArray& texts) {
+                       names.insert(texts[0].substr(texts[0].rfind(u' ') + 1));
+                       return true;
+                     }) &&
+         names.size() >= kMany;
 }
 
 bool TableSample::IsEmpty(const String& column) const {

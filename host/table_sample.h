@@ -24,6 +24,8 @@ class TableSample {
   bool HoldsMostly(const StringArray& columns, const Condition& condition,
                    double share = 0.5) const;
   bool HoldsNumbersAndStreets(const String& column) const;  // as "12 Elm St"
+  bool HoldsManyNames(
+      const String& column) const;  // at the ends of its texts, as "12 Elm" has, and not "3 boxes"
   bool IsEmpty(const String& column) const;  // in all rows of the table, if there are any
 
  private:

@@ -195,6 +195,13 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
                                         : "City from " + town + "[,\n]"),
                       HasSubstr("  found: 1 house\n")));
   }
+  // An assessor's table, whose streets are written without their types.
+  std::string parcels = "Parcel,Situs Loc,Use,Owner,Mail Addr,Mail City\n";
+  for (const char* street :
+       {"ELM", "OAK", "FIR", "ASH", "BAY", "HILL", "LAKE", "MILL", "PINE", "ROSE"}) {
+    parcels += std::string("1,12 ") + street + ",2 units,Ann Poe,7 Fir Rd,Salem\n";
+  }
+  EXPECT_THAT(Match(parcels), HasSubstr("the one that is meant, 'Situs Loc' or 'Mail Addr':\n"));
   // Only a town or numbers tell that there is another address: nobody knows what its street is called.
   for (const auto& [row, other, street] : std::initializer_list<std::array<std::string, 3>>{
            {"AdrNo,AdrDir,RdName,RdType,Town,OwnAddr1,OwnCity\n3,E,Ash,St,Dover,7 Fir Rd,Salem\n",
