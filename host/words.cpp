@@ -83,7 +83,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
   const std::filesystem::path next = NativePath(scratch.Text());
   const Folder made = OpenFolder(dirfd(words.get()), next.filename());
-  const std::string file = std::filesystem::absolute(at.folder) / (at.name + ".loc");
+  const std::string file = at.folder + '/' + at.name + ".loc";
   Must(writer->StoreWords(ToWide(file).c_str(), ToWide((next / name).string()).c_str(),
                           fields.Get()),
        "The words of the locator " + locator + " cannot be written down");

@@ -9,10 +9,8 @@
 #include "index/search/gg_data_manager.h"
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
-#include "interfaces/workspaces/manager/locator_manager.h"
 #include "module/values/texts.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
@@ -31,13 +29,9 @@ constexpr int32_t kSegmentSize = 262144;  // bytes
 
 struct LocatorPlace {
   explicit LocatorPlace(const char16_t* path)
-      : name(FileSystemPath(path).GetBaseName()), original(FilesOfLocator(path)) {
-    ComPtr<ILocatorManager> manager;
-    Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
-                           reinterpret_cast<void**>(manager.Out())));
-    const String folder = FileSystemPath(path).GetPath(false);
-    Check(manager->GetLocatorWorkspaceFromPath(folder.c_str(), workspace.Out()));
-  }
+      : workspace(OpenFolderOfLocator(path)),
+        name(FileSystemPath(path).GetBaseName()),
+        original(FilesOfLocator(path)) {}
 
   ComPtr<LE::IFileStorage> OpenStorage() const {
     ComPtr<LE::IFileStorage> storage;

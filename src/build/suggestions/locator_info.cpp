@@ -3,11 +3,9 @@
 #include <algorithm>
 
 #include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
-#include "interfaces/workspaces/manager/locator_manager.h"
 #include "module/values/texts.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -82,15 +80,10 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   bool has_short_labels = false;
   ReadFlag(options, u"BuildShortLabels", &has_short_labels);
 
-  const FileSystemPath path(locator->path);
-  ComPtr<ILocatorManager> manager;
-  ComPtr<ILocatorWorkspace> workspace;
-  Check(HmCreateInstance(kLocatorManagerClass, nullptr, kAnyContext, ILocatorManager::kIid,
-                         reinterpret_cast<void**>(manager.Out())));
-  Check(manager->GetLocatorWorkspaceFromPath(path.GetPath(false).c_str(), workspace.Out()));
+  const ComPtr<ILocatorWorkspace> workspace = OpenFolderOfLocator(locator->path);
   CreateFolder(folder);  // it may be there
-  InitLocatorInfo(workspace, path.GetBaseName(), folder, has_short_labels ? u"_short" : u"",
-                  locator);
+  InitLocatorInfo(workspace, FileSystemPath(locator->path).GetBaseName(), folder,
+                  has_short_labels ? u"_short" : u"", locator);
 
   FindOption(options, u"CountryCode", &locator->country_code);
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);

@@ -9,6 +9,7 @@
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
+#include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
@@ -409,6 +410,16 @@ bool IsSuggestionsItem(std::string_view name) {
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                            String* out) {
   return Guard([&] { *out = FindStorage(workspace, properties); });
+}
+
+ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file) {
+  FileSystemPath path(file);
+  path.MakeAbsolute();  // no folder would mean the default ones
+  ComPtr<ILocatorManager> manager;
+  ComPtr<ILocatorWorkspace> workspace;
+  Check(CreateInstance(kLocatorManagerClass, manager.Out()));
+  Check(manager->GetLocatorWorkspaceFromPath(path.GetPath(false).c_str(), workspace.Out()));
+  return workspace;
 }
 
 StringArray FilesOfLocator(const String& file) {

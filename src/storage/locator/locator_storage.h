@@ -158,6 +158,8 @@ bool IsSuggestionsItem(std::string_view name);
 
 // The path of the ".lox" file, or the table's name.
 HRESULT GetLocatorFilePath(ILocatorWorkspaceName* workspace, IPropertySet* properties, String* out);
+// The folder of a locator's file.
+ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file);
 // What a locator in a folder may have beside its entry, the ".loc". The definition comes last:
 // where one of the others cannot be deleted, it is still there to build the locator anew.
 inline constexpr const char16_t* kFilesBesideEntry[] = {u".lox", u".locb", u".loc.xml"};

@@ -60,7 +60,10 @@ TEST_F(BrokerData, TakesALocatorsStorageApartAndPutsItTogether) {
   ASSERT_NE(u"-", answer);
   ASSERT_EQ(S_OK, manager_->CopyStorageToFolder(path_.c_str(), copy_.c_str()));
   EXPECT_THAT(FilesIn(copy_), Contains("datafieldsinfo.fld"));
-  ASSERT_EQ(S_OK, manager_->CopyStorageToFolder(path_.c_str(), copy_.c_str()));  // once more
+  const auto before = std::filesystem::current_path();
+  std::filesystem::current_path(town_.folder.Native());
+  EXPECT_EQ(S_OK, manager_->CopyStorageToFolder(u"./Streets.loc", copy_.c_str()));  // once more
+  std::filesystem::current_path(before);
 
   // A disk without room leaves the locator as it is.
   {
