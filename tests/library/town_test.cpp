@@ -1030,6 +1030,17 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"1738.0 Elm St, Larkhaven, ME 4998.0", "U"},
            {"12#7 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1738#12 Elm St, Larkhaven", "U"},
+           // Nor has a part of one any neighbours.
+           {"1st St 712, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
+           {"1st St 712-044, Larkhaven", "T StreetName 1st St, Larkhaven, ME 04998"},
+           {"1st St 712--, Larkhaven", "T StreetName 1st St, Larkhaven, ME 04998"},
+           {"M712 1st St, Larkhaven", "U"},
+           {"712-714 1st St, Larkhaven", "U"},
+           // A box or a flat behind a name, and a block of the other street.
+           {"Ann Hill, PO Box 310, Elm St, Larkhaven", "U"},
+           {"Ann Hill, PO Box 12, 310 Elm St, Larkhaven",
+            "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Harbor Rd 100 Blk X/ Elm St, Larkhaven", "U"},
        }) {
     const auto match = Match(town, NewSet({{u"Address", Variant(ToWide(row.text))}}));
     std::string answer = TextOf(match.Get(), u"Status");

@@ -25,6 +25,7 @@
 #define ENGINE_PARSER_PARSE_SCORER_H_
 
 #include <array>
+#include <limits>
 #include <optional>
 #include <tuple>
 
@@ -224,6 +225,9 @@ class ParseScorer {
   std::vector<const Leaf*> by_share_;  // the largest share first; empty without limits
   const Leaf* number_leaf_ = nullptr;  // the one that is compared with numbers; null for none
   FieldScoring number_scoring_;
+  // Of records that count: a number that is only a part of what was written has no neighbours.
+  static constexpr double kAnyNumber = -std::numeric_limits<double>::infinity();
+  double least_number_score_ = kAnyNumber;
   std::vector<int32_t> from_, to_;
   std::vector<double> limits_;
   // Those that RuleOut has left.
