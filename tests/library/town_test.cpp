@@ -1040,7 +1040,13 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Ann Hill, PO Box 310, Elm St, Larkhaven", "U"},
            {"Ann Hill, PO Box 12, 310 Elm St, Larkhaven",
             "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
-           {"Harbor Rd 100 Blk X/ Elm St, Larkhaven", "U"},
+           {"Harbor Rd 100 Blk X/ Elm St, Larkhaven",
+            "M NearestAddress 150 Harbor Rd, Larkhaven, ME 04998"},
+           // A parcel in front of the street, a flat behind the house.
+           {"12-034 Elm St 310, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"6823030 Elm St 310, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Elm St 310 3B, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Elm St 310 W, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
        }) {
     const auto match = Match(town, NewSet({{u"Address", Variant(ToWide(row.text))}}));
     std::string answer = TextOf(match.Get(), u"Status");
