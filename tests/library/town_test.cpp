@@ -811,6 +811,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"0012-0014 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"012#3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12, 120 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"12+120 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1710-12 Elm St, Larkhaven", "U"},  // no house 12, but 1710 and 1712
            {"12 Elm St, 2nd Floor, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
