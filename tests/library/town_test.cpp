@@ -993,6 +993,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"120 Elm Rd, Larkhaven", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"1520 Elm Rd, Larkhaven", "U"},
            {"1520 Eml St, Larkhaven", "U"},
+           {"400 Mian St, Larkhaven", "U"},  // neither direction nor number
            {"12 Elm Hill Rd, Larkhaven", "U"},
            {"12 Elm St back gate, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"12 Elm St nan Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
