@@ -1038,7 +1038,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"1st St 712-044, Larkhaven", "T StreetName 1st St, Larkhaven, ME 04998"},
            {"1st St 712--, Larkhaven", "T StreetName 1st St, Larkhaven, ME 04998"},
            {"M712 1st St, Larkhaven", "U"},
-           {"712-714 1st St, Larkhaven", "U"},
+           {"712-760 1st St, Larkhaven", "U"},
+           {"712-714 1st St, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
            // A box or a flat behind a name, and a block of the other street.
            {"Ann Hill, PO Box 310, Elm St, Larkhaven", "U"},
            {"Ann Hill, PO Box 12, 310 Elm St, Larkhaven",

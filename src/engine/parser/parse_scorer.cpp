@@ -104,6 +104,18 @@ size_t CountNumbers(std::u16string_view text) {
   return count;
 }
 
+// "140-144", also written "140-44": houses that stand side by side.
+bool AreNeighbours(std::u16string_view text) {
+  const size_t sign = text.find_first_of(u"-/");
+  if (sign == text.npos || CountNumbers(text) != 2) return false;
+  const std::u16string_view first = text.substr(0, sign), second = text.substr(sign + 1);
+  if (first.empty() || second.empty()) return false;
+  const size_t shared = first.size() - std::min(first.size(), second.size());
+  const String last = String(first.substr(0, shared)) + String(second);
+  const int64_t distance = ToNumber<int64_t>(last) - ToNumber<int64_t>(first);
+  return distance > 0 && distance <= 12 && distance % 2 == 0;
+}
+
 // Whether a step whose text is `number` leaves a part of the number out that stands there: 12 is one of "12-034",
 // 3 of "M3" and 42 of "42--". Letters behind it may be those of a house.
 bool IsPartOfNumber(const ParseTree& tree, uint32_t step, std::u16string_view number) {
@@ -117,7 +129,8 @@ bool IsPartOfNumber(const ParseTree& tree, uint32_t step, std::u16string_view nu
   while (begin > 0 && is_joined(text[begin - 1])) --begin;
   while (end < text.size() && is_joined(text[end])) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
-  return CountNumbers(whole) > CountNumbers(number) || whole.ends_with(u'-');
+  return whole.ends_with(u'-') ||
+         (CountNumbers(whole) > CountNumbers(number) && !AreNeighbours(whole));
 }
 
 }  // namespace

@@ -110,7 +110,8 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
     const bool has_more = from.group_count() + 1 < house.group_count();
     is_around = has_more && house.Value(2) == 0;
     // Neighbours of 12-34 have two numbers, too.
-    if (settings_.knows_other_forms && has_more && !is_around && match.score < 1) match.score = 0;
+    const bool is_pair = has_more && !is_around && house.text().find(u'-') != house.text().npos;
+    if (settings_.knows_other_forms && is_pair && match.score < 1) match.score = 0;
     if (settings_.knows_other_forms && from.text() == to.text()) {
       if (house.group_count() + 1 < from.group_count()) {
         worth = kBeginning;
