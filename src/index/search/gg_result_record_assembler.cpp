@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "index/structures/component.h"
@@ -20,12 +21,13 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
 
   uint32_t GetRecordId() override { return id_; }
   bool GetFieldValue(uint32_t field, const char16_t** out) override {
-    if (field != text_field_) {
-      text_field_ = kNoText;
-      if (!rows_->GetFieldValue(id_, field, &text_)) return false;
-      text_field_ = field;
+    if (field >= texts_.size() || !texts_[field]) {
+      String text;
+      if (!rows_->GetFieldValue(id_, field, &text)) return false;
+      if (field >= texts_.size()) texts_.resize(std::max(size_t{field} + 1, kUsualFields));
+      texts_[field] = std::move(text);
     }
-    *out = text_.c_str();
+    *out = texts_[field]->c_str();
     return true;
   }
   bool GetShape(IPrimitiveShape** out) override {
@@ -39,13 +41,13 @@ class CGGResRecord final : public EngineObject<CGGDatabaseRecordI> {
   }
 
  private:
-  static constexpr uint64_t kNoText = ~uint64_t{0};
+  static constexpr size_t kUsualFields = 16;
 
   CHndl<CGGResultRecordAssembler> rows_;
   uint32_t id_;
   uint32_t shape_id_;
-  uint64_t text_field_ = kNoText;  // field of text_, often read twice: as both ends of a range
-  String text_;
+  // By field, once read: scoring, the address and the outputs read the same ones.
+  std::vector<std::optional<String>> texts_;
   ComPtr<IPrimitiveShape> shape_;  // once asked for
 };
 
