@@ -2,7 +2,6 @@
 // candidates, the address at a place.
 //
 //   MatchContext context(locator, parser);
-//   context.RefreshSettings();                        // before each request
 //   ComPtr<IPropertySet> answer;
 //   if (HRESULT hr = context.GeocodeAddress(request, answer.Out()); Failed(hr)) return hr;
 //
@@ -69,7 +68,7 @@ class MatchContext {
   // For another thread, with a parser of its own over the same index. Throws a StatusError.
   std::unique_ptr<MatchContext> Clone() const;
 
-  // Takes over the scores, and the fields that are switched on, as the definition has them now.
+  // Takes over the scores, and the fields that are switched on, after a change of the definition's settings.
   void RefreshSettings();
 
   // The best match, with "Status" M, or T when others are as good. An address that cannot be read

@@ -56,11 +56,11 @@ HRESULT OrimundLocator::CheckLocatorValid() {
   return EnsureInitialized();
 }
 
-HRESULT OrimundLocator::BeginRequest() {
-  return Guard([&] {
-    Check(EnsureInitialized());
-    context_->RefreshSettings();
-  });
+HRESULT OrimundLocator::WriteSetting(const LocatorSetting& setting, const Variant& value) {
+  const Turn turn(lock_);
+  const HRESULT hr = OrimundLocatorBase::WriteSetting(setting, value);
+  if (context_) context_->RefreshSettings();
+  return hr;
 }
 
 // ---- Addresses ---------------------------------------------------------------------------------
@@ -69,7 +69,7 @@ HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return context_->outputs().CreateFields(for_candidates, opened_->shape.Get(), out);
 }
 
@@ -82,7 +82,7 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   const Turn turn(lock_);
   if (!address || !match) return FailWithoutRequest(E_POINTER);
   *match = nullptr;
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return Answer([&] {
     ComPtr<IPropertySet> found, other;
     Check(context_->GeocodeAddress(address, found.Out()));
@@ -112,7 +112,7 @@ HRESULT OrimundLocator::FindCandidates(IPropertySet* address, MatchContext::Thre
   if (!address || !out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   const Turn turn(lock_);
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return Answer([&] {
     const PickedText picked = ReadPickedText(address);
     const auto find = [&](IPropertySet* request) {
@@ -149,7 +149,7 @@ HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
   const Turn turn(lock_);
   if (!out) return E_POINTER;
   *out = nullptr;
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return context_->outputs().CreateFilteredFields(opened_->shape.Get(), out);
 }
 
@@ -157,7 +157,7 @@ HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* 
   const Turn turn(lock_);
   if (!address || !out) return FailWithoutRequest(E_INVALIDARG);
   *out = VARIANT_FALSE;
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return Answer([&] { return context_->IsIntersection(address, out); });
 }
 
@@ -175,7 +175,7 @@ HRESULT OrimundLocator::ReverseGeocode(IPoint* point, const String& method,
   *out = nullptr;
   const Turn turn(lock_);
   return Answer([&] {
-    Check(BeginRequest());
+    Check(EnsureInitialized());
     ComPtr<IPoint> copy;  // projecting it must not change the host's point
     double place[2];
     Check(CloneAs(point, copy.Out()));

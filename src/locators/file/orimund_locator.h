@@ -140,9 +140,7 @@ class OrimundLocator
   HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;
 
-  // Every request calls this first, under the lock: it opens the locator if necessary and takes
-  // over its settings. Afterwards `opened_` and `context_` are set.
-  HRESULT BeginRequest();
+  HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
   // Guard for a request, under the lock: it names the locator whose index is damaged.
   template <class Body>
   HRESULT Answer(Body&& body) const {

@@ -69,7 +69,7 @@ class OrimundLocator::BatchRun {
   // From here to the end nobody changes the opened locator.
   HRESULT Begin() {
     const Turn turn(locator_->lock_);
-    if (HRESULT hr = locator_->BeginRequest(); Failed(hr)) return hr;
+    if (HRESULT hr = locator_->EnsureInitialized(); Failed(hr)) return hr;
     ++locator_->running_tables_;
     is_running_ = true;
     return S_OK;

@@ -129,7 +129,7 @@ HRESULT OrimundLocator::SetMaxIndexCacheMemoryKB(int32_t kilobytes) {
   if (kilobytes == memory_limit_) return S_OK;
   return Guard([&] {
     memory_limit_ = kilobytes;
-    Check(BeginRequest());
+    Check(EnsureInitialized());
     ApplyMemoryLimit(opened_->definition->settings().definition.Get(), context_->query());
   });
 }
@@ -169,7 +169,7 @@ HRESULT OrimundLocator::GetStyleDescription(BSTR* out) {
 HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
   const Turn turn(lock_);
   return GuardOut(out, [&] {
-    Check(BeginRequest());
+    Check(EnsureInitialized());
     if (!opened_->index) return E_UNEXPECTED;
     ShapeExtent bounds;
     ComPtr<IEnvelope> extent;
@@ -219,7 +219,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   return Answer([&] {
     // The index has to be that beside the file with the definition, which may have been made anew.
     if (running_tables_ == 0) Check(ReleaseEngine());
-    Check(BeginRequest());
+    Check(EnsureInitialized());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
     // The extract would hold what the definition includes: of a sent one any document of the user.
     ComPtr<IXMLDOMNode> include;
@@ -292,7 +292,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
       Check(ReleaseEngine());
       custom_format_ = {custom_steps, custom_format};
     }
-    Check(BeginRequest());
+    Check(EnsureInitialized());
     const char16_t* const id_field = SupportsPointAddress()    ? u"PntAddID"
                                      : SupportsStreetAddress() ? u"StreetID"
                                                                : u"ID";
@@ -309,7 +309,7 @@ HRESULT OrimundLocator::ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabase
   if (!record) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HRESULT hr = BeginRequest();
+  const HRESULT hr = EnsureInitialized();
   return Failed(hr) ? hr
                     : context_->parser()->BuildSuggestionLabels(
                           house_numbers, static_cast<uint32_t>(record_id), formatter, out);

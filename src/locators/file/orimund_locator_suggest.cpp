@@ -214,7 +214,7 @@ HRESULT OrimundLocator::Suggest(IPropertySet* request, IArray** out) {
   const Turn turn(lock_);
   if (!request || !out) return E_POINTER;
   *out = nullptr;
-  if (HRESULT hr = BeginRequest(); Failed(hr)) return hr;
+  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
   return Answer([&] {
     if (!GetCompleter()) return E_NOTIMPL;
     const ComPtr<IPropertySet> own = ProjectLocation(request, opened_->reference.Get());
