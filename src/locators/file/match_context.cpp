@@ -338,20 +338,21 @@ MatchContext::Inputs MatchContext::ReadInputs(IPropertySet* request) const {
   if (!ReadText(request, locator_->line_name, &inputs.line)) {
     ReadText(request, locator_->line_alias, &inputs.line);
   }
-  if (!fields.empty()) {
-    if (inputs.line.empty()) {
-      ReadText(request, fields[0], &inputs.line);
-    } else {
-      inputs.request.Reset();
-      Check(CopyPropertySet(request, inputs.request.Out()));
-      Check(inputs.request->SetProperty(fields[0].c_str(), Variant(inputs.line)));
-    }
-  }
+  const bool is_apart = !inputs.line.empty() && !fields.empty();
+  if (inputs.line.empty() && !fields.empty()) ReadText(request, fields[0], &inputs.line);
   inputs.is_line = !inputs.line.empty();
   for (size_t i = 1; i < fields.size() && inputs.is_line; ++i) {
     String value;
     ReadText(request, fields[i], &value);
     inputs.is_line = value.empty();
+  }
+  // Only these are read by their fields.
+  Variant category;
+  if (is_apart &&
+      (!inputs.is_line || Succeeded(request->GetProperty(u"category", category.Out())))) {
+    inputs.request.Reset();
+    Check(CopyPropertySet(request, inputs.request.Out()));
+    Check(inputs.request->SetProperty(fields[0].c_str(), Variant(inputs.line)));
   }
   return inputs;
 }
