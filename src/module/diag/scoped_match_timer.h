@@ -9,34 +9,20 @@
 #ifndef MODULE_DIAG_SCOPED_MATCH_TIMER_H_
 #define MODULE_DIAG_SCOPED_MATCH_TIMER_H_
 
-#include "platform/core/create.h"
-#include "platform/other/timing_service.h"
+#include "platform/system/clock.h"
 
 namespace Vrel {
 
 class ScopedMatchTimer {
  public:
-  ScopedMatchTimer() : service_(CreateObject<ITimingService>(kTimingServiceClass)) {
-    if (service_) service_->Start(&measurement_);
-  }
-  ~ScopedMatchTimer() {
-    if (service_) service_->Stop(measurement_, nullptr);
-  }
-  ScopedMatchTimer(const ScopedMatchTimer&) = delete;
-  ScopedMatchTimer& operator=(const ScopedMatchTimer&) = delete;
-
-  void Restart() {
-    if (service_) service_->Restart(measurement_, nullptr);
-  }
-  double ElapsedMs() const {  // 0 where the host measures nothing
-    double milliseconds = 0;
-    if (service_) service_->Elapsed(measurement_, &milliseconds);
-    return milliseconds;
+  void Restart() { start_ = QueryPerformanceCounter(); }
+  double ElapsedMs() const {
+    return static_cast<double>(QueryPerformanceCounter() - start_) *
+           (1000.0 / kPerformanceFrequency);
   }
 
  private:
-  ComPtr<ITimingService> service_;
-  int32_t measurement_ = -1;
+  int64_t start_ = QueryPerformanceCounter();
 };
 
 }  // namespace Vrel
