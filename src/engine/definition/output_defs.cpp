@@ -96,7 +96,6 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     output->value = AddValue(std::make_unique<VirtualValueComponent>(component));
   } else if (!ref.empty()) {
     if (output->name.empty()) output->name = ref;
-    output->from_reference_data = true;
     output->value = AddValue(std::make_unique<VirtualValueDB>(ref));
   } else {
     if (output->name.empty()) Refuse(element, u"has no name");
@@ -106,6 +105,7 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     output->format = std::make_unique<CandidateFormatter>(*shared);
   }
   if (output->alias.empty()) output->alias = output->name;
+  output->tells_of_record = !ref.empty() || IsSameName(output->name, u"Pct_along");
 }
 
 OutputDef& OutputDefs::AddComponent(String component, int32_t length) {
@@ -155,10 +155,6 @@ const OutputDef* OutputDefs::Find(std::u16string_view name) const {
 }
 
 // ---- Fields ------------------------------------------------------------------------------------
-
-bool OutputDef::IsPaired() const {
-  return field_type != kFieldGeometry && (from_reference_data || IsSameName(name, u"Pct_along"));
-}
 
 HRESULT OutputDef::CreateField(std::u16string_view suffix, IField** out) const {
   return GuardOut(out, [&] {

@@ -41,7 +41,7 @@ struct OutputDef {
   int32_t field_type = kFieldText;  // a FieldType, or kFromData
   int32_t length = 50;
   uint16_t value_type = VT_BSTR;
-  bool from_reference_data = false;
+  bool tells_of_record = false;  // a field of it, or how far along its line the house is
   VirtualValue* value = nullptr;  // owned by the list; null: the text of the format
   std::unique_ptr<CandidateFormatter> format;
   String selector;              // a boolean property of the locator that switches the field on
@@ -55,7 +55,7 @@ struct OutputDef {
     return enabled && (for_candidates ? candidate_mode : batch_mode);
   }
   // One of the fields that a crossing has twice.
-  bool IsPaired() const;
+  bool IsPaired() const { return tells_of_record && field_type != kFieldGeometry; }
 };
 
 // The coordinates that the last shape among the `output` children of the element names, or null. The
