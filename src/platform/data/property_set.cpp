@@ -69,6 +69,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
 
   HRESULT GetProperty(const char16_t* name, VARIANT* out) override {
     if (!out) return E_POINTER;
+    if (name && !(initials_ & InitialOf(*name))) return E_FAIL;
     size_t at = Find(Key(name));
     if (at == kNowhere) return E_FAIL;
     VARIANT value = ValueAt(at);
@@ -161,6 +162,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
     copy->used_ = other.used_;
     copy->dropped_ = other.dropped_;
     copy->index_ = other.index_;
+    copy->initials_ = other.initials_;
     copy->properties_.reserve(other.properties_.size());
     for (Property property : other.properties_) {
       if (OwnsMemory(property.kind)) {
@@ -207,6 +209,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
     std::swap(used_, other.used_);
     std::swap(dropped_, other.dropped_);
     index_.swap(other.index_);
+    std::swap(initials_, other.initials_);
   }
 
  private:
@@ -321,6 +324,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
       index_ = std::vector<uint32_t>(4 * std::bit_ceil(count + 1));
       FillIndex();
     }
+    initials_ |= InitialOf(*key.name.data());
     Property property{0, key.hash, AddText(key.name), VT_EMPTY};
     Keep(value, &property);
     properties_.push_back(property);
@@ -363,6 +367,9 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   // A small set is scanned. A large one has an open hash table of places in properties_, counted
   // from 1; 0 is free.
 
+  // Most names that a request is asked for are not there, and mostly the first letter tells it. A
+  // letter beyond ASCII may be another spelling of any one.
+  static uint32_t InitialOf(char16_t unit) { return unit < 0x80 ? 1u << unit % 32 : ~0u; }
   size_t Find(const Key& key) const {
     if (index_.empty()) {
       const Property* first = properties_.data();
@@ -407,6 +414,7 @@ class CPropertySet final : public ValueObject<CPropertySet, IPropertySet, IXMLSe
   size_t used_ = 0;     // units of texts_
   size_t dropped_ = 0;  // units among them whose text is no longer wanted
   std::vector<uint32_t> index_;
+  uint32_t initials_ = 0;  // of all names, also of some that are gone
 };
 
 }  // namespace
