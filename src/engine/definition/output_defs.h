@@ -41,7 +41,7 @@ struct OutputDef {
   int32_t field_type = kFieldText;  // a FieldType, or kFromData
   int32_t length = 50;
   uint16_t value_type = VT_BSTR;
-  bool tells_of_record = false;  // a field of it, or how far along its line the house is
+  bool tells_of_record = false;   // a field of it, or how far along its line the house is
   VirtualValue* value = nullptr;  // owned by the list; null: the text of the format
   std::unique_ptr<CandidateFormatter> format;
   String selector;              // a boolean property of the locator that switches the field on
