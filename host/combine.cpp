@@ -343,7 +343,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
     throw Trouble(sentence + ": another program is making it");
   }
   ScratchHold made;  // the folder of the words, unless it was there
-  if (as_broker && CreateFolder(ToWide(data))) made.Take(ToWide(data));
+  if (as_broker) made.MakeFolder(ToWide(data));
   try {
     const CompositeDefinition definition(at.folder, participants);
     for (const auto& each : definition.Participants()) {

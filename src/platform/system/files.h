@@ -64,16 +64,16 @@ bool LiesBelow(std::u16string_view path, std::u16string_view place);
 // the other, which somebody still has open.
 bool GetFileIdentity(std::u16string_view path, String* out);
 
+class CFile;
+
 // Marks a temporary file or folder as in use, by a lock that keeps nobody from opening it. Its name
 // ends in 32 hexadecimal digits. What has such a name and no lock was left by a killed process, and
 // the next process that works in the same folder removes it.
 //
 //   ScratchHold::DeleteLeftovers(folder);
-//   const String path = ScratchHold::NewPath(folder);
-//   … make it …
 //   ScratchHold hold;
-//   if (!hold.Take(path)) …            // make it again, under another name
-//   hold.Delete();                     // or let it stay
+//   if (!hold.MakeFolder(ScratchHold::NewPath(folder))) …    // again, under another name
+//   hold.Delete();                                           // or let it stay
 //
 // On file systems that several machines share, locks of other machines may be invisible. There
 // nothing counts as a leftover.
@@ -87,22 +87,27 @@ class ScratchHold {
   static String NewPath(std::u16string_view folder);
   static bool IsName(std::string_view name);           // of what it marks
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
-  // False when another process took the path for a leftover and removed it before this call.
-  bool Take(const String& path);
+  // Makes what is held, for who may write the folder around it can give its name to something else at once: only an
+  // empty folder is held, and the very file that CreateNew has made. Error 32 when another process took it for a
+  // leftover.
+  bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
+  bool Take(const CFile& made);
+  bool Take(const String& path);  // what is there
   void Release();
+  bool IsHeld() const { return file_ >= 0; }
+  bool HasItsName() const;
   int Descriptor() const { return file_; }
   // Deletes what is held, a folder with all that is in it, as far as it can. Links in it are removed,
-  // never followed. Who may write the folder around it can give its name to something else meanwhile:
-  // that stays.
+  // never followed. Something else that has its name by now stays.
   void Delete();
   static void DeleteLeftovers(std::u16string_view folder);
 
  private:
+  bool Lock(bool is_folder);
+
   int file_ = -1;
   std::string native_;
 };
-
-class CFile;
 
 // Replaces a file as WriteWholeFile does, for writers that need a path or write in pieces.
 //
@@ -216,7 +221,9 @@ class CFile final : public CFileBase {
   // False leaves the reason in LastError. The lock against other openers is taken before a file is
   // emptied, so a refused second writer leaves the first one's data alone.
   // A new file is readable for whom the user's mask allows it, or for its owner alone.
-  bool Open(std::u16string_view path, FileMode mode, bool for_owner = false);
+  bool Open(std::u16string_view path, FileMode mode);
+  // A new empty file, for its owner only and without a lock. Error 183 when there is one.
+  bool CreateNew(std::u16string_view path);
   // A new empty file, open at once and under no name that existed; for its owner only.
   bool CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path);
   // A new empty file that is gone with this object, also when the process is killed: it has the

@@ -49,10 +49,12 @@ inline std::vector<std::string> LinksTo(const std::string& to) {
 
 // Whether the user may write into a file that is there, or replace it. In a folder such as /tmp, which is both,
 // somebody else may have put it where he expects a new one, to read that. Elsewhere people share files on purpose.
+inline bool MayBeWritten(uid_t maker, const std::string& path) {
+  return IsReliable(maker, path, kOfEverybody) || IsReliable(maker, path, kEachHisOwn);
+}
 inline bool MayBeWritten(const std::string& path) {
   struct stat file;
-  return lstat(path.c_str(), &file) != 0 || IsReliable(file.st_uid, path, kOfEverybody) ||
-         IsReliable(file.st_uid, path, kEachHisOwn);
+  return lstat(path.c_str(), &file) != 0 || MayBeWritten(file.st_uid, path);
 }
 
 // Whether the system lets the user replace or delete what is at the path: not always what he may write.

@@ -13,16 +13,11 @@ CTempFolderPath::~CTempFolderPath() { hold_.Delete(); }
 
 bool CTempFolderPath::Create() {
   ScratchHold::DeleteLeftovers(parent_);
-  while (CreateFolder(path_, FolderAccess::kOwner)) {
-    if (hold_.Take(path_)) return true;
-    if (LastError() != kErrorSharing) {
-      RemoveFolder(path_);
-      break;
-    }
-    // Taken for a leftover, and perhaps not gone yet.
-    path_ = ScratchHold::NewPath(parent_);
+  while (!hold_.MakeFolder(path_, FolderAccess::kOwner)) {
+    if (LastError() != kErrorSharing) return false;
+    path_ = ScratchHold::NewPath(parent_);  // the other may not be gone yet
   }
-  return false;
+  return true;
 }
 
 void DeleteFolderTree(const String& folder) {

@@ -178,7 +178,7 @@ class Packager {
   void CheckFree(const String& name, const String& folder) const;
   bool MakeFolder(const String& folder);
   // A folder for what belongs to a composite. Takes the place of one that a killed process has left.
-  bool MakeOwnFolder(const String& folder);
+  bool MakeOwnFolder(const String& folder, bool has_other_files = false);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const String& file : FilesOfLocator(JoinPath(folder, name + u".lox"))) DeleteFile(file);
   }
@@ -201,12 +201,14 @@ bool Packager::MakeFolder(const String& folder) {
   return true;
 }
 
-bool Packager::MakeOwnFolder(const String& folder) {
+bool Packager::MakeOwnFolder(const String& folder, bool has_other_files) {
+  const auto made = std::make_shared<ScratchHold>();
   undo_.Add([=, this] {
     claims_.erase(folder);
+    if (has_other_files) made->Delete();
     RemoveFolder(folder);  // only an empty one
   });
-  return Vrel::MakeOwnFolder(folder, &claims_[folder]);
+  return Vrel::MakeOwnFolder(folder, &claims_[folder], made.get());
 }
 
 void Packager::Run(ILocatorName* name, String folder) {
@@ -327,10 +329,9 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
   if (!copies.empty()) {
     CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
-      if (!MakeOwnFolder(files)) throw StatusError{HResultFromSystemError(LastError())};
-      const auto made = std::make_shared<ScratchHold>();
-      made->Take(files);
-      undo_.Add([=] { made->Delete(); });
+      if (!MakeOwnFolder(files, /*has_other_files=*/true)) {
+        throw StatusError{HResultFromSystemError(LastError())};
+      }
       return files;
     });
   }

@@ -5,7 +5,7 @@
 
 namespace Vrel {
 
-bool MakeOwnFolder(const String& path, PathClaim* claim) {
+bool MakeOwnFolder(const String& path, PathClaim* claim, ScratchHold* made) {
   const String folder = FileSystemPath(path).GetPath(true);
   std::vector<FolderEntry> markers, locators;
   // Any locator beside it may name it: the composite that was written may have another name by now.
@@ -17,12 +17,14 @@ bool MakeOwnFolder(const String& path, PathClaim* claim) {
     if (!killed.TakeOver(JoinPath(path, marker.name))) continue;
     // Moved before it is deleted: half deleted and without a marker it would block the name.
     CTempFolderPath gone(folder);
-    if (!gone.Create() || !MoveFile(path, JoinPath(gone.Text(), u"00"), /*replace=*/false)) {
-      DeleteFolderTree(path);
-    }
+    if (!gone.Create()) return false;
+    const String moved = JoinPath(gone.Text(), u"00");
+    if (!MoveFile(path, moved, /*replace=*/false)) return false;
+    // Something else has got the name meanwhile. Here nobody else can change it.
+    if (!FileExists(JoinPath(moved, marker.name))) MoveFile(moved, path, /*replace=*/false);
   }
   RemoveFolder(path);  // an empty one, from a process that was killed before it made the marker
-  return CreateFolder(path) && claim->Take(JoinPath(path, u"new.packaging"));
+  return made->MakeFolder(path) && claim->Take(JoinPath(path, u"new.packaging"));
 }
 
 }  // namespace Vrel

@@ -2,7 +2,8 @@
 // files that it names.
 //
 //   PathClaim claim;                                 // until the composite is written
-//   if (!MakeOwnFolder(folder / u"00", &claim)) …                     // there is one already
+//   ScratchHold made;
+//   if (!MakeOwnFolder(folder / u"00", &claim, &made)) …              // there is one already
 //   … fill it, and write Town.loc, which names it …
 //
 // While the composite is written, each new folder holds a marker file "new.packaging". A marker whose process was
@@ -17,7 +18,7 @@
 namespace Vrel {
 
 // False when the folder exists and is in use, or when it cannot be made; LastError has the reason.
-bool MakeOwnFolder(const String& path, PathClaim* claim);
+bool MakeOwnFolder(const String& path, PathClaim* claim, ScratchHold* made);
 
 }  // namespace Vrel
 

@@ -135,9 +135,8 @@ void Copier::MapToServer(ILocatorName* name) {
 String Copier::MakeFreeFolder(const std::function<String(int32_t)>& name_path) {
   for (int32_t number = 0;; ++number) {
     const String path = name_path(number);
-    if (CreateFolder(path)) {
-      const auto made = std::make_shared<ScratchHold>();
-      made->Take(path);
+    const auto made = std::make_shared<ScratchHold>();
+    if (made->MakeFolder(path)) {
       undo_.Add([=] { made->Delete(); });
       return path;
     }

@@ -6,12 +6,14 @@
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 #include <array>
 #include <atomic>
+#include <cstdarg>
 #include <fstream>
 #include <functional>
 #include <thread>
@@ -19,6 +21,18 @@
 #include "in_child.h"
 #include "platform/system/named_area.h"
 #include "temp_folder.h"
+
+// What somebody else does as soon as a new file has its name.
+static std::function<void(const char* path)> when_made;
+
+extern "C" [[gnu::weak]] int open(const char* path, int flags, ...) {
+  va_list rest;
+  va_start(rest, flags);
+  const int file = static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, va_arg(rest, int)));
+  va_end(rest);
+  if (file >= 0 && flags & O_CREAT && when_made) std::exchange(when_made, nullptr)(path);
+  return file;
+}
 
 namespace Vrel {
 
@@ -254,6 +268,26 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
   chmod(folder.Native().c_str(), 01777);
   EXPECT_FALSE(CanWriteWholeFile(path));
   EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return WriteWholeFile(path, "root's"); }));
+}
+
+// Who may write the folder can give the name of the new file to another one, to have its rights changed.
+TEST(Files, AReplacementIsNothingThatOthersGiveItsName) {
+  TempFolder folder;
+  const String path = folder / u"shared.loc", letter = folder / u"letter";
+  WriteText(path, "old");
+  WriteText(letter, "private");
+  ASSERT_EQ(0, chmod(NativePath(path).c_str(), 0664));
+  ASSERT_EQ(0, chmod(NativePath(letter).c_str(), 0600));
+  String given;
+  when_made = [&](const char* made) {
+    given = ToWide(made);
+    std::filesystem::rename(made, folder.Native() + "/moved");
+    std::filesystem::rename(NativePath(letter), made);
+  };
+  EXPECT_FALSE(WriteWholeFile(path, "new"));
+  EXPECT_EQ("old", ReadText(path));
+  EXPECT_EQ("private", ReadText(given));
+  EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(NativePath(given)).permissions());
 }
 
 // What a link leads to says only who may not read what takes its place.

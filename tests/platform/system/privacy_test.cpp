@@ -1,12 +1,16 @@
 #include "platform/system/privacy.h"
 
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
 #include <fstream>
 
+#include "in_child.h"
 #include "platform/com/failure.h"
+#include "platform/system/files.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -55,6 +59,25 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
   if (setxattr(original.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
+}
+
+// Where locks of other machines may be invisible, too: what is made of a file that is not finished is not its secret.
+TEST_F(Privacy, UnfinishedFilesCountNowhere) {
+  const int wanted = InChild(false, [&] {
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("none", folder.Native().c_str(), "ramfs", 0, "mode=755") != 0) {
+      return 0;
+    }
+    FileReplacement made;
+    CFile file;
+    const AsPrivateAs originals;
+    if (ScratchHold::IsPossible(folder / u"") || !made.Begin(folder / u"index", &file)) return 1;
+    AsPrivateAs::Add(NativePath(made.Scratch()));  // as an index that is read while it is made
+    return made.Finish() ? static_cast<int>(RightsOf(folder.Native() + "/index") >> 3) : 2;
+  });
+  if (wanted == 0) GTEST_SKIP() << "there is no such file system";
+  EXPECT_EQ(0644 >> 3, wanted);
 }
 
 // Others go on reading what they read, and nothing else.

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "in_child.h"
+#include "killed_process.h"
 #include "platform/core/installation.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
@@ -87,6 +88,29 @@ TEST(TempFolderPath, IsDeletedWhateverHasItsNameLater) {
   }
   EXPECT_TRUE(fs::exists(name + "/2025.txt"));
   EXPECT_FALSE(fs::exists(moved + "/labels.dat"));
+}
+
+// Or at once, before its maker has opened it.
+TEST(TempFolderPath, HoldsNothingThatOthersGiveItsName) {
+  TempFolder parent;
+  const std::string taxes = parent.Native() + "/taxes";
+  fs::create_directory(taxes);
+  std::ofstream(taxes + "/2025.txt") << "due";
+  does_call_before = true;
+  StoppedProcess making(0, parent.Native(), [&] {
+    CTempFolderPath folder(parent / u"");
+    return folder.Create() ? 0 : 1;
+  });
+  does_call_before = false;
+  ASSERT_TRUE(making.IsStopped());
+  for (const auto& made : fs::directory_iterator(parent.Native())) {
+    if (made.path() != taxes)
+      fs::rename(taxes, made.path());  // it takes the place of the empty one
+  }
+  EXPECT_EQ(making.Continue(), 0);
+  const auto left = fs::directory_iterator(parent.Native());
+  ASSERT_NE(left, fs::directory_iterator());
+  EXPECT_TRUE(fs::exists(left->path() / "2025.txt"));
 }
 
 // On a disk without owners, all folders are those of who has connected it.

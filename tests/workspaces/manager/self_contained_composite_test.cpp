@@ -248,7 +248,8 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
 TEST(OwnFolders, AreTakenAwayWhole) {
   const auto make = [](const String& path) {
     PathClaim claim;
-    if (MakeOwnFolder(path, &claim)) WriteWholeFile(path + u"/words", "new");
+    ScratchHold made;
+    if (MakeOwnFolder(path, &claim, &made)) WriteWholeFile(path + u"/words", "new");
     _exit(1);
   };
   for (int calls = 0, is_killed = true; is_killed; ++calls) {
