@@ -3,8 +3,10 @@
 #define PLATFORM_SYSTEM_OWNERS_H_
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -15,6 +17,28 @@ inline std::string FolderOf(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
   return folder.empty() ? "." : folder;
 }
+
+// Who may do what with a file, asked once: somebody else may put another file in its place at any time. All is 0 for a
+// missing one.
+struct FileRights {
+  explicit FileRights(const std::string& path) {  // of a link itself
+    if (lstat(path.c_str(), &status) == 0) list = ListOf(path.c_str(), lgetxattr);
+  }
+  explicit FileRights(int file) {
+    if (fstat(file, &status) == 0) list = ListOf(file, fgetxattr);
+  }
+
+  // An access list as the system stores it, empty where there is none.
+  static constexpr char kList[] = "system.posix_acl_access";
+  static std::string ListOf(auto file, auto get, const char* name = kList) {
+    std::string list(std::max<ssize_t>(get(file, name, nullptr, 0), 0), 0);
+    list.resize(std::max<ssize_t>(get(file, name, list.data(), list.size()), 0));
+    return list;
+  }
+
+  struct stat status = {};
+  std::string list;
+};
 
 // Folders in which something of others may not be what the user takes it for: a link where strangers can make one
 // that leads to a file of his, and what changes or deletes other files where only their owners may do that.

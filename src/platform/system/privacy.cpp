@@ -1,7 +1,5 @@
 #include "platform/system/privacy.h"
 
-#include <sys/stat.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,9 +16,7 @@ namespace {
 constinit thread_local AsPrivateAs* innermost = nullptr;
 
 // An access list, of which only the one right counts. Lists are compared, and not understood.
-std::string ListOf(const std::string& path, const char* name, mode_t right) {
-  std::string list(std::max<ssize_t>(getxattr(path.c_str(), name, nullptr, 0), 0), 0);
-  getxattr(path.c_str(), name, list.data(), list.size());
+std::string OnlyRight(std::string list, mode_t right) {
   // Behind four bytes of its version stand eight for each entry. The third holds the rights.
   for (size_t i = 6; i < list.size(); i += 8) list[i] = list[i] & right >> 6 ? 1 : 0;
   return list;
@@ -38,14 +34,16 @@ struct Holders {
   bool is_shared = false, is_for_others = false;
 
   // S_IRUSR, S_IWUSR or S_IXUSR, by which one enters a folder. Nobody has a right to what is missing, nor reads a link.
-  Holders(std::filesystem::path place, mode_t right) : path(std::move(place)) {
-    struct stat status;
-    if (lstat(path.c_str(), &status) != 0) return;
+  Holders(std::filesystem::path place, mode_t right) : Holders(place, right, FileRights(place)) {}
+  Holders(std::filesystem::path place, mode_t right, const FileRights& rights)
+      : path(std::move(place)) {
+    const struct stat& status = rights.status;
+    if (status.st_mode == 0) return;
     const bool is_link = S_ISLNK(status.st_mode);
     if (is_link && right == S_IRUSR) return;
     owner = status.st_uid;
     group = status.st_gid;
-    list = ListOf(path, "system.posix_acl_access", right);
+    list = OnlyRight(rights.list, right);
     // In a folder such as /tmp nobody changes what belongs to others.
     if (is_link || (right == S_IWUSR && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn)) {
       return;
@@ -61,7 +59,8 @@ struct Holders {
     const bool keeps_group = stat(folder.c_str(), &status) == 0 && status.st_mode & S_ISGID;
     readers.owner = geteuid();
     readers.group = keeps_group ? status.st_gid : getegid();
-    readers.list = ListOf(folder, "system.posix_acl_default", S_IRUSR);
+    readers.list = OnlyRight(
+        FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default"), S_IRUSR);
     readers.is_shared = true;
     readers.is_for_others = for_others;
     return readers;
@@ -79,8 +78,9 @@ struct Holders {
 namespace {
 
 // Those of a file or folder, and those of each folder on the way there.
-std::vector<Holders> WayTo(std::filesystem::path path, mode_t right) {
-  std::vector<Holders> way = {{path, right}};
+std::vector<Holders> WayTo(Holders end) {
+  std::filesystem::path path = end.path;
+  std::vector<Holders> way = {std::move(end)};
   while (path.has_relative_path()) way.emplace_back(path = path.parent_path(), S_IXUSR);
   return way;
 }
@@ -95,11 +95,11 @@ bool AllHave(const std::vector<Holders>& way, const Holders& other) {
 
 bool MayBeNamedIn(const std::string& file, const std::string& by) {
   std::error_code error;
-  const std::vector<Holders> readers = WayTo(std::filesystem::canonical(file, error), S_IRUSR);
+  const std::vector<Holders> readers = WayTo({std::filesystem::canonical(file, error), S_IRUSR});
   std::vector<std::string> places = LinksTo(by);
   places.push_back(std::filesystem::weakly_canonical(std::filesystem::absolute(by, error), error));
   return std::ranges::all_of(places, [&](const std::filesystem::path& place) {
-    const auto writers = {WayTo(place, S_IWUSR), WayTo(place.parent_path(), S_IWUSR)};
+    const auto writers = {WayTo({place, S_IWUSR}), WayTo({place.parent_path(), S_IWUSR})};
     return std::ranges::all_of(readers, [&](const Holders& step) {
       return std::ranges::all_of(writers, [&](const auto& way) { return AllHave(way, step); });
     });
@@ -141,7 +141,7 @@ std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& t
       const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
       const bool is_named_by_user = !may_be_led && (each->named_by_ == kUser || may_name(target)) &&
                                     std::ranges::all_of(each->definitions_, may_name);
-      for (const Holders& step : WayTo(original, S_IRUSR)) {
+      for (const Holders& step : WayTo({original, S_IRUSR})) {
         if (!AllHave(readers, step)) return {original, step.path};
         if (is_named_by_user) break;  // the folders do not count
       }
@@ -158,12 +158,14 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   return may_be_read(true) ? 0666 : may_be_read(false) ? 0660 : 0600;
 }
 
-bool AsPrivateAs::MayReplace(const std::string& path) {
+bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, FileRights(path)); }
+
+bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost) return true;
   std::error_code error;
   const std::filesystem::path target =
       std::filesystem::canonical(FolderOf(path), error) / std::filesystem::path(path).filename();
-  const auto [original, closed] = FindClosed(target, WayTo(target, S_IRUSR));
+  const auto [original, closed] = FindClosed(target, WayTo({target, S_IRUSR, there}));
   if (original.empty()) return true;
   const String reason = closed == original ? u"" : u": " + ToWide(closed) + u" is closed to them";
   FailWith(E_ACCESSDENIED, ToWide(path) + u" is open to users who may not read " +

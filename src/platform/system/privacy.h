@@ -25,6 +25,7 @@
 
 namespace Vrel {
 
+struct FileRights;
 struct Holders;
 
 class [[nodiscard]] AsPrivateAs {
@@ -41,8 +42,10 @@ class [[nodiscard]] AsPrivateAs {
   static void Add(const std::string& path, bool is_definition = false);
   // Less the user's mask:
   static mode_t RightsOfNew(const std::string& path);
-  // Whether what was made of the originals may stand at the path. False leaves the reason.
+  // Whether what was made of the originals may stand at the path, with the rights that are there now, or those of a file
+  // that is open. False leaves the reason.
   static bool MayReplace(const std::string& path);
+  static bool MayReplace(const std::string& path, const FileRights& there);
 
  private:
   void Put(const std::string& path);

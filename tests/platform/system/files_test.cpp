@@ -20,14 +20,16 @@
 
 #include "in_child.h"
 #include "platform/system/named_area.h"
+#include "platform/system/privacy.h"
 #include "temp_folder.h"
 
-// What somebody else does as soon as a new file has its name.
-static std::function<void(const char* path)> when_made;
+// What somebody else does before a new file has its name, or as soon as it has.
+static std::function<void(const char*path)> before_made, when_made;
 
 extern "C" [[gnu::weak]] int open(const char* path, int flags, ...) {
   va_list rest;
   va_start(rest, flags);
+  if (flags & O_CREAT && before_made) std::exchange(before_made, nullptr)(path);
   const int file = static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, va_arg(rest, int)));
   va_end(rest);
   if (file >= 0 && flags & O_CREAT && when_made) std::exchange(when_made, nullptr)(path);
@@ -262,6 +264,13 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
     ASSERT_TRUE(WriteWholeFile(path, "root's"));
     ASSERT_EQ(ssize_t{sizeof(list)}, getxattr(NativePath(path).c_str(), kList, kept, sizeof(kept)));
     EXPECT_EQ(0, memcmp(list, kept, sizeof(list)));
+    // The folder's list is for what is new there.
+    ASSERT_EQ(0, removexattr(NativePath(path).c_str(), kList));
+    ASSERT_EQ(0,
+              setxattr(folder.Native().c_str(), "system.posix_acl_default", list, sizeof(list), 0));
+    ASSERT_TRUE(WriteWholeFile(path, "root's"));
+    EXPECT_EQ(-1, getxattr(NativePath(path).c_str(), kList, nullptr, 0));
+    ASSERT_EQ(0, removexattr(folder.Native().c_str(), "system.posix_acl_default"));
   }
 
   // But in a folder such as /tmp somebody may have put it there to read what the user writes.
@@ -288,6 +297,22 @@ TEST(Files, AReplacementIsNothingThatOthersGiveItsName) {
   EXPECT_EQ("old", ReadText(path));
   EXPECT_EQ("private", ReadText(given));
   EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(NativePath(given)).permissions());
+}
+
+// The file of somebody else, who has waited until its path was found free.
+TEST(Files, WhatIsPrivateGoesIntoNoFileThatOthersPutThere) {
+  TempFolder folder;
+  const String letter = folder / u"letter", path = folder / u"copy";
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755));
+  WriteText(letter, "private");
+  ASSERT_EQ(0, chmod(NativePath(letter).c_str(), 0600));
+  const AsPrivateAs original({letter});
+  before_made = [](const char* made) {
+    WriteText(ToWide(made), "open");
+    chmod(made, 0666);
+  };
+  EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return CFile().Open(path, FileMode::kCreate); }));
+  EXPECT_EQ("open", ReadText(path));
 }
 
 // What a link leads to says only who may not read what takes its place.

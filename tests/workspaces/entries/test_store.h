@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <string>
@@ -98,8 +99,9 @@ class TestLocator : public ComObject<ILocator, ILocatorImpl, ILocatorDataset, IL
     if (const auto other = std::exchange(during_build, {})) other();
     const String index = Index(TextOf(properties.Get(), u"SafeLocatorName"));
     if (FileSystemPath(index).IsAbsolute()) {  // none in a database
-      IndexReplacement::Replace(
-          index, [](const String& path) { return WriteWholeFile(path, "index") ? S_OK : E_FAIL; });
+      IndexReplacement::Replace(index, [](const String& path) {
+        return std::ofstream(NativePath(path)) << "index" ? S_OK : E_FAIL;
+      });
     }
     return Note("OnCreate " + std::to_string(reason), keyword);
   }
