@@ -64,11 +64,9 @@ std::string EncodingOf(std::string_view first_line) {
 
 }  // namespace
 
-std::string CommandToRewrite(const std::string& command, const std::string& path,
-                             const std::string& ending) {
+std::string CommandToRewrite(const std::string& command, const std::string& path) {
   const std::filesystem::path file(InCommand(path));
-  const std::string made = file.parent_path() / (file.stem().string() + ending);
-  return WithRightsOf(path, command + ' ' + Quoted(file) + " >" + Quoted(FreePath(made)));
+  return CommandToMake(file.filename(), command + ' ' + Quoted(file) + " >");
 }
 
 void CheckIsFile(const std::string& path) {
@@ -233,7 +231,7 @@ void CsvFile::CheckIsText(const std::string& line) {
                    ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
                      "Macintosh or DOS program"
                    : ""),
-       CommandToRewrite("iconv -f " + encoding + " -t UTF-8", path_, "-utf8.csv"));
+       CommandToRewrite("iconv -f " + encoding + " -t UTF-8", path_));
 }
 
 size_t CsvFile::SkipBlanks(size_t at) const {

@@ -23,9 +23,8 @@ namespace Host {
 // rows come only once.
 void CheckIsFile(const std::string& path);
 
-// The command that writes a file anew, beside it, with what another command makes of it.
-std::string CommandToRewrite(const std::string& command, const std::string& path,
-                             const std::string& ending);
+// The command that makes a new file of a file, by another command.
+std::string CommandToRewrite(const std::string& command, const std::string& path);
 
 class CsvFile {
  public:

@@ -178,7 +178,7 @@ void CsvTable::Survey() {
                       ": most rows have more values than there are names. A value that holds a "
                       "separator belongs in quotes. If the names stand in this line, this makes a "
                       "file that begins there",
-                  CommandToRewrite("tail -n +" + line, path_, "-table.csv"));
+                  CommandToRewrite("tail -n +" + line, path_));
   }
 }
 
@@ -274,7 +274,7 @@ std::vector<Remark> CsvTable::Remarks() const {
   if (!twisted_.empty()) {
     remarks.push_back({"Letters with accents are spoilt, as in " + Excerpt(twisted_) +
                            ", and will not be found. This mostly mends the file; load it then",
-                       CommandToRewrite("iconv -f UTF-8 -t WINDOWS-1252", path_, "-utf8.csv")});
+                       CommandToRewrite("iconv -f UTF-8 -t WINDOWS-1252", path_)});
   }
   return remarks;
 }

@@ -26,6 +26,7 @@
 #include "platform/http/http_client.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -163,22 +164,22 @@ std::string ForGdal(const std::string& file, const std::string& kind) {
   return Quoted(kind + (may_mean_another ? "RENAME_IT_FIRST" : InCommand(file)));
 }
 
-std::string FreePath(const std::string& path) {
-  const std::filesystem::path wanted(path);
-  std::filesystem::path free = wanted;
-  for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(free)); ++i) {
-    free.replace_filename(wanted.stem().string() + '-' + std::to_string(i) +
-                          wanted.extension().string());
+std::string CommandToMake(const std::string& file, const std::string& begin,
+                          const std::string& end) {
+  std::string folder = "result";
+  for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(folder)); ++i) {
+    folder = "result-" + std::to_string(i);
   }
-  return free;
+  const std::string path = Quoted(folder + '/' + file);
+  const bool is_open = AsPrivateAs::RightsOfNew(folder) & S_IROTH;
+  return "mkdir -m 700 " + folder + " && " + begin + path + end +
+         (is_open ? "" : " && chmod 600 " + path);
 }
 
-std::string WithRightsOf(const std::string& original, const std::string& command) {
-  std::error_code error;
-  const auto rights = std::filesystem::status(original, error).permissions();
-  const bool is_open =
-      (rights & std::filesystem::perms::others_read) != std::filesystem::perms::none;
-  return is_open ? command : "(umask 077; " + command + ')';
+std::string CommandForCsv(const std::string& name, const std::string& source,
+                          const std::string& options, const std::string& settings) {
+  return CommandToMake(InCommand(name) + ".csv", settings + kOgr2ogr,
+                       ' ' + source + options + " -t_srs EPSG:4326 -lco GEOMETRY=AS_WKT");
 }
 
 std::string CommandLine(const std::vector<std::string>& arguments) {
@@ -334,7 +335,6 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
   }
   CheckPlace(std::filesystem::path(path).parent_path());
   if (!std::filesystem::exists(path_.file)) {
-    // Nor does a command that is printed write where a link of somebody else leads.
     if (std::filesystem::is_symlink(path_.file)) {
       throw Trouble("The file " + path_.file + " is a link that leads nowhere: delete it");
     }
@@ -345,16 +345,8 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
   const auto file = OpenFile(path_.file).As<ITableStore>();
   const HRESULT hr = file->OpenTable(ToWide(path_.table).c_str(), old.Out());
   if (Succeeded(hr)) {
-    const std::string sentence = "The file " + path_.file + " already has a table \"" +
-                                 path_.table + "\": choose another name";
-    // Out of an archive the file may also be one of the user's by another name.
-    if (std::filesystem::hard_link_count(path_.file) > 1 ||
-        !IsIn(TablesOf(file.Get(), path_.file), ToWide(path_.table))) {
-      throw Trouble(sentence);
-    }
-    throw Trouble(sentence + ". If nobody needs that table, this deletes it",
-                  kOgrinfo + ForGdal(path_.file) + " -sql " +
-                      Quoted("DROP TABLE " + QuoteName(InCommand(path_.table))));
+    throw Trouble("The file " + path_.file + " already has a table \"" + path_.table +
+                  "\": choose another name, or a new file");
   }
   if (hr != kTableNotFound) Must(hr, "The table " + path + " cannot be opened");
   SetErrorInfo(nullptr);

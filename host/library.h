@@ -72,7 +72,6 @@ std::string InCommand(const std::string& name);
 inline std::string ForShell(const std::string& name) { return Quoted(InCommand(name)); }
 // As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
 inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
-inline const std::string kOgrinfo = "ogrinfo --config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
 // servers. One with a colon or marks in its name may mean another to it, and has to be renamed.
 std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
@@ -80,11 +79,15 @@ std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // which one is read, changed or deleted.
 std::string Followed(const std::string& path);
 std::string TellFollowed(const std::string& path);  // and prints it when it is another
-// Where a command may write a new file: at this path, or with a number where something is there, be it a
-// link that leads nowhere yet.
-std::string FreePath(const std::string& path);
-// A command that makes a new file of another one. That of a private one becomes private.
-std::string WithRightsOf(const std::string& original, const std::string& command);
+// A command that makes a file, whose path stands between its two parts. In a shared folder somebody else may put a
+// link there before the user copies the command, or read what it writes. So the file lies in a new folder, which the
+// command makes and nobody else gets into. It is closed itself where an AsPrivateAs wants that: it will be read, too.
+std::string CommandToMake(const std::string& file, const std::string& begin,
+                          const std::string& end = "");
+// The one by which GDAL makes a CSV file for "load", with the places in degrees. `options` are more of ogr2ogr's, and
+// `settings` stand in front of it.
+std::string CommandForCsv(const std::string& name, const std::string& source,
+                          const std::string& options = "", const std::string& settings = "");
 // A command of this program as the user has to write it.
 std::string CommandLine(const std::vector<std::string>& arguments);
 

@@ -2,6 +2,7 @@
 #include <geos_c.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
@@ -63,8 +64,7 @@ std::optional<size_t> FindColumn(const CsvTable::Row& columns, const StringArray
 // these columns stay in the table.
 class Shapes {
  public:
-  Shapes(CsvTable* file, const std::string& csv, const TablePath& to)
-      : file_(file), csv_(csv), to_(to) {
+  Shapes(CsvTable* file, const std::string& csv) : file_(file), csv_(csv) {
     const CsvTable::Row& columns = file_->columns();
     for (size_t i = 0; i < columns.size() && !wkt_; ++i) {
       if (file_->HoldsShapes(i)) wkt_ = i;
@@ -146,20 +146,19 @@ class Shapes {
     unused_.Add(file_->Line());
     return nullptr;
   }
-  // ogr2ogr's options for the places and their system.
-  std::string Options() const {
-    if (!wkt_ && lon_ == lat_) return "";  // which GDAL does not split
-    const auto option = [this](const char* name, size_t column) {
-      return std::string("-oo ") + name + "=" + ForShell(file_->columns()[column]) + " ";
-    };
-    // GDAL calls the shapes "geom", as many files do.
-    return (wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_) + "-oo KEEP_GEOM_COLUMNS=NO "
-                 : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_)) +
-           "-a_srs EPSG:CODE";
-  }
   Remark WithWayForMetres(const std::string& what) const {
-    return {what + "; for metres or feet GDAL makes the table, with the EPSG code of their system",
-            WithRightsOf(csv_, GdalCommand("CSV:", csv_, to_, Options()))};
+    if (!wkt_ && lon_ == lat_) return {what};  // which GDAL does not split
+    const auto option = [this](const char* name, size_t column) {
+      return std::string(" -oo ") + name + "=" + ForShell(file_->columns()[column]);
+    };
+    const std::string columns =
+        wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_) + " -oo KEEP_GEOM_COLUMNS=NO"
+             : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_);
+    return {what +
+                "; of metres or feet GDAL makes a file in degrees, to load then, with the EPSG "
+                "code of their system",
+            CommandForCsv(std::filesystem::path(csv_).stem(), ForGdal(csv_, "CSV:"),
+                          columns + " -s_srs EPSG:CODE")};
   }
   // GEOS follows collections within collections by recursion, however deep.
   static bool IsDeep(const std::string& text) {
@@ -244,7 +243,6 @@ class Shapes {
 
   CsvTable* const file_;
   const std::string csv_;
-  const TablePath to_;
   std::optional<size_t> wkt_, lon_, lat_;
   int32_t type_ = 0;
   int64_t elsewhere_ = 0;  // rows with numbers that are no degrees
@@ -281,12 +279,12 @@ void Load(const std::string& csv, const std::string& path) {
   const AsPrivateAs original;
   AsPrivateAs::Add(csv);  // whatever its name is
   const TablePath to(path);
-  // One that exists is refused before a long file is read, and before anybody is told how to replace it.
+  // One that exists is refused before a long file is read.
   NewTable table(path);
   TellFollowed(csv);
-  RefuseOtherFile(csv, to);
+  RefuseOtherFile(csv);
   CsvTable file(csv);
-  Shapes shapes(&file, csv, to);
+  Shapes shapes(&file, csv);
   const Work work;  // Ctrl-C leaves no table behind
   table.Create(MakeFields(file.columns(), shapes).Get());
 

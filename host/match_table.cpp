@@ -152,9 +152,9 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   if (!list.empty()) Print("  not found: " + list);
   const TablePath made(job.output);
   Print("  GDAL lists the unmatched",
-        WithRightsOf(made.file, kOgr2ogr + FreePath("unmatched.csv") + " " + ForGdal(made.file) +
-                                    " " + ForShell(made.table) + " -where " +
-                                    ForShell("Status = 'U'")));
+        CommandToMake("unmatched.csv", kOgr2ogr,
+                      " " + ForGdal(made.file) + " " + ForShell(made.table) + " -where " +
+                          Quoted("Status = 'U'")));
   if (found > 0) return;
   Print(
       "None was found: look whether the right column was taken, and try one address with "

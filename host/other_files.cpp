@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "csv_file.h"
+#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -21,15 +22,7 @@ std::string StartOf(const std::string& file) {
 
 }  // namespace
 
-std::string GdalCommand(const std::string& kind, const std::string& file, const TablePath& to,
-                        const std::string& options) {
-  const bool is_new = !std::filesystem::exists(to.file);
-  return kOgr2ogr + "-f GPKG -overwrite " + ForGdal(to.file, is_new ? "" : "GPKG:") + " " +
-         ForGdal(file, kind) + " -nln " + ForShell(to.table) +
-         (options.empty() ? "" : " " + options);
-}
-
-void RefuseOtherFile(const std::string& file, const TablePath& to) {
+void RefuseOtherFile(const std::string& file) {
   const std::string bytes = StartOf(file);
   std::filesystem::path shapes(file);
   std::string ending = shapes.extension();
@@ -53,24 +46,25 @@ void RefuseOtherFile(const std::string& file, const TablePath& to) {
   const size_t first = bytes.find_first_not_of("\xEF\xBB\xBF \t\r\n");
   const char letter = first == bytes.npos ? ' ' : bytes[first];
   const std::string sentence =
-      "no CSV file, but GDAL makes the table of it (on Debian: apt install gdal-bin)";
+      "no CSV file, but GDAL makes one, to load then (on Debian: apt install gdal-bin)";
+  const std::string name = shapes.stem();
   if (letter == '{') {
     // All features stand in one list, or each in a line of its own.
     const std::string line = bytes.substr(0, bytes.find('\n'));
     const bool has_list = line.find("\"features\"") <= line.find("\"Feature\"");
     // One may name a server that describes its coordinate system: GDAL reaches none this way.
-    refuse(sentence,
-           WithRightsOf(file, "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= " +
-                                  GdalCommand(has_list ? "GeoJSON:" : "GeoJSONSeq:", file, to)));
+    refuse(sentence, CommandForCsv(name, ForGdal(file, has_list ? "GeoJSON:" : "GeoJSONSeq:"), "",
+                                   "GDAL_HTTP_PROXY=none: no_proxy= NO_PROXY= "));
   }
   // By another ending, GDAL takes it for another format, which may lead to other files.
   if ((is_part || ending == ".shp") &&
       StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
-    const std::string command = WithRightsOf(file, GdalCommand("", shapes, to));
+    const std::string source = ForGdal(shapes, "");
     for (const char* part : {".shp", ".SHP", ".dbf", ".DBF"}) {
-      if (shapes.replace_extension(part) != file) TellFollowed(shapes);
+      AsPrivateAs::Add(shapes.replace_extension(part));
+      if (shapes != file) TellFollowed(shapes);
     }
-    refuse(sentence, command);
+    refuse(sentence, CommandForCsv(name, source));
   }
   if (letter == '<') {
     refuse(

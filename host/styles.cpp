@@ -20,6 +20,7 @@
 #include "platform/data/rows.h"
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/privacy.h"
 #include "table_sample.h"
 
 namespace Host {
@@ -170,8 +171,8 @@ void AssignColumn(const Role& role, ITable* data, const std::string& path,
            "\"");
 }
 
-// GDAL's command for a new table in the same file, which has the name of the old one and an ending. In the
-// SQL a "#" stands for the old one and an "@" for a column of it.
+// GDAL's command for a new table in the same file, whose readers know the old one. It has the name of that and an
+// ending. In the SQL a "#" stands for the old one and an "@" for a column of it.
 std::string CommandForTable(const std::string& path, const char* ending, const std::string& sql,
                             const String& column = {}) {
   const TablePath from(path);
@@ -412,6 +413,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     ComPtr<ITable> data;
     std::string path;
   };
+  const AsPrivateAs originals;  // of what a command makes
   std::map<std::string, std::string> chosen = ReadChoices(arguments);
   const std::vector<TableRole> tables = TablesOf(style);
   if (const auto table = chosen.extract("")) {
@@ -444,9 +446,9 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     const TablePath first(taken[0].path);
     if (!std::filesystem::equivalent(first.file, from.file)) {
       throw Trouble("The tables " + taken[0].path + " and " + path +
-                        " have to lie in one GeoPackage; GDAL copies one to the other",
-                    kOgr2ogr + "-f GPKG -update " + ForGdal(first.file) + " " + ForGdal(from.file) +
-                        " " + ForShell(from.table));
+                        " have to lie in one GeoPackage; GDAL makes a CSV file of the second, to "
+                        "load into the first",
+                    CommandForCsv(from.table, ForGdal(from.file) + ' ' + ForShell(from.table)));
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
          "The table " + path + " does not suit the style " + NameOf(style));

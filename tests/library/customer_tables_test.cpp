@@ -454,8 +454,7 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   // A table of one town's houses that does not name it.
   EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
               AllOf(HasSubstr("does not know towns"), HasSubstr("0 matched, 0 tied, 1 unmatched")));
-  // The command that lists them writes through no link.
-  std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/unmatched.csv");
+  std::filesystem::create_symlink("nowhere", folder_.Native() + "/result");
   EXPECT_THAT(
       Match("House No,Street,City\n12-Jan,Elm St,Dover\n12,Elm St,Dover\n12,Elm St,Salem\n"
             "1,Elm St,Denver\n2,Ash St,Denver\n,,\n3,Nowhere Rd,Dover\n"),
@@ -463,8 +462,9 @@ TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
                       "House No"),
             HasSubstr("\n  found: 2 houses, 1 street\n"),
             HasSubstr("\n  not found: 1 without an address, 2 in towns where nothing was found\n"
-                      "  GDAL lists the unmatched:\n  ogr2ogr --config SPATIALITE_LOAD NO "
-                      "unmatched-2.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
+                      "  GDAL lists the unmatched:\n  mkdir -m 700 result-2 && ogr2ogr --config "
+                      "SPATIALITE_LOAD NO "
+                      "result-2/unmatched.csv GPKG:out.gpkg 2 -where \"Status = 'U'\"\n")));
 }
 
 }  // namespace

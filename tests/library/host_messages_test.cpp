@@ -76,7 +76,8 @@ TEST_F(HostMessages, PlacesAreFoundByUsualNames) {
             "4 rows, 3 of them without a place, in"},
            {"y,x,lat\n43.2,-69.2,\n", without},  // a column `lat` comes before `y`, and is empty
            {"x,y\n-69.2,43.2\n", with},
-           {"X,y\n-69.2,43.2\n431200,5012300\n", "-nln a -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
+           {"X,y\n-69.2,43.2\n431200,5012300\n",
+            "result/a.csv CSV:a.csv -oo X_POSSIBLE_NAMES=X -oo Y_"},  // metres
            {"x,y,Shape\n-69.2,43.2,round\n", with},
            {"GPS Latitude,GPS Longitude\n43.2,-69.2\n", with},
            {"Y Coord,Longitude (DD)\n43.2,-69.2\n", with},
@@ -138,6 +139,8 @@ TEST_F(HostMessages, HoldNoControlCharacters) {
 // Names of files and columns may be made to lead such a command elsewhere, or to look like one.
 TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   Write("a.csv", "name\nElm\n");
+  Write("b.csv", "number,name,lon,lat\n12,Elm St,-69.2,43.2\n");
+  Run("load b.csv b.gpkg/b");
   const std::string next = "To load this file, install the new version with this command:";
   std::string hard = "GPS";  // blanks that a shell does not split at
   for (int i = 0; i < 9; ++i) hard += "\u00A0\u200Bupdate\u00A0it";
@@ -154,7 +157,11 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
         {"'" + std::string(80, 'x') + "rm${IFS}x.gpkg'", " GPKG:NAME "},
         {"'$HOME & Söhne!.gpkg'", " 'GPKG:$HOME & Söhne!.gpkg' "}}) {
     Run("load a.csv " + file + "/a");
-    EXPECT_THAT(Run("load a.csv " + file + "/a").text, HasSubstr(shown + "-sql"));
+    EXPECT_THAT(Run("create A 'United States and Canada - Houses and Streets' houses=b.gpkg/b "
+                    "streets=" +
+                    file + "/a")
+                    .text,
+                AllOf(HasSubstr("have to lie in one GeoPackage"), HasSubstr(shown + "a -t_srs ")));
   }
   for (const std::string csv : {"far", "hard"}) {
     EXPECT_THAT(Run("load " + csv + ".csv a.gpkg/" + csv).text,
@@ -173,7 +180,7 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   for (const auto& [arguments, said] : std::initializer_list<std::pair<std::string, std::string>>{
            {"load a.csv a.gpkg/a", "are now 12 in no  rm x\n"},
            {"reverse a b* 1", "lon: Value b  rm x.csv not in range"},
-           {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 NAME >NAME-utf8.csv\n"},
+           {"load 'b" + line + ".csv' a.gpkg/b", " -t UTF-8 NAME >result/NAME\n"},
            {create + " number=none", "it has number, no  rm x, street"},
            {create + " 'number_suffix=no" + line + "'", "number_suffix=no  rm x, name=street"},
            {"table Town a.gpkg/a a.gpkg/c 'Street=no" + line + "'",
@@ -272,7 +279,8 @@ TEST_F(HostMessages, CellsWithoutAValueAreEmpty) {
        "Letters with accents are spoilt, as in Rue Hyacinthe et Marie-Madeleine de HÃ©b…, and will "
        "not be found. This mostly "
        "mends "
-       "the file; load it then:\n  iconv -f UTF-8 -t WINDOWS-1252 a.csv >a-utf8.csv\n"},
+       "the file; load it then:\n  mkdir -m 700 result && iconv -f UTF-8 -t WINDOWS-1252 a.csv "
+       ">result/a.csv\n"},
       {"no,version\n12.0,2.0\n,\n7,2.1\n", "Numbers such as 12.0 are now 12 in no\n"}};
   for (const auto& [csv, said] : kFiles) {
     Write("a.csv", csv);
@@ -378,7 +386,7 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
     Write("a.csv", title + "\nname,town,zip\nElm,Salem,04998\n");
     EXPECT_THAT(Run("load a.csv a.gpkg/b").text,
                 AllOf(HasSubstr("a.csv, line 2: most rows have more values than there are names"),
-                      HasSubstr(":\n  tail -n +2 a.csv >a-table.csv\n")));
+                      HasSubstr(" && tail -n +2 a.csv >result/a.csv\n")));
   }
 }
 
@@ -418,18 +426,17 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("sent.shp", "<OGRVRTDataSource>");
   Write("town.gpkg", "SQLite format 3\0"s);
   Write("old.csv", "name\nM\xFChle\n");
-  Write("old-utf8.csv", "");  // of somebody
-  std::filesystem::create_symlink(".bash_aliases", folder_.Native() + "/old-utf8-2.csv");
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   Write("little.csv", "n\0a\0\n\0"s);
   Write("big.csv", "\0n\0a\0\n"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
-           {"houses.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg houses.shp -nln a\n"},
-           {"OLD.DBF a.gpkg/a", " -f GPKG -overwrite a.gpkg OLD.SHP -nln a\n"},
+           {"houses.DBF a.gpkg/a",
+            " result/houses.csv houses.shp -t_srs EPSG:4326 -lco GEOMETRY=AS_WKT\n"},
+           {"OLD.DBF a.gpkg/a", " result/OLD.csv OLD.SHP "},
            {"'my houses.geojson' b.gpkg/new",
-            " -f GPKG -overwrite b.gpkg 'GeoJSON:my houses.geojson' -nln new\n"},
-           {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson -nln a\n"},
+            " 'result/my houses.csv' 'GeoJSON:my houses.geojson' "},
+           {"lines.geojson a.gpkg/a", " GeoJSONSeq:lines.geojson "},
            {"link.geojson a.gpkg/a", "/lines.geojson\n"},
            {"linked.shp a.gpkg/a", "linked.dbf is /"},
            {"old.csv self.gpkg/a", "self.gpkg: Too many levels of symbolic links.\n"},
@@ -443,10 +450,10 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
            {"old.csv a.gpkg/a",
             "line 2: the text is not UTF-8; this mostly helps, with MACINTOSH or CP850 in place of "
             "WINDOWS-1252 for a file of an old Macintosh or DOS program:\n"
-            "  iconv -f WINDOWS-1252 -t UTF-8 old.csv >old-utf8-3.csv\n"},
-           {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >wide-utf8.csv\n"},
-           {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >little-utf8.csv\n"},
-           {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >big-utf8.csv\n"}}) {
+            "  mkdir -m 700 result && iconv -f WINDOWS-1252 -t UTF-8 old.csv >result/old.csv\n"},
+           {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >result/wide.csv\n"},
+           {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >result/little.csv\n"},
+           {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >result/big.csv\n"}}) {
     const HostOutput loaded = Run("load " + arguments);
     EXPECT_EQ(loaded.status, 2) << arguments;
     EXPECT_THAT(loaded.text, HasSubstr(step));

@@ -31,11 +31,12 @@ class OwnData : public ConsoleHostTest {
   }
   bool HasGdal() const { return std::system("command -v ogr2ogr >/dev/null") == 0; }
   // The command that stands in a line of what the host has said.
-  void RunAdvice(const std::string& said) const {
-    const size_t begin = said.find("\n  ogr2ogr ") + 1;
-    ASSERT_NE(begin, 0) << said;
-    RunShell(said.substr(begin, said.find('\n', begin) - begin));
+  static std::string AdviceIn(const std::string& said) {
+    const size_t begin = std::min(said.find("\n  ogr2ogr "), said.find("\n  mkdir ")) + 1;
+    EXPECT_NE(begin, 0) << said;
+    return said.substr(begin, said.find('\n', begin) - begin);
   }
+  void RunAdvice(const std::string& said) const { RunShell(AdviceIn(said)); }
   void RunShell(const std::string& command) const {
     ASSERT_EQ(std::system(("cd " + folder_.Native() + " && " + command).c_str()), 0) << command;
   }
@@ -97,16 +98,10 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   Run("load houses.csv own.gpkg/houses");
   std::filesystem::create_symlink("own.gpkg", folder_.Native() + "/sent.gpkg");
   EXPECT_THAT(Run("load houses.csv sent.gpkg/more"), HasSubstr("/own.gpkg/more\n"));
-  EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2),
-              AllOf(HasSubstr("/own.gpkg already has"), HasSubstr("/own.gpkg -sql 'DROP TABLE")));
+  EXPECT_THAT(Run("load houses.csv sent.gpkg/houses", 2), HasSubstr("/own.gpkg already has"));
   std::filesystem::create_directory_symlink(".", folder_.Native() + "/sent");
   EXPECT_THAT(Run("load houses.csv sent/own.gpkg/houses", 2), Not(HasSubstr("sent/")));
   EXPECT_THAT(Run("load sent/houses.csv a.gpkg/a"), HasSubstr("sent/houses.csv is /"));
-  std::filesystem::create_hard_link(folder_.Native() + "/own.gpkg", folder_.Native() + "/x.gpkg");
-  EXPECT_THAT(Run("load houses.csv x.gpkg/houses", 2), Not(HasSubstr("DROP")));
-  std::filesystem::remove(folder_.Native() + "/x.gpkg");
-  EXPECT_EQ(Run("load houses.csv own.gpkg/gpkg_contents", 2),
-            "The file own.gpkg already has a table \"gpkg_contents\": choose another name.\n");
 
   if (geteuid() == 0) {  // who can give links away
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
@@ -162,15 +157,23 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   // As files of old programs are called and written.
   Write("old.csv", "name,pin\nRen\351,1234\n");
   chmod((folder_.Native() + "/old.csv").c_str(), 0600);
-  const std::string said = Run("load old.csv old.gpkg/old", 2);
-  RunShell(said.substr(said.find("\n  ") + 1));
-  EXPECT_EQ(0600, rights("/old-utf8.csv"));
-  std::filesystem::rename(folder_.Native() + "/old-utf8.csv", folder_.Native() + "/\374.csv");
+  const std::string advice = AdviceIn(Run("load old.csv old.gpkg/old", 2));
+  // Before it is copied somebody else may have a link there.
+  std::filesystem::create_directory_symlink("loc", folder_.Native() + "/result");
+  EXPECT_NE(RunCommand("cd " + folder_.Native() + " && " + advice).status, 0);
+  EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/loc/old.csv"));
+  std::filesystem::remove(folder_.Native() + "/result");
+  RunShell(advice);
+  EXPECT_EQ(0700, rights("/result"));
+  EXPECT_EQ(0600, rights("/result/old.csv"));
+  std::filesystem::rename(folder_.Native() + "/result/old.csv", folder_.Native() + "/\374.csv");
   Run("load \374.csv old.gpkg/old");
   EXPECT_EQ(0600, rights("/old.gpkg"));
-  Write("map.geojson", "{}");
-  chmod((folder_.Native() + "/map.geojson").c_str(), 0600);
-  EXPECT_THAT(Run("load map.geojson new.gpkg/map", 2), HasSubstr("(umask 077; GDAL"));
+  // A Shapefile has its columns in another file.
+  Write("map.shp", std::string("\0\0\x27\x0A", 4));
+  Write("map.dbf", "");
+  chmod((folder_.Native() + "/map.dbf").c_str(), 0600);
+  EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
 // Somebody else who may write the shared folder has put the links there.
@@ -235,17 +238,9 @@ TEST_F(OwnData, OfAGeoJsonFileAndCustomersInFiveColumns) {
  "postcode": "04998"}, "geometry": {"type": "Point", "coordinates": [-69.2001, 43.2001]}}]})");
   const std::string advice = Run("load houses.geojson town.gpkg/houses", 2);
   ASSERT_THAT(advice, HasSubstr(" ogr2ogr "));
-  Write("kept.csv", "name\nElm\n");
-  Run("load kept.csv town.gpkg/kept");
   if (HasGdal()) {
-    RunShell(advice.substr(advice.find('\n') + 1));
-    for (const std::string table : {"kept", "houses"}) {
-      EXPECT_THAT(Run("load houses.geojson town.gpkg/" + table, 2),
-                  HasSubstr("already has a table \"" + table + '"'));
-    }
-    const std::string way = Run("load kept.csv town.gpkg/kept", 2);
-    RunShell(way.substr(way.find('\n') + 1));
-    Run("load kept.csv town.gpkg/kept");
+    RunAdvice(advice);
+    Run("load result/houses.csv town.gpkg/houses");
   } else {
     Write(
         "same.csv",
@@ -772,8 +767,8 @@ TEST_F(OwnData, OfAShapefile) {
   if (HasGdal()) {
     Write("roads.csv", columns + "MUNICIPALITY,POSTCODE_LEFT,wkt\nElm St,1,99,2,98" + row);
     RunShell("ogr2ogr -f 'ESRI Shapefile' -a_srs EPSG:4326 roads.shp roads.csv 2>/dev/null");
-    const std::string advice = Run("load roads.shp town.gpkg/streets", 2);
-    RunShell(advice.substr(advice.find('\n') + 1));
+    RunAdvice(Run("load roads.shp town.gpkg/streets", 2));
+    Run("load result/roads.csv town.gpkg/streets");
   } else {
     Write("same.csv", columns + "MUNICIPALI,POSTCODE_L,wkt\nElm St,1,99,2,98" + row);
     Run("load same.csv town.gpkg/streets");
@@ -792,15 +787,21 @@ TEST_F(OwnData, OfPlacesInMetres) {
   Write("xy.csv", columns + "X,Y" + row + "500000,4300000\n");
   for (const std::string name : {"wkt", "xy"}) {
     const std::string table = "a.gpkg/" + name, load = Run("load " + name + ".csv " + table);
-    EXPECT_THAT(load, AllOf(HasSubstr(", without places, in"), HasSubstr(" -a_srs EPSG:CODE\n")));
+    EXPECT_THAT(load, AllOf(HasSubstr(", without places, in"), HasSubstr(" -s_srs EPSG:CODE ")));
     if (!HasGdal()) continue;
-    // Without the system, as a Shapefile may come.
-    RunAdvice(std::regex_replace(load, std::regex("-a_srs EPSG:CODE"), ""));
-    const std::string told = Run("create " + name + kStyle + table);
-    EXPECT_THAT(told, HasSubstr("  Places such as 500000.0, 4300000.0 are no degrees"));
-    RunAdvice(std::regex_replace(told, std::regex("CODE"), "32619"));
-    EXPECT_THAT(Run("create " + name + "2" + kStyle + table + "_placed"), HasSubstr("38.849° N"));
+    RunAdvice(std::regex_replace(load, std::regex("CODE"), "32619"));
+    Run("load result/" + name + ".csv degrees.gpkg/" + name);
+    EXPECT_THAT(Run("create " + name + kStyle + "degrees.gpkg/" + name), HasSubstr("38.849° N"));
+    std::filesystem::remove_all(folder_.Native() + "/result");
   }
+  if (!HasGdal()) return;
+  // As somebody else's table may come.
+  RunShell("ogr2ogr other.gpkg xy.csv -oo X_POSSIBLE_NAMES=X -oo Y_POSSIBLE_NAMES=Y");
+  const std::string told = Run("create Other" + std::string(kStyle) + "other.gpkg/xy");
+  EXPECT_THAT(told, HasSubstr("  Places such as 500000.0, 4300000.0 are no degrees"));
+  RunAdvice(std::regex_replace(told, std::regex("CODE"), "32619"));
+  EXPECT_THAT(Run("create Placed" + std::string(kStyle) + "other.gpkg/xy_placed"),
+              HasSubstr("38.849° N"));
 }
 
 // What a person has to decide.
