@@ -131,7 +131,7 @@ std::vector<SShapeBlock> CGGShapeSaver::StoreBlocks(ShapeBlocks& blocks,
   for (uint64_t i = 0; i < count; ++i) {
     const SShpCellRec rec = blocks.GetShapes().At(i);
     blocks.ReadShape(rec, chunk);
-    if (i + 1 == count || blocks.GetShapes().At(i + 1).cell != rec.cell) {
+    if (i + 1 == count || blocks.GetShapes().At(i + 1).block != rec.block) {
       stored.push_back(WriteShapeBlock(chunk.xy, chunk.zm, *files_.storage));
       chunk = {};
     }

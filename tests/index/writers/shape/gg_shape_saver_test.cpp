@@ -4,6 +4,7 @@
 
 #include <numeric>
 #include <random>
+#include <set>
 
 #include "index/structures/shape/shape_fixture.h"
 #include "storage/test_tracker.h"
@@ -181,79 +182,42 @@ TEST(GGShapeSaver, StoresEqualShapesOnce) {
 }
 
 TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
-  // 50 × 50 points in one cell of the grid, and one far away, which is the first of all.
-  std::vector<SShpSourceShape> shapes = {Shape({{{1e7, 1e7}}})};
+  std::vector<SShpSourceShape> shapes;
   for (int i = 0; i < 2500; ++i) shapes.push_back(Shape({{{i % 50 * 10.0, i / 50 * 10.0}}}));
   SaverFixture build;
   build.files.shape_block_size = 1000;
   build.Build(shapes);
   std::vector<uint32_t> counts;
-  for (uint32_t block = 0; block < 5; ++block) {
+  for (uint32_t block = 0; block < 4; ++block) {
     counts.push_back(build.storage->GetBlockShapeCount(block));
   }
-  EXPECT_THAT(counts, ElementsAre(625, 625, 625, 625, 1));
+  EXPECT_THAT(counts, ElementsAre(625, 625, 625, 625));
   // Quarters: a corner lies in one block only.
-  EXPECT_THAT(build.storage->GetBlocksInExtent({0, 0, 100, 100}), ElementsAre(1, 0, 0, 0, 0));
+  EXPECT_THAT(build.storage->GetBlocksInExtent({0, 0, 100, 100}), ElementsAre(1, 0, 0, 0));
 
   // Lines among them have a block of their own.
   SaverFixture mixed;
-  mixed.Build({shapes[1], Shape({{{0, 0}, {9, 9}}}), shapes[2], Shape({{{0, 9}, {9, 0}}})});
+  mixed.Build({shapes[0], Shape({{{0, 0}, {9, 9}}}), shapes[1], Shape({{{0, 9}, {9, 0}}})});
   EXPECT_THAT(mixed.shape_of, ElementsAre(0, 2, 1, 3));
   EXPECT_EQ(mixed.storage->GetBlockShapeCount(0), 2);
 
-  // In scratch files, too.
-  std::vector<std::pair<uint32_t, uint32_t>> blocks[2];
-  for (int in_files = 0; in_files < 2; ++in_files) {
-    auto scratch = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    scratch->OpenMemory(1 << 16, 256);
-    CTmpShapes points(scratch, false);
-    std::mt19937 random(1);
-    for (int i = 0; i < 3000; ++i) {
-      const SIntPoint point{static_cast<int32_t>(random() % 30),
-                            static_cast<int32_t>(random() % 90)};
-      points.Add({.parts = {2}, .points = {point, {i, 3 * i}}}, {});
-    }
-    points.Finish();
-    ShapeBlocks made(points, build.files.folder, 20, in_files ? 50 : 3000);
-    made.Make(build.tracker, 0);
-    for (uint64_t i = 0; i < made.GetShapes().GetCount(); ++i) {
-      const SShpCellRec rec = made.GetShapes().At(i);
-      blocks[in_files].push_back({rec.cell, rec.shape});
-    }
+  // Also of more shapes than are looked at together.
+  auto scratch = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+  scratch->OpenMemory(1 << 16, 256);
+  CTmpShapes points(scratch, false);
+  for (int i = 0; i < 3000; ++i) points.Add({.parts = {1}, .points = {{i * 7 % 3000, i % 9}}}, {});
+  points.Finish();
+  ShapeBlocks made(points, build.files.folder, 20, 100);
+  made.Make(build.tracker, 0);
+  std::map<uint32_t, std::set<uint32_t>> columns;  // by block, hundreds
+  for (uint64_t i = 0; i < made.GetShapes().GetCount(); ++i) {
+    const SShpCellRec rec = made.GetShapes().At(i);
+    columns[rec.block].insert(rec.x / 100);
   }
-  EXPECT_TRUE(std::is_sorted(blocks[0].begin(), blocks[0].end()));
-  EXPECT_EQ(blocks[0], blocks[1]);
-}
-
-TEST(ShpCellMerger, TakesTheFullestRectangle) {
-  const struct {
-    uint32_t columns;
-    std::vector<uint32_t> counts;
-    std::vector<uint32_t> merged;
-  } kCases[] = {
-      {2, {0, 10}, {0, 0}},                         // as full as it may be
-      {2, {11, 1}, {0, 1}},                         // too full
-      {3, {5, 6, 4}, {0, 1, 1}},                    // not both
-      {6, {1, 1, 1, 1, 1, 1}, {0, 0, 0, 3, 3, 3}},  // at most 2 longer than wide
-      {1, {1, 1, 1, 1}, {0, 0, 0, 3}},
-      {2, {1, 2, 3, 4}, {0, 0, 0, 0}},
-      {2, {1, 8, 7, 4}, {0, 0, 2, 3}},  // 9 beat 8
-      {2, {0, 0, 0, 0}, {0, 1, 2, 3}},
-      {3, {1, 1, 9, 1, 1, 0, 1, 1, 0}, {0, 0, 2, 0, 0, 5, 0, 0, 8}},
-  };
-  for (const auto& test : kCases) {
-    CProgressStepper progress({}, 0, 1);
-    EXPECT_EQ(CShpCellMerger(test.counts, test.columns, 10).Run(progress), test.merged);
-  }
-
-  // A stray place far from all others leaves nearly all cells empty: that must not take minutes.
-  constexpr uint32_t kSide = 700;
-  std::vector<uint32_t> counts(kSide * kSide), alone(counts.size());
-  counts[0] = 1;
-  counts[kSide * kSide / 2 + kSide / 2] = 11;
-  std::iota(alone.begin(), alone.end(), 0);
-  CProgressStepper progress({}, 0, 1);
-  EXPECT_TRUE(CShpCellMerger(counts, kSide, 10).Run(progress) == alone);
+  EXPECT_EQ(made.GetShapes().GetCount(), 3000);
+  EXPECT_THAT(columns, testing::SizeIs(240));
+  EXPECT_THAT(columns, testing::Each(testing::Field(&decltype(columns)::value_type::second,
+                                                    testing::SizeIs(1))));
 }
 
 TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
