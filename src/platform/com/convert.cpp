@@ -7,9 +7,12 @@
 #include <variant>
 
 #include "platform/com/com_object.h"
+#include "platform/com/storage.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
+
+using com_detail::WithNumber;
 
 namespace {
 
@@ -100,36 +103,6 @@ HRESULT NumberFromText(std::u16string_view text, Number* out) {
   // 15 digits, lies beyond the range and must be read back.
   *out = ToNumber<double>(text, &text);
   return text.empty() ? S_OK : DISP_E_TYPEMISMATCH;
-}
-
-// Calls with the place of a value's number.
-template <class Value, class Call>
-HRESULT WithNumber(Value& value, Call&& call) {
-  switch (value.vt) {
-    case VT_I1:
-      return call(value.cVal);
-    case VT_UI1:
-      return call(value.bVal);
-    case VT_I2:
-      return call(value.iVal);
-    case VT_UI2:
-      return call(value.uiVal);
-    case VT_I4:
-      return call(value.lVal);
-    case VT_UI4:
-      return call(value.ulVal);
-    case VT_I8:
-      return call(value.llVal);
-    case VT_UI8:
-      return call(value.ullVal);
-    case VT_R4:
-      return call(value.fltVal);
-    case VT_R8:
-    case VT_DATE:
-      return call(value.dblVal);
-    default:
-      return DISP_E_TYPEMISMATCH;
-  }
 }
 
 HRESULT ReadNumber(const VARIANT& value, Number* out) {

@@ -62,6 +62,36 @@ inline VARIANT BorrowValue(uint16_t kind, const void* place) {
   return value;
 }
 
+// Calls with the place of a value's number.
+template <class Value, class Call>
+HRESULT WithNumber(Value& value, Call&& call) {
+  switch (value.vt) {
+    case VT_I1:
+      return call(value.cVal);
+    case VT_UI1:
+      return call(value.bVal);
+    case VT_I2:
+      return call(value.iVal);
+    case VT_UI2:
+      return call(value.uiVal);
+    case VT_I4:
+      return call(value.lVal);
+    case VT_UI4:
+      return call(value.ulVal);
+    case VT_I8:
+      return call(value.llVal);
+    case VT_UI8:
+      return call(value.ullVal);
+    case VT_R4:
+      return call(value.fltVal);
+    case VT_R8:
+    case VT_DATE:
+      return call(value.dblVal);
+    default:
+      return DISP_E_TYPEMISMATCH;
+  }
+}
+
 }  // namespace com_detail
 
 }  // namespace Vrel

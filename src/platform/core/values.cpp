@@ -4,9 +4,11 @@
 #include <cmath>
 #include <new>
 #include <stdexcept>
+#include <type_traits>
 #include <vector>
 
 #include "platform/com/com_object.h"
+#include "platform/com/storage.h"
 
 namespace Vrel {
 
@@ -71,77 +73,37 @@ namespace {
 
 // A number as it stands in the text; nothing for a kind that is no number.
 String NumberToText(const VARIANT& value) {
-  switch (value.vt) {
-    case VT_I1:
-    case VT_UI1:
-    case VT_I2:
-    case VT_UI2:
-    case VT_I4:
-    case VT_UI4:
-    case VT_I8:
-    case VT_UI8:
-      return ToText(value);
-    case VT_BOOL:
-      return Format(u"%d", value.boolVal);
-    case VT_R4:
-      return Format(u"%f", double{value.fltVal});
-    case VT_R8:
-    case VT_DATE:
-      return Format(u"%f", value.dblVal);
-  }
-  return {};
+  if (value.vt == VT_BOOL) return Format(u"%d", value.boolVal);
+  String text;
+  com_detail::WithNumber(value, [&](auto number) {
+    constexpr bool is_real = std::is_floating_point_v<decltype(number)>;
+    text = is_real ? Format(u"%f", static_cast<double>(number)) : ToText(value);
+    return S_OK;
+  });
+  return text;
 }
 
-// The whole part of a number, cut to the bytes of the kind. False for a kind that is no number.
-bool NumberFromDouble(uint16_t kind, double number, VARIANT* out) {
-  constexpr double kEnd = 0x1p63;
-  VariantInit(out);
-  auto whole = static_cast<int64_t>(std::clamp(number, -kEnd, std::nextafter(kEnd, 0)));
-  switch (kind) {
-    case VT_I1:
-    case VT_UI1:
-      out->bVal = static_cast<uint8_t>(whole);
-      break;
-    case VT_I2:
-    case VT_UI2:
-    case VT_BOOL:
-      out->uiVal = static_cast<uint16_t>(whole);
-      break;
-    case VT_I4:
-    case VT_UI4:
-      out->ulVal = static_cast<uint32_t>(whole);
-      break;
-    case VT_R4:
-      out->fltVal = static_cast<float>(number);
-      break;
-    case VT_R8:
-    case VT_DATE:
-      out->dblVal = number;
-      break;
-    default:
-      return false;
-  }
-  out->vt = kind;
-  return true;
-}
-
-// Reads one number of the kind off the front; false when there is none, and then `out` is 0.
+// Reads one number of the kind off the front, its whole part cut to the bytes of the kind. False when there is
+// none, and then `out` is 0, or empty for a kind that is no number.
 bool TakeNumber(std::u16string_view* text, uint16_t kind, VARIANT* out) {
-  std::u16string_view rest;
+  const size_t size = text->size();
   VariantInit(out);
-  if (kind == VT_I8 || kind == VT_UI8) {  // more digits than a double holds
-    out->vt = kind;
-    if (kind == VT_I8) {
-      out->llVal = ToNumber<int64_t>(*text, &rest);
+  out->vt = kind == VT_BOOL ? uint16_t{VT_I2} : kind;
+  const HRESULT hr = com_detail::WithNumber(*out, [&]<class T>(T& place) {
+    if constexpr (std::is_integral_v<T> && sizeof(T) == 8) {  // more digits than a double holds
+      place = ToNumber<T>(*text, text);
+    } else if constexpr (std::is_integral_v<T>) {
+      constexpr double kEnd = 0x1p63;
+      const double number = ToNumber<double>(*text, text);
+      place =
+          static_cast<T>(static_cast<int64_t>(std::clamp(number, -kEnd, std::nextafter(kEnd, 0))));
     } else {
-      out->ullVal = ToNumber<uint64_t>(*text, &rest);
+      place = static_cast<T>(ToNumber<double>(*text, text));
     }
-  } else if (!NumberFromDouble(kind, ToNumber<double>(*text, &rest), out)) {
-    return false;
-  }
-  bool found = rest.size() < text->size();
-  *text = rest;
-  return found;
+    return S_OK;
+  });
+  out->vt = Failed(hr) ? uint16_t{VT_EMPTY} : kind;
+  return text->size() < size;
 }
 
 bool TakeUnits(std::u16string_view* text, std::u16string_view units) {
