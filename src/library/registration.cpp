@@ -19,10 +19,7 @@ String ClassKey(const GUID& clsid) { return u"CLSID\\" + GuidToText(clsid); }
 void WriteText(const String& path, const char16_t* name, const String& text) {
   HKEY key;
   uint32_t error = RegCreateMappedKey(HKEY_CLASSES_ROOT, path, &key);
-  if (error == 0) {
-    error = RegWriteText(key, name, text);
-    RegCloseKey(key);
-  }
+  if (error == 0) error = RegWriteText(key, name, text);
   Check(HResultFromSystemError(error));
 }
 

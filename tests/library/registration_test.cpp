@@ -57,7 +57,6 @@ double SecondsForAKey() {
              const String path = Format(u"Measured\\%d", i);
              EXPECT_EQ(RegCreateKeyEx(HKEY_CURRENT_USER, path.c_str(), &key, nullptr), 0u);
              EXPECT_EQ(RegWriteText(key, nullptr, path), 0u);
-             RegCloseKey(key);
            }
            for (int i = 0; i < kKeys; ++i) {
              EXPECT_EQ(RegDeleteKey(HKEY_CURRENT_USER, Format(u"Measured\\%d", i).c_str()), 0u);

@@ -29,7 +29,6 @@ uint32_t DeleteTree(HKEY parent, const char16_t* path) {
   for (String child; error == 0 && RegEnumKeyEx(key, 0, &child) == 0;) {
     error = DeleteTree(key, child.c_str());
   }
-  RegCloseKey(key);
   return error ? error : RegDeleteKey(parent, path);
 }
 

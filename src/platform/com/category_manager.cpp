@@ -39,7 +39,6 @@ class CCategoryManager final : public ComObject<ICatRegister> {
       if (error == 0) {
         error = RegWriteText(key, Format(u"%x", language).c_str(),
                              ViewOf(description).substr(0, kMaxDescription));
-        RegCloseKey(key);
       }
       return HResultFromSystemError(error);
     });
@@ -50,9 +49,7 @@ class CCategoryManager final : public ComObject<ICatRegister> {
   HRESULT RegisterClassImplCategories(const GUID& clsid, const GUID& category) override {
     return Guard([&] {
       HKEY key;
-      uint32_t error = Make(MemberKey(clsid, category), &key);
-      if (error == 0) RegCloseKey(key);
-      return HResultFromSystemError(error);
+      return HResultFromSystemError(Make(MemberKey(clsid, category), &key));
     });
   }
   HRESULT UnRegisterClassImplCategories(const GUID& clsid, const GUID& category) override {

@@ -326,8 +326,6 @@ uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
   });
 }
 
-void RegCloseKey(HKEY) {}
-
 bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out) {
   HKEY key;
   uint32_t type;

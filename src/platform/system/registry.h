@@ -10,7 +10,7 @@
 
 namespace Vrel {
 
-using HKEY = uint64_t;  // a key; 0 is none
+using HKEY = uint64_t;  // a key, which needs no closing; 0 is none
 inline constexpr HKEY HKEY_CLASSES_ROOT = 0x80000000;
 inline constexpr HKEY HKEY_CURRENT_USER = 0x80000001;
 inline constexpr HKEY HKEY_LOCAL_MACHINE = 0x80000002;
@@ -34,7 +34,6 @@ uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void
                        uint32_t size);
 uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
                          std::vector<uint8_t>* bytes);
-void RegCloseKey(HKEY key);
 
 // Text values without the handling of bytes. False when missing or no text.
 bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out);

@@ -45,7 +45,6 @@ TEST(Settings, LocatorFolder) {
     RegWriteText(key, u"LocatorDirectory", temp / u"no/parent");
     EXPECT_EQ(GetDefaultLocatorFolder(false, &folder), E_FAIL);
     EXPECT_EQ(folder, temp / u"Locators/");
-    RegCloseKey(key);
   });
 }
 

@@ -32,7 +32,6 @@ void Write(const String& path, const String& text) {
   HKEY key;
   ASSERT_EQ(RegCreateKeyEx(HKEY_CLASSES_ROOT, path.c_str(), &key, nullptr), 0u);
   ASSERT_EQ(RegWriteText(key, nullptr, text), 0u);
-  RegCloseKey(key);
 }
 
 bool Exists(const String& path) {
