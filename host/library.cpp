@@ -459,14 +459,11 @@ bool MakeFolder(const std::string& folder) {
   return is_new;
 }
 
-NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : folder_(path.folder) {
-  is_new_ = MakeFolder(folder_);
-  try {
-    workspace_ = OpenLocatorFolder(folder_);
-  } catch (...) {
-    if (is_new_) std::filesystem::remove(folder_);
-    throw;
-  }
+NewLocatorFolder::NewLocatorFolder(const std::string& folder)
+    : folder_(folder), is_new_(MakeFolder(folder)) {}
+
+NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : NewLocatorFolder(path.folder) {
+  workspace_ = OpenLocatorFolder(folder_);
   const std::string folder = TellFollowed(folder_);
   ComPtr<ILocatorName> name;
   if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {

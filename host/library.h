@@ -155,8 +155,10 @@ class NewLocatorFolder {
   void Keep() { is_new_ = false; }
 
  private:
+  explicit NewLocatorFolder(const std::string& folder);
+
   const std::string folder_;
-  bool is_new_ = false;
+  bool is_new_;
   ComPtr<ILocatorWorkspace> workspace_;
 };
 

@@ -14,12 +14,6 @@ namespace Vrel {
 
 namespace {
 
-BString CopyText(const char16_t* text) {
-  BString copy = BString::Attach(SysAllocString(text));
-  if (text && copy.IsNull()) throw std::bad_alloc();
-  return copy;
-}
-
 HRESULT HandOutCopy(const BString& text, BSTR* out) {
   if (!out) return E_POINTER;
   *out = text.IsNull() ? nullptr : SysAllocStringLen(text.Get(), text.Length());
@@ -46,9 +40,9 @@ class CErrorInfo final : public ErrorBase<> {
   CErrorInfo(const GUID& iid, const char16_t* source, const char16_t* description,
              const char16_t* help_file) {
     iid_ = iid;
-    source_ = CopyText(source);
-    description_ = CopyText(description);
-    help_file_ = CopyText(help_file);
+    source_ = source;
+    description_ = description;
+    help_file_ = help_file;
   }
 };
 
@@ -61,9 +55,9 @@ class CErrorList final : public ErrorBase<IErrorList> {
       std::u16string lines(description_.View());
       if (!lines.empty()) lines += u'\n';
       if (description) lines += description;
-      BString joined = CopyText(lines.c_str());
+      BString joined(lines);
       if (!has_record_) {
-        source_ = CopyText(source);
+        source_ = source;
         iid_ = id;
         has_record_ = true;
       }

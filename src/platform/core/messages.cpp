@@ -214,15 +214,13 @@ std::unique_ptr<MessageTable> VrelLocale::LoadLocalizedRes(const void* module) {
   String language = GetUILangIDString();
   if (language.empty()) return nullptr;
   String folder = FileSystemPath(LibraryPath(module)).GetPath(true);
-  CFile file;
-  if (!file.Open(JoinPath(folder, u"messages." + language + u".txt"), FileMode::kRead)) {
-    return nullptr;
-  }
   // A translation that cannot be read is none: the built-in texts serve.
   return GuardOr(std::unique_ptr<MessageTable>(), [&] {
+    constexpr uint64_t kMost = 1 << 20;
     std::string bytes;
-    char block[4096];
-    while (uint32_t got = file.Read(block, sizeof(block))) bytes.append(block, got);
+    const bool is_read =
+        ReadWholeFile(JoinPath(folder, u"messages." + language + u".txt"), &bytes, kMost);
+    if (!is_read) return std::unique_ptr<MessageTable>();
     // Editors put a byte-order mark in front.
     return std::make_unique<MessageTable>(ReadTable(TrimLeft(ToWide(bytes), u"\xFEFF")));
   });

@@ -83,7 +83,9 @@ void WriteText(IStream* stream, std::u16string_view text) {
 // One scalar without its kind, from the union of a variant or from an array.
 void WriteScalar(IStream* stream, uint16_t kind, const void* place) {
   VARIANT value = com_detail::BorrowValue(kind, place);
-  if (kind == VT_UNKNOWN) {
+  if (kind == VT_VARIANT) {
+    Check(SaveVariant(stream, value));
+  } else if (kind == VT_UNKNOWN) {
     Check(SaveObject(stream, value.punkVal, false));
   } else if (kind != VT_BSTR) {
     WriteBytes(stream, place, SizeOfKind(kind));
@@ -101,20 +103,17 @@ void WriteArray(IStream* stream, uint16_t kind, SAFEARRAY* array) {
   const size_t size = SizeOfKind(kind);
   const auto* place = static_cast<const char*>(SafeArrayAccessData(array));
   if (IsSavedAsBytes(kind)) return WriteBytes(stream, place, size * count);
-  for (uint32_t i = 0; i < count; ++i, place += size) {
-    if (kind == VT_VARIANT) {
-      Check(SaveVariant(stream, *reinterpret_cast<const VARIANT*>(place)));
-    } else {
-      WriteScalar(stream, kind, place);
-    }
-  }
+  for (uint32_t i = 0; i < count; ++i, place += size) WriteScalar(stream, kind, place);
 }
 
 // ---- Loading -----------------------------------------------------------------------------------
 
 Variant ReadScalar(IStream* stream, uint16_t kind) {
-  VARIANT value;
-  VariantInit(&value);
+  Variant value;
+  if (kind == VT_VARIANT) {
+    Check(LoadVariant(stream, value.Out()));
+    return value;
+  }
   if (kind == VT_UNKNOWN) {
     ComPtr<IUnknown> object;
     Check(LoadObject(stream, IUnknown::kIid, reinterpret_cast<void**>(object.Out())));
@@ -130,9 +129,10 @@ Variant ReadScalar(IStream* stream, uint16_t kind) {
     }
     return Variant(std::move(text));
   }
-  value.vt = kind;
-  ReadBytes(stream, &value.ullVal, SizeOfKind(kind));
-  return Variant::Attach(value);
+  VARIANT* const number = value.Out();
+  number->vt = kind;
+  ReadBytes(stream, &number->ullVal, SizeOfKind(kind));
+  return value;
 }
 
 Variant ReadArray(IStream* stream, uint16_t kind) {
@@ -153,13 +153,7 @@ Variant ReadArray(IStream* stream, uint16_t kind) {
     return value;
   }
   for (uint32_t i = 0; i < count; ++i) {
-    Variant element;
-    if (kind == VT_VARIANT) {
-      Check(LoadVariant(stream, element.Out()));
-    } else {
-      element = ReadScalar(stream, kind);
-    }
-    Check(SafeArrayPutElement(array, i, element));
+    Check(SafeArrayPutElement(array, i, ReadScalar(stream, kind)));
   }
   return value;
 }

@@ -159,16 +159,12 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
   return GuardOut(out, [&] {
     const OpenedStores stores;
-    CFile file;
-    if (!FileExists(ViewOf(path)) || stores.Hold(NativePath(ViewOf(path))) ||
-        !file.Open(ViewOf(path), FileMode::kRead)) {
+    std::string bytes;
+    if (stores.Hold(NativePath(ViewOf(path))) ||
+        !ReadWholeFile(ViewOf(path), &bytes, kLargestConnectionFile) || bytes.empty() ||
+        bytes.find('\0') != bytes.npos) {
       return E_FAIL;
     }
-    uint64_t size = file.GetLength();
-    if (size == 0 || size > kLargestConnectionFile) return E_FAIL;
-    std::string bytes(size, '\0');
-    bytes.resize(file.Read(bytes.data(), static_cast<uint32_t>(size)));
-    if (bytes.find('\0') != bytes.npos) return E_FAIL;
     String text = ToWide(bytes);
     if (text.starts_with(u'\uFEFF')) text.erase(0, 1);
     ComPtr<IPropertySet> set = NewPropertySet();

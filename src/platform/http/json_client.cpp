@@ -26,11 +26,13 @@ namespace {
 
 using Value = nlohmann::json;
 
-const Value* Find(const std::shared_ptr<const void>& object, std::u16string_view name) {
+// Null when the object has no value of the name and type.
+const Value* Find(const std::shared_ptr<const void>& object, std::u16string_view name,
+                  Value::value_t type) {
   const auto* value = static_cast<const Value*>(object.get());
   if (!value || !value->is_object()) return nullptr;
   const auto found = value->find(ToUtf8(name));
-  return found == value->end() ? nullptr : &*found;
+  return found == value->end() || found->type() != type ? nullptr : &*found;
 }
 
 }  // namespace
@@ -42,27 +44,23 @@ std::optional<Json> Json::Parse(const std::string& text) {
 }
 
 std::optional<String> Json::Text(std::u16string_view name) const {
-  const Value* found = Find(value_, name);
-  if (!found || !found->is_string()) return std::nullopt;
-  return ToWide(found->get_ref<const std::string&>());
+  const Value* found = Find(value_, name, Value::value_t::string);
+  return found ? std::optional(ToWide(found->get_ref<const std::string&>())) : std::nullopt;
 }
 
 std::optional<Json> Json::Object(std::u16string_view name) const {
-  const Value* found = Find(value_, name);
-  if (!found || !found->is_object()) return std::nullopt;
-  return Json(std::shared_ptr<const void>(value_, found));
+  const Value* found = Find(value_, name, Value::value_t::object);
+  return found ? std::optional(Json({value_, found})) : std::nullopt;
 }
 
 std::optional<Json> Json::Array(std::u16string_view name) const {
-  const Value* found = Find(value_, name);
-  if (!found || !found->is_array()) return std::nullopt;
-  return Json(std::shared_ptr<const void>(value_, found));
+  const Value* found = Find(value_, name, Value::value_t::array);
+  return found ? std::optional(Json({value_, found})) : std::nullopt;
 }
 
 std::optional<bool> Json::Flag(std::u16string_view name) const {
-  const Value* found = Find(value_, name);
-  if (!found || !found->is_boolean()) return std::nullopt;
-  return found->get<bool>();
+  const Value* found = Find(value_, name, Value::value_t::boolean);
+  return found ? std::optional(found->get<bool>()) : std::nullopt;
 }
 
 int32_t Json::Count() const {
@@ -210,12 +208,12 @@ HRESULT JsonClient::Send(std::u16string_view address, const HttpParameters& para
       HttpParameters all = parameters;
       if (login.IsWanted()) {
         String token;
-        if (HRESULT hr = GetToken(login, is_repeated, &token); Failed(hr)) return hr;
+        Check(GetToken(login, is_repeated, &token));
         all.Add(kToken, token);
       }
       HttpAnswer answer;
       const String whole = String(address) + u"?" + all.Text();
-      if (HRESULT hr = client_.Get(whole, &answer); Failed(hr)) return hr;
+      Check(client_.Get(whole, &answer));
       std::optional<Json> read = Json::Parse(answer.body);
       if (login.IsWanted() && IsRefusal(answer, read)) {
         if (is_repeated) return E_ACCESSDENIED;
