@@ -179,7 +179,9 @@ struct Town {
     Geocoding::BatchSetup setup;
     setup.rows = &rows;
     input->GetFields(setup.input_fields.Out());
-    setup.match_fields = Fields({u"Status", u"Found"});
+    setup.convert = [](const WL&, IPropertySet* match) {
+      return ConvertedMatch{ComPtr(match), /*has_place=*/true};
+    };
     for (const auto& each : participants)
       setup.participants.push_back({each.get(), u"Road", {}, {}});
     GeocodingBatch batch(std::move(setup));

@@ -130,8 +130,7 @@ class BrokerCompositeLocator
   bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
   HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
-  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
-                              const BatchRequestFields& fields) override;
+  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch) override;
   std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher() override;
   Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
@@ -224,6 +223,7 @@ class BrokerCompositeLocator
       const BrokerRequest& request, const ChosenParticipants& chosen) const;
   bool SelectByName(BrokerRequest* request) const;
   StringArray ReadInputs(IPropertySet* values, bool with_country) const;
+  bool SaysMoreThanCountry(IPropertySet* values) const;  // than a country code
   bool NamesCountry(const WL& participant, const String& text) const;
   String WithoutCountry(const BrokerRequest& request, const String& country,
                         const String& text) const;
@@ -237,13 +237,12 @@ class BrokerCompositeLocator
   void CompleteNames(LocatorRatingList* ratings) const;
 
   // S_FALSE at the end. See row_selection.cpp.
-  HRESULT ChooseForNextRow(const Geocoding::GeocodingBatch& batch, const BatchRequestFields& fields,
+  HRESULT ChooseForNextRow(const Geocoding::GeocodingBatch& batch,
                            std::unique_ptr<Geocoding::CMemRowInfo>* out);
   // See leading_participant.cpp.
   struct RankedTable;
   HRESULT MatchTableWithHeuristic(const BatchRequest& request);
-  HRESULT RankTable(const Geocoding::GeocodingBatch& batch, const BatchRequestFields& fields,
-                    RankedTable* out);
+  HRESULT RankTable(const Geocoding::GeocodingBatch& batch, RankedTable* out);
   HRESULT FeedFirstTime(Geocoding::GeocodingBatch* batch, RankedTable* table);
   static HRESULT FeedRanked(Geocoding::GeocodingBatch* batch, RankedTable* table);
   template <class... Values>

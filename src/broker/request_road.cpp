@@ -211,17 +211,15 @@ RequestRoad::Step RequestRoad::TryBrokeringTest() {
 
 // ---- Names of countries ------------------------------------------------------------------------
 
-// The score of a country as the answer: 0 when the request says more than a country, else 100.
-double RequestRoad::CountryOnlyScore() const {
+bool BrokerCompositeLocator::SaysMoreThanCountry(IPropertySet* values) const {
   const auto has_text = [&](const String& name) {
     Variant value;
-    return Succeeded(request_.values->GetProperty(name.c_str(), value.Out())) &&
-           value.Kind() == VT_BSTR && !ViewOfText(value.Get().bstrVal).empty();
+    return Succeeded(values->GetProperty(name.c_str(), value.Out())) && value.Kind() == VT_BSTR &&
+           !ViewOfText(value.Get().bstrVal).empty();
   };
-  const bool says_more = std::ranges::any_of(broker_.input_names_, [&](const auto& input) {
-    return input.name != u"CountryCode" && has_text(input.name);
-  });
-  return has_text(u"CountryCode") && says_more ? 0 : 100;
+  return has_text(u"CountryCode") && std::ranges::any_of(input_names_, [&](const auto& input) {
+           return input.name != u"CountryCode" && has_text(input.name);
+         });
 }
 
 void RequestRoad::MatchByGeoNames() {
@@ -231,7 +229,8 @@ void RequestRoad::MatchByGeoNames() {
     if (participant->flags.geo_name) request_.participants.push_back({participant.get()});
   }
   // A failure leaves the request unanswered, as if nobody knew the country.
-  if (Succeeded(AskChosen()) && HasResult()) RescoreByCountry(CountryOnlyScore());
+  if (Succeeded(AskChosen()) && HasResult())
+    RescoreByCountry(broker_.SaysMoreThanCountry(request_.values.Get()) ? 0 : 100);
 }
 
 void RequestRoad::RescoreByCountry(double score) {

@@ -45,7 +45,6 @@ class RequestRoad {
 
   bool HasResult() const;
   void MatchByGeoNames();
-  double CountryOnlyScore() const;
   void RescoreByCountry(double score);
 
   void Take(const ChosenParticipant& from, const ParticipantAnswer& answer);

@@ -117,7 +117,8 @@ bool HasNumber(std::u16string_view text) {
       text, [](char16_t unit) { return IsDigit(unit) || kNumerals.find(unit) != kNumerals.npos; });
 }
 
-bool IsAddressLevelAddrType(std::u16string_view type) {
+// "PointAddress" and its like, in any letter case: an answer with a place on a street.
+static bool IsAddressLevelAddrType(std::u16string_view type) {
   constexpr std::u16string_view kTypes[] = {u"PointAddress", u"StreetAddress", u"NearestAddress",
                                             u"AddrPoint",    u"StreetName",    u"StreetInt",
                                             u"BuildingName", u"RoadKM"};
@@ -150,6 +151,15 @@ AnswerWorth WorthOf(IPropertySet* match) {
   match->GetProperty(u"Shape", shape.Out());
   match->GetProperty(u"Rank", rank.Out());
   return WorthOf(type, score, address, shape, rank);
+}
+
+bool KeepBetter(const ConvertedMatch& found, int32_t tier, BestAnswer* best,
+                ComPtr<IPropertySet>* kept) {
+  const bool is_better = found.has_place ? best->Take(WorthOf(found.match.Get()), tier)
+                                         : found.match && !best->HasMatch();
+  if (is_better) *kept = found.match;
+  if (best->IsTied()) Check((*kept)->SetProperty(u"Status", Variant(u"T")));
+  return is_better && found.has_place;
 }
 
 }  // namespace Vrel

@@ -77,7 +77,8 @@ class BestAnswer {
 
   bool HasMatch() const { return best_.is_match; }
   bool IsTied() const { return is_tied_; }  // the best one, with a later one
-  bool wants_address() const { return wants_address_; }
+  // Whether it is a match, and for an address no town or code.
+  bool IsFound() const { return best_.is_match && (!wants_address_ || best_.is_on_street); }
   const String& text() const { return text_; }
 
  private:
@@ -96,15 +97,21 @@ class BestAnswer {
   bool is_tied_ = false;  // with one of them
 };
 
-// "PointAddress" and its like, in any letter case: an answer with a place on a street.
-bool IsAddressLevelAddrType(std::u16string_view type);
-
 // Of an answer that is a match, by its "Addr_type", "Score", "Match_addr", "Shape" and "Rank". Locators give
 // the score as any kind of number. What one does not tell cannot be compared: there its match is as good as
 // any.
 AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& address,
                     const VARIANT& shape, const VARIANT& rank = Variant().Get());
 AnswerWorth WorthOf(IPropertySet* match);
+
+// A participant's match as the composite's.
+struct ConvertedMatch {
+  ComPtr<IPropertySet> match = {};  // null: none
+  bool has_place = false;           // without one it counts only until there is a better one
+};
+// Keeps the better one of two matches. True when that is the new one and has a place.
+bool KeepBetter(const ConvertedMatch& found, int32_t tier, BestAnswer* best,
+                ComPtr<IPropertySet>* kept);
 
 }  // namespace Vrel
 

@@ -270,10 +270,9 @@ class CompositeLocator
   // address field while all others are empty.
   bool IsSingleLineRequest(IPropertySet* request) const;
 
-  // A participant's match as the composite's: names, "Loc_name", shape. Null when it is dropped. It
-  // is accepted when it has a place.
-  HRESULT ConvertMatch(const WL& participant, const Mappings& output, IPropertySet* match,
-                       ComPtr<IPropertySet>* out, bool* is_accepted);
+  // Names, "Loc_name" and shape become the composite's.
+  ConvertedMatch ConvertMatch(const WL& participant, const Mappings& output,
+                              IPropertySet* match) const;
   // Appends a participant's candidates in the same way and tells how many were not dropped. The
   // result is made when the first ones come.
   HRESULT AddParticipantCandidates(const WL& participant, const Mappings& output,
@@ -286,7 +285,7 @@ class CompositeLocator
 
   // ---- Tables and rows --------------------------------------------------------------------------
 
-  // Every row of the input gets one row of the output; see BatchResultFields for its columns. A
+  // Every row of the input gets one row of the output; see FieldsOfColumns for its columns. A
   // cancel is a success, with the rows that were finished. Of the options, "category" leaves out
   // the participants without it.
   HRESULT MatchBatch(const BatchRequest& request) override;
@@ -302,16 +301,12 @@ class CompositeLocator
   // Gets a line for each step; may be empty.
   virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
   // On a thread of its own: reads all rows, chooses the participants of each and adds it.
-  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch,
-                                      const BatchRequestFields& fields);
+  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch);
 
   // The batch itself. `feed` does what BatchSelectLocators does, maybe with a choice that is made
   // already; it may be run again over the same input.
-  using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*, const BatchRequestFields&)>;
+  using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*)>;
   HRESULT RunBatch(const BatchRequest& request, const FeedBatch& feed);
-
-  BatchRequestFields MapRequestFields(const InputColumns& columns,
-                                      const BatchLocateInfo& rows) const;
 
   // ---- Failures --------------------------------------------------------------------------------
 

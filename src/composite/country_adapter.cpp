@@ -1,8 +1,6 @@
 #include "composite/country_adapter.h"
 
-#include "composite/batch/result_writer.h"
 #include "composite/request_kinds.h"
-#include "locators/batch/batch_request.h"
 #include "locators/file/match_context.h"
 #include "module/diag/scoped_match_timer.h"
 #include "module/values/objects.h"
@@ -64,41 +62,17 @@ HRESULT CountryAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
   });
 }
 
-HRESULT CountryAdapter::MatchTable(ITable* input, const char16_t* address_fields,
-                                   const char16_t* where_clause, IUnknown* output,
-                                   const char16_t* output_fields, IPropertySet* fields_to_copy,
-                                   ITrackCancel* tracker) {
-  if (!input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_INVALIDARG;
-  }
+HRESULT CountryAdapter::MatchBatch(const BatchRequest& request) {
   if (!locator_) return E_UNEXPECTED;
-  const BatchRequest request = {.input = input,
-                                .address_fields = address_fields,
-                                .where = where_clause,
-                                .output = output,
-                                .output_fields = output_fields,
-                                .fields_to_copy = fields_to_copy,
-                                .separate_output = !IsSameObject(input, output),
-                                .tracker = tracker};
   return request.Write([&] {
-    const OutputSwitchGuard load_mode(request.separate_output ? output : nullptr);
-    BatchLocateInfo rows;
-    Check(request.Open(Outer(), &rows));
-    ComPtr<IFields> match_fields;
-    Check(GetMatchFields(match_fields.Out()));
-    const BatchResultFields fields(match_fields.Get(), rows);
-    BatchResultWriter writer(&rows, fields);
-    const TrackCancelHelper progress = request.ShowProgress();
     ScopedMatchTimer timer;
-    return rows.MatchInTurn(tracker, [&](IRow* row, IRowBuffer* output_row) {
+    return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
       timer.Restart();
-      const ComPtr<IPropertySet> address = NewPropertySet();
-      Check(rows.GetRequest(row, address.Get()));
       ComPtr<IPropertySet> match;
-      const HRESULT hr = GeocodeAddress(address.Get(), match.Out());
+      const HRESULT hr = GeocodeAddress(address, match.Out());
       Check(hr == kFieldMissing ? MakeUnmatchedResult(match.Out()) : hr);
       Check(match->SetProperty(u"Match_time", Variant(timer.ElapsedMs())));
-      Check(writer.Write(output_row, match.Get()));
+      return match;
     });
   });
 }

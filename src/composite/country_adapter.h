@@ -14,12 +14,13 @@
 
 #include "composite/forwarding_locator.h"
 #include "composite/working_locator.h"
+#include "locators/batch/batch_request.h"
 
 namespace Vrel {
 
-class CountryAdapter final : public ForwardingLocator {
+class CountryAdapter final : public TableMembers<ForwardingLocator> {
  public:
-  CountryAdapter() : ForwardingLocator(E_INVALIDARG) {}
+  CountryAdapter() : WithFaces(E_INVALIDARG) {}
   HRESULT Initialize(ILocator* locator, const WL& participant);
 
   // An answer of another participant, or none, is "U" with an empty point.
@@ -28,13 +29,11 @@ class CountryAdapter final : public ForwardingLocator {
   HRESULT FindMatchingCandidates(IPropertySet* address, IArray** out) override;
   // S_FALSE without an answer.
   HRESULT ReverseGeocode(IPoint* point, VARIANT_BOOL intersection, IPropertySet** out) override;
-  // Row by row, so that each answer is looked at. A cancel is a success, with the rows that were
-  // finished.
-  HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
-                     IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     ITrackCancel* tracker) override;
 
  protected:
+  // Row by row, so that each answer is looked at. A cancel is a success, with the rows that were
+  // finished.
+  HRESULT MatchBatch(const BatchRequest& request) override;
   HRESULT Run(const std::function<HRESULT()>& call) override {
     return locator_ ? Guard(call) : E_UNEXPECTED;
   }

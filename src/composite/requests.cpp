@@ -165,27 +165,22 @@ HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
   return Failed(hr) || is_complete ? hr : shape->FillZ(setup_.default_z);
 }
 
-HRESULT CompositeLocator::ConvertMatch(const WL& participant, const Mappings& output,
-                                       IPropertySet* match, ComPtr<IPropertySet>* out,
-                                       bool* is_accepted) {
-  out->Reset();
-  *is_accepted = false;
-  if (!match) return S_OK;
-  return Guard([&] {
-    if (!IsAllowedType(match)) return S_OK;
-    Variant value;
-    if (Succeeded(match->GetProperty(u"Shape", value.Out())) && value.Kind() == VT_UNKNOWN) {
-      const auto shape = ObjectOf<IGeometry>(value);
-      VARIANT_BOOL is_empty = VARIANT_TRUE;
-      if (!shape || Failed(shape->IsEmpty(&is_empty)) || is_empty) return S_OK;
-      // Coordinates of another reference would stand for another place.
-      if (Failed(ConformShape(shape.Get()))) return S_OK;
-      *is_accepted = true;
-    }
-    Check(output.Apply(match, out->Out()));
-    if (!participant.flags.use_directly) PrefixLocatorName(participant.name, out->Get());
-    return S_OK;
-  });
+ConvertedMatch CompositeLocator::ConvertMatch(const WL& participant, const Mappings& output,
+                                              IPropertySet* match) const {
+  ConvertedMatch converted;
+  if (!match || !IsAllowedType(match)) return {};
+  Variant value;
+  if (Succeeded(match->GetProperty(u"Shape", value.Out())) && value.Kind() == VT_UNKNOWN) {
+    const auto shape = ObjectOf<IGeometry>(value);
+    VARIANT_BOOL is_empty = VARIANT_TRUE;
+    if (!shape || Failed(shape->IsEmpty(&is_empty)) || is_empty) return {};
+    // Coordinates of another reference would stand for another place.
+    if (Failed(ConformShape(shape.Get()))) return {};
+    converted.has_place = true;
+  }
+  Check(output.Apply(match, converted.match.Out()));
+  if (!participant.flags.use_directly) PrefixLocatorName(participant.name, converted.match.Get());
+  return converted;
 }
 
 HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const Mappings& output,
@@ -223,10 +218,8 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
   if (kind.result == RequestKind::kFlag) {  // the first participant that answers decides
     if (!best->Take(AnswerWorth::Best(), from.tier)) return;
     result->flag = answer.flag;
-    bool is_accepted;
     if (kind.output) {
-      Check(ConvertMatch(participant, participant.*kind.output, answer.match.Get(), &result->match,
-                         &is_accepted));
+      result->match = ConvertMatch(participant, participant.*kind.output, answer.match.Get()).match;
     }
     return;
   }
@@ -237,15 +230,8 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
                                    &count));
     return;
   }
-  ComPtr<IPropertySet> match;
-  bool is_accepted;
   AddTimeout(answer, result);
-  Check(ConvertMatch(participant, names, answer.match.Get(), &match, &is_accepted));
-  // One without a place counts only until there is a better one.
-  const bool is_better =
-      is_accepted ? best->Take(WorthOf(match.Get()), from.tier) : match && !best->HasMatch();
-  if (is_better) result->match = match;
-  if (best->IsTied()) Check(result->match->SetProperty(u"Status", Variant(u"T")));
+  KeepBetter(ConvertMatch(participant, names, answer.match.Get()), from.tier, best, &result->match);
 }
 
 // ---- Asking ------------------------------------------------------------------------------------

@@ -297,20 +297,10 @@ HRESULT RemoteLocator::ReverseGeocode(IPoint* point, VARIANT_BOOL, IPropertySet*
 
 HRESULT RemoteLocator::MatchBatch(const BatchRequest& request) {
   return request.Write([&] {
-    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
-    BatchLocateInfo rows;
-    ComPtr<IFields> fields;
-    Check(request.Open(Outer(), &rows));
-    Check(GetMatchFields(fields.Out()));
-    rows.NameResults(ListFieldNames(fields.Get()));
-    const TrackCancelHelper progress = request.ShowProgress();
-    return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
-      const ComPtr<IPropertySet> address = NewPropertySet();
+    return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
       ComPtr<IPropertySet> match;
-      Check(rows.GetRequest(input, address.Get()));
-      Check(GeocodeAddress(address.Get(), match.Out()));
-      Check(rows.SetResult(output, match.Get()));
-      Check(rows.WriteOutputRow(output));
+      Check(GeocodeAddress(address, match.Out()));
+      return match;
     });
   });
 }

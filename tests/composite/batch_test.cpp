@@ -594,14 +594,13 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
                                                              std::vector<HostRows::Row>())
                                             .Get(),
                                         u"Road", answered.Get(), u"Place", nullptr, nullptr));
-  const BatchResultFields fields(MakeFields({{u"Shape", kFieldGeometry}}).Get(), rows);
-  BatchResultWriter writer(&rows, fields);
+  BatchResultWriter writer(&rows);
   ComPtr<IRowBuffer> row;
   answered->NewRowBuffer(row.Out());
   const auto stop = MakeObject<HostTracker>(nullptr);
   for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) {
     ASSERT_TRUE(writer.WaitForRoom(stop.Get()));
-    ASSERT_EQ(S_OK, writer.Add({row, {}}));
+    ASSERT_EQ(S_OK, writer.Add({row}));
   }
   std::atomic<bool> has_room = false;
   std::thread dispatcher([&] { has_room = writer.WaitForRoom(stop.Get()); });
@@ -618,7 +617,7 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
     writer.Hold();
     for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) {
       ASSERT_TRUE(writer.WaitForRoom(nullptr));
-      writer.Add({row, {}});
+      writer.Add({row});
     }
     EXPECT_EQ(S_OK, writer.Flush());
     EXPECT_TRUE(answered->rows.empty());
@@ -627,7 +626,7 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
     EXPECT_EQ(is_written ? BatchResultWriter::kMostRows + 1 : 0, answered->rows.size());
   }
 
-  for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) writer.Add({row, {}});
+  for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) writer.Add({row});
   stop->Cancel();
   EXPECT_FALSE(writer.WaitForRoom(stop.Get()));
 
@@ -636,7 +635,7 @@ TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
   answered->on_row = [&] {
     if (slow == 0) return;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    writer.Add({row, {}});
+    writer.Add({row});
     if (--slow == 0) looks_while_slow = looks;
   };
   EXPECT_EQ(S_OK, writer.Flush([&] { ++looks; }));

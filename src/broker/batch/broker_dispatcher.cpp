@@ -1,7 +1,7 @@
 #include "broker/batch/broker_dispatcher.h"
 
 #include "composite/batch/geocoding_batch.h"
-#include "module/values/variants.h"
+#include "module/values/properties.h"
 
 namespace Vrel {
 
@@ -48,10 +48,10 @@ void CBatchGeocodingDispatcherBroker::OnSend(const CMemRowInfo& row, const WL& p
 }
 
 void CBatchGeocodingDispatcherBroker::OnBetterAnswer(const CMemRowInfo& row) {
-  const int32_t address = Batch().fields().address;
   if (!host_log_) return;
-  LogToHost(u"New match for \"" + row.best.text() + u"\" found : \"" +
-            (address < 0 ? String() : VariantToText(row.answer[address])) + u'"');
+  String address;
+  GetPropertyAsString(row.match.Get(), u"Match_addr", &address);
+  LogToHost(u"New match for \"" + row.best.text() + u"\" found : \"" + address + u'"');
 }
 
 }  // namespace Geocoding

@@ -12,7 +12,6 @@
 #include "broker/broker_composite_locator.h"
 #include "composite/batch/geocoding_batch.h"
 #include "module/diag/logger.h"
-#include "module/values/variants.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
@@ -53,18 +52,17 @@ HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& requ
     const auto log_rows = [&](HRESULT hr) {
       return log_result("Dump rows for processing", hr, Geocoding::kLogDump);
     };
-    HRESULT hr = RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields& fields) {
+    HRESULT hr = RunBatch(request, [&](GeocodingBatch* batch) {
       return Guard([&] {
-        Check(RankTable(*batch, fields, &table));
+        Check(RankTable(*batch, &table));
         return batch->IsStopped() ? S_FALSE : log_rows(FeedFirstTime(batch, &table));
       });
     });
     Check(log_result("Geocoding", hr, table.has_leader ? Geocoding::kLogLow : Geocoding::kLogDump));
     const uint64_t count = table.rows.size();
     if (table.is_given_up) {
-      hr = RunBatch(request, [&](GeocodingBatch* batch, const BatchRequestFields&) {
-        return log_rows(FeedRanked(batch, &table));
-      });
+      hr = RunBatch(request,
+                    [&](GeocodingBatch* batch) { return log_rows(FeedRanked(batch, &table)); });
       Check(log_result("Geocoding", hr, Geocoding::kLogDump));
     }
     ++batch_count_;
@@ -73,14 +71,13 @@ HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& requ
   });
 }
 
-HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch,
-                                          const BatchRequestFields& fields, RankedTable* out) {
+HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTable* out) {
   return Guard([&] {
     LogToBroker(Geocoding::kLogLow, u"Getting top score info.");
     const ParticipantList& participants = Current().participants;
     out->first_places.resize(participants.size());
     std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(ChooseForNextRow(batch, fields, &row))) {
+    while (IsThere(ChooseForNextRow(batch, &row))) {
       size_t ordinary = 0;
       int32_t highest = 0;
       for (const auto& [participant, tier] : row->participants) {
@@ -134,12 +131,7 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   table->has_leader = true;
 
   batch->HoldAnswers([=, this](const std::vector<BatchResultWriter::Row>& answers) {
-    const int32_t type = batch->fields().type;
-    const int64_t matched = std::ranges::count_if(answers, [&](const BatchResultWriter::Row& row) {
-      if (!Geocoding::IsMatched(row.answer, batch->fields())) return false;
-      return !row.address_expected ||
-             (type >= 0 && IsAddressLevelAddrType(VariantToText(row.answer[type])));
-    });
+    const int64_t matched = std::ranges::count(answers, true, &BatchResultWriter::Row::is_found);
     const double needed = share_of_rows(settings_.heuristic_minimum_match);
     table->is_given_up = needed > static_cast<double>(matched);
     LogToBroker(Geocoding::kLogLow, u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
@@ -147,12 +139,8 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
     return !table->is_given_up;
   });
   for (const auto& ranked : table->rows) {
-    auto row = std::make_unique<CMemRowInfo>();
+    auto row = std::make_unique<CMemRowInfo>(*ranked);
     row->participants = {{Current().participants[*table->leader].get()}};
-    row->has_country_code = ranked->has_country_code;
-    row->best = ranked->best;
-    row->input = ranked->input;
-    row->output = ranked->output;
     if (!IsThere(batch->Add(std::move(row)))) break;
   }
   return S_OK;

@@ -10,14 +10,13 @@ namespace Vrel {
 using Geocoding::CMemRowInfo;
 using Geocoding::GeocodingBatch;
 
-HRESULT BrokerCompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
-                                                    const BatchRequestFields& fields) {
+HRESULT BrokerCompositeLocator::BatchSelectLocators(GeocodingBatch* batch) {
   constexpr char16_t kSource[] = u"BrokerCompositeLocator::_BatchSelectLocators";
   return Guard([&] {
     LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators start");
     Tell(kSource, u"Evaluating Broker ranks for batch");
     std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(ChooseForNextRow(*batch, fields, &row)) && IsThere(batch->Add(std::move(row)))) {
+    while (IsThere(ChooseForNextRow(*batch, &row)) && IsThere(batch->Add(std::move(row)))) {
     }
     Tell(kSource, u"Broker ranks evaluated");
     LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators end");
@@ -44,13 +43,14 @@ void AddOptions(IPropertySet* options, IPropertySet* request) {
 }  // namespace
 
 HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
-                                                 const BatchRequestFields& fields,
                                                  std::unique_ptr<CMemRowInfo>* out) {
   return Guard([&] {
     auto row = std::make_unique<CMemRowInfo>();
-    const HRESULT hr = batch.setup().rows->NextInputRow(row->input.Out(), row->output.Out());
+    BatchLocateInfo& rows = *batch.setup().rows;
+    const HRESULT hr = rows.NextInputRow(row->input.Out(), row->output.Out());
     if (hr != S_OK) return hr;
-    const ComPtr<IPropertySet> values = fields.MakeRequest(row->input.Get());
+    const ComPtr<IPropertySet> values = NewPropertySet();
+    Check(rows.GetRequest(row->input.Get(), values.Get()));
     AddOptions(batch.setup().options.Get(), values.Get());
     BrokerRequest request;
     Check(PrepareRequest(values.Get(), &request));
@@ -58,6 +58,7 @@ HRESULT BrokerCompositeLocator::ChooseForNextRow(const GeocodingBatch& batch,
     String country;
     GetPropertySingleText(values.Get(), u"CountryCode", &country, u'"');
     row->has_country_code = !country.empty();
+    row->refuses_countries = SaysMoreThanCountry(values.Get());
     row->participants = std::move(request.participants);
     row->best = BestAnswer(request.text, request.wants_address, {},
                            CompareWords(request, row->participants));

@@ -73,9 +73,6 @@ InMemTable::InMemTable(IFields* fields, const char16_t* key_name, Input input, O
     Check(fields_->AddField(field.Get()));
   }
   Check(fields_->AddField(NewField(key_name, kFieldText, kKeyLength).Get()));
-  status_column_ = Vrel::FindField(fields_.Get(), u"Status");
-  type_column_ = Vrel::FindField(fields_.Get(), u"Addr_type");
-  name_column_ = Vrel::FindField(fields_.Get(), u"Loc_name");
 }
 
 HRESULT InMemTable::NewRowBuffer(IRowBuffer** out) {
@@ -121,31 +118,7 @@ HRESULT InMemTable::NextRow(IRow** out) {
 }
 
 HRESULT InMemTable::AddResultRow(IRowBuffer* row) {
-  if (!output_.take) return E_UNEXPECTED;
-  return Guard([&] {
-    if (row && !output_.name.empty() && name_column_ >= 0) {
-      const auto value_of = [&](int32_t column) {
-        Variant value;
-        if (column >= 0) Check(row->GetValue(column, value.Out()));
-        return value;
-      };
-      const Variant status = value_of(status_column_);
-      const bool is_matched =
-          status.Kind() == VT_BSTR && !ViewOfText(status.Get().bstrVal).starts_with(u'U');
-      if (is_matched && (!output_.allowed_types ||
-                         output_.allowed_types->IsAllowed(VariantToText(value_of(type_column_))))) {
-        const Variant own = value_of(name_column_);
-        const String name = VariantToText(own);
-        Check(row->SetValue(name_column_,
-                            Variant(name.empty() ? output_.name : output_.name + u'.' + name)));
-        const HRESULT hr = output_.take(row);
-        // Restores the value, since the writer may reuse the row.
-        Check(row->SetValue(name_column_, own));
-        return hr;
-      }
-    }
-    return output_.take(row);
-  });
+  return output_ ? Guard([&] { return output_(row); }) : E_UNEXPECTED;
 }
 
 }  // namespace Vrel

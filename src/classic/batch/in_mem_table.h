@@ -4,7 +4,7 @@
 //   const auto queue = Geocoding::MakeCounted<RowQueue>();
 //   const auto input = MakeObject<InMemTable>(fields, u"Key", InMemTable::Input{queue, stop});
 //   const auto output = MakeObject<InMemTable>(
-//       match_fields, u"Key", InMemTable::Output{[&](IRowBuffer* row) { … }, u"Streets"});
+//       match_fields, u"Key", InMemTable::Output([&](IRowBuffer* row) { … }));
 //   geocoding->MatchTable(input.Get(), u"Road,Town", nullptr, output->Identity(), …);
 //
 // Both have the given fields and behind them one text field, the key by which an answer is known to
@@ -18,7 +18,6 @@
 #include <mutex>
 
 #include "module/core/queue.h"
-#include "module/values/allowed_address_types.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
@@ -38,27 +37,18 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
     // more than handing out the row.
     std::shared_ptr<const std::atomic<bool>> stop;
   };
-  struct Output {
-    // Gets every row on the thread that inserts it, and null for an inserted null. The row is the
-    // writer's, who may use it again.
-    std::function<HRESULT(IRowBuffer* row)> take;
-    // Stands in front of "Loc_name" in matched rows of an allowed type: "Streets.Main". May be
-    // empty.
-    String name;
-    const CAllowedAddressTypesCollection* allowed_types = nullptr;  // null: all; outlives the table
-  };
+  // Gets every row on the thread that inserts it, and null for an inserted null. The row is the
+  // writer's, who may use it again.
+  using Output = std::function<HRESULT(IRowBuffer* row)>;
   // The fields are shared, their collection is copied. Throws std::bad_alloc and StatusError.
   InMemTable(IFields* fields, const char16_t* key_name, Input input)
       : InMemTable(fields, key_name, std::move(input), {}) {}
   InMemTable(IFields* fields, const char16_t* key_name, Output output)
       : InMemTable(fields, key_name, {}, std::move(output)) {}
 
-  int32_t key_column() const { return key_column_; }
-
   // S_OK with a row; E_PENDING when none came within 50 ms: ask again; S_FALSE once at the end, and
   // E_FAIL from then on. E_UNEXPECTED for an output. Any thread.
   HRESULT NextRow(IRow** out);
-  // Sets "Loc_name" and passes the row on.
   HRESULT AddResultRow(IRowBuffer* row);
 
   // ---- ITable and IFeatureClass: what is missing here answers E_NOTIMPL ------------------------
@@ -94,7 +84,7 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
 
   const ComPtr<IFieldsEdit> fields_;
   int32_t key_column_ = -1;
-  int32_t status_column_ = -1, type_column_ = -1, name_column_ = -1, shape_column_ = -1;
+  int32_t shape_column_ = -1;
 
   std::mutex lock_;  // one reader at a time
   const Input input_;

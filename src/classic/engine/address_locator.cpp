@@ -345,7 +345,7 @@ HRESULT AddressLocator::MatchBatch(const BatchRequest& request) {
   const auto match = [&](ILocatorLib* library, ILocator* locator) {
     return request.Write([&] {
       const auto& [input, rows, address_fields, where, options, output, sink, output_fields,
-                   fields_to_copy, separate_output, by_key, tracker] = request;
+                   fields_to_copy, separate_output, by_key, first_name, tracker] = request;
       if (input) {
         return library->MatchTable(locator, input, address_fields, where, output, output_fields,
                                    fields_to_copy, ToVariantBool(separate_output), tracker);

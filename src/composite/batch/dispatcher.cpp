@@ -3,8 +3,9 @@
 #include <algorithm>
 
 #include "composite/batch/geocoding_batch.h"
+#include "composite/unmatched_result.h"
 #include "module/diag/locator_log.h"
-#include "module/values/variants.h"
+#include "module/values/properties.h"
 
 namespace Vrel {
 
@@ -66,7 +67,7 @@ void CBatchGeocodingDispatcher::Walk() {
         TakeNew(std::move(item.row));
         break;
       case GeocodingBatch::Item::kAnswer:
-        TakeAnswer(item.run, item.key, std::move(item.answer));
+        TakeAnswer(item.run, item.key, item.found);
         break;
       case GeocodingBatch::Item::kRunEnd:
         TakeEndOf(item.run);
@@ -85,11 +86,10 @@ void CBatchGeocodingDispatcher::TakeNew(std::unique_ptr<CMemRowInfo> row) {
   for (const ChosenParticipant& each : row->participants) {
     ++participants_[each.participant->index].open_rows;
   }
-  row->answer = batch_->unmatched();
   SendOn(rows_.emplace_hint(rows_.end(), last_key_, std::move(row))->second.get());
 }
 
-void CBatchGeocodingDispatcher::TakeAnswer(size_t run, uint64_t key, ResultRow answer) {
+void CBatchGeocodingDispatcher::TakeAnswer(size_t run, uint64_t key, const ConvertedMatch& found) {
   const auto at = rows_.find(key);
   if (at == rows_.end() || at->second->holder != run) {
     ++dropped_;
@@ -97,7 +97,7 @@ void CBatchGeocodingDispatcher::TakeAnswer(size_t run, uint64_t key, ResultRow a
   }
   CMemRowInfo* const row = at->second.get();
   row->holder.reset();
-  KeepBetter(row, std::move(answer));
+  Take(row, found);
   SendOn(row);
 }
 
@@ -143,8 +143,9 @@ void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
     }
     TellEndIfDone(participant);
   }
-  Check(batch_->writer_.Add(
-      {std::move(row->output), std::move(row->answer), row->best.wants_address()}));
+  Check(CreateUnmatchedResultSet(&row->match));
+  Check(batch_->setup().rows->SetResult(row->output.Get(), row->match.Get()));
+  Check(batch_->writer_.Add({std::move(row->output), row->best.IsFound()}));
   rows_.erase(rows_.find(row->key));
   batch_->brake_.OnItemConsumed();
 }
@@ -163,49 +164,18 @@ void CBatchGeocodingDispatcher::SendTo(size_t participant, CMemRowInfo* row) {
   TellEndIfDone(participant);
 }
 
-// ---- What an answer is worth -------------------------------------------------------------------
-
-bool IsMatched(const ResultRow& answer, const BatchResultFields& fields) {
-  return fields.status >= 0 && !answer.empty() && answer[fields.status].Kind() == VT_BSTR &&
-         !ViewOfText(answer[fields.status].Get().bstrVal).starts_with(u'U');
-}
-
-void CBatchGeocodingDispatcher::KeepBetter(CMemRowInfo* row, ResultRow answer) {
-  if (answer.empty()) return;
-  const BatchResultFields& fields = batch_->fields();
-  const auto value = [&](int32_t field) { return field < 0 ? Variant() : answer[field]; };
-  const bool is_accepted = IsAccepted(*row, &answer);
-  const int32_t tier = row->participants[row->next - 1].tier;
-  const bool is_better =
-      is_accepted
-          ? row->best.Take(WorthOf(value(fields.type), value(fields.score), value(fields.address),
-                                   value(fields.shape), value(fields.rank)),
-                           tier)
-          : !row->best.HasMatch();
-  if (is_better) row->answer = std::move(answer);
-  if (row->best.IsTied()) row->answer[fields.status] = u"T";
-  if (is_better && is_accepted) OnBetterAnswer(*row);
-}
-
-bool CBatchGeocodingDispatcher::IsAccepted(const CMemRowInfo& row, ResultRow* answer) const {
-  const BatchResultFields& fields = batch_->fields();
-  const bool is_matched = IsMatched(*answer, fields);
-  const bool has_type = fields.type >= 0 && (*answer)[fields.type].Kind() == VT_BSTR;
-  const String type = has_type ? VariantToText((*answer)[fields.type]) : String();
+void CBatchGeocodingDispatcher::Take(CMemRowInfo* row, ConvertedMatch found) {
+  String type;
+  if (found.match && row->refuses_countries) {
+    GetPropertyAsString(found.match.Get(), u"Addr_type", &type);
+  }
   if (type == u"Country") {
-    if (!is_matched || !row.has_country_code || batch_->CountTexts(row.input.Get()) < 2) {
-      return is_matched;
-    }
-    if (fields.score >= 0) (*answer)[fields.score] = 0.0;
-    (*answer)[fields.status] = u"U";
-    return false;
+    Check(found.match->SetProperty(u"Score", Variant(0.0)));
+    Check(found.match->SetProperty(u"Status", Variant(u"U")));
+    found.has_place = false;
   }
-  const CAllowedAddressTypesCollection* allowed = batch_->setup().allowed_types;
-  if (has_type && allowed && !allowed->IsAllowed(type)) {
-    *answer = batch_->unmatched();
-    return false;
-  }
-  return is_matched;
+  const int32_t tier = row->participants[row->next - 1].tier;
+  if (KeepBetter(found, tier, &row->best, &row->match)) OnBetterAnswer(*row);
 }
 
 }  // namespace Geocoding

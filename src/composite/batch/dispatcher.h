@@ -16,7 +16,7 @@
 #include <memory>
 #include <optional>
 
-#include "composite/batch/result_writer.h"
+#include "composite/batch/row_info.h"
 
 namespace Vrel {
 
@@ -51,7 +51,7 @@ class CBatchGeocodingDispatcher {
   };
   void Walk();
   void TakeNew(std::unique_ptr<CMemRowInfo> row);
-  void TakeAnswer(size_t run, uint64_t key, ResultRow answer);
+  void TakeAnswer(size_t run, uint64_t key, const ConvertedMatch& found);
   void TakeEndOf(size_t run);
   void Start(size_t participant);
   void TellEnd(size_t participant);
@@ -60,10 +60,7 @@ class CBatchGeocodingDispatcher {
   // Sends the row to the next participant that is wanted, or writes it with its best answer.
   void SendOn(CMemRowInfo* row);
   void SendTo(size_t participant, CMemRowInfo* row);
-  void KeepBetter(CMemRowInfo* row, ResultRow answer);
-  // Whether the answer is a match of an allowed type; an answer of another type becomes that of a row
-  // without a match. A whole country for an address that says more than its country code gets "U".
-  bool IsAccepted(const CMemRowInfo& row, ResultRow* answer) const;
+  void Take(CMemRowInfo* row, ConvertedMatch found);
 
   GeocodingBatch* batch_ = nullptr;
   std::vector<Participant> participants_;
@@ -74,8 +71,6 @@ class CBatchGeocodingDispatcher {
   std::deque<std::pair<size_t, uint64_t>> unanswered_;  // by runs that have ended
   size_t dropped_ = 0;                                  // answers that nobody waited for
 };
-
-bool IsMatched(const ResultRow& answer, const BatchResultFields& fields);
 
 }  // namespace Geocoding
 

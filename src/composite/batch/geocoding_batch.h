@@ -30,6 +30,7 @@
 #include "classic/batch/in_mem_table.h"
 #include "composite/batch/dispatcher.h"
 #include "composite/batch/high_low_water.h"
+#include "composite/batch/result_writer.h"
 #include "composite/working_locator.h"
 #include "interfaces/module/diag/logger.h"
 #include "module/diag/cancel_trackers.h"
@@ -49,12 +50,9 @@ struct BatchParticipant {
 struct BatchSetup {
   BatchLocateInfo* rows = nullptr;  // initialised over the host's input and output
   ComPtr<IFields> input_fields;
-  std::vector<int32_t> address_columns;  // of the input
-  ComPtr<IFields> match_fields;          // of the locator whose batch this is
   std::vector<BatchParticipant> participants;
-  const CAllowedAddressTypesCollection* allowed_types = nullptr;
-  // Converts a shape to the output's coordinates, on any thread. A failure voids the answer.
-  std::function<HRESULT(IGeometry*)> conform_shape;
+  // Makes a participant's match the host's, on any thread.
+  std::function<ConvertedMatch(const WL& participant, IPropertySet* match)> convert;
   ITrackCancel* tracker = nullptr;  // the host's; may be null
   ComPtr<IPropertySet> options;     // the same
   CRefHandle<CLoggerI> log;         // may be empty
@@ -80,13 +78,10 @@ class GeocodingBatch {
   void HoldAnswers(std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good);
 
   const BatchSetup& setup() const { return setup_; }
-  const BatchResultFields& fields() const { return fields_; }
   bool TakesPart(size_t participant) const {
     return !setup_.participants[participant].columns.empty();
   }
   bool IsStopped() const { return *is_stopped_; }
-  const ResultRow& unmatched() const { return unmatched_; }  // for a row without a match
-  size_t CountTexts(IRowBuffer* row) const;                  // address columns with a text
 
  private:
   friend class CBatchGeocodingDispatcher;
@@ -99,7 +94,7 @@ class GeocodingBatch {
     std::unique_ptr<CMemRowInfo> row = nullptr;
     uint64_t key = 0;  // of the row that is answered
     size_t run = 0;    // that answers or ends
-    ResultRow answer = {};
+    ConvertedMatch found = {};
   };
   using Queue = CMultiProducerSingleConsumerQueue<Item>;
 
@@ -116,8 +111,6 @@ class GeocodingBatch {
   void HearParticipants();  // stops when one of them has cancelled the tracker that it was given
 
   const BatchSetup setup_;
-  const BatchResultFields fields_;
-  ResultRow unmatched_;
   BString key_name_;  // of the participants' input field with a row's key
   int32_t key_column_ = 0;
 

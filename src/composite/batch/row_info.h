@@ -19,19 +19,17 @@
 
 namespace Vrel {
 
-// The values of an answer, by the fields of BatchResultFields. Empty: there was no answer.
-using ResultRow = std::vector<Variant>;
-
 namespace Geocoding {
 
 struct CMemRowInfo {
   ChosenParticipants participants;  // in the order in which they are asked
   size_t next = 0;                  // the next one of them
   bool has_country_code = false;    // the address has one
+  bool refuses_countries = false;   // and says more
 
   ComPtr<IRow> input;            // what the participants get
   ComPtr<IRowBuffer> output;     // with the fields to copy; gets the answer
-  ResultRow answer;              // the best one so far
+  ComPtr<IPropertySet> match;    // the best one so far
   BestAnswer best;               // what it is worth
   std::optional<size_t> holder;  // the run that has the row and has not answered yet
   uint64_t key = 0;  // by which the participants' tables speak of it; given by the dispatcher

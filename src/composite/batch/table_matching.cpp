@@ -3,6 +3,8 @@
 //   row by row      on the caller's thread, as a single request: without multithreading, with one
 //                   participant, and for rows that are changed in place
 //   many threads    each participant matches a table of its own; see geocoding_batch.h
+#include <algorithm>
+
 #include "composite/batch/geocoding_batch.h"
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
@@ -64,31 +66,18 @@ class CompositeLocator::RunningTable {
   bool is_on_workers_ = false;
 };
 
-HRESULT CompositeLocator::MatchBatch(const BatchRequest& request) {
-  return request.Write([&] {
-    RunningTable table(this, request);
+HRESULT CompositeLocator::MatchBatch(const BatchRequest& asked) {
+  return asked.Write([&] {
+    RunningTable table(this, asked);
+    BatchRequest request = asked;
+    if (ReadInputColumns(asked.address_fields).is_one_line) {
+      request.first_name = setup_.single_line.name;
+    }
     const bool has_work_for_all = request.rows || setup_.participants.size() != 1;
     return has_work_for_all && request.separate_output && table.TakeWorkers()
                ? MatchTableProcMT(request)
                : MatchRowByRow(request);
   });
-}
-
-// ---- What both ways need -----------------------------------------------------------------------
-
-BatchRequestFields CompositeLocator::MapRequestFields(const InputColumns& columns,
-                                                      const BatchLocateInfo& rows) const {
-  BatchRequestFields fields;
-  const std::vector<int32_t>& places = rows.address_columns();
-  if (columns.is_one_line) {
-    fields.Add(setup_.single_line.name, places[0]);
-    return fields;
-  }
-  for (size_t i = 0; i < places.size() && i < setup_.inputs.size(); ++i) {
-    fields.Add(setup_.inputs[i].name, places[i]);
-  }
-  if (!columns.of_line.empty()) fields.Add(setup_.single_line.name, places[setup_.inputs.size()]);
-  return fields;
 }
 
 // ---- Row by row --------------------------------------------------------------------------------
@@ -115,29 +104,17 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
   };
 
   return Guard([&] {
-    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
-    BatchLocateInfo rows;
-    Check(request.Open(Outer(), &rows));
-    ComPtr<IFields> match_fields;
-    Check(GetMatchFields(match_fields.Out()));
-    const BatchResultFields fields(match_fields.Get(), rows);
-    BatchResultWriter writer(&rows, fields);
-    const BatchRequestFields request_fields =
-        MapRequestFields(ReadInputColumns(request.address_fields), rows);
     String category;
     if (request.options) GetPropertySingleText(request.options, u"category", &category);
-    const TrackCancelHelper progress = request.ShowProgress();
-
     TellParticipants(&IBatchLocateEvents::OnBatchStart);
     const BatchEvents end{this};
-    return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
-      const ComPtr<IPropertySet> address = request_fields.MakeRequest(input);
+    return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
       if (!category.empty()) Check(address->SetProperty(u"category", Variant(category)));
       ComPtr<IPropertySet> match;
-      const HRESULT matched = GeocodeAddress(address.Get(), match.Out());
+      const HRESULT matched = GeocodeAddress(address, match.Out());
       // After a participant's failure, `match` may still hold what an earlier participant gave.
       if (!match || EndsBatch(matched)) Check(matched);
-      Check(writer.Write(output, match.Get()));
+      return match;
     });
   });
 }
@@ -180,10 +157,10 @@ void CompositeLocator::DescribeBatchParticipants(IPropertySet* options, const In
 }
 
 HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
-  return RunBatch(request, [this](GeocodingBatch* batch, const BatchRequestFields& fields) {
+  return RunBatch(request, [this](GeocodingBatch* batch) {
     const auto log = GetBatchLog();
     if (log) log->Log("Starting BatchSelectLocators thread", Geocoding::kLogNormal);
-    return BatchSelectLocators(batch, fields);
+    return BatchSelectLocators(batch);
   });
 }
 
@@ -196,7 +173,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     const OutputSwitchGuard load_mode(request.output);
     if (log) log->Log("Initializing batch locate info", Geocoding::kLogDump);
     BatchLocateInfo rows;
-    Check(request.Open(Outer(), &rows));
+    Check(request.OpenForMatches(Outer(), &rows));
     if (!rows.HasStatusColumn()) {
       return FailWith(E_INVALIDARG,
                       u"A locator that asks others on many threads needs an output with a column "
@@ -207,10 +184,9 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     BatchSetup setup;
     setup.rows = &rows;
     Check(request.GetInputFields(setup.input_fields.Out()));
-    setup.address_columns = rows.address_columns();
-    Check(GetMatchFields(setup.match_fields.Out()));
-    setup.allowed_types = &allowed_types_;
-    setup.conform_shape = [this](IGeometry* shape) { return ConformShape(shape); };
+    setup.convert = [this](const WL& participant, IPropertySet* match) {
+      return ConvertMatch(participant, participant.output_map, match);
+    };
     setup.tracker = request.tracker;
     setup.options = ComPtr(request.options);
     setup.log = log;
@@ -225,20 +201,21 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
 
     if (log) log->Log("Initializing dispatcher", Geocoding::kLogDump);
     const std::unique_ptr<CBatchGeocodingDispatcher> dispatcher = MakeBatchDispatcher();
-    const BatchRequestFields fields = MapRequestFields(columns, rows);
     GeocodingBatch batch(std::move(setup));
-    return batch.Run(dispatcher.get(), [&] { return feed(&batch, fields); });
+    return batch.Run(dispatcher.get(), [&] { return feed(&batch); });
   });
 }
 
-HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch,
-                                              const BatchRequestFields& fields) {
+HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch) {
+  BatchLocateInfo& rows = *batch->setup().rows;
   for (;;) {
     auto row = std::make_unique<CMemRowInfo>();
-    HRESULT hr = batch->setup().rows->NextInputRow(row->input.Out(), row->output.Out());
+    HRESULT hr = rows.NextInputRow(row->input.Out(), row->output.Out());
     if (hr != S_OK) return hr;
     Choice choice;
-    Check(ChooseParticipants(fields.MakeRequest(row->input.Get()).Get(), &choice));
+    const ComPtr<IPropertySet> address = NewPropertySet();
+    Check(rows.GetRequest(row->input.Get(), address.Get()));
+    Check(ChooseParticipants(address.Get(), &choice));
     row->best = BestAnswer(choice.text);
     row->participants = std::move(choice.participants);
     if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;

@@ -121,10 +121,9 @@ StringArray ReadInputNames(IUnknown* locator) {
     ComPtr<IField> line;
     BString name;
     Check(single_line->GetSingleLineAddressField(line.Out()));
-    if (line) {
-      Check(line->GetName(name.Out()));
-      names.push_back(name.Str());
-    }
+    if (line) Check(line->GetName(name.Out()));
+    // It may be the first field, too.
+    if (line && std::ranges::find(names, name.Str()) == names.end()) names.push_back(name.Str());
   }
   return names;
 }
@@ -275,6 +274,7 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
   }
 
   input_names_ = ReadInputNames(locator);
+  if (!first_name.empty()) input_names_.at(0) = first_name;
   input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
   const size_t used = joins_columns ? address_columns_.size() : input_count_;
   if (std::ranges::all_of(address_columns_ | std::views::take(used),

@@ -73,6 +73,8 @@ class BatchLocateInfo {
   // Whether all columns of an address are one value together. Else each belongs to the input of its
   // place, and those behind the last input to none.
   bool joins_columns = false;
+  // Under which name requests get the first column; empty: that of the first input.
+  String first_name;
   // The options of the run, such as "category". The batch only keeps them for its users.
   ComPtr<IPropertySet> options;
 

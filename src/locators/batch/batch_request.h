@@ -5,19 +5,21 @@
 //    protected:
 //     HRESULT MatchBatch(const BatchRequest& request) override {
 //       return request.Write([&] {
-//         const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
-//         BatchLocateInfo rows;
-//         Check(request.Open(Outer(), &rows));
-//         const TrackCancelHelper progress = request.ShowProgress();
-//         … match the rows …
+//         return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
+//           ComPtr<IPropertySet> match;
+//           Check(GeocodeAddress(address, match.Out()));
+//           return match;
+//         });
 //       });
 //     }
 //   };
 #ifndef LOCATORS_BATCH_BATCH_REQUEST_H_
 #define LOCATORS_BATCH_BATCH_REQUEST_H_
 
+#include "interfaces/locators/address_geocoding.h"
 #include "locators/batch/batch_locate_info.h"
 #include "module/diag/cancel_trackers.h"
+#include "module/values/field_names.h"
 #include "module/workspaces/workspaces.h"
 #include "platform/com/com_object.h"
 
@@ -36,6 +38,7 @@ struct BatchRequest {
   IPropertySet* fields_to_copy = nullptr;
   bool separate_output = true;      // see BatchLocateInfo
   bool by_key = false;              // each answer goes into the output row with the same key
+  String first_name = {};           // see BatchLocateInfo
   ITrackCancel* tracker = nullptr;  // may be null
 
   bool IsComplete() const {
@@ -50,14 +53,37 @@ struct BatchRequest {
   }
   HRESULT Open(IUnknown* locator, BatchLocateInfo* batch) const {
     batch->options = ComPtr(options);
+    batch->first_name = first_name;
     return input ? batch->Init(locator, input, address_fields, where, output, output_fields,
                                fields_to_copy, tracker, separate_output)
                  : batch->InitForRowSource(locator, rows, address_fields, sink, output_fields,
                                            fields_to_copy, tracker);
   }
+  // The same, and columns get the locator's match fields as FieldsOfColumns tells.
+  HRESULT OpenForMatches(IUnknown* locator, BatchLocateInfo* batch) const {
+    ComPtr<IFields> fields;
+    Check(Open(locator, batch));
+    Check(QueryFor<IAddressGeocoding>(locator)->GetMatchFields(fields.Out()));
+    batch->NameResults(ListFieldNames(fields.Get()));
+    return S_OK;
+  }
   TrackCancelHelper ShowProgress() const {
     if (!input) return TrackCancelHelper(tracker);  // a cursor has no row count
     return TrackCancelHelper::InitWithProgressor(tracker, input, where);
+  }
+  // One row after the other, on the calling thread: `match` answers its address. Throws what that throws.
+  template <class Match>
+  HRESULT MatchInTurn(IUnknown* locator, const Match& match) const {
+    const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
+    BatchLocateInfo batch;
+    Check(OpenForMatches(locator, &batch));
+    const TrackCancelHelper progress = ShowProgress();
+    return batch.MatchInTurn(tracker, [&](IRow* row, IRowBuffer* answer) {
+      const ComPtr<IPropertySet> address = NewPropertySet();
+      Check(batch.GetRequest(row, address.Get()));
+      Check(batch.SetResult(answer, match(address.Get()).Get()));
+      Check(batch.WriteOutputRow(answer));
+    });
   }
 };
 
@@ -134,30 +160,6 @@ class TableMembers : public Base {
     return request.IsComplete() ? Guard([&] { return MatchBatch(request); })
                                 : FailWithoutArguments();
   }
-};
-
-// How requests are made of input rows: the field for each column.
-class BatchRequestFields {
- public:
-  void Add(const String& name, int32_t column) {
-    if (column >= 0) fields_.push_back({name, column});
-  }
-  ComPtr<IPropertySet> MakeRequest(IRowBuffer* row) const {  // throws StatusError
-    ComPtr<IPropertySet> request = NewPropertySet();
-    Variant value;
-    for (const Field& field : fields_) {
-      Check(row->GetValue(field.column, value.Out()));
-      Check(request->SetProperty(field.name.c_str(), value));
-    }
-    return request;
-  }
-
- private:
-  struct Field {
-    String name;
-    int32_t column;
-  };
-  std::vector<Field> fields_;
 };
 
 }  // namespace Vrel

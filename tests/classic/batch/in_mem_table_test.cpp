@@ -40,43 +40,6 @@ TEST(InMemTable, GivesWhatIsQueuedUntilItsEnd) {
   }
 }
 
-TEST(InMemTable, PutsItsNameBeforeThatOfAMatchedRow) {
-  CAllowedAddressTypesCollection allowed;
-  allowed.Parse(u"Postal");
-  std::string names;
-  const auto table = MakeObject<InMemTable>(MakeFields({{u"Loc_name", kFieldText, 40},
-                                                        {u"Status", kFieldText, 1},
-                                                        {u"Addr_type", kFieldText, 20}})
-                                                .Get(),
-                                            u"Key",
-                                            InMemTable::Output{[&](IRowBuffer* row) {
-                                                                 Variant name;
-                                                                 row->GetValue(0, name.Out());
-                                                                 names +=
-                                                                     ToUtf8(ToText(name)) + ";";
-                                                                 return S_OK;
-                                                               },
-                                                               u"US", &allowed});
-  ComPtr<ICursor> cursor;
-  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_FALSE, cursor.Out()));
-  for (const auto& values : {std::initializer_list<Variant>{u"Streets", u"M", u"postal"},
-                             {u"", u"T", u"Postal"},
-                             {u"Streets", u"U", u"Postal"},
-                             {u"Streets", u"M", u"Country"}}) {
-    EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), values));
-  }
-  EXPECT_EQ(names, "US.Streets;US;Streets;Streets;");
-
-  names.clear();
-  ComPtr<IRowBuffer> again;
-  ASSERT_EQ(S_OK, table->NewRowBuffer(again.Out()));
-  again->SetValue(0, Variant(u"Streets"));
-  again->SetValue(1, Variant(u"M"));
-  again->SetValue(2, Variant(u"Postal"));
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(S_OK, cursor->InsertRow(again.Get(), nullptr));
-  EXPECT_EQ(names, "US.Streets;US.Streets;");
-}
-
 }  // namespace
 
 }  // namespace Vrel
