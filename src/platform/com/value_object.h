@@ -20,11 +20,26 @@
 #include <bit>
 
 #include "platform/com/com_object.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 
 static_assert(std::endian::native == std::endian::little,
               "numbers are saved as they lie in memory");
+
+// The counterpart of HandOut: what a member does that is given a value, an object or a text.
+template <class T>
+HRESULT TakeIn(std::type_identity_t<T> value, T* place) {
+  *place = std::move(value);
+  return S_OK;
+}
+template <class T>
+HRESULT TakeIn(T* object, ComPtr<T>* place) {
+  return TakeIn(ComPtr<T>(object), place);
+}
+inline HRESULT TakeIn(const char16_t* text, String* place) {
+  return Guard([&] { *place = ViewOf(text); });
+}
 
 // One number, or an identifier, to a stream and back; a stream that ends within it is E_FAIL.
 template <class T>

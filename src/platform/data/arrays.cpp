@@ -130,10 +130,7 @@ class CClassIdentifier final
   CClassIdentifier() = default;
   explicit CClassIdentifier(const GUID& clsid) : clsid_(clsid) {}
 
-  HRESULT Put(const GUID& clsid) override {
-    clsid_ = clsid;
-    return S_OK;
-  }
+  HRESULT Put(const GUID& clsid) override { return TakeIn(clsid, &clsid_); }
   HRESULT Get(GUID* out) override { return HandOut(clsid_, out); }
 
   HRESULT Serialize(XmlSerializer* document) override {

@@ -40,28 +40,29 @@ class CField final : public ValueObject<CField, IFieldEdit, IXMLSerialize> {
   HRESULT IsEditable(VARIANT_BOOL* out) override { return HandOut(numbers_.is_editable != 0, out); }
   HRESULT IsRequired(VARIANT_BOOL* out) override { return HandOut(numbers_.is_required != 0, out); }
 
-  HRESULT PutName(const char16_t* name) override {
-    return Guard([&] { name_ = String(ViewOf(name)); });
-  }
-  HRESULT PutAlias(const char16_t* alias) override {
-    return Guard([&] { alias_ = String(ViewOf(alias)); });
-  }
+  HRESULT PutName(const char16_t* name) override { return TakeIn(name, &name_); }
+  HRESULT PutAlias(const char16_t* alias) override { return TakeIn(alias, &alias_); }
   HRESULT PutType(int32_t type) override {
     if (!IsFieldType(type)) return E_INVALIDARG;
     numbers_.type = type;
     if (type == kFieldIdentifier) numbers_.is_editable = 0;
     return S_OK;
   }
-  HRESULT PutLength(int32_t characters) override { return Keep(characters, &numbers_.length); }
-  HRESULT PutPrecision(int32_t digits) override { return Keep(digits, &numbers_.precision); }
-  HRESULT PutScale(int32_t digits) override { return Keep(digits, &numbers_.scale); }
-  HRESULT PutNullable(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_nullable); }
-  HRESULT PutGeometryDefinition(IGeometryDefinition* definition) override {
-    definition_ = ComPtr<IGeometryDefinition>(definition);
-    return S_OK;
+  HRESULT PutLength(int32_t characters) override { return TakeIn(characters, &numbers_.length); }
+  HRESULT PutPrecision(int32_t digits) override { return TakeIn(digits, &numbers_.precision); }
+  HRESULT PutScale(int32_t digits) override { return TakeIn(digits, &numbers_.scale); }
+  HRESULT PutNullable(VARIANT_BOOL flag) override {
+    return TakeIn(flag != 0, &numbers_.is_nullable);
   }
-  HRESULT PutEditable(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_editable); }
-  HRESULT PutRequired(VARIANT_BOOL flag) override { return Keep(flag != 0, &numbers_.is_required); }
+  HRESULT PutGeometryDefinition(IGeometryDefinition* definition) override {
+    return TakeIn(definition, &definition_);
+  }
+  HRESULT PutEditable(VARIANT_BOOL flag) override {
+    return TakeIn(flag != 0, &numbers_.is_editable);
+  }
+  HRESULT PutRequired(VARIANT_BOOL flag) override {
+    return TakeIn(flag != 0, &numbers_.is_required);
+  }
 
   HRESULT Serialize(XmlSerializer* document) override {
     return Guard([&] {
@@ -142,11 +143,6 @@ class CField final : public ValueObject<CField, IFieldEdit, IXMLSerialize> {
 
   static constexpr const char16_t* kNumberNames[] = {
       u"Type", u"Length", u"Precision", u"Scale", u"IsNullable", u"IsEditable", u"IsRequired"};
-
-  static HRESULT Keep(int32_t value, int32_t* place) {
-    *place = value;
-    return S_OK;
-  }
 
   String name_;
   String alias_;

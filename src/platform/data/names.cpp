@@ -25,9 +25,7 @@ class CWorkspaceName final
  public:
   static constexpr GUID kClass = kWorkspaceNameClass;
 
-  HRESULT PutNameString(const char16_t* text) override {
-    return Guard([&] { name_string_ = String(ViewOf(text)); });
-  }
+  HRESULT PutNameString(const char16_t* text) override { return TakeIn(text, &name_string_); }
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
   HRESULT Open(IUnknown** out) override {
     return GuardOut(out, [&] {
@@ -149,20 +147,13 @@ class CWorkspaceName final
 template <class Self, class... Faces>
 class DatasetName : public ValueObject<Self, Faces..., IName> {
  public:
-  HRESULT PutNameString(const char16_t* text) override {
-    return Guard([&] { name_string_ = String(ViewOf(text)); });
-  }
+  HRESULT PutNameString(const char16_t* text) override { return TakeIn(text, &name_string_); }
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
 
   HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
-  HRESULT PutName(const char16_t* name) override {
-    return Guard([&] { name_ = String(ViewOf(name)); });
-  }
+  HRESULT PutName(const char16_t* name) override { return TakeIn(name, &name_); }
   HRESULT GetWorkspaceName(IWorkspaceName** out) override { return workspace_.CopyTo(out); }
-  HRESULT PutWorkspaceName(IWorkspaceName* name) override {
-    workspace_ = ComPtr<IWorkspaceName>(name);
-    return S_OK;
-  }
+  HRESULT PutWorkspaceName(IWorkspaceName* name) override { return TakeIn(name, &workspace_); }
 
   void CopyFrom(const Self& other) {
     ComPtr<IUnknown> workspace;
@@ -275,14 +266,9 @@ class CFeatureClassName final : public TableNameBase<CFeatureClassName, IFeature
   IDatasetName* Container() const { return container_.Get(); }
 
   HRESULT GetContainer(IDatasetName** out) override { return container_.CopyTo(out); }
-  HRESULT PutContainer(IDatasetName* container) override {
-    container_ = ComPtr<IDatasetName>(container);
-    return S_OK;
-  }
+  HRESULT PutContainer(IDatasetName* container) override { return TakeIn(container, &container_); }
   HRESULT GetShapeFieldName(BSTR* out) override { return HandOut(shape_field_, out); }
-  HRESULT PutShapeFieldName(const char16_t* name) override {
-    return Guard([&] { shape_field_ = String(ViewOf(name)); });
-  }
+  HRESULT PutShapeFieldName(const char16_t* name) override { return TakeIn(name, &shape_field_); }
 
   void CopyFrom(const CFeatureClassName& other) {
     ComPtr<IUnknown> container;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/com/class_table.h"
+#include "platform/com/value_object.h"
 #include "platform/core/values.h"
 #include "platform/data/cursors.h"
 #include "platform/data/fields.h"
@@ -13,9 +14,7 @@ namespace {
 
 class CQueryFilter final : public ComObject<IQueryFilter> {
  public:
-  HRESULT PutSubFields(const char16_t* names) override {
-    return Guard([&] { sub_fields_ = String(ViewOf(names)); });
-  }
+  HRESULT PutSubFields(const char16_t* names) override { return TakeIn(names, &sub_fields_); }
   HRESULT AddSubField(const char16_t* name) override {
     return Guard([&] {
       if (!sub_fields_.empty()) sub_fields_ += u',';
@@ -23,9 +22,7 @@ class CQueryFilter final : public ComObject<IQueryFilter> {
     });
   }
   HRESULT GetSubFields(BSTR* out) override { return HandOut(sub_fields_, out); }
-  HRESULT PutWhere(const char16_t* condition) override {
-    return Guard([&] { where_ = String(ViewOf(condition)); });
-  }
+  HRESULT PutWhere(const char16_t* condition) override { return TakeIn(condition, &where_); }
   HRESULT GetWhere(BSTR* out) override { return HandOut(where_, out); }
 
  private:
@@ -42,18 +39,9 @@ class CIndex final : public ComObject<IIndexEdit> {
   HRESULT PutName(const char16_t* name) override {
     return Guard([&] { name_ = WithoutQuotes(ViewOf(name)); });
   }
-  HRESULT PutUnique(VARIANT_BOOL unique) override {
-    unique_ = unique;
-    return S_OK;
-  }
-  HRESULT PutAscending(VARIANT_BOOL ascending) override {
-    ascending_ = ascending;
-    return S_OK;
-  }
-  HRESULT PutFields(IFields* fields) override {
-    fields_ = ComPtr<IFields>(fields);
-    return S_OK;
-  }
+  HRESULT PutUnique(VARIANT_BOOL unique) override { return TakeIn(unique, &unique_); }
+  HRESULT PutAscending(VARIANT_BOOL ascending) override { return TakeIn(ascending, &ascending_); }
+  HRESULT PutFields(IFields* fields) override { return TakeIn(fields, &fields_); }
 
  private:
   String name_;
@@ -66,15 +54,12 @@ class CQueryDefinition final : public ComObject<IQueryDefinition> {
  public:
   explicit CQueryDefinition(CWorkspace* workspace) : workspace_(workspace) {}
 
-  HRESULT PutTables(const char16_t* names) override { return Put(names, &tables_); }
-  HRESULT PutFields(const char16_t* names) override { return Put(names, &fields_); }
-  HRESULT PutWhere(const char16_t* condition) override { return Put(condition, &where_); }
+  HRESULT PutTables(const char16_t* names) override { return TakeIn(names, &tables_); }
+  HRESULT PutFields(const char16_t* names) override { return TakeIn(names, &fields_); }
+  HRESULT PutWhere(const char16_t* condition) override { return TakeIn(condition, &where_); }
   HRESULT Evaluate(ICursor** out) override;
 
  private:
-  static HRESULT Put(const char16_t* text, String* field) {
-    return Guard([&] { *field = String(ViewOf(text)); });
-  }
   ComPtr<CWorkspace> workspace_;
   String tables_;
   String fields_ = u"*";

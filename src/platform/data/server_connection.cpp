@@ -28,9 +28,7 @@ class CServerConnection final
     return WriteConnectionText(properties_.Get(), out);
   }
 
-  HRESULT PutNameString(const char16_t* text) override {
-    return Guard([&] { name_string_ = String(ViewOf(text)); });
-  }
+  HRESULT PutNameString(const char16_t* text) override { return TakeIn(text, &name_string_); }
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
   // A server is asked request by request; there is no object to open.
   HRESULT Open(IUnknown** out) override {

@@ -21,19 +21,12 @@ class GeometryDefinition final : public ValueObject<GeometryDefinition, IGeometr
   }
   HRESULT GetSpatialReference(ISpatialReference** out) override { return reference_.CopyTo(out); }
   HRESULT SetSpatialReference(ISpatialReference* reference) override {
-    reference_ = ComPtr<ISpatialReference>(reference);
-    return S_OK;
+    return TakeIn(reference, &reference_);
   }
   HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
-  HRESULT SetHasZ(VARIANT_BOOL value) override {
-    has_z_ = ToVariantBool(value);
-    return S_OK;
-  }
+  HRESULT SetHasZ(VARIANT_BOOL value) override { return TakeIn(ToVariantBool(value), &has_z_); }
   HRESULT GetHasM(VARIANT_BOOL* out) override { return HandOut(has_m_, out); }
-  HRESULT SetHasM(VARIANT_BOOL value) override {
-    has_m_ = ToVariantBool(value);
-    return S_OK;
-  }
+  HRESULT SetHasM(VARIANT_BOOL value) override { return TakeIn(ToVariantBool(value), &has_m_); }
 
   void CopyFrom(const GeometryDefinition& other) {
     type_ = other.type_;

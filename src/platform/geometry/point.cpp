@@ -36,15 +36,9 @@ class Point final : public GeometryObject<Point, IPoint> {
     return S_OK;
   }
   HRESULT GetZ(double* out) override { return HandOut(z_, out); }
-  HRESULT SetZ(double z) override {
-    z_ = z;
-    return S_OK;
-  }
+  HRESULT SetZ(double z) override { return TakeIn(z, &z_); }
   HRESULT GetM(double* out) override { return HandOut(m_, out); }
-  HRESULT SetM(double m) override {
-    m_ = m;
-    return S_OK;
-  }
+  HRESULT SetM(double m) override { return TakeIn(m, &m_); }
 
   void CopyNumbers(const Point& other) {
     x_ = other.x_;

@@ -127,15 +127,9 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
     return GuardOut(out, [&] { *out = MakeEnvelope(GetBox(), reference_).Detach(); });
   }
   HRESULT GetHasZ(VARIANT_BOOL* out) override { return HandOut(has_z_, out); }
-  HRESULT SetHasZ(VARIANT_BOOL value) override {
-    has_z_ = value != VARIANT_FALSE;
-    return S_OK;
-  }
+  HRESULT SetHasZ(VARIANT_BOOL value) override { return TakeIn(value, &has_z_); }
   HRESULT GetHasM(VARIANT_BOOL* out) override { return HandOut(has_m_, out); }
-  HRESULT SetHasM(VARIANT_BOOL value) override {
-    has_m_ = value != VARIANT_FALSE;
-    return S_OK;
-  }
+  HRESULT SetHasM(VARIANT_BOOL value) override { return TakeIn(value, &has_m_); }
 
   HRESULT Covers(IGeometry* other, VARIANT_BOOL* out) override {
     if (!out) return E_POINTER;

@@ -1,7 +1,7 @@
 #include "platform/geoprocessing/analyzer_message.h"
 
 #include "platform/com/class_table.h"
-#include "platform/com/com_object.h"
+#include "platform/com/value_object.h"
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 
@@ -11,28 +11,20 @@ namespace {
 
 class CAnalyzerMessage final : public ComObject<IAnalyzerMessage> {
  public:
-  HRESULT PutText(const char16_t* text) override {
-    return Guard([&] { text_ = ViewOf(text); });
-  }
+  HRESULT PutText(const char16_t* text) override { return TakeIn(text, &text_); }
   HRESULT GetText(BSTR* out) override { return HandOut(text_, out); }
-  HRESULT PutCode(int32_t code) override { return Put(&code_, code); }
+  HRESULT PutCode(int32_t code) override { return TakeIn(code, &code_); }
   HRESULT GetCode(int32_t* out) override { return HandOut(code_, out); }
-  HRESULT PutObjects(IArray* objects) override { return Put(&objects_, ComPtr<IArray>(objects)); }
+  HRESULT PutObjects(IArray* objects) override { return TakeIn(objects, &objects_); }
   HRESULT GetObjects(IArray** out) override { return objects_.CopyTo(out); }
-  HRESULT PutCategory(int32_t category) override { return Put(&category_, category); }
+  HRESULT PutCategory(int32_t category) override { return TakeIn(category, &category_); }
   HRESULT GetCategory(int32_t* out) override { return HandOut(category_, out); }
-  HRESULT PutSeverity(int32_t severity) override { return Put(&severity_, severity); }
+  HRESULT PutSeverity(int32_t severity) override { return TakeIn(severity, &severity_); }
   HRESULT GetSeverity(int32_t* out) override { return HandOut(severity_, out); }
-  HRESULT PutFlag(uint32_t flag) override { return Put(&flag_, flag); }
+  HRESULT PutFlag(uint32_t flag) override { return TakeIn(flag, &flag_); }
   HRESULT GetFlag(uint32_t* out) override { return HandOut(flag_, out); }
 
  private:
-  template <class T>
-  static HRESULT Put(T* place, T value) {
-    *place = std::move(value);
-    return S_OK;
-  }
-
   String text_;
   int32_t code_ = 0;
   int32_t category_ = 0;

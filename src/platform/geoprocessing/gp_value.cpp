@@ -21,25 +21,18 @@ class CGPMessages final : public ComObject<IGPMessages> {};
 
 class CGPName final : public ComObject<IGPName> {
  public:
-  HRESULT PutName(const char16_t* text) override { return Put(text, &name_); }
+  HRESULT PutName(const char16_t* text) override { return TakeIn(text, &name_); }
   HRESULT GetName(BSTR* out) override { return HandOut(name_, out); }
-  HRESULT PutDisplayName(const char16_t* text) override { return Put(text, &display_name_); }
+  HRESULT PutDisplayName(const char16_t* text) override { return TakeIn(text, &display_name_); }
   HRESULT GetDisplayName(BSTR* out) override { return HandOut(display_name_, out); }
-  HRESULT PutDescription(const char16_t* text) override { return Put(text, &description_); }
+  HRESULT PutDescription(const char16_t* text) override { return TakeIn(text, &description_); }
   HRESULT GetDescription(BSTR* out) override { return HandOut(description_, out); }
-  HRESULT PutCategory(const char16_t* text) override { return Put(text, &category_); }
+  HRESULT PutCategory(const char16_t* text) override { return TakeIn(text, &category_); }
   HRESULT GetCategory(BSTR* out) override { return HandOut(category_, out); }
-  HRESULT PutFactory(IGPDataTypeFactory* factory) override {
-    factory_ = ComPtr(factory);
-    return S_OK;
-  }
+  HRESULT PutFactory(IGPDataTypeFactory* factory) override { return TakeIn(factory, &factory_); }
   HRESULT GetFactory(IGPDataTypeFactory** out) override { return factory_.CopyTo(out); }
 
  private:
-  static HRESULT Put(const char16_t* text, String* place) {
-    return Guard([&] { *place = ViewOf(text); });
-  }
-
   String name_, display_name_, description_, category_;
   ComPtr<IGPDataTypeFactory> factory_;
 };
