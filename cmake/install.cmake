@@ -29,7 +29,7 @@ install(FILES ${CMAKE_BINARY_DIR}/CMakeFiles/vrelhost DESTINATION ${CMAKE_INSTAL
 
 # Declarations that only our own folders exchange stay here: the files of an index and its searches.
 install(DIRECTORY src/interfaces DESTINATION ${VREL_HEADERS} FILES_MATCHING PATTERN *.h
-  PATTERN index EXCLUDE PATTERN storage EXCLUDE PATTERN gg_database.h EXCLUDE)
+  PATTERN index EXCLUDE PATTERN storage EXCLUDE)
 install(FILES src/interfaces/index/structures/extent.h
   DESTINATION ${VREL_HEADERS}/interfaces/index/structures)
 foreach(header com/com.h com/com_object.h com/failure.h core/create.h core/small_memory.h core/text.h

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "build/gg_database_wrp.h"
@@ -22,27 +23,13 @@ namespace {
 
 // The forms of a key that the grammar of its field knows, and the key without a remark behind it:
 // "Neustadt (Hessen)" is found as Neustadt, too.
-class CStandardizerWrp final : public EngineObject<CStandardizerI> {
- public:
-  explicit CStandardizerWrp(ComPtr<IStandardizer> standardizer)
-      : standardizer_(std::move(standardizer)) {}
-
-  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
-    ComPtr<IStringEnum> list;
-    if (!standardizer_ || Failed(standardizer_->Standardize(text, list.Out())) || !list) {
-      return false;
-    }
-    const size_t before = forms->size();
-    for (String& form : ItemsOf(list.Get())) forms->push_back(std::move(form));
-    const std::u16string_view key = text;
-    const size_t remark = key.find(u" (");
-    if (remark != key.npos) forms->emplace_back(key.substr(0, remark));
-    return forms->size() > before;
-  }
-
- private:
-  const ComPtr<IStandardizer> standardizer_;  // null when the field has no grammar
-};
+void AddForms(IStandardizer* standardizer, const String& key, StringArray* forms) {
+  ComPtr<IStringEnum> list;
+  if (Failed(standardizer->Standardize(key.c_str(), list.Out())) || !list) return;
+  for (String& form : ItemsOf(list.Get())) forms->push_back(std::move(form));
+  const size_t remark = key.find(u" (");
+  if (remark != key.npos) forms->push_back(key.substr(0, remark));
+}
 
 IndexBuildOptions ReadOptions(IPropertySet* properties) {
   IndexBuildOptions options;
@@ -93,7 +80,7 @@ class MainIndexBuild {
   }
 
  private:
-  void WriteIndex(const CHndl<CGGDatabaseI>& source, LE::IFileStorage* storage,
+  void WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStorage* storage,
                   const String& folder);
   void BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer);
   void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer);
@@ -128,7 +115,7 @@ class MainIndexBuild {
   ComPtr<IQuery> query_;
 };
 
-void MainIndexBuild::WriteIndex(const CHndl<CGGDatabaseI>& source, LE::IFileStorage* storage,
+void MainIndexBuild::WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStorage* storage,
                                 const String& folder) {
   ComPtr<LE::IFileStorageOpener> opener;
   Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
@@ -189,11 +176,12 @@ void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxB
   for (size_t i = 0; i < fields.size(); ++i) {
     ComPtr<IStandardizer> standardizer;
     Check(definition_->CreateNormalizer(fields[i], standardizer.Out()));
+    KeyForms forms;  // none when the field has no grammar
+    if (standardizer) forms = std::bind_front(AddForms, standardizer.Get());
     const String name = NameOf(fields[i]);
     Show(1156, name);
-    EndStep(types[i] == u"ids" ||
-            writer.BuildL1Dictionaries(name, MakeEngineObject<CStandardizerWrp>(standardizer),
-                                       types[i] == u"word" ? separators[i] : String()));
+    EndStep(types[i] == u"ids" || writer.BuildL1Dictionaries(
+                                      name, forms, types[i] == u"word" ? separators[i] : String()));
   }
 }
 

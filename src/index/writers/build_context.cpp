@@ -7,8 +7,8 @@ namespace Vrel {
 
 uint32_t BuildContext::FindField(const String& name) const {
   if (!source) throw CNotSupportedException();
-  const uint32_t field = source->FindField(name.c_str());
-  if (field == 0xFFFFFFFF) throw CException();
+  const uint32_t field = source->FindField(name);
+  if (field == kNoId) throw CException();
   return field;
 }
 

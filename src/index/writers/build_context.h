@@ -25,7 +25,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "interfaces/build/gg_database.h"
+#include "index/writers/index_records.h"
 #include "interfaces/index/writers/track_cancel.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/core/path.h"
@@ -46,7 +46,7 @@ struct IndexBuildOptions {
 };
 
 struct BuildContext {
-  CHndl<CGGDatabaseI> source;  // null where no records are read, as in an extraction
+  CHndl<IndexRecords> source;  // null where no records are read, as in an extraction
   CHndl<CSimpleFileFactoryI> files;
   CHndl<CTrackCancelI> tracker;  // never null
   String folder;                 // for scratch files and helping caches

@@ -4,6 +4,7 @@
 #define INDEX_WRITERS_BUILD_STEPS_H_
 
 #include "index/writers/build_context.h"
+#include "index/writers/key_words.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/index/search/gg_data_manager.h"
 
@@ -21,7 +22,7 @@ void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
 // 7.shs    the shapes of field 7, "Shape"
 // 7.rel    from each shape to its records
 // 7.ggh    in the build's folder: uint32 field, then as a value storage the shape of each record
-void InitShapeSaver(BuildContext& build);  // then source->CacheData hands in the shapes
+void InitShapeSaver(BuildContext& build);  // then source->Read hands in the shapes
 void StoreShapes(BuildContext& build);
 // What a shape saver needs to write 7.shs, 7.ggh and 7.tmp, a scratch file; no 7.rel.
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
@@ -30,10 +31,10 @@ ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
 
 // 3.ggd    the distinct values of field 3, trimmed: its keys
 // 3.ggh    in the build's folder: uint32 field, then as a value storage the key of each record
-// 3.std    with a standardizer: the forms of the keys; 3.str leads from them to the keys
+// 3.std    the other forms of the keys, if there are any; 3.str leads from them to the keys
 // 3.ggw    with separators: the words of the keys; 3.wdr leads from them to the keys
-void BuildL1Dictionaries(BuildContext& build, const String& field_name,
-                         const CHndl<CStandardizerI>& standardizer, const String& word_separators);
+void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms,
+                         const String& word_separators);
 
 // 7.rel      from each key of field 7 to its records
 void BuildL1Relationship(BuildContext& build, const String& field_name);

@@ -12,32 +12,42 @@ namespace {
 // for each field, nothing aligned:
 //   uint32 length, uint16 units     its name
 //   uint32 length, uint16 units     the name of its type
-template <class Fields>
-void Store(const BuildContext& build, const CHndl<Fields>& fields) {
-  if (!fields) throw CNotSupportedException();
+void Store(const BuildContext& build, const StringArray& names, const StringArray& types) {
   const CHndl<CCompFileStream> stream = build.CreateComponent(kDataFieldsFile);
   stream->WriteUInt32(kComponentVersion);
-  const uint32_t count = fields->GetFieldCount();
-  stream->WriteUInt32(count);
-  for (uint32_t field = 0; field < count; ++field) {
-    const char16_t *name, *type;
-    if (!fields->GetFieldName(field, &name) || !fields->GetFieldType(field, &type)) {
-      throw CNotSupportedException();
-    }
-    WriteStreamString(*stream, ViewOf(name));
-    WriteStreamString(*stream, ViewOf(type));
+  stream->WriteUInt32(static_cast<uint32_t>(names.size()));
+  for (size_t field = 0; field < names.size(); ++field) {
+    WriteStreamString(*stream, names[field]);
+    WriteStreamString(*stream, types[field]);
   }
   stream->Close();
 }
 
 }  // namespace
 
-void StoreDataFieldsInfo(BuildContext& build) { Store(build, build.source); }
+void StoreDataFieldsInfo(BuildContext& build) {
+  if (!build.source) throw CNotSupportedException();
+  StringArray names, types;
+  for (const IndexRecords::Field& field : build.source->fields) {
+    names.push_back(field.name);
+    types.push_back(field.type);
+  }
+  Store(build, names, types);
+}
 
 void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from) {
   CHndl<CDataFieldsInfoI> fields;
-  from.GetDataFieldsInfo(&fields);
-  Store(build, fields);
+  if (!from.GetDataFieldsInfo(&fields)) throw CNotSupportedException();
+  StringArray names, types;
+  for (uint32_t field = 0; field < fields->GetFieldCount(); ++field) {
+    const char16_t *name, *type;
+    if (!fields->GetFieldName(field, &name) || !fields->GetFieldType(field, &type)) {
+      throw CNotSupportedException();
+    }
+    names.emplace_back(ViewOf(name));
+    types.emplace_back(ViewOf(type));
+  }
+  Store(build, names, types);
 }
 
 }  // namespace Vrel

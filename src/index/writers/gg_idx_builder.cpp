@@ -38,7 +38,7 @@ CGGIdxBuilder::~CGGIdxBuilder() {
   });
 }
 
-bool CGGIdxBuilder::Init(const CHndl<CGGDatabaseI>& source, const CHndl<CSimpleFileFactoryI>& files,
+bool CGGIdxBuilder::Init(const CHndl<IndexRecords>& source, const CHndl<CSimpleFileFactoryI>& files,
                          const String& folder, const IndexBuildOptions& options,
                          const CHndl<CTrackCancelI>& tracker) {
   if (!source || !files) return false;
@@ -53,7 +53,7 @@ bool CGGIdxBuilder::Init(const CHndl<CGGDatabaseI>& source, const CHndl<CSimpleF
   }
   return Start(files, folder, tracker) && Run([](BuildContext& build) {
            InitShapeSaver(build);
-           if (!build.source->CacheData(build.shape_saver)) throw CNotSupportedException();
+           if (!build.source->Read(*build.shape_saver)) throw CNotSupportedException();
          });
 }
 
@@ -88,10 +88,9 @@ bool CGGIdxBuilder::StoreDataFieldsInfo() { return Run(Vrel::StoreDataFieldsInfo
 
 bool CGGIdxBuilder::StoreShapes() { return Run(Vrel::StoreShapes); }
 
-bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name,
-                                        const CHndl<CStandardizerI>& standardizer,
+bool CGGIdxBuilder::BuildL1Dictionaries(const String& field_name, const KeyForms& forms,
                                         const String& word_separators) {
-  return Run(Vrel::BuildL1Dictionaries, field_name, standardizer, word_separators);
+  return Run(Vrel::BuildL1Dictionaries, field_name, forms, word_separators);
 }
 
 bool CGGIdxBuilder::BuildL1Relationship(const String& field_name) {

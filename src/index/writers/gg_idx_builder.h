@@ -6,7 +6,7 @@
 //     return E_FAIL;
 //   }
 //   for (…) {
-//     if (!builder->BuildL1Dictionaries(field, standardizer, separators)) return E_FAIL;
+//     if (!builder->BuildL1Dictionaries(field, forms, separators)) return E_FAIL;
 //   }
 //   for (…) {
 //     if (!builder->BuildL1Relationship(field)) return E_FAIL;        // or both steps of several
@@ -22,6 +22,7 @@
 #define INDEX_WRITERS_GG_IDX_BUILDER_H_
 
 #include "index/writers/build_context.h"
+#include "index/writers/key_words.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "platform/system/errors.h"
 
@@ -37,7 +38,7 @@ class CGGIdxBuilder final : public EngineObject<> {
 
   // `folder` is made when it is missing; the caller deletes it after the build. A missing tracker
   // means that nobody follows the build.
-  bool Init(const CHndl<CGGDatabaseI>& source, const CHndl<CSimpleFileFactoryI>& files,
+  bool Init(const CHndl<IndexRecords>& source, const CHndl<CSimpleFileFactoryI>& files,
             const String& folder, const IndexBuildOptions& options = {},
             const CHndl<CTrackCancelI>& tracker = {});
   // Without records, to extract an index from another.
@@ -50,8 +51,8 @@ class CGGIdxBuilder final : public EngineObject<> {
 
   bool StoreDataFieldsInfo();
   bool StoreShapes();
-  // The field's keys. With separators their words, too; with a standardizer, its forms of them.
-  bool BuildL1Dictionaries(const String& field_name, const CHndl<CStandardizerI>& standardizer = {},
+  // The field's keys. With separators their words, too; with forms, these, too.
+  bool BuildL1Dictionaries(const String& field_name, const KeyForms& forms = {},
                            const String& word_separators = {});
   // The records of each key of the field.
   bool BuildL1Relationship(const String& field_name);

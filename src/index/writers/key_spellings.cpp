@@ -53,18 +53,16 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
 }  // namespace
 
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                           const CHndl<CStandardizerI>& standardizer) {
+                           const KeyForms& forms) {
   const SpellingFiles files = {kStandardizedExt, kStandardizedKeysExt, 20, 20, 5, 5};
-  BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* forms) {
-    if (!standardizer->Standardize(key.c_str(), forms)) forms->clear();
-  });
+  BuildSpellings(build, field, keys, files, forms);
 }
 
 void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                const CHndl<CStandardizerI>& standardizer, const String& separators) {
+                const KeyForms& forms, const String& separators) {
   const SpellingFiles files = {kWordsExt, kWordKeysExt, 50, 150, 100, 650};
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* words) {
-    SplitKeyIntoWords(key, standardizer, separators, words);
+    SplitKeyIntoWords(key, forms, separators, words);
   });
 }
 

@@ -5,18 +5,18 @@
 
 #include "index/writers/build_context.h"
 #include "index/writers/file_string_storage.h"
+#include "index/writers/key_words.h"
 
 namespace Vrel {
 
 // The dictionary of all standardized forms of the keys (".std"), and from the forms to the keys
 // (".str"). Neither of them when there is no form.
 void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                           const CHndl<CStandardizerI>& standardizer);
+                           const KeyForms& forms);
 
-// The same for the words of the keys (".ggw" and ".wdr"; key_words.h). The standardizer may be
-// empty.
+// The same for the words of the keys (".ggw" and ".wdr"; key_words.h).
 void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                const CHndl<CStandardizerI>& standardizer, const String& separators);
+                const KeyForms& forms, const String& separators);
 
 }  // namespace Vrel
 

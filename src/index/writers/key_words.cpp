@@ -4,7 +4,7 @@
 
 namespace Vrel {
 
-void SplitKeyIntoWords(std::u16string_view text, const CHndl<CStandardizerI>& standardizer,
+void SplitKeyIntoWords(std::u16string_view text, const KeyForms& forms,
                        std::u16string_view separators, std::vector<String>* words) {
   // One half of a character is no separator.
   const auto is_separator = [&](char16_t unit) {
@@ -16,12 +16,12 @@ void SplitKeyIntoWords(std::u16string_view text, const CHndl<CStandardizerI>& st
 
   std::vector<String> variants;
   const String trimmed(TrimRight(skip_separators(text)));
-  if (standardizer) standardizer->Standardize(trimmed.c_str(), &variants);
+  if (forms) forms(trimmed, &variants);
   variants.push_back(trimmed);
 
   words->clear();
   for (std::u16string_view rest : variants) {
-    // Only a form of the standardizer can begin with a separator: before it is the empty word.
+    // Only another form can begin with a separator: before it is the empty word.
     while (!rest.empty()) {
       const auto end = std::find_if(rest.begin(), rest.end(), is_separator);
       words->emplace_back(rest.begin(), end);

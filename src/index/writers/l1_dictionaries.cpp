@@ -17,20 +17,18 @@ namespace Vrel {
 
 namespace {
 
-// Fills `runs` with {key, first record}, one for each run of equal values. Returns the number of
-// records.
-uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
-                  CTmpFileArray<UIntPair>& runs) {
-  CHndl<CRLEStringStorageI> values;
-  if (!build.source->GetFieldStore(field, &values)) throw CNotSupportedException();
+// Fills `runs` with {key, first record}, one for each run of equal values.
+void ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+              CTmpFileArray<UIntPair>& runs) {
+  std::optional<FieldValues>& values = build.source->fields[field].values;
+  if (!values) throw CNotSupportedException();
   NumberedTexts texts(build.folder);
   values->BeginRead();
-  uint32_t record = 0;
   {
-    CProgressStepper progress(build.tracker, 50, values->GetCount());
+    CProgressStepper progress(build.tracker, 50, build.source->count);
     String last;
-    for (const char16_t* value; values->Next(&value); ++record) {
-      const std::u16string_view key = Trim(ViewOf(value));
+    for (uint32_t record = 0; record < build.source->count; ++record) {
+      const std::u16string_view key = Trim(values->Next());
       if (record == 0 || key != last) {
         texts.Add(key, record);
         last = key;
@@ -38,14 +36,11 @@ uint32_t ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage&
       progress.Tick();
     }
   }
-  // Else a record would get the key of another.
-  if (record != build.source->GetRecordCount()) throw CNotSupportedException();
   texts.Sort(keys, runs, build.tracker, 150);
-  return record;
 }
 
-void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs,
-                       uint32_t record_count) {
+void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs) {
+  const uint32_t record_count = build.source->count;
   constexpr uint32_t kValuesPerBlock = 8192, kUnits = 650;
   ExternalSort(
       runs, [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; }, build.tracker,
@@ -72,8 +67,8 @@ void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<
 
 }  // namespace
 
-void BuildL1Dictionaries(BuildContext& build, const String& field_name,
-                         const CHndl<CStandardizerI>& standardizer, const String& word_separators) {
+void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms,
+                         const String& word_separators) {
   const int64_t range = word_separators.empty() ? 1000 : 2000;
   build.StartStep(range);
   const uint32_t field = build.FindField(field_name);
@@ -82,13 +77,13 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name,
   keys.Create(build.ScratchPath(ComponentName(field, u".uktmp")));
   CTmpFileArray<UIntPair> runs;
   runs.Create(build.ScratchPath(u"runs.la"));
-  const uint32_t record_count = ReadKeys(build, field, keys, runs);
+  ReadKeys(build, field, keys, runs);
   StoreDictionary(build, ComponentName(field, kDictionaryExt), field, keys, 100);
-  BuildHelpingCache(build, field, runs, record_count);
+  BuildHelpingCache(build, field, runs);
   runs.Close();
 
-  if (standardizer) BuildStandardizedKeys(build, field, keys, standardizer);
-  if (!word_separators.empty()) BuildWords(build, field, keys, standardizer, word_separators);
+  if (forms) BuildStandardizedKeys(build, field, keys, forms);
+  if (!word_separators.empty()) BuildWords(build, field, keys, forms, word_separators);
   build.EndStep(range);
 }
 

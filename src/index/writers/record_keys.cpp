@@ -14,7 +14,7 @@ uint32_t GetKeyCount(const BuildContext& build, uint32_t field) {
 }
 
 RecordKeys::RecordKeys(const BuildContext& build, const std::vector<uint32_t>& fields)
-    : caches_(fields.size()), record_count_(build.source->GetRecordCount()) {
+    : caches_(fields.size()), record_count_(build.source->count) {
   for (size_t i = 0; i < fields.size(); ++i) {
     if (!build.index->GetHelpingCache(fields[i], &caches_[i]) ||
         caches_[i]->GetCount() != record_count_) {

@@ -23,7 +23,7 @@ template <class Use>
 void ForEachRun(const BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
                 Use&& use) {
   RecordKeys keys(build, fields);
-  CProgressStepper progress(build.tracker, units, build.source->GetRecordCount());
+  CProgressStepper progress(build.tracker, units, build.source->count);
   std::vector<uint32_t> run(fields.size(), kNoId);
   uint32_t begin = 0, record = 0;
   const auto end_run = [&] {

@@ -14,33 +14,21 @@ namespace {
 
 using Type = CRevRelColumnsWriter::Type;
 
-// The texts of a field without keys.
-CHndl<CRLEStringStorageI> OpenTexts(const BuildContext& build, uint32_t field) {
-  CHndl<CRLEStringStorageI> texts;
-  if (!build.source->GetFieldStore(field, &texts) ||
-      texts->GetCount() != build.source->GetRecordCount()) {
-    throw CNotSupportedException();
-  }
-  texts->BeginRead();
-  return texts;
-}
-
 // A column of numbers has no place for an empty text: a missing house number would become 0.
-Type ChooseType(CRLEStringStorageI& texts) {
-  CRLEStringStorageI::Stats stats;
-  if (!texts.GetStats(&stats)) throw CNotSupportedException();
-  if (!stats.all_numbers || stats.shortest == 0 || stats.longest > 19) return Type::kText;
-  return stats.longest > 9 ? Type::kUInt64 : Type::kKeyId;
+Type ChooseType(const FieldValues& texts) {
+  const size_t digits = texts.GetDigits();
+  if (digits == 0 || digits > 19) return Type::kText;
+  return digits > 9 ? Type::kUInt64 : Type::kKeyId;
 }
 
-void AddText(const char16_t* text, Type type, uint32_t column, CRevRelColumnsWriter& values) {
+void AddText(const String& text, Type type, uint32_t column, CRevRelColumnsWriter& values) {
   switch (type) {
     case Type::kKeyId:
       return values.Add(column, ToNumber<uint32_t>(text));
     case Type::kUInt64:
       return values.Add(column, ToNumber<uint64_t>(text));
     default:
-      return values.Add(column, String(text));
+      return values.Add(column, text);
   }
 }
 
@@ -54,21 +42,24 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
   build.Reload();
 
   std::vector<uint32_t> key_fields;
-  std::vector<CHndl<CRLEStringStorageI>> texts;  // by column; none where it holds keys
+  std::vector<FieldValues*> texts;  // by column; none where it holds keys
   std::vector<Type> types;
   for (uint32_t field : fields) {
     CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
     if (build.index->GetHelpingCache(field, &cache)) {
       key_fields.push_back(field);
-      texts.emplace_back();
+      texts.push_back(nullptr);
       types.push_back(Type::kKeyId);
     } else {
-      texts.push_back(OpenTexts(build, field));
+      std::optional<FieldValues>& values = build.source->fields[field].values;
+      if (!values) throw CNotSupportedException();
+      values->BeginRead();
+      texts.push_back(&*values);
       types.push_back(ChooseType(*texts.back()));
     }
   }
 
-  const uint32_t record_count = build.source->GetRecordCount();
+  const uint32_t record_count = build.source->count;
   const CHndl<CCompFileStream> stream =
       build.CreateComponent(ComponentName(fields, kReverseRelationshipExt));
   CRevRelColumnsWriter values(*stream, fields, types, record_count,
@@ -83,9 +74,7 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
           values.Add(column, *key++);
           continue;
         }
-        const char16_t* text;
-        if (!texts[column]->Next(&text)) throw CNotSupportedException();
-        AddText(text, types[column], column, values);
+        AddText(texts[column]->Next(), types[column], column, values);
       }
       progress.Tick();
     }

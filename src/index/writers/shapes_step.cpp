@@ -28,18 +28,14 @@ ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
 
 void InitShapeSaver(BuildContext& build) {
   const uint32_t field = build.FindField(u"Shape");
-  ShapeExtent extent;
-  const SCoordref* coordref;
-  if (!build.source->Rewind() || !build.source->GetExtent(&extent) ||
-      !build.source->GetSpatialReferenceDescription(&coordref)) {
-    throw CNotSupportedException();
-  }
   ShapeSaverFiles files = CreateShapeFiles(build, field);
   files.relationship = build.CreateComponent(ComponentName(field, kRelationshipExt));
   for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
 
   build.shape_saver = MakeEngineObject<CGGShapeSaver>();
-  if (!build.shape_saver->Init(extent, *coordref, files)) throw CNotSupportedException();
+  if (!build.shape_saver->Init(build.source->extent, build.source->coordref, files)) {
+    throw CNotSupportedException();
+  }
 }
 
 void StoreShapes(BuildContext& build) {
@@ -47,7 +43,7 @@ void StoreShapes(BuildContext& build) {
   if (!build.source || !build.shape_saver) throw CNotSupportedException();
   build.StartStep();
   // The n-th shape is that of record n.
-  if (build.shape_saver->GetShapeCount() != build.source->GetRecordCount()) {
+  if (build.shape_saver->GetShapeCount() != build.source->count) {
     throw CNotSupportedException();
   }
   if (!build.shape_saver->Store(build.tracker, kUnits) || !build.shape_saver->Close()) {

@@ -23,7 +23,7 @@ struct Build : BuildOutput {
   CHndl<MadeRecords> MakeTrees() const {
     return MakeSource({u"Tree", u"Shape"}, {{{u"Elm"}, PointShape(1, 2)}, {{u"Oak"}}});
   }
-  bool Init(const CHndl<CGGDatabaseI>& source, const CHndl<CTrackCancelI>& tracker = {}) {
+  bool Init(const CHndl<IndexRecords>& source, const CHndl<CTrackCancelI>& tracker = {}) {
     return builder->Init(source, files, scratch, {}, tracker);
   }
   bool Opens() const { return MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); }
@@ -35,13 +35,14 @@ struct Build : BuildOutput {
 class ShapelessRecords final : public MadeRecords {
  public:
   using MadeRecords::MadeRecords;
-  bool CacheData(const CHndl<CGGShapeSaverI>&) override { return MadeRecords::CacheData({}); }
+  bool AddShape(const SShpSourceShape&, CGGShapeSaver&) override { return true; }
 };
 
 TEST(IdxBuilder, DescribesTheFields) {
   Build build;
   const auto source = build.MakeSource({u"abc", u"Shape"}, {{{u""}}});
-  source->types = {u"text", u"geometry"};
+  source->fields[0].type = u"text";
+  source->fields[1].type = u"geometry";
   ASSERT_TRUE(build.Init(source));
   ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
   // Nothing is aligned: the second length begins in the middle of a word.

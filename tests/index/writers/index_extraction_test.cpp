@@ -42,25 +42,20 @@ MadeRecord MakeAddress(uint32_t record) {
   return made;
 }
 
-class Abbreviations final : public EngineObject<CStandardizerI> {
- public:
-  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
-    String form = text;
-    ReplaceAll(&form, u"Street", u"ST");
-    forms->push_back(form);
-    return true;
-  }
-};
+void AddAbbreviated(String key, StringArray* forms) {
+  ReplaceAll(&key, u"Street", u"ST");
+  forms->push_back(std::move(key));
+}
 
 struct Index : BuildOutput {
   // District is searched, but not stored; Number and Note are only stored.
   void Build(const std::vector<MadeRecord>& records) {
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
     const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
-    source->types = {u"geometry"};
+    source->fields[0].type = u"geometry";
     ASSERT_TRUE(builder->Init(source, files, scratch));
     ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes());
-    ASSERT_TRUE(builder->BuildL1Dictionaries(u"Street", MakeEngineObject<Abbreviations>(), u" "));
+    ASSERT_TRUE(builder->BuildL1Dictionaries(u"Street", AddAbbreviated, u" "));
     for (const char16_t* field : {u"City", u"District"}) {
       ASSERT_TRUE(builder->BuildL1Dictionaries(field));
     }

@@ -226,24 +226,18 @@ TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
 
 // ---- Other spellings of the keys ---------------------------------------------------------------
 
-class Standardizer final : public EngineObject<CStandardizerI> {
- public:
-  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
-    static const std::map<String, StringArray> kForms = {{u"Elm Street", {u"ELM ST", u"ELM"}},
-                                                         {u"Elm St.", {u"ELM ST", u"ELM ST"}},
-                                                         {u"Oak Street", {u"OAK ST"}}};
-    const auto found = kForms.find(text);
-    if (found == kForms.end()) return false;
-    forms->insert(forms->end(), found->second.begin(), found->second.end());
-    return true;
-  }
-};
+void AddForms(const String& key, StringArray* forms) {
+  static const std::map<String, StringArray> kForms = {{u"Elm Street", {u"ELM ST", u"ELM"}},
+                                                       {u"Elm St.", {u"ELM ST", u"ELM ST"}},
+                                                       {u"Oak Street", {u"OAK ST"}}};
+  const auto found = kForms.find(key);
+  if (found != kForms.end()) *forms = found->second;
+}
 
 TEST(KeySpellings, LeadToTheKeys) {
   Build build({u"Street", u"Shape"},
               {{{u"Elm Street"}}, {{u"Elm St."}}, {{u"Oak Street"}}, {{u"Elm Elm"}}}, {});
-  ASSERT_TRUE(
-      build.builder->BuildL1Dictionaries(u"Street", MakeEngineObject<Standardizer>(), u" "));
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", AddForms, u" "));
   CHndl<CGGDictionaryI> streets, forms, words;
   CHndl<CGGRelationshipI> of_forms, of_words;
   ASSERT_TRUE(build.Open()->GetDictionaryByField(0, &streets));
@@ -266,7 +260,7 @@ TEST(KeySpellings, LeadToTheKeys) {
 
 TEST(KeySpellings, AreNotWrittenWhereThereAreNone) {
   Build build({u"Street", u"Shape"}, {{{u"Ash Road"}}}, {});
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", MakeEngineObject<Standardizer>()));
+  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", AddForms));
   EXPECT_TRUE(build.storage->files.contains("0.ggd"));
   EXPECT_FALSE(build.storage->files.contains("0.std") || build.storage->files.contains("0.str"));
 }

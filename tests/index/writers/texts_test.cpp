@@ -4,6 +4,7 @@
 #include <numeric>
 #include <set>
 
+#include "index/writers/field_values.h"
 #include "index/writers/file_string_storage.h"
 #include "index/writers/key_words.h"
 #include "index/writers/numbered_texts.h"
@@ -84,19 +85,31 @@ TEST(NumberedTexts, StopWhenCancelled) {
   EXPECT_EQ(unique.GetCount(), 0);
 }
 
-class Standardizer final : public EngineObject<CStandardizerI> {
- public:
-  explicit Standardizer(StringArray forms) : forms_(std::move(forms)) {}
-  bool Standardize(const char16_t* text, std::vector<String>* forms) override {
-    asked = text;
-    forms->insert(forms->end(), forms_.begin(), forms_.end());
-    return !forms_.empty();
+TEST(FieldValues, ComeBackAsOftenAsWanted) {
+  const struct {
+    StringArray values;
+    size_t digits;
+  } cases[] = {
+      {{}, 0},
+      {{u"12", u"12", u"7", u"12"}, 2},
+      {{u"0"}, 1},
+      {{u"12", u"", u""}, 0},
+      {{u"12", u"07"}, 0},
+      {{u"12 A", u"7", u"7"}, 0},
+  };
+  TempFolder folder;
+  for (const auto& [stored, digits] : cases) {
+    FieldValues values(folder / u"3.values");
+    for (const String& value : stored) values.Add(value);
+    EXPECT_EQ(values.GetDigits(), digits);
+    for (size_t read : {stored.size() / 2, stored.size()}) {
+      values.BeginRead();
+      for (size_t i = 0; i < read; ++i) EXPECT_EQ(values.Next(), stored[i]);
+    }
+    EXPECT_THROW(values.Next(), CException);
+    EXPECT_THROW(values.Add(u"8"), CException);
   }
-  String asked;
-
- private:
-  StringArray forms_;
-};
+}
 
 TEST(KeyWords, ArePartedAndAscendingAndOnce) {
   std::vector<String> words;
@@ -108,10 +121,14 @@ TEST(KeyWords, ArePartedAndAscendingAndOnce) {
   SplitKeyIntoWords(u"\U00010400\U00010401", {}, u"\U00010402", &words);
   EXPECT_THAT(words, ElementsAre(u"\U00010400\U00010401"));
 
-  const auto standardizer = MakeEngineObject<Standardizer>(StringArray{u"N EAST RD"});
-  SplitKeyIntoWords(u" North East Road ", standardizer, u" ", &words);
+  SplitKeyIntoWords(
+      u" North East Road ",
+      [](const String& key, StringArray* forms) {
+        EXPECT_EQ(key, u"North East Road");
+        forms->push_back(u"N EAST RD");
+      },
+      u" ", &words);
   EXPECT_THAT(words, ElementsAre(u"EAST", u"East", u"N", u"North", u"RD", u"Road"));
-  EXPECT_EQ(standardizer->asked, u"North East Road");
 }
 
 }  // namespace

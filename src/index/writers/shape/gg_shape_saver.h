@@ -20,7 +20,6 @@
 #include <optional>
 
 #include "index/writers/shape/shape_blocks.h"
-#include "interfaces/index/writers/gg_shape_saver.h"
 
 namespace Vrel {
 
@@ -40,7 +39,7 @@ struct ShapeSaverFiles {
   bool wide = false;  // the index's 64-bit flag
 };
 
-class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
+class CGGShapeSaver final : public EngineObject<> {
  public:
   // `extent` holds all shapes: it decides how large a step is.
   bool Init(const ShapeExtent& extent, const SCoordref& coordref, const ShapeSaverFiles& files);
@@ -49,7 +48,7 @@ class CGGShapeSaver final : public EngineObject<CGGShapeSaverI> {
 
   // A shape with an x or y that is no number has no place and counts as null. After one that failed
   // no other works: its shape would be taken for that of another record.
-  bool AddShape(const SShpSourceShape& shape) override;
+  bool AddShape(const SShpSourceShape& shape);
   // Adds the units to the progress of the tracker, which is never null. False, too, when the build
   // is cancelled.
   bool Store(const CHndl<CTrackCancelI>& tracker, uint32_t units);
