@@ -59,7 +59,7 @@ class BestAnswer {
  public:
   BestAnswer() = default;
   explicit BestAnswer(String text, WantedArea area = {})
-      : BestAnswer(text, HasNumber(text), std::move(area)) {}
+      : text_(std::move(text)), wants_address_(HasNumber(text_)), area_(std::move(area)) {}
   // `has_words`: whether a participant has as many words of the text as others, also misspelt ones.
   BestAnswer(String text, bool wants_address, WantedArea area = {},
              std::function<bool(const ChosenParticipant&)> has_words = {})

@@ -84,6 +84,7 @@ HRESULT CompositeLocator::ParticipantsForRequest(IPropertySet* request,
       }
       return out->empty() ? S_FALSE : S_OK;
     }
+    out->reserve(setup_.participants.size());
     for (const auto& participant : setup_.participants) out->push_back({participant.get()});
     return S_OK;
   });
@@ -121,7 +122,7 @@ bool HasText(IPropertySet* request, const Input& input, const Test& is_such) {
 String CompositeLocator::TextOf(IPropertySet* request) const {
   String all;
   const auto add = [&](const String& text) {
-    all += text + u' ';
+    (all += text) += u' ';
     return false;
   };
   HasText(request, setup_.single_line, add);
@@ -152,6 +153,7 @@ void CompositeLocator::PrefixLocatorName(const String& participant, IPropertySet
 
 bool CompositeLocator::IsAllowedType(IPropertySet* answer) const {
   Variant type;
+  if (allowed_types_.Text().IsNull()) return true;
   if (Failed(answer->GetProperty(u"Addr_type", type.Out()))) return true;
   if (type.Kind() != VT_BSTR && type.Kind() != VT_EMPTY) return true;
   return allowed_types_.IsAllowed(VariantToText(type));
@@ -314,11 +316,12 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   Choice choice;
   *is_answered = false;
   Check(ChooseParticipants(request, &choice));
-  BestAnswer best(choice.text, ReadWantedArea(choice.request.Get(), setup_.reference.Get()));
-  const HRESULT hr = AskParticipants(
-      kind, choice, best, [&](const ChosenParticipant& from, const ParticipantAnswer& each) {
-        MergeAnswer(kind, from, each, &best, answer);
-      });
+  BestAnswer best(std::move(choice.text),
+                  ReadWantedArea(choice.request.Get(), setup_.reference.Get()));
+  const auto take = [&](const ChosenParticipant& from, const ParticipantAnswer& each) {
+    MergeAnswer(kind, from, each, &best, answer);
+  };
+  const HRESULT hr = AskParticipants(kind, choice, best, std::ref(take));
   *is_answered = best.HasMatch() || CountOf(answer->candidates.Get()) > 0;
   return hr;
 }
