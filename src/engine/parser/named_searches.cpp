@@ -10,27 +10,11 @@ namespace Vrel {
 // ---- Results of the same request ---------------------------------------------------------------
 
 CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bool* is_new) {
-  size_t hash = original;
-  for (const ComPtr<IMatch>& match : matches) {
-    hash = hash * 0x9E3779B97F4A7C15 + std::hash<const void*>()(match.Get());
-  }
-  const auto [first, last] = by_hash_.equal_range(hash);
-  for (auto each = first; each != last; ++each) {
-    Entry& entry = *each->second;
-    if (entry.original == original && entry.matches == matches) {
-      *is_new = false;
-      return &entry.results;
-    }
-  }
-  *is_new = true;
-  entries_.push_back({original, matches, {}});
-  by_hash_.emplace(hash, &entries_.back());
-  return &entries_.back().results;
-}
-
-void SearchResultCache::Clear() {
-  by_hash_.clear();
-  entries_.clear();
+  const auto known = std::ranges::find_if(entries_, [&](const Entry& each) {
+    return each.original == original && each.matches == matches;
+  });
+  *is_new = known == entries_.end();
+  return &(*is_new ? entries_.emplace_back(original, matches) : *known).results;
 }
 
 // ---- Combinations without records --------------------------------------------------------------

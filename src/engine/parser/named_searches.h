@@ -61,7 +61,7 @@ class SearchResultCache {
   // The results of a search with these very matches in this order; new and empty ones, and
   // `is_new`, for the first. They stay where they are until Clear.
   CachedResults* Find(bool original, const Matches& matches, bool* is_new);
-  void Clear();
+  void Clear() { entries_.clear(); }
 
  private:
   struct Entry {
@@ -70,7 +70,6 @@ class SearchResultCache {
     CachedResults results;
   };
   std::deque<Entry> entries_;
-  std::unordered_multimap<size_t, Entry*> by_hash_;
 };
 
 // Matches that no record has together: whatever else a search asks for, it finds nothing.

@@ -51,10 +51,10 @@ bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only, doub
   if (!candidate) return false;
   const double score = ScoreOf(*candidate);
   if (best_only && score > best_score_) {
-    std::vector<ComPtr<ICandidate>> kept;
-    if (margin > 0) kept = std::move(candidates_);
-    std::erase_if(kept, [&](const auto& each) { return ScoreOf(*each) < score - margin; });
-    Refill(std::move(kept));
+    std::erase_if(candidates_, [&](const auto& each) { return ScoreOf(*each) < score - margin; });
+    perfect_count_ =
+        std::ranges::count(candidates_, 1.0, [](const auto& each) { return ScoreOf(*each); });
+    ForgetAnswers();
     best_score_ = score;
   }
   if (best_only && score < best_score_ - margin) return false;
