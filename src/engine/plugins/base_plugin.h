@@ -50,7 +50,8 @@ class PluginArguments {
   }
   Variant OrEmpty(int32_t index) const {
     Variant value;
-    return Find(index, &value) ? value : Variant();
+    if (!Find(index, &value)) value = Variant();
+    return value;
   }
   // E_FAIL for an array.
   Variant Single(int32_t index) const {
