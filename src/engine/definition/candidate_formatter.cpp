@@ -5,7 +5,6 @@
 #include "engine/definition/failures.h"
 #include "engine/definition/names.h"
 #include "engine/plugins/candidate.h"
-#include "module/values/variants.h"
 
 namespace Vrel {
 
@@ -106,21 +105,6 @@ static Candidate* Follow(Candidate* candidate, const std::vector<int64_t>& path)
   return candidate;
 }
 
-// Most texts lie in the record and need no copy. The text stays empty after a failure.
-static HRESULT ReadText(VirtualValue* value, String* copy, std::u16string_view* out) {
-  const char16_t* ready = nullptr;
-  HRESULT hr = value->GetReadyText(&ready);
-  if (hr == S_OK) {
-    *out = ViewOf(ready);
-  } else if (hr == S_FALSE) {
-    Variant computed;
-    hr = value->GetValue(computed.Out());
-    if (Succeeded(hr)) *copy = VariantToText(computed);
-    *out = *copy;
-  }
-  return hr;
-}
-
 HRESULT CandidateFormatter::FormatCandidate(Candidate* candidate, String* out, bool trim) {
   return Guard([&] {
     out->clear();
@@ -129,10 +113,10 @@ HRESULT CandidateFormatter::FormatCandidate(Candidate* candidate, String* out, b
       Candidate* source = Follow(candidate, item.record);
       if (!source) continue;
       AttachCandidate(source);
-      String copy;
-      std::u16string_view text;
-      const HRESULT hr = ReadText(item.value, &copy, &text);
+      const char16_t* value = nullptr;
+      const HRESULT hr = item.value->GetText(&value);
       if (IsReadFailure(hr)) return hr;
+      std::u16string_view text = Succeeded(hr) ? ViewOf(value) : u"";
       if (trim) text = Trim(text);
       if (text.empty() || (!item.nulls.empty() && IsSameName(text, item.nulls))) continue;
       if (!out->empty()) *out += item.pre_separator;

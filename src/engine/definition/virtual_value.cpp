@@ -85,11 +85,14 @@ std::unique_ptr<VirtualValue> VirtualValue::Read(IXMLDOMNode* element) {
 HRESULT VirtualValue::GetText(const char16_t** out) {
   if (!out) return E_POINTER;
   *out = u"";
+  if (HRESULT hr = GetReadyText(out); hr != S_FALSE) return hr;
   if (HRESULT hr = GetValue(text_.Out()); Failed(hr)) return hr;
-  if (text_.Kind() & VT_ARRAY) return E_FAIL;
-  if (text_.Kind() != VT_BSTR &&
-      Failed(VariantChangeType(const_cast<VARIANT*>(&text_.Get()), &text_.Get(), VT_BSTR))) {
-    return S_OK;
+  const uint16_t kind = text_.Kind();
+  if (kind != VT_BSTR &&
+      ((kind & VT_ARRAY) ||
+       Failed(VariantChangeType(const_cast<VARIANT*>(&text_.Get()), &text_.Get(), VT_BSTR)))) {
+    text_ = Variant();  // an object in it might keep this value
+    return kind & VT_ARRAY ? E_FAIL : S_OK;
   }
   if (text_.Get().bstrVal) *out = text_.Get().bstrVal;
   return S_OK;
