@@ -134,6 +134,8 @@ TEST(BestAnswer, TiesNeighboursOfAHouseThatNoTownHas) {
     EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), all), "T 42 Elm St, Barre, VT");
   }
   EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St, Barre"), {far, near}), "M 42 Elm St, Barre, VT");
+  const Given over_the_border = {u"38 Elm St, Berlin, VT", 98, kNeighbour, 10.005};
+  EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), {near, over_the_border}), "T 42 Elm St, Barre, VT");
   EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), {near, side, other}), "M 42 Elm St, Barre, VT");
 }
 

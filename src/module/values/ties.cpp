@@ -1,7 +1,6 @@
 #include "module/values/ties.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "platform/core/plain_text.h"
 
@@ -28,19 +27,17 @@ String StreetOf(const FittingAnswer& answer) {
   return street;
 }
 
-double PointsBetween(const FittingAnswer& one, const FittingAnswer& other) {
-  const bool is_one_name =
-      one.is_neighbour && other.is_neighbour && StreetOf(one) == StreetOf(other);
-  return is_one_name ? kTiePoints : std::abs(one.score - other.score);
-}
-
 }  // namespace
 
 bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text) {
   if (other.score > best.score) return FitAlike(other, best, text);
-  const double points = PointsBetween(best, other);
-  if (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
-                                                OneHouseMeters(points))) {
+  const double points = best.score - other.score;
+  // Also of a road that crosses the border of a town, nobody knows on which side a missing house is.
+  const bool is_one_name =
+      best.is_neighbour && other.is_neighbour && StreetOf(best) == StreetOf(other);
+  if (!is_one_name &&
+      (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
+                                                 OneHouseMeters(points)))) {
     return false;
   }
   // Words of the town, the state or the code that the other one lacks: the text has none of them.
@@ -54,7 +51,7 @@ bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16str
     differs = true;
     is_named |= said.find(phrase) != said.npos;
   }
-  return (differs || points == 0) && !is_named;
+  return (differs || (points == 0 && !is_one_name)) && !is_named;
 }
 
 bool IsSameHouse(const FittingAnswer& one, const FittingAnswer& other) {
