@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/core/plain_text.h"
-#include "storage/index-files/file_enumerator.h"
 
 namespace Vrel {
 
@@ -22,7 +21,7 @@ void FieldValues::Add(std::u16string_view value) {
 void FieldValues::StoreLast() {
   if (repeats_ == 0) return;
   file_->Write(&repeats_, sizeof(repeats_));
-  QBIndex::CStrSerializer::Write(value_, *file_);
+  QBIndex::WriteText(value_, *file_);
   repeats_ = 0;
 }
 
@@ -36,7 +35,7 @@ void FieldValues::BeginRead() {
 const String& FieldValues::Next() {
   if (repeats_ == 0) {
     if (file_->Read(&repeats_, sizeof(repeats_)) != sizeof(repeats_)) throw CArchiveException();
-    QBIndex::CStrSerializer::Read(&value_, *file_);
+    QBIndex::ReadText(&value_, *file_);
   }
   --repeats_;
   return value_;

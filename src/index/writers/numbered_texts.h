@@ -20,19 +20,19 @@
 #include "index/writers/file_string_storage.h"
 #include "interfaces/index/writers/track_cancel.h"
 #include "storage/sort/record_orders.h"
+#include "storage/sort/text_sorter.h"
 #include "storage/sort/tmp_file_array.h"
-#include "storage/streams/cached_file.h"
 
 namespace Vrel {
 
 class NumberedTexts {
  public:
   // Scratch files lie in the folder.
-  explicit NumberedTexts(std::u16string_view folder);
+  explicit NumberedTexts(std::u16string_view folder) : texts_(folder) {}
 
   // The text ends at a zero unit.
   void Add(std::u16string_view text, uint32_t number);
-  uint64_t GetCount() const { return count_; }
+  uint64_t GetCount() const { return texts_.GetCount(); }
 
   // Appends each distinct text to `unique`, in the order of code units, and {place in `unique`,
   // number} to `origins`, ascending. Throws CException when the build is cancelled. Once.
@@ -40,12 +40,8 @@ class NumberedTexts {
             const CHndl<CTrackCancelI>& tracker, uint32_t units);
 
  private:
-  void SortInto(CFileBase& sorted, const CHndl<CTrackCancelI>& tracker, uint32_t units);
-
-  String folder_;
-  CHndl<QBIndex::CCachedFile> texts_;
+  TextSorter texts_;
   String text_;  // the one that is added, with its number
-  uint64_t count_ = 0;
 };
 
 }  // namespace Vrel

@@ -105,6 +105,23 @@ CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
   return MakeEngineObject<CCachedFile>(std::move(file));
 }
 
+void WriteText(std::u16string_view text, CFileBase& file) {
+  const uint32_t count = static_cast<uint32_t>(text.size());
+  file.Write(&count, sizeof(count));
+  file.Write(text.data(), count * 2);
+}
+
+void ReadText(String* text, CFileBase& file) {
+  uint32_t count;
+  const auto read = [&](void* buffer, uint32_t bytes) {
+    if (file.Read(buffer, bytes) != bytes) throw CArchiveException();
+  };
+  read(&count, sizeof(count));
+  if (count > (file.GetLength() - file.GetPosition()) / 2) throw CArchiveException();
+  text->resize(count);
+  read(text->data(), count * 2);
+}
+
 }  // namespace QBIndex
 
 }  // namespace Vrel

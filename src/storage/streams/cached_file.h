@@ -65,6 +65,11 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
 // Throws CFileException.
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path = {});
 
+// A text in a scratch file: a 32-bit count of units, then the units.
+void WriteText(std::u16string_view text, CFileBase& file);
+// Throws when the file ends before the text does.
+void ReadText(String* text, CFileBase& file);
+
 }  // namespace QBIndex
 
 }  // namespace Vrel

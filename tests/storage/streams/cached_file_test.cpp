@@ -5,7 +5,6 @@
 #include <random>
 
 #include "storage/container_fixture.h"
-#include "storage/index-files/file_enumerator.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -13,8 +12,6 @@ namespace Vrel {
 namespace {
 
 using QBIndex::CCachedFile;
-using QBIndex::CFileEnumerator;
-using QBIndex::CStrSerializer;
 using QBIndex::OpenCachedFile;
 
 TEST(CachedFile, IsLikeTheFileWithoutAWindow) {
@@ -91,54 +88,30 @@ TEST(CachedFile, LeavesNoName) {
   EXPECT_THROW(OpenCachedFile(folder / u"none/x"), CFileException);
 }
 
-TEST(FileEnumerator, ReadsTextsFromWhereItWasOpened) {
-  const CHndl<CCachedFile> file = OpenCachedFile();
-  const StringArray texts = {u"Zürich", u"", String(100000, u'x'), u"\xD83D\xDE00 a\nb"};
-  CStrSerializer::Write(u"before", *file);
-  const uint64_t start = file->GetPosition();
-  for (const String& text : texts) CStrSerializer::Write(text, *file);
-  file->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
-  const auto found = MakeEngineObject<CFileEnumerator>(file);
-  for (int again = 0; again < 2; ++again) {
-    EXPECT_TRUE(found->IsEnd());
-    found->Reset();
-    StringArray read;
-    for (String text; found->Next(&text);) read.push_back(text);
-    EXPECT_EQ(texts, read);
-  }
-}
-
 // Every cut file ends in an exception or at the end of a text, never in an invented one.
-TEST(FileEnumerator, RefusesCutAndDamagedTexts) {
-  const StringArray texts = {u"ab", u"", u"cde"};
+TEST(CachedFile, KeepsTextsAndRefusesCutOnes) {
+  const StringArray texts = {u"\xD83D\xDE00 a\nb", u"", String(100000, u'x')};
   CMemFile whole;
-  for (const String& text : texts) CStrSerializer::Write(text, whole);
+  for (const String& text : texts) QBIndex::WriteText(text, whole);
   std::string bytes(whole.GetLength(), '\0');
   whole.Seek(0, CFileBase::kBegin);
   whole.Read(bytes.data(), static_cast<uint32_t>(bytes.size()));
-  EXPECT_EQ(std::string("\2\0\0\0a\0b\0\0\0\0\0\3\0\0\0", 16), bytes.substr(0, 16));
-  for (size_t size = 0; size < bytes.size(); ++size) {
+  EXPECT_EQ(std::string("\6\0\0\0\x3D\xD8\0\xDE \0a\0\n\0b\0\0\0\0\0", 20), bytes.substr(0, 20));
+  const size_t ends[] = {16, 20, bytes.size()};
+  for (size_t size : {0, 3, 4, 15, 16, 19, 20, 23, 24, 1000, static_cast<int>(bytes.size())}) {
     const CHndl<CCachedFile> file = OpenCachedFile();
     file->Write(bytes.data(), static_cast<uint32_t>(size));
     file->Seek(0, CFileBase::kBegin);
-    const auto found = MakeEngineObject<CFileEnumerator>(file);
-    found->Reset();
-    size_t read = 0;
-    const auto read_all = [&] {
-      for (String text; found->Next(&text); ++read) ASSERT_EQ(texts[read], text);
-    };
-    if (size == 0 || size == 8 || size == 12) {
-      EXPECT_NO_THROW(read_all());
-    } else {
-      EXPECT_THROW(read_all(), CException) << size;
+    String text;
+    for (size_t i = 0; i < texts.size(); ++i) {
+      if (size < ends[i]) {
+        EXPECT_THROW(QBIndex::ReadText(&text, *file), CException) << size;
+        break;
+      }
+      QBIndex::ReadText(&text, *file);
+      EXPECT_EQ(text, texts[i]);
     }
-    EXPECT_EQ(read, (size >= 8) + (size >= 12));
   }
-  CMemFile huge;
-  huge.Write("\xFF\xFF\xFF\xFF text", 9);
-  huge.Seek(0, CFileBase::kBegin);
-  String text;
-  EXPECT_THROW(CStrSerializer::Read(&text, huge), CException);
 }
 
 }  // namespace
