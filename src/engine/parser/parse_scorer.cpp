@@ -116,21 +116,23 @@ bool AreNeighbours(std::u16string_view text) {
   return distance > 0 && distance <= 12 && distance % 2 == 0;
 }
 
-// Whether a step whose text is `number` leaves a part of the number out that stands there: 12 is one of "12-034",
-// 3 of "M3" and 42 of "42--". Letters behind it may be those of a house.
-bool IsPartOfNumber(const ParseTree& tree, uint32_t step, std::u16string_view number) {
+// What the number of a record must score to count, where a step has read `number`. One that is only a part of what
+// stands there has no neighbours, as 12 in "12-034" and 3 in "M3"; and "42--" is no house at all. Letters behind a
+// number may be those of a house.
+double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view number) {
   const std::u16string_view text = tree.inputs()[tree[step].input], piece = tree.TextOf(step);
   const auto is_letter = [](char16_t c) { return (c | 0x20) >= u'a' && (c | 0x20) <= u'z'; };
   const auto is_joined = [&](char16_t c) {
     return IsDigit(c) || is_letter(c) || c == u'-' || c == u'/' || c == u'.' || c == u'#';
   };
   size_t begin = piece.data() - text.data(), end = begin + piece.size();
-  if (begin > 0 && is_letter(text[begin - 1])) return true;
+  if (begin > 0 && is_letter(text[begin - 1])) return kSameNumber;
   while (begin > 0 && is_joined(text[begin - 1])) --begin;
   while (end < text.size() && is_joined(text[end])) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
-  return whole.ends_with(u'-') ||
-         (CountNumbers(whole) > CountNumbers(number) && !AreNeighbours(whole));
+  if (whole.ends_with(u"--")) return std::numeric_limits<double>::infinity();
+  const bool is_part = CountNumbers(whole) > CountNumbers(number) && !AreNeighbours(whole);
+  return is_part ? kSameNumber : ParseScorer::kAnyNumber;
 }
 
 }  // namespace
@@ -156,7 +158,7 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
     if (!leaf.words && !leaf.aliases) {
       number_leaf_ = &leaf;
       number_scoring_ = scoring;
-      least_number_score_ = IsPartOfNumber(*tree_, leaf.step, leaf.text) ? kSameNumber : kAnyNumber;
+      least_number_score_ = FindLeastScore(*tree_, leaf.step, leaf.text);
     }
   }
   FindShares();

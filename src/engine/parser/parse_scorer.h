@@ -43,6 +43,8 @@ class ParseScorer {
 
  public:
   static constexpr double kRounding = 1e-12;  // of scores, since the last bits of their sums differ
+  static constexpr double kAnyNumber =
+      -std::numeric_limits<double>::infinity();  // none scores less
 
   // What the scorer asks about the parse.
   class Context {
@@ -225,9 +227,7 @@ class ParseScorer {
   std::vector<const Leaf*> by_share_;  // the largest share first; empty without limits
   const Leaf* number_leaf_ = nullptr;  // the one that is compared with numbers; null for none
   FieldScoring number_scoring_;
-  // Of records that count: a number that is only a part of what was written has no neighbours.
-  static constexpr double kAnyNumber = -std::numeric_limits<double>::infinity();
-  double least_number_score_ = kAnyNumber;
+  double least_number_score_ = kAnyNumber;  // of records that count
   std::vector<int32_t> from_, to_;
   std::vector<double> limits_;
   // Those that RuleOut has left.
