@@ -1051,6 +1051,9 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"6823030 Elm St 310, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"Elm St 310 3B, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"Elm St 310 W, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Elm St 310", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"310-- Elm St, Larkhaven", "U"},
+           {"Elm St COR 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
        }) {
     const auto match = Match(town, NewSet({{u"Address", Variant(ToWide(row.text))}}));
     std::string answer = TextOf(match.Get(), u"Status");
