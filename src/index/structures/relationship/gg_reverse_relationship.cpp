@@ -120,7 +120,9 @@ template <class Values, class Read>
 void ForEachRun(Values& values, std::span<const uint32_t> records, Read&& read) {
   // All at first, so that nobody waits for memory at each run.
   for (size_t i = 1; i < records.size(); ++i) {
-    if (records[i] != records[i - 1] + 1) values.Prefetch(records[i]);
+    if (records[i] == records[i - 1] + 1) continue;
+    values.Prefetch(records[i - 1]);
+    values.Prefetch(records[i]);
   }
   for (size_t i = 0, end = 0; i < records.size(); i = end) {
     for (end = i + 1; end < records.size() && records[end] == records[i] + (end - i);) ++end;
