@@ -7,7 +7,6 @@
 
 #include "classic/batch/in_mem_table.h"
 #include "composite/answered.h"
-#include "composite/batch/result_writer.h"
 #include "composite/composite_test.h"
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
@@ -584,62 +583,26 @@ TEST_P(TableTest, RowsThatAreHeldBackDoNotStopTheOthers) {
             static_cast<int>(std::set(answered->rows.begin(), answered->rows.end()).size()));
 }
 
-// ---- Limits ------------------------------------------------------------------------------------
-
-TEST(BatchResultWriter, KeepsAFullListFromGrowing) {
-  const auto answered = MakeObject<Answered>(MakeFields({{u"Place", kFieldGeometry}}));
-  BatchLocateInfo rows;
-  ASSERT_EQ(S_OK, rows.InitForRowSource(MakeObject<BatchLocator>()->Identity(),
-                                        MakeObject<HostRows>(MakeFields({{u"Road", kFieldText, 9}}),
-                                                             std::vector<HostRows::Row>())
-                                            .Get(),
-                                        u"Road", answered.Get(), u"Place", nullptr, nullptr));
-  BatchResultWriter writer(&rows);
-  ComPtr<IRowBuffer> row;
-  answered->NewRowBuffer(row.Out());
-  const auto stop = MakeObject<HostTracker>(nullptr);
-  for (size_t i = 0; i < BatchResultWriter::kMostRows; ++i) {
-    ASSERT_TRUE(writer.WaitForRoom(stop.Get()));
-    ASSERT_EQ(S_OK, writer.Add({row}));
-  }
-  std::atomic<bool> has_room = false;
-  std::thread dispatcher([&] { has_room = writer.WaitForRoom(stop.Get()); });
-  EXPECT_EQ(0, HmKernel::Wait(writer.Wanted(), 10000));
-  EXPECT_FALSE(has_room);
-  EXPECT_EQ(S_OK, writer.Flush());
-  dispatcher.join();
-  EXPECT_TRUE(has_room);
-  EXPECT_EQ(BatchResultWriter::kMostRows, answered->rows.size());
-
-  // A batch that may be given up keeps as many as there are.
-  for (const bool is_written : {false, true}) {
-    answered->rows.clear();
-    writer.Hold();
-    for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) {
-      ASSERT_TRUE(writer.WaitForRoom(nullptr));
-      writer.Add({row});
-    }
-    EXPECT_EQ(S_OK, writer.Flush());
-    EXPECT_TRUE(answered->rows.empty());
-    writer.Release(is_written);
-    EXPECT_EQ(S_OK, writer.Flush());
-    EXPECT_EQ(is_written ? BatchResultWriter::kMostRows + 1 : 0, answered->rows.size());
-  }
-
-  for (size_t i = 0; i <= BatchResultWriter::kMostRows; ++i) writer.Add({row});
-  stop->Cancel();
-  EXPECT_FALSE(writer.WaitForRoom(stop.Get()));
-
-  // The host is asked now and then, also while as many rows come in as a slow output takes.
-  int slow = 400, looks = 0, looks_while_slow = 0;
+// The host can cancel meanwhile.
+TEST_P(TableTest, ASlowOutputHoldsTheInputBack) {
+  if (!GetParam()) return;
+  DefineAll(u"City = 'Bonn'");  // nobody takes the rows
+  const auto rows = Addresses(60'000);
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  const auto tracker = MakeObject<HostTracker>(nullptr);
   answered->on_row = [&] {
-    if (slow == 0) return;
+    if (answered->rows.size() == 1) {
+      for (size_t read = 0; read != rows->next;) {
+        read = rows->next;
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      }
+      EXPECT_LE(rows->next, 50'001u);
+      tracker->Cancel();
+    }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    writer.Add({row});
-    if (--slow == 0) looks_while_slow = looks;
   };
-  EXPECT_EQ(S_OK, writer.Flush([&] { ++looks; }));
-  EXPECT_GT(looks_while_slow, 0);
+  EXPECT_EQ(S_OK, Run(rows, answered, tracker.Get()));
+  EXPECT_LT(rows->next, 60'000u);
 }
 
 }  // namespace

@@ -130,8 +130,7 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   if (!is_leading) return FeedRanked(batch, table);
   table->has_leader = true;
 
-  batch->HoldAnswers([=, this](const std::vector<BatchResultWriter::Row>& answers) {
-    const int64_t matched = std::ranges::count(answers, true, &BatchResultWriter::Row::is_found);
+  batch->HoldAnswers([=, this](size_t matched) {
     const double needed = share_of_rows(settings_.heuristic_minimum_match);
     table->is_given_up = needed > static_cast<double>(matched);
     LogToBroker(Geocoding::kLogLow, u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",

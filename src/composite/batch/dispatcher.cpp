@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "composite/batch/geocoding_batch.h"
-#include "composite/unmatched_result.h"
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 
@@ -34,7 +33,6 @@ void CBatchGeocodingDispatcher::Walk() {
   constexpr uint32_t kWaitMs = 50;
   constexpr int kPatience = 20;  // waits
   int idle_waits = 0;
-  ITrackCancel* const stop = batch_->stop_.Get();
   while (!input_has_ended_ || !rows_.empty()) {
     GeocodingBatch::Item item;
     HRESULT hr = S_OK;
@@ -43,10 +41,9 @@ void CBatchGeocodingDispatcher::Walk() {
       std::tie(item.run, item.key) = unanswered_.front();
       unanswered_.pop_front();
     } else {
-      const bool has_room = batch_->writer_.WaitForRoom(stop);
-      if (has_room) hr = batch_->queue_->Pop(kWaitMs, &item);
+      hr = batch_->queue_->Pop(kWaitMs, &item);
       Check(hr);
-      if (!has_room || item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
+      if (item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
     }
     // What ended because of a cancel says nothing about its rows.
     if (batch_->IsStopped()) return OnEvent(kCancelled);
@@ -55,7 +52,8 @@ void CBatchGeocodingDispatcher::Walk() {
       // Participants may answer only when they have seen their last row, or not at all. While such
       // rows hold back new ones, or each of two participants has a row that the other one may still
       // get, neither would ever see its last row.
-      if ((input_has_ended_ || batch_->brake_.HoldsBack()) && ++idle_waits == kPatience) {
+      if ((input_has_ended_ || batch_->brake_.HoldsBack()) && !rows_.empty() &&
+          ++idle_waits == kPatience) {
         for (size_t i = 0; i < participants_.size(); ++i) TellEnd(i);
         idle_waits = 0;
       }
@@ -143,11 +141,8 @@ void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
     }
     TellEndIfDone(participant);
   }
-  Check(CreateUnmatchedResultSet(&row->match));
-  Check(batch_->setup().rows->SetResult(row->output.Get(), row->match.Get()));
-  Check(batch_->writer_.Add({std::move(row->output), row->best.IsFound()}));
+  batch_->Finish(row);
   rows_.erase(rows_.find(row->key));
-  batch_->brake_.OnItemConsumed();
 }
 
 void CBatchGeocodingDispatcher::SendTo(size_t participant, CMemRowInfo* row) {

@@ -1,5 +1,7 @@
 #include "composite/batch/geocoding_batch.h"
 
+#include <chrono>
+
 #include "composite/unmatched_result.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/batch_geocoding.h"
@@ -147,8 +149,7 @@ GeocodingBatch::GeocodingBatch(BatchSetup setup)
     : setup_(std::move(setup)),
       brake_(stop_.Get()),
       queue_(MakeCounted<Queue>()),
-      new_rows_(queue_->CreateOutputEndpoint()),
-      writer_(setup_.rows) {
+      new_rows_(queue_->CreateOutputEndpoint()) {
   Check(MakeUniqueRowInfoFieldName(setup_.input_fields.Get(), key_name_.Out()));
   Check(setup_.input_fields->GetCount(&key_column_));
 }
@@ -213,15 +214,10 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
       &feeding);
   if (Failed(hr)) Fail(hr);
 
-  const auto flush = [&] {
-    const HRESULT written = writer_.Flush([this] { AskHost(); });
-    if (Failed(written)) Fail(written);
-    return written;
-  };
   log("Waiting for dispatcher to complete");
-  HmWaitable* const events[] = {&dealing->Handle(), &writer_.Wanted()};
+  HmWaitable* const events[] = {&dealing->Handle(), &has_many_};
   while (HmKernel::WaitAny(events, kFlushMs) != 0) {
-    flush();
+    if (!is_holding_) Write();
     AskHost();
   }
   dealing->Join();
@@ -230,11 +226,9 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
   log("Waiting for results from locators");
   completion_.Wait();
 
-  if (writer_.IsHolding()) {
-    writer_.Release(Succeeded(result_) && (IsStopped() || is_good_(writer_.held())));
-  }
+  if (is_holding_ && (Failed(result_) || !(IsStopped() || is_good_(found_)))) finished_.clear();
   // What was finished before a cancel or a failure is written all the same.
-  HRESULT written = flush();
+  HRESULT written = Write();
   if (Succeeded(written)) written = setup_.rows->FlushOutput();
   if (Succeeded(result_) && Failed(written)) return written;
   if (error_) SetErrorInfo(error_.Get());
@@ -249,10 +243,44 @@ HRESULT GeocodingBatch::Add(std::unique_ptr<CMemRowInfo> row) {
   return Failed(hr) || !IsStopped() ? hr : S_FALSE;
 }
 
-void GeocodingBatch::HoldAnswers(
-    std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good) {
+void GeocodingBatch::HoldAnswers(std::function<bool(size_t found)> is_good) {
   is_good_ = std::move(is_good);
-  writer_.Hold();
+  is_holding_ = true;
+}
+
+void GeocodingBatch::Finish(CMemRowInfo* row) {
+  Check(CreateUnmatchedResultSet(&row->match));
+  Check(setup_.rows->SetResult(row->output.Get(), row->match.Get()));
+  found_ += row->best.IsFound();
+  HmAutoLock guard(finished_lock_);
+  finished_.push_back(std::move(row->output));
+  if (is_holding_) {
+    brake_.OnItemConsumed();  // all are kept, however many there are
+  } else if (finished_.size() == kManyRows) {
+    has_many_.Set();
+  }
+}
+
+HRESULT GeocodingBatch::Write() {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kStep(100);
+  std::vector<ComPtr<IRowBuffer>> rows;
+  {
+    HmAutoLock guard(finished_lock_);
+    rows.swap(finished_);
+  }
+  Clock::time_point asked = Clock::now();
+  for (ComPtr<IRowBuffer>& row : rows) {
+    if (Succeeded(written_)) written_ = setup_.rows->WriteOutputRow(row.Get());
+    row.Reset();  // now, not after the last one
+    brake_.OnItemConsumed();
+    if (Clock::now() - asked < kStep) continue;
+    AskHost();
+    asked = Clock::now();
+  }
+  if (!rows.empty()) setup_.rows->ReportProgress();
+  if (Failed(written_)) Fail(written_);
+  return written_;
 }
 
 HRESULT GeocodingBatch::StartRun(size_t participant, size_t* run) {

@@ -30,9 +30,9 @@
 #include "classic/batch/in_mem_table.h"
 #include "composite/batch/dispatcher.h"
 #include "composite/batch/high_low_water.h"
-#include "composite/batch/result_writer.h"
 #include "composite/working_locator.h"
 #include "interfaces/module/diag/logger.h"
+#include "locators/batch/batch_locate_info.h"
 #include "module/diag/cancel_trackers.h"
 
 namespace Vrel {
@@ -73,9 +73,10 @@ class GeocodingBatch {
   HRESULT Add(std::unique_ptr<CMemRowInfo> row);
 
   // For the feeding thread, before its first row: nothing is written until all rows have their
-  // answers, and then only when `is_good` says so, on the caller's thread. After a cancel the
-  // finished rows are written without asking; after a failure they are not.
-  void HoldAnswers(std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good);
+  // answers, and then only when `is_good` says so of the number of rows with a found answer (see
+  // BestAnswer), on the caller's thread. After a cancel the finished rows are written without
+  // asking; after a failure they are not.
+  void HoldAnswers(std::function<bool(size_t found)> is_good);
 
   const BatchSetup& setup() const { return setup_; }
   bool TakesPart(size_t participant) const {
@@ -103,7 +104,10 @@ class GeocodingBatch {
   HRESULT SendRow(size_t run, CMemRowInfo* row);
   HRESULT SendEnd(size_t run);
   size_t ParticipantOf(size_t run) const;
+  void Finish(CMemRowInfo* row);  // with its best answer
 
+  // Writes what is finished. After the first failure, which it repeats, nothing more is written.
+  HRESULT Write();
   // Stops the batch. Only the first failure is kept, and none after the host has cancelled.
   void Fail(HRESULT hr);
   void Stop();
@@ -124,8 +128,15 @@ class GeocodingBatch {
   CHighLowWaterDataFlowController brake_;
   const CRefHandle<Queue> queue_;
   const CRefHandle<Queue::COutputEndpoint> new_rows_;
-  BatchResultWriter writer_;
-  std::function<bool(const std::vector<BatchResultWriter::Row>&)> is_good_;
+
+  static constexpr size_t kManyRows = 25000;  // are written at once
+  HmCriticalSection finished_lock_;           // of the next one
+  std::vector<ComPtr<IRowBuffer>> finished_;  // and not written yet
+  HmEvent has_many_{/*manual_reset=*/false};
+  HRESULT written_ = S_OK;
+  size_t found_ = 0;
+  std::atomic<bool> is_holding_ = false;
+  std::function<bool(size_t found)> is_good_;
 
   std::vector<std::unique_ptr<Job>> runs_;  // of the participants' tables
   STaskCompletion completion_;              // destroyed before `runs_`, since it waits for them

@@ -1,12 +1,12 @@
-// The brake of a batch: bounds the rows that were read and are not finished yet, and so the memory.
+// The brake of a batch: bounds the rows that were read and are not written yet, and so the memory.
 //
 //   CHighLowWaterDataFlowController brake(tracker);
 //   brake.OnItemProduced();                                     // one more; waits at the high mark
 //   …
-//   brake.OnItemConsumed();                                     // one row is finished
+//   brake.OnItemConsumed();                                     // one row is written
 //
 // A producer that waits goes on when the count has fallen below the low mark, or when the batch is
-// cancelled. Each row that is finished then releases one producer.
+// cancelled. Each row that is written then releases one producer.
 #ifndef COMPOSITE_BATCH_HIGH_LOW_WATER_H_
 #define COMPOSITE_BATCH_HIGH_LOW_WATER_H_
 

@@ -2,6 +2,7 @@
 #ifndef TESTS_LOCATORS_BATCH_HOST_ROWS_H_
 #define TESTS_LOCATORS_BATCH_HOST_ROWS_H_
 
+#include <atomic>
 #include <utility>
 #include <vector>
 
@@ -48,6 +49,7 @@ class HostRows final : public ComObject<ICursor> {
   HRESULT end = S_FALSE;
   int questions_after_end = 0;
   bool recycling = true;
+  std::atomic<size_t> next = 0;
 
   HRESULT FindField(const char16_t* name, int32_t* out) override {
     return fields_->FindField(name, out);
@@ -55,11 +57,11 @@ class HostRows final : public ComObject<ICursor> {
   HRESULT GetFields(IFields** out) override { return fields_.CopyTo(out); }
   HRESULT NextRow(IRow** out) override {
     *out = nullptr;
-    if (next_ >= rows_.size()) {
-      if (next_++ > rows_.size()) ++questions_after_end;
+    if (next >= rows_.size()) {
+      if (next++ > rows_.size()) ++questions_after_end;
       return Failed(end) ? FailWith(end, u"locked") : end;
     }
-    const Row& row = rows_[next_++];
+    const Row& row = rows_[next++];
     if (row.empty()) return E_PENDING;
     if (!recycling) shown_ = MakeObject<Shown>(fields_);
     shown_->values = row;
@@ -81,7 +83,6 @@ class HostRows final : public ComObject<ICursor> {
 
   const ComPtr<IFields> fields_;
   const std::vector<Row> rows_;
-  size_t next_ = 0;
   ComPtr<Shown> shown_;
 };
 
