@@ -246,7 +246,7 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
   }
   report("records of keys");
   for (const StringArray& fields : records.together) {
-    if (!builder->BuildL2Dictionary(fields) || !builder->BuildL2Relationship(fields)) return false;
+    if (!builder->BuildL2Relationship(fields)) return false;
   }
   report("compound keys");
   if (!builder->BuildReverseRelationship(records.fields)) return false;

@@ -197,7 +197,6 @@ void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdx
       EndStep(writer.BuildL1Relationship(names[0]));
     } else {
       Show(1157, list);
-      EndStep(writer.BuildL2Dictionary(names));
       Show(1158, list);
       EndStep(writer.BuildL2Relationship(names));
     }

@@ -29,7 +29,7 @@ struct TownIndex : BuildOutput {
     for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Dictionaries(field));
     for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Relationship(field));
     for (const StringArray& names : together) {
-      ASSERT_TRUE(builder->BuildL2Dictionary(names) && builder->BuildL2Relationship(names));
+      ASSERT_TRUE(builder->BuildL2Relationship(names));
     }
     ASSERT_TRUE(builder->BuildReverseRelationship(fields));
   }

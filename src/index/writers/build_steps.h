@@ -40,7 +40,6 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name, const Ke
 void BuildL1Relationship(BuildContext& build, const String& field_name);
 // 3_5.l2d    the compound keys of the fields 3 and 5: the pairs of keys that occur in the records.
 //            A record without a key in one of the fields has none.
-void BuildL2Dictionary(BuildContext& build, const StringArray& field_names);
 // 3_5.rel    from each compound key to its records
 void BuildL2Relationship(BuildContext& build, const StringArray& field_names);
 

@@ -97,10 +97,6 @@ bool CGGIdxBuilder::BuildL1Relationship(const String& field_name) {
   return Run(Vrel::BuildL1Relationship, field_name);
 }
 
-bool CGGIdxBuilder::BuildL2Dictionary(const StringArray& field_names) {
-  return Run(Vrel::BuildL2Dictionary, field_names);
-}
-
 bool CGGIdxBuilder::BuildL2Relationship(const StringArray& field_names) {
   return Run(Vrel::BuildL2Relationship, field_names);
 }

@@ -9,7 +9,7 @@
 //     if (!builder->BuildL1Dictionaries(field, forms, separators)) return E_FAIL;
 //   }
 //   for (…) {
-//     if (!builder->BuildL1Relationship(field)) return E_FAIL;        // or both steps of several
+//     if (!builder->BuildL1Relationship(field)) return E_FAIL;        // or that of several
 //   }
 //   if (!builder->BuildReverseRelationship(fields) || !builder->BuildSpatialIndex(descriptions)) …
 //
@@ -57,7 +57,6 @@ class CGGIdxBuilder final : public EngineObject<> {
   // The records of each key of the field.
   bool BuildL1Relationship(const String& field_name);
   // The same for several fields: their compound keys, then the records of each.
-  bool BuildL2Dictionary(const StringArray& field_names);
   bool BuildL2Relationship(const StringArray& field_names);
   // The values that each record has in these fields.
   bool BuildReverseRelationship(const StringArray& field_names);

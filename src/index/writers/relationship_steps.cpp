@@ -58,33 +58,12 @@ void BuildL1Relationship(BuildContext& build, const String& field_name) {
   build.EndStep();
 }
 
-void BuildL2Dictionary(BuildContext& build, const StringArray& field_names) {
+void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
   build.StartStep();
   const std::vector<uint32_t> fields = build.FindFields(field_names);
   if (fields.size() < 2) throw CNotSupportedException();
   build.Reload();
 
-  CTmpFileRecordArray keys;
-  keys.Create(build.ScratchPath(u"l2d.la"), static_cast<uint32_t>(fields.size()));
-  ForEachRun(build, fields, 300,
-             [&](const uint32_t* key, uint32_t, uint32_t) { keys.Append(key); });
-  ExternalSortL2Keys(keys, build.tracker, 300);
-  RemoveDuplicateRecords(keys);
-  StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
-                    GetKeyCount(build, fields[0]), 400);
-  build.EndStep();
-}
-
-void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
-  build.StartStep();
-  const std::vector<uint32_t> fields = build.FindFields(field_names);
-  build.Reload();
-  CHndl<CGGL2DictionaryI> dictionary;
-  if (fields.size() < 2 || !build.index->GetL2DictionaryByFields(fields, &dictionary)) {
-    throw CNotSupportedException();
-  }
-
-  // Sorted, the keys come in the order of their numbers: nobody needs to look them up.
   const uint32_t width = static_cast<uint32_t>(fields.size());
   CTmpFileRecordArray runs;  // key, first record, end
   runs.Create(build.ScratchPath(u"l2rhc.la"), width + 2);
@@ -95,22 +74,22 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
     run[width + 1] = end;
     runs.Append(run.data());
   });
-  ExternalSortL2Keys(runs, build.tracker, 500);
+  ExternalSortL2Keys(runs, build.tracker, 300);
+
+  CTmpFileRecordArray keys;  // each once
+  keys.Create(build.ScratchPath(u"l2d.la"), width);
   IdLists records(build.ScratchPath(u"l2rel.la"));
-  dictionary->ResetEnumeration();
-  uint32_t id;
-  const uint32_t* key = nullptr;
   for (uint64_t i = 0; i < runs.GetCount(); ++i) {
     const uint32_t* next = runs.At(i);
-    const auto is_same = [&] { return key && CompareUIntArraysEqual(key, next, width); };
-    if (!is_same() && !(dictionary->NextKey(&id, &key) && is_same())) {
-      throw CNotSupportedException();
-    }
-    records.Add(id, next[width], next[width + 1]);
+    const uint64_t count = keys.GetCount();
+    if (count == 0 || !std::equal(next, next + width, keys.At(count - 1))) keys.Append(next);
+    records.Add(static_cast<uint32_t>(keys.GetCount() - 1), next[width], next[width + 1]);
   }
   runs.Close();
+  StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
+                    GetKeyCount(build, fields[0]), 200);
   StoreRelationship(build, ComponentName(fields, kRelationshipExt), fields, records,
-                    dictionary->GetHeaderWord(), 310);
+                    static_cast<uint32_t>(keys.GetCount()), 310);
   build.EndStep();
 }
 

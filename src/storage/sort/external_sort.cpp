@@ -2,8 +2,6 @@
 
 #include <cstdlib>
 
-#include "storage/sort/record_orders.h"
-
 namespace Vrel {
 
 namespace {
@@ -150,23 +148,10 @@ void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& 
         &words);
   });
   sorter.MergeRuns(words * 4, [&](const uint8_t* a, const uint8_t* b) {
-    return CompareUIntArraysLess(reinterpret_cast<const uint32_t*>(a),
-                                 reinterpret_cast<const uint32_t*>(b), words);
+    const auto* x = reinterpret_cast<const uint32_t*>(a);
+    const auto* y = reinterpret_cast<const uint32_t*>(b);
+    return std::lexicographical_compare(x, x + words, y, y + words);
   });
-}
-
-void RemoveDuplicateRecords(CTmpFileRecordArray& array) {
-  const uint32_t words = array.GetWords();
-  std::vector<uint32_t> last;
-  uint64_t kept = 0;
-  for (uint64_t i = 0; i < array.GetCount(); ++i) {
-    const uint32_t* record = array.At(i);
-    if (kept > 0 && CompareUIntArraysEqual(record, last.data(), words)) continue;
-    last.assign(record, record + words);
-    if (kept < i) array.Set(kept, last.data());
-    ++kept;
-  }
-  array.Truncate(kept);
 }
 
 }  // namespace Vrel

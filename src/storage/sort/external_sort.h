@@ -4,7 +4,6 @@
 //   ExternalSort(cells, CompareCellThenShape(), tracker, 80);   // any order of any record
 //
 //   ExternalSortL2Keys(keys, tracker);                          // by all words of the records
-//   RemoveDuplicateRecords(keys);
 //
 // As many records as fit into the memory are sorted at a time and written back to their place. Then
 // the sorted runs are merged, all at once where each can have a buffer of some size, into a second
@@ -145,8 +144,6 @@ void ExternalSort(CTmpFileArray<T>& array, Less less, const CHndl<CTrackCancelI>
 
 void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker = {},
                         uint32_t units = 0);
-// Leaves one of equal records that follow each other.
-void RemoveDuplicateRecords(CTmpFileRecordArray& array);
 
 }  // namespace Vrel
 

@@ -1,9 +1,8 @@
-// Pairs of numbers and lists of them, as the steps of an index build sort them. All numbers compare
+// Pairs of numbers, as the steps of an index build sort them. All numbers compare
 // without a sign, the first one decides first.
 #ifndef STORAGE_SORT_RECORD_ORDERS_H_
 #define STORAGE_SORT_RECORD_ORDERS_H_
 
-#include <algorithm>
 #include <cstdint>
 
 namespace Vrel {
@@ -31,13 +30,6 @@ struct PairLess64 {
   bool operator()(const UInt64Pair& a, const UInt64Pair& b) const { return Joined(a) < Joined(b); }
   static Wide Joined(const UInt64Pair& pair) { return Wide{pair.first} << 64 | pair.second; }
 };
-
-inline bool CompareUIntArraysLess(const uint32_t* a, const uint32_t* b, uint32_t count) {
-  return std::lexicographical_compare(a, a + count, b, b + count);
-}
-inline bool CompareUIntArraysEqual(const uint32_t* a, const uint32_t* b, uint32_t count) {
-  return std::equal(a, a + count, b);
-}
 
 }  // namespace Vrel
 

@@ -103,10 +103,9 @@ struct WholeIndex : testing::Test {
         {"keys of cities", [&] { return builder->BuildL1Dictionaries(u"City"); }},
         {"keys of postal codes", [&] { return builder->BuildL1Dictionaries(u"Zip"); }},
         {"records of cities", [&] { return builder->BuildL1Relationship(u"City"); }},
-        {"keys of cities with streets", [&] { return builder->BuildL2Dictionary(city_street); }},
-        {"records of these", [&] { return builder->BuildL2Relationship(city_street); }},
-        {"keys of codes with streets", [&] { return builder->BuildL2Dictionary(zip_street); }},
-        {"records of these", [&] { return builder->BuildL2Relationship(zip_street); }},
+        {"records of cities with streets",
+         [&] { return builder->BuildL2Relationship(city_street); }},
+        {"records of codes with streets", [&] { return builder->BuildL2Relationship(zip_street); }},
         {"values of records", [&] { return builder->BuildReverseRelationship(kFields); }},
         {"spatial index", [&] { return builder->BuildSpatialIndex(spatial_indexes); }}};
     SetLastError(0);

@@ -61,7 +61,7 @@ struct Index : BuildOutput {
     }
     ASSERT_TRUE(builder->BuildL1Relationship(u"Street"));
     for (const StringArray& fields : {StringArray{u"City", u"Street"}, {u"District", u"City"}}) {
-      ASSERT_TRUE(builder->BuildL2Dictionary(fields) && builder->BuildL2Relationship(fields));
+      ASSERT_TRUE(builder->BuildL2Relationship(fields));
     }
     ASSERT_TRUE(
         builder->BuildReverseRelationship({u"Street", u"City", u"Number", u"Note", u"Shape"}));

@@ -80,7 +80,6 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
   for (const bool wide : {false, true}) {
     Build build(kAddressFields, records, {u"Street", u"City"}, wide);
     ASSERT_TRUE(build.builder->BuildL1Relationship(u"city"));
-    ASSERT_TRUE(build.builder->BuildL2Dictionary({u"City", u"Street"}));
     ASSERT_TRUE(build.builder->BuildL2Relationship({u"City", u"Street"}));
     ASSERT_TRUE(build.builder->BuildReverseRelationship(
         {u"Shape", u"Floor", u"Street", u"Number", u"Phone", u"Long", u"City", u"Shape"}));
@@ -151,7 +150,6 @@ TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
     cache.Close();
   }
   ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
-  ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Street", u"City"}));
   ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"1.rel", 12),
               ElementsAre(2, 3, 5, 1, 0, 1, 3 | 0x80000000));
@@ -165,7 +163,6 @@ TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
 TEST(RelationshipSteps, TakeNoRecordsAtAll) {
   Build build({u"Street", u"City", u"Shape"}, {}, {u"Street", u"City"});
   ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
-  ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Street", u"City"}));
   ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
   ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Street", u"Shape"}));
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.rel", 16), ElementsAre(0));
@@ -187,17 +184,14 @@ TEST(RelationshipSteps, WantWhatEarlierStepsWrite) {
   const Step steps[] = {[](auto& builder) { return builder.BuildL1Relationship(u"Town"); },
                         [](auto& builder) { return builder.BuildL1Relationship(u"City"); },
                         [](auto& builder) {
-                          return builder.BuildL2Dictionary({u"Street", u"City"});
+                          return builder.BuildL2Relationship({u"Street", u"City"});
                         },
-                        [](auto& builder) { return builder.BuildL2Dictionary({u"Street"}); },
-                        [](auto& builder) {
-                          return builder.BuildL2Relationship({u"Street", u"Number"});
-                        },
+                        [](auto& builder) { return builder.BuildL2Relationship({u"Street"}); },
                         [](auto& builder) { return builder.BuildReverseRelationship({u"Town"}); }};
   for (const Step& step : steps) {
     Build build({u"Street", u"City", u"Number", u"Shape"}, {{{u"A", u"X", u"1"}}},
                 {u"Street", u"Number"});
-    ASSERT_TRUE(build.builder->BuildL2Dictionary({u"Number", u"Street"}));
+    ASSERT_TRUE(build.builder->BuildL2Relationship({u"Number", u"Street"}));
     EXPECT_FALSE(step(*build.builder));
   }
 }
@@ -206,7 +200,6 @@ TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
   using Step = std::function<bool(CGGIdxBuilder&)>;
   const StringArray fields = {u"Street", u"City"};
   const Step steps[] = {[&](auto& builder) { return builder.BuildL1Relationship(u"City"); },
-                        [&](auto& builder) { return builder.BuildL2Dictionary(fields); },
                         [&](auto& builder) { return builder.BuildL2Relationship(fields); },
                         [&](auto& builder) {
                           return builder.BuildReverseRelationship({u"Street", u"Number"});

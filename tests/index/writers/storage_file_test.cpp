@@ -72,7 +72,6 @@ void TestBuild(bool wide, bool is_ended) {
   ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
               builder->BuildL1Dictionaries(u"Street", {}, u" ") &&
               builder->BuildL1Dictionaries(u"Number") && builder->BuildL1Relationship(u"Street") &&
-              builder->BuildL2Dictionary({u"Street", u"Number"}) &&
               builder->BuildL2Relationship({u"Street", u"Number"}) &&
               builder->BuildReverseRelationship(fields));
   EXPECT_TRUE(!is_ended || builder->BuildSpatialIndex({}));

@@ -105,7 +105,7 @@ TEST(ExternalSort, ReportsItsUnits) {
   steps(1000, 5);
 }
 
-TEST(ExternalSort, LeavesEachTupleOnce) {
+TEST(ExternalSort, PutsTuplesInOrder) {
   TempFolder folder;
   std::mt19937 random(1);
   CTmpFileRecordArray array;
@@ -113,7 +113,7 @@ TEST(ExternalSort, LeavesEachTupleOnce) {
     uint32_t words, count, shift;
   } cases[] = {{2, 0, 3}, {3, 1, 3}, {2, 1000, 3}, {3, 1000, 3}, {7, 1000, 3}, {20000, 60, 1}};
   for (const auto& [words, count, shift] : cases) {
-    std::set<std::vector<uint32_t>> plain;
+    std::multiset<std::vector<uint32_t>> plain;
     array.Create(folder / u"l2d.la", words, shift);
     for (uint32_t i = 0; i < count; ++i) {
       std::vector<uint32_t> tuple(words, 7);
@@ -123,11 +123,10 @@ TEST(ExternalSort, LeavesEachTupleOnce) {
       plain.insert(tuple);
     }
     ExternalSortL2Keys(array);
-    RemoveDuplicateRecords(array);
     ASSERT_EQ(plain.size(), array.GetCount());
     uint64_t i = 0;
     for (const auto& tuple : plain) {
-      ASSERT_TRUE(CompareUIntArraysEqual(tuple.data(), array.At(i++), words));
+      ASSERT_TRUE(std::equal(tuple.begin(), tuple.end(), array.At(i++)));
     }
   }
 }
