@@ -80,7 +80,6 @@ void Save(Shapes& shapes, uint32_t count, const std::string& folder) {
   files.storage = open("7.shs");
   files.helping_cache = open("7.ggh");
   files.relationship = open("7.rel");
-  files.scratch = open("7.tmp");
   files.folder = ToWide(folder);
   const auto saver = MakeEngineObject<CGGShapeSaver>();
   SShpSourceShape shape;

@@ -24,7 +24,7 @@ void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
 // 7.ggh    in the build's folder: uint32 field, then as a value storage the shape of each record
 void InitShapeSaver(BuildContext& build);  // then source->Read hands in the shapes
 void StoreShapes(BuildContext& build);
-// What a shape saver needs to write 7.shs, 7.ggh and 7.tmp, a scratch file; no 7.rel.
+// What a shape saver needs to write 7.shs and 7.ggh; no 7.rel.
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
 
 // ---- Keys --------------------------------------------------------------------------------------

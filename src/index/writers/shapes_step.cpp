@@ -7,16 +7,11 @@
 namespace Vrel {
 
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
-  const auto create_file = [&](std::u16string_view extension) {
-    auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    stream->Open(build.ScratchPath(ComponentName(field, extension)),
-                 CCompFileStream::kComponentWords);
-    return stream;
-  };
   ShapeSaverFiles files;
   files.storage = build.CreateComponent(ComponentName(field, kShapesExt));
-  files.scratch = create_file(u".tmp");
-  files.helping_cache = create_file(kHelpingCacheExt);
+  files.helping_cache = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+  files.helping_cache->Open(build.ScratchPath(ComponentName(field, kHelpingCacheExt)),
+                            CCompFileStream::kComponentWords);
   files.helping_cache->WriteUInt32(field);
   files.folder = build.folder;
   files.field_number = field;

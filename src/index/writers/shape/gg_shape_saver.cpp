@@ -24,7 +24,7 @@ bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
                          const ShapeSaverFiles& files) {
   return GuardBool([&] {
     shapes_.reset();
-    if (files.shape_block_size == 0 || !files.storage || !files.helping_cache || !files.scratch) {
+    if (files.shape_block_size == 0 || !files.storage || !files.helping_cache) {
       return false;
     }
     files_ = files;
@@ -32,7 +32,7 @@ bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
     axes_ = axes;
     are_steps_ = has_extent_ = true;
     shape_count_ = 0;
-    shapes_.emplace(files.scratch, coordref.has_z || coordref.has_m);
+    shapes_.emplace(JoinPath(files.folder, u"shapes.tmp"), coordref.has_z || coordref.has_m);
     return true;
   });
 }
@@ -95,7 +95,6 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
     const auto check = [&] {
       if (!tracker->Continue()) throw CException();
     };
-    shapes_->Finish();
     const uint32_t store_units = units * 3 / 10;
     ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
     blocks.Make(tracker, units - store_units);
@@ -106,13 +105,14 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
     check();
 
     // Last of all: without its tables nobody opens the storage.
+    constexpr uint32_t kInCell = 100;  // shapes, on the average
     SShapeHeader header;
     header.field_number = files_.field_number;
     header.coordref = coordref_;
     header.block_capacity = files_.shape_block_size;
     header.axes = axes_;
-    WriteShapeTables(std::move(header), stored, shapes_->GetChunkCount(), files_.wide,
-                     *files_.storage);
+    WriteShapeTables(std::move(header), stored, (shapes_->GetCount() + kInCell - 1) / kInCell,
+                     files_.wide, *files_.storage);
     return true;
   });
   shapes_.reset();
@@ -211,7 +211,7 @@ bool CGGShapeSaver::Close() {
   shapes_.reset();
   bool is_closed = true;
   for (CHndl<CCompFileStream>* stream :
-       {&files_.storage, &files_.helping_cache, &files_.relationship, &files_.scratch}) {
+       {&files_.storage, &files_.helping_cache, &files_.relationship}) {
     if (!*stream) continue;
     is_closed &= GuardBool([&] {
       (*stream)->Close();

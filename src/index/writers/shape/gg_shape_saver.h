@@ -7,7 +7,7 @@
 //   if (saver->GetShapeCount() != record_count) return false;
 //   if (!saver->Store(tracker, 1000) || !saver->Close()) return false;
 //
-// - AddShape turns coordinates into steps and keeps the shape in a scratch stream.
+// - AddShape turns coordinates into steps and keeps the shape in a scratch file.
 // - Store keeps one of equal shapes and puts neighbours into blocks;
 // - it codes the blocks into the storage, in whose order the shapes are numbered;
 // - and it writes the shape of each record, and the records of each shape.
@@ -31,9 +31,8 @@ struct ShapeSaverFiles {
   // From its position on, the records of each shape, or null. A value storage, too: the number of
   // shapes; for each the place of its list in these values; the lists, their lengths in front.
   CHndl<CCompFileStream> relationship;
-  CHndl<CCompFileStream> scratch;  // empty; the caller deletes its file
-  String folder;                   // for further scratch files, which go by themselves
-  uint32_t field_number = 0;       // the field that holds a record's shape id
+  String folder;              // for scratch files, which go by themselves
+  uint32_t field_number = 0;  // the field that holds a record's shape id
   uint32_t shape_block_size = 1000;
   uint32_t relationship_block_size = 1024;
   bool wide = false;  // the index's 64-bit flag

@@ -37,7 +37,7 @@ struct CompareAcross {
 enum : uint32_t { kNull = 0, kPoint = 1 };
 
 // Depends on all that is stored of a shape.
-uint32_t ShapeSignature(const CTmpShapeReader::Shape& shape) {
+uint32_t ShapeSignature(const CTmpShapes::Shape& shape) {
   if (shape.xy.is_null) return kNull;
   if (shape.xy.points.size() == 1 && shape.zm.points.empty()) return kPoint;
   uint64_t hash = 0;
@@ -71,7 +71,7 @@ void ShapeBlocks::ReadShapes(uint32_t units) {
   all_.Create(JoinPath(folder_, u"orig.shp.la"));
   CProgressStepper progress(tracker_, units, shapes_.GetCount());
   for (uint32_t i = 0; i < shapes_.GetCount(); ++i) {
-    const CTmpShapeReader::Shape shape = reader_.Read(i);
+    const CTmpShapes::Shape& shape = shapes_.Read(i);
     SShpCellRec rec{.shape = i, .signature = ShapeSignature(shape)};
     if (!shape.xy.is_null) {
       ShapeBox own;
@@ -90,12 +90,12 @@ void ShapeBlocks::RemoveDuplicates(uint32_t units) {
   unique_.Create(JoinPath(folder_, u"shp.la"));
   members_.Create(JoinPath(folder_, u"origRecs.shp.la"));
   CProgressStepper progress(tracker_, units - units / 2, all_.GetCount());
-  CTmpShapeReader other_reader(shapes_);
   SShpCellRec first;  // of the group
   const auto is_equal = [&](const SShpCellRec& rec) {
     if (rec.x != first.x || rec.y != first.y || rec.signature != first.signature) return false;
     if (rec.signature <= kPoint) return true;
-    return reader_.Read(rec.shape) == other_reader.Read(first.shape);
+    const CTmpShapes::Shape shape = shapes_.Read(rec.shape);
+    return shape == shapes_.Read(first.shape);
   };
   for (uint64_t i = 0; i < all_.GetCount(); ++i) {
     const SShpCellRec rec = all_.At(i);
@@ -119,7 +119,7 @@ void ShapeBlocks::ReadShape(const SShpCellRec& rec, ShapeChunk& chunk) {
         {static_cast<int32_t>(box_.x_min + rec.x), static_cast<int32_t>(box_.y_min + rec.y)}};
     return;
   }
-  const CTmpShapeReader::Shape shape = reader_.Read(rec.shape);
+  const CTmpShapes::Shape& shape = shapes_.Read(rec.shape);
   chunk.xy.push_back(shape.xy);
   if (shapes_.HasZM()) chunk.zm.push_back(shape.zm);
 }

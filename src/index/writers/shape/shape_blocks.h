@@ -50,10 +50,9 @@ struct ShapeChunk {
 class ShapeBlocks {
  public:
   // So many are halved at a time.
-  ShapeBlocks(const CTmpShapes& shapes, String folder, uint32_t block_size,
+  ShapeBlocks(CTmpShapes& shapes, String folder, uint32_t block_size,
               uint32_t most_in_memory = 1 << 20)
       : shapes_(shapes),
-        reader_(shapes),
         folder_(std::move(folder)),
         block_size_(block_size),
         most_in_memory_(most_in_memory) {}
@@ -75,8 +74,7 @@ class ShapeBlocks {
   void Divide(std::span<SShpCellRec> shapes);
   void AddBlock(std::span<SShpCellRec> shapes);
 
-  const CTmpShapes& shapes_;
-  CTmpShapeReader reader_;
+  CTmpShapes& shapes_;
   String folder_;
   uint32_t block_size_;
   uint32_t most_in_memory_;

@@ -36,8 +36,7 @@ SShpSourceShape Square(double x, double y, double half) {
 
 struct SaverFixture {
   SaverFixture() {
-    for (auto* stream :
-         {&files.storage, &files.helping_cache, &files.relationship, &files.scratch}) {
+    for (auto* stream : {&files.storage, &files.helping_cache, &files.relationship}) {
       *stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
       (*stream)->OpenMemory(1 << 16, 256);
     }
@@ -202,11 +201,8 @@ TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
   EXPECT_EQ(mixed.storage->GetBlockShapeCount(0), 2);
 
   // Also of more shapes than are looked at together.
-  auto scratch = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-  scratch->OpenMemory(1 << 16, 256);
-  CTmpShapes points(scratch, false);
+  CTmpShapes points(build.folder / u"points", false);
   for (int i = 0; i < 3000; ++i) points.Add({.parts = {1}, .points = {{i * 7 % 3000, i % 9}}}, {});
-  points.Finish();
   ShapeBlocks made(points, build.files.folder, 20, 100);
   made.Make(build.tracker, 0);
   std::map<uint32_t, std::set<uint32_t>> columns;  // by block, hundreds
@@ -323,10 +319,10 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
     EXPECT_FALSE(build.Add(std::vector(100, shape)));
   }
   // A full disk, behind each of the streams.
-  for (int i = 0; i < 4; ++i) {
+  for (int i = 0; i < 3; ++i) {
     SaverFixture build;
     CHndl<CCompFileStream>* streams[] = {&build.files.storage, &build.files.helping_cache,
-                                         &build.files.relationship, &build.files.scratch};
+                                         &build.files.relationship};
     *streams[i] = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
     (*streams[i])->Open(u"/dev/full", 4);
     ASSERT_TRUE(build.Init());
