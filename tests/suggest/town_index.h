@@ -81,7 +81,7 @@ class TownIndex {
   template <class Keys>
   void WriteWords(const char16_t* name, const Keys& keys) const {
     if (keys.empty()) return;
-    ASSERT_TRUE(StoreCommonKeysDictionary({keys.begin(), keys.end()}, Path() + u"/", name));
+    ASSERT_TRUE(StoreFieldDictionary(StringArray(keys.begin(), keys.end()), name, Path() + u"/"));
   }
   CTmpFileArray<UIntPair>& Pairs(const std::vector<Ids>& ids) {
     pairs_.Create(folder_ / u"pairs.tmp");

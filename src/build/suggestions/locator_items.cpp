@@ -111,7 +111,7 @@ void LocatorSteps::StoreTypeInfo() {
   }
   while (again.Next()) types_.push_back(places[again.GetKey()]);
   const FileSystemPath path(locator_.GetIntermediatePath(u"typeIDs"));
-  if (!StoreTypeKeysDictionary(distinct, path.GetPath(false), path.GetName())) {
+  if (!StoreFieldDictionary(distinct, path.GetName(), path.GetPath(false))) {
     throw StatusError{ExplainFailure(E_FAIL, u"The types of the suggestions cannot be written.")};
   }
 }

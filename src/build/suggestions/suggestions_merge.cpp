@@ -135,7 +135,7 @@ void SuggestionsMerge::CreateCommonDataStructures(bool store_shapes) {
       {u"StreetSplitters", words_.GetStreetSplitters()}};
   for (const auto& [name, texts] : dictionaries) {
     if (texts.empty()) continue;
-    Write(name, StoreCommonKeysDictionary({texts.begin(), texts.end()}, folder_, name));
+    Write(name, StoreFieldDictionary(StringArray(texts.begin(), texts.end()), name, folder_));
     if (log_) {
       log_->LogValue(ToUtf8(name).c_str(), static_cast<uint64_t>(texts.size()), kLogNormal);
     }

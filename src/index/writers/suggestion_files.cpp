@@ -15,27 +15,13 @@ bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const St
   return GuardBool([&] { StoreDictionary(folder, name + kDictionaryExt, kNoField, keys); });
 }
 
-namespace {
-
-template <class Keys>
-bool StoreKeys(const Keys& keys, const String& folder, const String& name) {
+bool StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder) {
   return GuardBool([&] {
     CFileStringStorage texts;
     texts.Create(JoinPath(folder, name + u".uktmp"));
     for (const String& key : keys) texts.Append(key);
     return StoreFieldDictionary(texts, name, folder);
   });
-}
-
-}  // namespace
-
-bool StoreTypeKeysDictionary(const StringArray& keys, const String& folder, const String& name) {
-  return StoreKeys(keys, folder, name);
-}
-
-bool StoreCommonKeysDictionary(const std::set<String>& keys, const String& folder,
-                               const String& name) {
-  return StoreKeys(keys, folder, name);
 }
 
 bool StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder) {

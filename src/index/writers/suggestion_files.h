@@ -17,8 +17,6 @@
 #ifndef INDEX_WRITERS_SUGGESTION_FILES_H_
 #define INDEX_WRITERS_SUGGESTION_FILES_H_
 
-#include <set>
-
 #include "index/writers/file_string_storage.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
@@ -27,11 +25,9 @@ namespace Vrel {
 
 // ---- Dictionaries ------------------------------------------------------------------------------
 
-// `name`.ggd, the same from each kind of list.
+// `name`.ggd
 bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder);
-bool StoreTypeKeysDictionary(const StringArray& keys, const String& folder, const String& name);
-bool StoreCommonKeysDictionary(const std::set<String>& keys, const String& folder,
-                               const String& name);
+bool StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder);
 
 // searchkeys.hggd (gg_hashed_dictionary.h). The hashes ascend, each once.
 bool StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder);

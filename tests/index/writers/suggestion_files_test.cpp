@@ -105,19 +105,18 @@ TEST_F(SuggestionWriters, RefusePairsThatWouldMoveOtherKeys) {
 TEST_F(SuggestionWriters, NameTheirDictionaries) {
   const StringArray words = {u"AVE", u"B", u"BLVD"};
   ASSERT_TRUE(StoreFieldDictionary(Texts(words), u"all_words", folder_));
-  ASSERT_TRUE(StoreTypeKeysDictionary(words, folder_, u"Types"));
-  ASSERT_TRUE(StoreCommonKeysDictionary({words.begin(), words.end()}, folder_, u"aliases"));
-  EXPECT_EQ(Bytes(u"aliases.ggd").substr(0, 8), NumberBytes(0x00010000, 255));
+  ASSERT_TRUE(StoreFieldDictionary(words, u"Types", folder_));
+  EXPECT_EQ(Bytes(u"Types.ggd").substr(0, 8), NumberBytes(0x00010000, 255));
   const auto index = Open();
-  for (const char16_t* name : {u"all_words.ggd", u"Types.ggd", u"aliases.ggd"}) {
+  for (const char16_t* name : {u"all_words.ggd", u"Types.ggd"}) {
     CHndl<CGGDictionaryI> dictionary;
     ASSERT_TRUE(index->GetDictionaryByName(name, &dictionary));
     EXPECT_THAT(Found(*dictionary, u"BLVD"), ElementsAre(2));
     EXPECT_EQ(WordOf(*dictionary, 1), u"B");
   }
 
-  EXPECT_FALSE(StoreTypeKeysDictionary({u"B", u"AVE"}, folder_, u"Types"));
-  EXPECT_FALSE(StoreTypeKeysDictionary({u"AVE", u"AVE"}, folder_, u"Types"));
+  EXPECT_FALSE(StoreFieldDictionary(StringArray{u"B", u"AVE"}, u"Types", folder_));
+  EXPECT_FALSE(StoreFieldDictionary(StringArray{u"AVE", u"AVE"}, u"Types", folder_));
 }
 
 TEST_F(SuggestionWriters, KeepLabelsWordByWord) {
