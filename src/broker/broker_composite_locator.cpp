@@ -767,20 +767,4 @@ BrokerCompositeLocator::MakeBatchDispatcher() {
                                                                       locator_logger_.Get());
 }
 
-HRESULT BrokerCompositeLocator::DescribeBatchParticipant(const WL& participant,
-                                                         const String& columns,
-                                                         IPropertySet* options,
-                                                         Geocoding::BatchParticipant* out) {
-  return Guard([&] {
-    Check(CompositeLocator::DescribeBatchParticipant(participant, columns, options, out));
-    if (!participant.flags.use_directly) return S_OK;
-    ComPtr<IPropertySet> own = NewPropertySet();
-    if (options) Check(CopyPropertySet(options, own.Out()));
-    Check(own->SetProperty(u"useServiceDirectly", Variant(true)));
-    Check(own->SetProperty(u"sourceCountry", Variant(participant.name)));
-    out->options = own;
-    return S_OK;
-  });
-}
-
 }  // namespace Vrel

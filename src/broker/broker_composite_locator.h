@@ -50,22 +50,18 @@ struct MatcherSource {
 };
 
 // The state of one request. The broker itself keeps nothing of it, so a batch can rank its rows on
-// a thread of its own.
-struct BrokerRequest {
+// a thread of its own. `request` is `values` without what "Loc_name" said to the broker, `text` has no
+// accents. Participants in a higher tier know more of its words: see locator_ranking.h.
+struct BrokerRequest : Choice {
   ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
-  String text;                  // of all its input fields, without accents
-  bool is_single_line = false;
 
   WantedPlace place;  // read by RequestRoad: a table has none
 
   ComPtr<CLocatorMatcherI> matcher;  // null while another process ranks and nobody needed it
 
-  // Found by ChooseForRequest. Participants in a higher tier know more of its words: see
-  // locator_ranking.h.
-  bool wants_address = false;  // and no town or other place
-  ChosenParticipants participants;
-  ComPtr<IPropertySet> for_participants;  // `values` without what "Loc_name" said to the broker
-  bool has_explicit_country = false;      // the country code leaves one participant
+  // Found by ChooseForRequest.
+  bool wants_address = false;         // and no town or other place
+  bool has_explicit_country = false;  // the country code leaves one participant
 
   String estimate;  // what the text was taken for, for logs and requests that ask for it
 };
@@ -133,9 +129,6 @@ class BrokerCompositeLocator
   HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch) override;
   std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher() override;
   Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
-  HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
-                                   IPropertySet* options,
-                                   Geocoding::BatchParticipant* out) override;
 
   // ---- Choosing participants -------------------------------------------------------------------
 

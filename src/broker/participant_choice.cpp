@@ -96,7 +96,7 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
   if (!values) return E_POINTER;
   return Guard([&] {
     *out = {};
-    out->values = out->for_participants = ComPtr(values);
+    out->values = out->request = ComPtr(values);
     // Plain letters are found in words with accents, too.
     out->text = WithoutAccents(Join(ReadInputs(values, /*with_country=*/true), u" "));
   });
@@ -110,7 +110,7 @@ bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
   ComPtr<IPropertySet> for_participant = request->values;
   const int32_t at = FindLocatorOfRequest(Current().participants, name, &for_participant);
   if (at < 0) return false;
-  request->for_participants = for_participant;
+  request->request = for_participant;
   request->participants = {{Current().participants[at].get()}};
   return true;
 }
@@ -190,7 +190,7 @@ bool BrokerCompositeLocator::IsRanked(const ChosenParticipant& each) {
 HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool for_table) {
   return Guard([&] {
     request->participants.clear();
-    request->for_participants = request->values;
+    request->request = request->values;
     Check(Recognize(request));
     if (SelectByName(request)) return S_OK;
 

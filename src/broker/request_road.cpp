@@ -60,17 +60,9 @@ void RequestRoad::Tell(const char16_t* operation, const char16_t* text) const {
 // ---- The participants and their answers --------------------------------------------------------
 
 HRESULT RequestRoad::AskChosen() {
-  BrokerCompositeLocator::Choice choice = {.request = request_.for_participants,
-                                           .is_single_line = request_.is_single_line,
-                                           .participants = request_.participants};
-  choice.prepare = [](const WL& participant, IPropertySet* copy) {
-    if (!participant.flags.use_directly) return S_OK;
-    const HRESULT hr = copy->SetProperty(u"CountryCode", Variant(participant.name));
-    return Failed(hr) ? hr : copy->SetProperty(u"useServiceDirectly", Variant(true));
-  };
   step_ = Clock::now();
   return broker_.AskParticipants(
-      kind_, choice, best_,
+      kind_, request_, best_,
       [&](const ChosenParticipant& from, const ParticipantAnswer& answer) { Take(from, answer); });
 }
 
@@ -135,7 +127,7 @@ RequestRoad::Step RequestRoad::MatchByMagicKey(HRESULT* status) {
     ComPtr<IPropertySet> copy;
     Check(CopyPropertySet(request_.values.Get(), copy.Out()));
     Check(copy->SetProperty(u"category", Variant(record.category)));
-    request_.for_participants = copy;
+    request_.request = copy;
   }
   request_.participants = {{broker_.Current().participants[at].get()}};
   *status = AskChosen();
@@ -146,9 +138,9 @@ RequestRoad::Step RequestRoad::MatchByMagicKey(HRESULT* status) {
 HRESULT RequestRoad::FollowPickedKey() {
   if (picked_key_.empty() || best_.HasMatch()) return S_OK;
   ComPtr<IPropertySet> with_key;
-  Check(CopyPropertySet(request_.for_participants.Get(), with_key.Out()));
+  Check(CopyPropertySet(request_.request.Get(), with_key.Out()));
   Check(with_key->SetProperty(u"magicKey", Variant(picked_key_)));
-  request_.for_participants = with_key;
+  request_.request = with_key;
   return AskChosen();
 }
 

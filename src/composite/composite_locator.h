@@ -228,15 +228,7 @@ class CompositeLocator
 
   // ---- Steps of a request ----------------------------------------------------------------------
 
-  struct Choice {
-    ComPtr<IPropertySet> request;  // the caller's, or a copy with what "Loc_name" says further on
-    bool is_single_line = false;
-    String text = {};  // of all its fields
-    ChosenParticipants participants = {};
-    // See ParticipantRequest.
-    std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare = {};
-  };
-  // E_FAIL when "Loc_name" names none.
+  // The request stays, or becomes a copy with what "Loc_name" says further on. E_FAIL when that names none.
   HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
   // Those of the request's "category", else all. S_FALSE for a category that none has.
   HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
@@ -294,8 +286,8 @@ class CompositeLocator
   virtual HRESULT MatchTableProcMT(const BatchRequest& request);
   virtual std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher();
   // What a participant is to do; without columns it takes no part.
-  virtual HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
-                                           IPropertySet* options, Geocoding::BatchParticipant* out);
+  HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
+                                   IPropertySet* options, Geocoding::BatchParticipant* out);
   // Whether the option "category" leaves out participants that do not list it themselves.
   virtual bool ChoosesBatchByOwnCategories() const { return true; }
   // Gets a line for each step; may be empty.

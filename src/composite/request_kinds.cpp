@@ -125,27 +125,30 @@ struct Task final : CGeocodingTaskI {
 
 }  // namespace
 
-HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
-                            const ParticipantRequest& request, IPropertySet** out) {
+HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant, const Choice& choice,
+                            IPropertySet** out) {
   return GuardOut(out, [&] {
-    if (!request.request) return E_INVALIDARG;
+    if (!choice.request) return E_INVALIDARG;
     static const Mappings kUnchanged;
     const Mappings& table = kind.input ? participant.*kind.input : kUnchanged;
-    const bool is_one_line = request.is_single_line && kind.input == &WL::input_map;
+    const bool is_one_line = choice.is_single_line && kind.input == &WL::input_map;
     ComPtr<IPropertySet> copy;
-    Check(table.Apply(request.request, copy.Out(),
+    Check(table.Apply(choice.request.Get(), copy.Out(),
                       is_one_line ? &participant.single_line_map : nullptr));
-    if (request.prepare) Check(request.prepare(participant, copy.Get()));
+    if (participant.flags.use_directly) {
+      Check(copy->SetProperty(u"CountryCode", Variant(participant.name)));
+      Check(copy->SetProperty(u"useServiceDirectly", Variant(true)));
+    }
     return copy.CopyTo(out);
   });
 }
 
 ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
-                                 const ParticipantRequest& request) {
+                                 const Choice& choice) {
   ParticipantAnswer answer;
   ComPtr<IPropertySet> copy;
   SetErrorInfo(nullptr);
-  answer.status = MakeParticipantCopy(kind, participant, request, copy.Out());
+  answer.status = MakeParticipantCopy(kind, participant, choice, copy.Out());
   if (Succeeded(answer.status)) kind.ask(participant.locator.Get(), copy.Get(), &answer);
   return answer;
 }
@@ -167,8 +170,7 @@ HRESULT FinishMatch(ParticipantAnswer* result) {
 }
 
 HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
-                           const ParticipantRequest& request,
-                           std::vector<ParticipantAnswer>* answers) {
+                           const Choice& choice, std::vector<ParticipantAnswer>* answers) {
   return Guard([&] {
     answers->clear();
     std::vector<Task> tasks(group.size());
@@ -179,7 +181,7 @@ HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenPartic
         if (!participant || !participant->worker.Get()) return E_UNEXPECTED;
         tasks[i].kind = &kind;
         tasks[i].participant = participant->locator.Get();
-        Check(MakeParticipantCopy(kind, *participant, request, tasks[i].request.Out()));
+        Check(MakeParticipantCopy(kind, *participant, choice, tasks[i].request.Out()));
         // The last one need not wait for another thread.
         if (i + 1 == group.size() && participant->worker.Get()->RunHere(&tasks[i])) break;
         Check(completion.Post(*participant->worker.Get(), &tasks[i]));

@@ -11,7 +11,6 @@
 #ifndef COMPOSITE_REQUEST_KINDS_H_
 #define COMPOSITE_REQUEST_KINDS_H_
 
-#include <functional>
 #include <span>
 
 #include "composite/working_locator.h"
@@ -58,22 +57,23 @@ extern const RequestKind kFindStandardizedIntersections;
 extern const RequestKind kMatchWithIntersectionFlag;  // a match and a flag
 extern const RequestKind kSuggest;
 
-struct ParticipantRequest {
-  IPropertySet* request;  // never changed
+// A request and whom it goes to.
+struct Choice {
+  ComPtr<IPropertySet> request;  // never changed
   bool is_single_line = false;
-  // Adds to a participant's copy; may be empty. A failure ends the sending.
-  std::function<HRESULT(const WL& participant, IPropertySet* copy)> prepare;
+  String text = {};  // of all its fields
+  ChosenParticipants participants = {};
 };
 
 // A participant's own copy of a request, under its own field names. It shares no object with the
 // request, so it may go to another thread.
-HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant,
-                            const ParticipantRequest& request, IPropertySet** out);
+HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant, const Choice& choice,
+                            IPropertySet** out);
 
 // Asks one participant on the calling thread. The status also tells why a request could not be
 // copied.
 ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
-                                 const ParticipantRequest& request);
+                                 const Choice& choice);
 
 // Takes over from a participant's match whether it ran out of time.
 void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result);
@@ -84,8 +84,7 @@ HRESULT FinishMatch(ParticipantAnswer* result);
 // when it can, and waits for the slowest one. Answers come in the order of the group. A failure,
 // after which there are none, means that not all could be asked.
 HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
-                           const ParticipantRequest& request,
-                           std::vector<ParticipantAnswer>* answers);
+                           const Choice& choice, std::vector<ParticipantAnswer>* answers);
 
 }  // namespace Vrel
 

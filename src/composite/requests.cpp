@@ -241,8 +241,6 @@ void CompositeLocator::MergeAnswer(const RequestKind& kind, const ChosenParticip
 HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice& choice,
                                           const BestAnswer& best, const TakeAnswer& take) {
   return Guard([&] {
-    const ParticipantRequest request = {choice.request.Get(), choice.is_single_line,
-                                        choice.prepare};
     // Lists have what each participant of a tier knows.
     const size_t at_once = kind.result == RequestKind::kCandidates ? choice.participants.size() : 1;
     // Requests do not wait for a table on these threads.
@@ -257,11 +255,11 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
         if (best.Wants(each)) group.push_back(each);
       }
       if (uses_threads && group.size() > 1) {
-        Check(SendToParticipants(kind, group, request, &answers));
+        Check(SendToParticipants(kind, group, choice, &answers));
       } else {
         for (const ChosenParticipant& each : group) {
           ParticipantAnswer& answer =
-              answers.emplace_back(AskParticipant(kind, *each.participant, request));
+              answers.emplace_back(AskParticipant(kind, *each.participant, choice));
           if (Failed(answer.status)) GetErrorInfo(answer.error.Out());  // the next one clears it
         }
       }

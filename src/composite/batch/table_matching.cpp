@@ -134,6 +134,12 @@ HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const 
     if (Succeeded(properties_->GetProperty(key.c_str(), threads.Out()))) {
       out->threads = ToKind(threads, VT_I4).lVal;
     }
+    if (!participant.flags.use_directly) return;
+    ComPtr<IPropertySet> own = NewPropertySet();
+    if (options) Check(CopyPropertySet(options, own.Out()));
+    Check(own->SetProperty(u"useServiceDirectly", Variant(true)));
+    Check(own->SetProperty(u"sourceCountry", Variant(participant.name)));
+    out->options = own;
   });
 }
 
