@@ -93,9 +93,8 @@ bool AllHave(const std::vector<Holders>& way, const Holders& other) {
 
 }  // namespace
 
-bool MayBeNamedIn(const std::string& file, const std::string& by) {
+static bool MayBeNamedIn(const std::vector<Holders>& readers, const std::string& by) {
   std::error_code error;
-  const std::vector<Holders> readers = WayTo({std::filesystem::canonical(file, error), S_IRUSR});
   std::vector<std::string> places = LinksTo(by);
   places.push_back(std::filesystem::weakly_canonical(std::filesystem::absolute(by, error), error));
   return std::ranges::all_of(places, [&](const std::filesystem::path& place) {
@@ -104,6 +103,11 @@ bool MayBeNamedIn(const std::string& file, const std::string& by) {
       return std::ranges::all_of(writers, [&](const auto& way) { return AllHave(way, step); });
     });
   });
+}
+
+bool MayBeNamedIn(const std::string& file, const std::string& by) {
+  std::error_code error;
+  return MayBeNamedIn(WayTo({std::filesystem::canonical(file, error), S_IRUSR}), by);
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
@@ -122,27 +126,32 @@ void AsPrivateAs::Add(const std::string& path, bool is_definition) {
 }
 
 void AsPrivateAs::Put(const std::string& path) {
-  if (originals_.contains(path)) return;  // a table is read page by page
+  // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+  if (originals_.contains({path, status.st_ino})) return;  // a table is read page by page
   std::error_code error;
   // One that is open may have a passing name.
   const std::string file = std::filesystem::canonical(path, error);
-  // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
-  if (std::filesystem::is_regular_file(file, error) &&
-      !ScratchHold::IsName(file.substr(file.rfind('/') + 1))) {
-    originals_[file] |= !MayBeNamedIn(file, path);
-  }
+  if (ScratchHold::IsName(file.substr(file.rfind('/') + 1))) return;
+  Original& original = originals_[{file, status.st_ino}];
+  if (original.readers.empty()) original.readers = WayTo({file, S_IRUSR});
+  original.may_be_led |= !MayBeNamedIn(original.readers, path);
 }
 
 // The original that some of the readers may not read, and the file or folder that keeps them out.
 std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& target,
                                                             const std::vector<Holders>& readers) {
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const auto& [original, may_be_led] : each->originals_) {
-      const auto may_name = [&](const std::string& by) { return MayBeNamedIn(original, by); };
-      const bool is_named_by_user = !may_be_led && (each->named_by_ == kUser || may_name(target)) &&
+    for (const auto& [file, original] : each->originals_) {
+      const auto may_name = [&](const std::string& by) {
+        return MayBeNamedIn(original.readers, by);
+      };
+      const bool is_named_by_user = !original.may_be_led &&
+                                    (each->named_by_ == kUser || may_name(target)) &&
                                     std::ranges::all_of(each->definitions_, may_name);
-      for (const Holders& step : WayTo({original, S_IRUSR})) {
-        if (!AllHave(readers, step)) return {original, step.path};
+      for (const Holders& step : original.readers) {
+        if (!AllHave(readers, step)) return {file.first, step.path};
         if (is_named_by_user) break;  // the folders do not count
       }
     }

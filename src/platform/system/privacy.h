@@ -8,9 +8,10 @@
 // of them. One that is there, and that others may use, is never narrowed: where it is open to more of them, nothing
 // is written, and the sentence that is left names the private file.
 //
-// The rights of the originals themselves count, and not those of the folders around them: what is open in a closed
-// folder may be copied into an open one. But where somebody may have led the user to an original that he perhaps
-// cannot read himself, by a link or in a locator that is made anew, closed folders keep the readers from it, too.
+// The rights of the originals themselves count, as they were when they were read, and not those of the folders around
+// them: what is open in a closed folder may be copied into an open one. But where somebody may have led the user to an
+// original that he perhaps cannot read himself, by a link or in a locator that is made anew, closed folders keep the
+// readers from it, too.
 #ifndef PLATFORM_SYSTEM_PRIVACY_H_
 #define PLATFORM_SYSTEM_PRIVACY_H_
 
@@ -48,14 +49,18 @@ class [[nodiscard]] AsPrivateAs {
   static bool MayReplace(const std::string& path, const FileRights& there);
 
  private:
+  struct Original {
+    std::vector<Holders> readers;
+    bool may_be_led = false;  // whether others may have led the user there
+  };
   void Put(const std::string& path);
   static std::pair<std::string, std::string> FindClosed(const std::string& target,
                                                         const std::vector<Holders>& readers);
 
   const NamedBy named_by_;
   AsPrivateAs* const outer_;
-  std::map<std::string, bool> originals_;  // and whether others may have led the user there
-  std::vector<std::string> definitions_;   // which name the originals
+  std::map<std::pair<std::string, ino_t>, Original> originals_;
+  std::vector<std::string> definitions_;  // which name the originals
 };
 
 // Whether all who may change the one file, or a link on the way there, can read the other. Else they could name it there,

@@ -61,6 +61,18 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
 }
 
+// Whoever may write the folder can put another one in its place while something is made of it.
+TEST_F(Privacy, WhatWasReadCountsWhateverHasItsNameLater) {
+  for (const auto& [original, other] : {std::pair{0600, 0644}, {0644, 0600}}) {
+    const AsPrivateAs read({ToWide(Write("original", 0, 0, original))});
+    ASSERT_TRUE(DeleteFile(folder / u"original"));
+    Write("original", 0, 0, other);
+    ASSERT_TRUE(WriteWholeFile(folder / u"made", "x"));
+    EXPECT_EQ(original, RightsOf(folder.Native() + "/made"));
+    ASSERT_TRUE(DeleteFile(folder / u"made"));
+  }
+}
+
 // Where locks of other machines may be invisible, too: what is made of a file that is not finished is not its secret.
 TEST_F(Privacy, UnfinishedFilesCountNowhere) {
   const int wanted = InChild(false, [&] {
