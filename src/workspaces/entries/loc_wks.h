@@ -192,6 +192,7 @@ class LocWks : public WithFaces<Unknown, ILocatorWorkspace3, ILocatorWorkspaceIm
   void BuildFromStyle(const Addition& addition, IPropertySet* properties);
   void CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IPropertySet* properties);
   void StoreDefinition(const Addition& addition);
+  void CheckFree(const String& name);  // throws where a locator has the name
   void CheckDefinition(const String& name, IPropertySet* properties);
 
   // Building (loc_wks_build.cpp). The end of a build fails, with a sentence, when others have deleted,

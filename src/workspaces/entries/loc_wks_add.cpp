@@ -170,7 +170,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   ValidateLocatorName(addition.name);
   FinishChanges();
   const auto claim = ClaimName(addition.name);
-  if (Exists(addition.name)) FailForExisting();
+  CheckFree(addition.name);
   // Files of another user may not be written, but deleted.
   if (claim && claim->IsLeft()) DeleteDependents(addition.name);
   const String bare_name = CheckOwner(addition.name);
@@ -216,6 +216,8 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     // Where names cannot be claimed, another one may have stored a locator of this name meanwhile.
     if (!Exists(addition.name)) DeleteDependents(addition.name);
   });
+  // Anybody may bring a finished locator of this name during the build.
+  const std::unique_ptr<IndexReplacement> index = is_locator ? ReplaceIndex(*entry) : nullptr;
   if (is_locator) {
     entry->ApplyPlatformProperties(properties.Get());
     entry->AddWorkspaceProperties(properties.Get());
@@ -223,6 +225,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
                      : BuildFromStyle(addition, properties.Get());
   }
   if (QueryFor<ILocatorStyle>(addition.object) && QueryFor<ILocatorMetadata>(addition.object)) {
+    CheckFree(addition.name);
     StoreDefinition(addition);
   }
   if (is_locator) CheckDefinition(addition.name, properties.Get());
@@ -232,6 +235,10 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     Check(CopyPropertySet(properties.Get(), settings.Out()));
     BuildSuggestionsOf(entry.get(), settings.Get(), addition.tracker);
     entry->SetProperties(settings.Get());
+  }
+  CheckFree(addition.name);
+  if (index && index->HasIndex() && !index->Finish()) {
+    throw StatusError{HResultFromSystemError(LastError())};
   }
   entry->Create();
   undo.Keep();
@@ -250,6 +257,10 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     });
   }
   return stored;
+}
+
+void LocWks::CheckFree(const String& name) {
+  if (Exists(name)) FailForExisting();
 }
 
 // Throws for a file-based locator without a definition: it would fail at every request.
@@ -314,6 +325,7 @@ void LocWks::CopyIntoWorkspace(Addition* addition, LocInfoBase* entry, IProperty
     Check(events->OnCopy(this, entry->GetName().c_str(), properties, addition->keyword.c_str(),
                          addition->tracker));
   }
+  CheckFree(addition->name);
   if (metadata) StoreMetadata(addition->name, metadata.Get());
 }
 

@@ -112,6 +112,29 @@ TEST_F(FolderTest, OneNameIsGivenOnce) {
   EXPECT_EQ("Streets.loc Streets.loc.xml Streets.lox Ways.loc Ways.loc.xml Ways.lox", Files());
 }
 
+// A finished one is moved into the folder, which asks nobody.
+TEST_F(FolderTest, WhatOthersBringDuringABuildStays) {
+  constexpr const char* kNames[] = {"Streets.loc", "Streets.loc.xml", "Streets.lox"};
+  ASSERT_EQ(S_OK, Add(workspace.Get(), u"Streets"));
+  const auto text_of = [&](const std::string& name) {
+    std::string text;
+    EXPECT_TRUE(ReadWholeFile(folder / ToWide(name), &text, kLargestDocument));
+    return text;
+  };
+  std::vector<std::string> brought;
+  for (const char* name : kNames) {
+    brought.push_back(text_of(name) + "\n");
+    std::filesystem::remove(folder.Native() + "/" + name);
+  }
+  TestLocator::during_build = [&] {
+    for (size_t i = 0; i < std::size(kNames); ++i) {
+      WriteWholeFile(folder / ToWide(kNames[i]), brought[i]);
+    }
+  };
+  EXPECT_EQ(kLocatorExists, Add(workspace.Get(), u"Streets"));
+  for (size_t i = 0; i < std::size(kNames); ++i) EXPECT_EQ(brought[i], text_of(kNames[i]));
+}
+
 TEST_F(FolderTest, OlderLocatorsKeepTheirFileNames) {
   const struct {
     const char16_t* text;
