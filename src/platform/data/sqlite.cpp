@@ -15,6 +15,7 @@
 #include "platform/com/failure.h"
 #include "platform/data/reading_limit.h"
 #include "platform/system/errors.h"
+#include "platform/system/files.h"
 #include "platform/system/owners.h"
 
 namespace Vrel {
@@ -139,6 +140,10 @@ BSTR TextFromStored(std::string_view bytes) {
   return text;
 }
 
+HRESULT FailAsReplaced(const std::string& file) {
+  return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
+}
+
 // ---- Connections -------------------------------------------------------------------------------
 
 namespace {
@@ -204,9 +209,20 @@ bool HasLog(sqlite3_file* file) {
          versions[0] == 2 && versions[1] == 2;
 }
 
+// Whether an open file is a database, or may become one: SQLite would write a journal into any other, too.
+bool MayBeDatabase(sqlite3_file* file) {
+  constexpr std::string_view kStart("SQLite format 3", 16);  // with its zero
+  char start[kStart.size()];
+  sqlite3_int64 size = 0;
+  return file->pMethods->xFileSize(file, &size) == SQLITE_OK &&
+         (size == 0 || (file->pMethods->xRead(file, start, sizeof(start), 0) == SQLITE_OK &&
+                        std::string_view(start, sizeof(start)) == kStart));
+}
+
 // Refuses a log or journal from which SQLite would write into its file what does not belong there: a log of
 // another file, or what a user has made who may not write the file, as everybody can in a folder such as
-// /tmp. What a killed program has left counts wherever it was brought. Nor does SQLite write into what has
+// /tmp. SQLite gives them the rights of their file, so what is closed to some of its readers belongs to another one.
+// What a killed program has left counts wherever it was brought. Nor does SQLite write into what has
 // another name, too, as an archive can give it to any file. The memory that a log shares is asked about with
 // it, for SQLite opens that by itself.
 HRESULT RefuseOfAnother(const char* name, int flags) {
@@ -215,15 +231,21 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     sqlite3_file* const opened = sqlite3_database_file_object(name);
     int is_replaced = 0;
     opened->pMethods->xFileControl(opened, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    if (is_replaced) {
-      return FailWith(E_FAIL, ToWide(database) + u" was replaced by another file. Open it anew.");
-    }
+    if (is_replaced) return FailAsReplaced(database);
     struct stat file = {}, left;
     stat(database.c_str(), &file);
     for (const std::string& each : {std::string(name), database + "-shm"}) {
       if (lstat(each.c_str(), &left) != 0) continue;
-      if (left.st_nlink > 1) {
-        return FailWith(E_FAIL, ToWide(each) + u" has another name, too. Put a copy in its place.");
+      const bool is_taken_back = flags & SQLITE_OPEN_MAIN_JOURNAL && left.st_size > 0;
+      if (left.st_nlink > 1 || (is_taken_back && file.st_nlink > 1)) {
+        return FailWith(E_FAIL, ToWide(left.st_nlink > 1 ? each : database) +
+                                    u" has another name, too. Put a copy in its place.");
+      }
+      if (file.st_mode & ~left.st_mode & (S_IRGRP | S_IROTH)) {
+        return FailWith(E_FAIL,
+                        ToWide(each) +
+                            u" is closed to users who may read the file that it belongs to. "
+                            u"If it is from another one, move it elsewhere.");
       }
       // Nobody can give a file to a group that he is not in.
       const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH ||
@@ -261,7 +283,16 @@ class GuardedFiles {
           !HasSharedMemory(name)) {
         return SQLITE_CANTOPEN;
       }
+      // SQLite would give it to the group of the folder, and to all in the folder's access list.
+      if (flags & kLeft && flags & SQLITE_OPEN_CREATE) {
+        CreateWithRightsOf(sqlite3_filename_database(name), name);
+      }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
+      if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB && !MayBeDatabase(file)) {
+        file->pMethods->xClose(file);
+        file->pMethods = nullptr;
+        return SQLITE_NOTADB;
+      }
       if (result == SQLITE_OK && !name) CountWrites(file);  // one for temporary data
       // Indexes are opened for reading alone. They never have a log, but check sums of all bytes.
       constexpr int kTables = SQLITE_OPEN_MAIN_DB | SQLITE_OPEN_READWRITE;
@@ -269,6 +300,10 @@ class GuardedFiles {
         ReadWithoutLog(name, file);
       }
       return result;
+    };
+    files_.xDelete = [](sqlite3_vfs*, const char* name, int flush) {
+      const int result = Usual()->xDelete(Usual(), name, flush);
+      return result == SQLITE_IOERR_DELETE && IsEmptied(name) ? SQLITE_OK : result;
     };
     sqlite3_vfs_register(&files_, /*makeDflt=*/0);
   }
@@ -284,6 +319,16 @@ class GuardedFiles {
       return found;
     }();
     return usual;
+  }
+
+  // Where each may delete only his own files, the journal of somebody else ends without bytes.
+  static bool IsEmptied(const char* journal) {
+    return Succeeded(Guard([&] {
+      CFile file;
+      if (!file.Open(ToWide(journal), FileMode::kUpdate)) return E_FAIL;
+      file.SetEndOfFile();
+      return S_OK;
+    }));
   }
 
   // Whether others can still write, too: a query from a stranger's file may sort without an end. A
@@ -428,6 +473,10 @@ String ReasonOf(sqlite3* db, int result) {
       return with_name(CFileException::kSharingViolation);
     case SQLITE_READONLY:
     case SQLITE_PERM:
+      if (sqlite3_extended_errcode(db) == SQLITE_READONLY_ROLLBACK) {
+        return ToWide(sqlite3_db_filename(db, "main")) +
+               u" holds a change that was not finished. Let its owner open it once.";
+      }
       if (const char* file = sqlite3_db_filename(db, "main"); file && !MayBeWritten(file)) {
         return ToWide(file) + u" is another user's file in a folder of everybody.";
       }

@@ -30,6 +30,9 @@ struct SqliteError : StatusError {
 // tell.
 [[noreturn]] void ThrowSqlite(sqlite3* db, int result);
 
+// For a file in whose place there is another one by now. Leaves a sentence.
+HRESULT FailAsReplaced(const std::string& file);
+
 // A name as SQL: "My ""Streets""".
 std::string QuoteName(std::string_view name);
 inline std::string QuoteName(std::u16string_view name) { return QuoteName(ToUtf8(name)); }

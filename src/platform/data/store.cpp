@@ -206,10 +206,21 @@ bool Store::IsReadOnly() const {
 
 void Store::Begin() {
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
-  const char* const file = sqlite3_db_filename(db_, "main");
-  if (file && *file && !AsPrivateAs::MayReplace(file)) throw StatusError{E_ACCESSDENIED};
   Run("BEGIN IMMEDIATE");
-  transaction_ = std::make_shared<Transaction>();
+  const HRESULT hr = Guard([&] {
+    const char* const file = sqlite3_db_filename(db_, "main");
+    transaction_ = std::make_shared<Transaction>();
+    if (!file || !*file) return S_OK;
+    // Since it was opened its name may have gone to another file, or to a link.
+    int is_replaced = 0;
+    sqlite3_file_control(db_, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+    if (is_replaced) return FailAsReplaced(file);
+    std::error_code error;
+    return AsPrivateAs::MayReplace(std::filesystem::canonical(file, error)) ? S_OK : E_ACCESSDENIED;
+  });
+  if (hr == S_OK) return;
+  Rollback();
+  throw StatusError{hr};
 }
 
 void Store::Rollback() {

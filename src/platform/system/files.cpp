@@ -324,6 +324,13 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
 
 }  // namespace
 
+void CreateWithRightsOf(const std::string& native_original, const std::string& native_path) {
+  const int file = OpenNative(native_path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
+  if (file < 0) return;
+  TakeOwnerAndRights(file, FileRights(native_original));
+  close(file);
+}
+
 bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
 
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,

@@ -43,7 +43,9 @@ constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and li
 // and group; refuses one that is read-only. A link gives way to the new file: nothing is written where it
 // leads, as somebody else may have made it.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
-// Whether that would be allowed now.
+// Makes an empty file with the owner, group and rights of another one. What is there stays.
+void CreateWithRightsOf(const std::string& native_original, const std::string& native_path);
+// Whether WriteWholeFile would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 // The gate for files whose paths come from settings: those may be a stranger's, and so may the texts
 // that are written. False for all but a new or empty file with one of the extensions, and one whose

@@ -1,6 +1,7 @@
 // GeoPackages that other programs made, with good will or without.
 
 #include <gmock/gmock.h>
+#include <grp.h>
 #include <sys/stat.h>
 
 #include <bit>
@@ -132,6 +133,24 @@ TEST_F(ForeignFilesTest, DeleteNoOtherFileByTheirJournal) {
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
   EXPECT_TRUE(std::filesystem::exists(letters));
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Oak"})) << "the journal is gone";
+}
+
+// SQLite writes a journal into its file before it looks what that is. Archives bring journals, and other names of files.
+TEST_F(ForeignFilesTest, TakeNothingBackInAnotherFile) {
+  const String letter = folder_ / u"letter", linked = folder_ / u"linked.gpkg";
+  std::ofstream(NativePath(letter)) << "Dear Anna,\n";
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  std::filesystem::create_hard_link(ToUtf8(folder_ / kFile), NativePath(linked));
+  for (const String& file : {letter, linked}) {
+    const auto size = std::filesystem::file_size(NativePath(file));
+    std::ofstream(NativePath(file) + "-journal", std::ios::binary) << JournalHeader(0);
+    EXPECT_FALSE(Open(file));
+    EXPECT_EQ(size, std::filesystem::file_size(NativePath(file)));
+    EXPECT_TRUE(FileExists(file + u"-journal"));
+  }
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("linked.gpkg has another name"));
+  DeleteFile(linked + u"-journal");
+  EXPECT_TRUE(Open(linked));
 }
 
 // Nobody may ever write into it.
@@ -270,9 +289,11 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
   constexpr struct {
     const char* command;
     bool is_taken;
+    const char* reason = "is from a user who may not write the file";
   } kCases[] = {
       {"true", true},
       {"chown 1234 town.gpkg*", true},
+      {"chmod 600 town.gpkg-*", false, "is closed to users who may read the file"},
       {"chown 1234 town.gpkg* && tar -cf a.tar town.gpkg* && rm town.gpkg* && tar -xf a.tar", true},
       {"chown 1234 town.gpkg* && cp town.gpkg* copy && rm town.gpkg* && mv copy/* .", true},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-*", false},
@@ -307,12 +328,86 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
       if (each.is_taken) {
         EXPECT_EQ(StringArray{kind.name}, ReadColumn(OpenTable(Open().Get(), u"T").Get(), 1));
       } else {
-        EXPECT_THAT(ReasonOfFailure(), HasSubstr("is from a user who may not write the file"));
+        EXPECT_THAT(ReasonOfFailure(), HasSubstr(each.reason));
         EXPECT_TRUE(std::filesystem::exists(left));
       }
       for (const std::string& beside : {left, file + "-shm"}) std::filesystem::remove(beside);
     }
   }
+}
+
+// A journal is as private as its file, and in a folder where each may delete only his own, others go on without him.
+TEST_F(ForeignFilesTest, AreSharedAfterAKill) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  constexpr uid_t kOwner = 1234, kOther = 4321;
+  constexpr gid_t kGroup = 5678;
+  const std::string folder = folder_.Native(), file = ToUtf8(folder_ / kFile);
+  InsertNames(Create(Open().Get(), u"T").Get(), {u"Elm"});
+  const auto as = [&](uid_t user, gid_t group, const std::function<int()>& body) {
+    return InChild(false, [&] {
+      return setgroups(0, nullptr) == 0 && setgid(group) == 0 && setuid(user) == 0 ? body() : 99;
+    });
+  };
+  const auto give = [&](mode_t rights, gid_t group, mode_t shared) {
+    EXPECT_EQ(0, chown(file.c_str(), kOwner, group));
+    EXPECT_EQ(0, chmod(file.c_str(), rights));
+    EXPECT_EQ(0, chown(folder.c_str(), 0, kGroup));
+    EXPECT_EQ(0, chmod(folder.c_str(), shared));
+  };
+  const auto kill = [&](gid_t group) {
+    return as(kOwner, group, [&] {
+      sqlite3* db = nullptr;
+      OpenSqlite(file.c_str(), SQLITE_OPEN_READWRITE, &db);
+      _exit(sqlite3_exec(db,
+                         "PRAGMA cache_size = 1; BEGIN; UPDATE T SET Name = 'Ash';"
+                         "CREATE TABLE Big (a); INSERT INTO Big VALUES (zeroblob(100000))",
+                         nullptr, nullptr, nullptr));
+      return 0;
+    });
+  };
+  const auto read = [&](const char* reason) {
+    const ComPtr<IWorkspace> workspace = Open();
+    if (!workspace) return ReasonOfFailure().find(reason) != std::string::npos ? 2 : 3;
+    return ReadColumn(OpenTable(workspace.Get(), u"T").Get(), 1) == StringArray{u"Elm"} ? 0 : 1;
+  };
+  give(0664, kGroup, 03775);
+  EXPECT_EQ(0, kill(kGroup));
+  EXPECT_TRUE(std::filesystem::exists(file + "-journal"));
+  EXPECT_EQ(0, as(kOther, kGroup, [&] { return read(""); }));
+
+  give(0644, kGroup, 02775);
+  EXPECT_EQ(0, kill(kGroup));
+  EXPECT_EQ(2, as(kOther, kOther, [&] { return read("Let its owner open it once"); }));
+  EXPECT_EQ(0, as(kOwner, kGroup, [&] { return read(""); }));
+
+  give(0640, kOwner, 02777);  // the folder would give it to its group
+  EXPECT_EQ(0, kill(kOwner));
+  struct stat journal = {};
+  EXPECT_EQ(0, stat((file + "-journal").c_str(), &journal));
+  EXPECT_FALSE(journal.st_gid == kGroup && journal.st_mode & S_IRGRP);
+}
+
+// Who may write the folder can take the name of his file away while the user's program asks who may read it.
+TEST_F(ForeignFilesTest, GetNothingPrivateBehindAnotherName) {
+  const std::string file = ToUtf8(folder_ / kFile);
+  const ComPtr<ITable> table = Create(Open().Get(), u"T");
+  const String letter = folder_ / u"letter";
+  ASSERT_TRUE(WriteWholeFile(letter, "private"));
+  ASSERT_EQ(0, chmod(NativePath(letter).c_str(), 0600));
+  ASSERT_EQ(0, chmod(file.c_str(), 0666));
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+  sqlite3* db = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open(file.c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr));
+  std::filesystem::rename(file, file + ".away");
+  std::jthread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    std::filesystem::rename(file + ".away", file);
+    sqlite3_close(db);
+  });
+  const AsPrivateAs original({letter});
+  EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("is open to users who may not read"));
 }
 
 // In such a folder anybody can make a link to what only the user may write.
