@@ -68,10 +68,20 @@ struct Holders {
 
   // Whether all of them have the other right, too. In doubt they have not. The user and root need not be asked.
   bool AllHave(const Holders& other) const {
-    if (other.is_shared && other.is_for_others) return true;
-    const bool share_it = other.is_shared && other.group == group && other.list == list;
-    return !is_for_others &&
-           (share_it || (!is_shared && (owner == other.owner || owner == geteuid() || owner == 0)));
+    if (other.is_shared && other.is_for_others && !other.LeavesSomebodyOut()) return true;
+    if (other.is_shared && other.group == group && other.list == list) {
+      return other.is_for_others || !is_for_others;
+    }
+    return !is_for_others && !is_shared &&
+           (owner == other.owner || owner == geteuid() || owner == 0);
+  }
+
+  // As an access list can do it where all others have the right.
+  bool LeavesSomebodyOut() const {
+    for (size_t i = 6; i < list.size(); i += 8) {
+      if (!list[i]) return true;
+    }
+    return false;
   }
 };
 

@@ -443,7 +443,11 @@ TEST(Files, AClaimTakesOverOnlyWhatWasLeftHere) {
   const String renamed = folder / u"renamed";
   ASSERT_TRUE(MoveFile(left, renamed, false));
   EXPECT_FALSE(PathClaim().TakeOver(renamed));
-  ASSERT_TRUE(MoveFile(renamed, left, false));
+  // Or move it into another folder, which would be deleted for it.
+  const String moved = folder / u"taxes/left";
+  ASSERT_TRUE(CreateFolder(folder / u"taxes") && MoveFile(renamed, moved, false));
+  EXPECT_FALSE(PathClaim().TakeOver(moved));
+  ASSERT_TRUE(MoveFile(moved, left, false));
   PathClaim next;
   EXPECT_TRUE(next.TakeOver(left) && next.IsLeft());
 }
@@ -468,10 +472,17 @@ TEST(Files, AClaimIsLockedByNobodyWhoMayOnlyRead) {
     for (const auto& [rights, owner, group, may_write] : cases) {
       ASSERT_EQ(0, chmod(native.c_str(), rights) | chown(native.c_str(), owner, group));
       PathClaim claim;
+      when_made = [](const char* made) {  // nor before its rights are set
+        EXPECT_EQ(std::filesystem::perms(0600), std::filesystem::status(made).permissions());
+      };
       ASSERT_TRUE(claim.Take(folder / u"left"));
       EXPECT_EQ(may_write, InChild(/*ordinary=*/true,
                                    [&] { return open((native + "/left").c_str(), O_RDONLY) >= 0; }))
           << std::oct << rights << " " << group;
+      EXPECT_EQ(rights == 0777, InChild(false, [&] {
+                  if (setgid(4321) != 0 || setuid(4321) != 0) return 2;
+                  return open((native + "/left").c_str(), O_RDONLY) >= 0 ? 1 : 0;
+                }));
     }
     umask(old);
   }

@@ -59,6 +59,14 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
   if (setxattr(original.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
+  // All but the user 1234 may read.
+  const uint32_t all_others[] = {2,    0x60001, kAll, 0x2,     1234, 0x40004,
+                                 kAll, 0x40010, kAll, 0x40020, kAll};
+  ASSERT_EQ(
+      0, setxattr(original.c_str(), "system.posix_acl_access", all_others, sizeof(all_others), 0));
+  ASSERT_TRUE(DeleteFile(folder / u"copy"));
+  ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
+  EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
 }
 
 // Whoever may write the folder can put another one in its place while something is made of it.
