@@ -225,7 +225,7 @@ TEST_P(RealBroker, IsPackagedWithItsLocatorsAndTheirWords) {
   for (const char16_t* locator : {u"Town", u"North", u"South"}) {
     EXPECT_EQ(S_OK, town_.workspace->DeleteLocator(locator));
   }
-  DeleteFolderTree(data_.folder);
+  std::filesystem::remove_all(NativePath(data_.folder));
   town_.workspace = LocatorWorkspace::Open(town_.folder / u"moved/v101");
   ExpectAnswers();
 }

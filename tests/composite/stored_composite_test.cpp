@@ -119,8 +119,8 @@ TEST_F(StoredComposite, APackageNeedsNothingOfTheOriginal) {
                                                   VARIANT_FALSE, nullptr, nullptr, packaged.Out()));
   std::filesystem::rename(NativePath(town_.folder / u"package/v101"),
                           NativePath(town_.folder / u"moved"));
-  DeleteFolderTree(town_.folder / u"town");
-  DeleteFolderTree(town_.folder / u"data");
+  std::filesystem::remove_all(NativePath(town_.folder / u"town"));
+  std::filesystem::remove_all(NativePath(town_.folder / u"data"));
   EXPECT_EQ("M", Ask(u"moved"));
 }
 

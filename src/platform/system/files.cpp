@@ -614,8 +614,7 @@ bool IsMadeHere(int file, const std::string& native) {
 }
 
 // Whoever can open a claim can lock it, after a kill for ever: so only those can who may write the folder, and need the
-// lock themselves. Where the maker cannot give it to them alone, everybody can. It stays his, who ends what he began,
-// but root gives his to the owner of the folder.
+// lock themselves. Where the maker cannot give it to them alone, everybody can. It stays his: he ends what he began.
 void ShareClaim(int file, const std::string& native) {
   struct stat folder;
   if (stat(FolderOf(native).c_str(), &folder) != 0) return;
@@ -623,7 +622,7 @@ void ShareClaim(int file, const std::string& native) {
       getxattr(FolderOf(native).c_str(), "system.posix_acl_access", nullptr, 0) > 0;
   const bool is_theirs = folder.st_mode & S_IWGRP
                              ? !has_list && fchown(file, -1, folder.st_gid) == 0
-                             : folder.st_uid == geteuid() || fchown(file, folder.st_uid, -1) == 0;
+                             : folder.st_uid == geteuid();
   const mode_t writers = is_theirs ? folder.st_mode & 0222 : 0222;
   fchmod(file, kOwnerOnly | writers | writers << 1);
 }

@@ -1,6 +1,5 @@
 #include "platform/system/temp_folder_path.h"
 
-#include "platform/com/com_object.h"
 #include "platform/core/installation.h"
 
 namespace Vrel {
@@ -18,13 +17,6 @@ bool CTempFolderPath::Create() {
     path_ = ScratchHold::NewPath(parent_);  // the other may not be gone yet
   }
   return true;
-}
-
-void DeleteFolderTree(const String& folder) {
-  Guard([&] {
-    ScratchHold hold;
-    if (hold.Take(folder)) hold.Delete();
-  });
 }
 
 }  // namespace Vrel

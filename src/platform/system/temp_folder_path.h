@@ -32,9 +32,6 @@ class CTempFolderPath {
   ScratchHold hold_;
 };
 
-// As ScratchHold::Delete, for a folder that nobody holds. A link stays.
-void DeleteFolderTree(const String& folder);
-
 }  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_TEMP_FOLDER_PATH_H_

@@ -352,7 +352,7 @@ TEST(RecognitionDataTest, ThatHaveTakenThePlaceOfOthersAreRead) {
   const String folder = JoinPath(JoinPath(data.folder, u"Freq"), u"Town");
   data.AddLocator(u"Town", {{u"Main"}});
   const LocatorFreqData old = LocatorFreqData::Load(folder, nullptr);
-  DeleteFolderTree(folder);
+  std::filesystem::remove_all(NativePath(folder));
   data.AddLocator(u"Town", {{u"Elm"}});
   EXPECT_GT(LocatorFreqData::Load(folder, nullptr).GetWordFrequency(u"ELM"), 0u);
   EXPECT_GT(old.GetWordFrequency(u"MAIN"), 0u);

@@ -479,10 +479,6 @@ TEST(Files, AClaimIsLockedByNobodyWhoMayOnlyRead) {
       EXPECT_EQ(may_write, InChild(/*ordinary=*/true,
                                    [&] { return open((native + "/left").c_str(), O_RDONLY) >= 0; }))
           << std::oct << rights << " " << group;
-      EXPECT_EQ(rights == 0777, InChild(false, [&] {
-                  if (setgid(4321) != 0 || setuid(4321) != 0) return 2;
-                  return open((native + "/left").c_str(), O_RDONLY) >= 0 ? 1 : 0;
-                }));
     }
     umask(old);
   }

@@ -138,24 +138,28 @@ TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
   EXPECT_EQ(made, 8 * 200);
 }
 
-TEST(DeleteFolderTree, NeverLeavesTheFolder) {
+TEST(ScratchHold, DeletesNothingOutsideOfItsFolder) {
+  const auto remove = [](const String& path) {
+    ScratchHold hold;
+    if (hold.Take(path)) hold.Delete();
+  };
   TempFolder folder;
   fs::path root = folder.Native();
   fs::create_directories(root / "kept/deep");
   fs::create_directories(root / "tree/deep");
   fs::create_directory_symlink(root / "kept", root / "tree/deep/link");
   fs::create_directory_symlink(root / "kept", root / "link");
-  DeleteFolderTree(folder / u"tree");
+  remove(folder / u"tree");
   EXPECT_FALSE(fs::exists(root / "tree"));
-  DeleteFolderTree(folder / u"link/");
+  remove(folder / u"link/");
   EXPECT_TRUE(fs::exists(root / "link/deep"));
-  DeleteFolderTree(folder / u"missing");
+  remove(folder / u"missing");
 
   fs::path before = fs::current_path();
   fs::current_path(root / "kept");
-  DeleteFolderTree(u"");
+  remove(u"");
   EXPECT_TRUE(fs::exists(root / "kept/deep"));
-  DeleteFolderTree(u"deep");  // against the current folder
+  remove(u"deep");  // against the current folder
   EXPECT_FALSE(fs::exists(root / "kept/deep"));
   fs::current_path(before);
 }

@@ -77,7 +77,7 @@ TEST_F(FolderTest, ABlockedStepLeavesEverythingAsItWas) {
       EXPECT_TRUE(Failed(Add(workspace.Get(), u"Ways"))) << ToUtf8(blocked);
       EXPECT_EQ(before, Files());
     }
-    DeleteFolderTree(folder / blocked);
+    std::filesystem::remove_all(NativePath(folder / blocked));
   }
   DeleteFile(folder / u"Streets.lox");
   CreateFolder(folder / u"Streets.lox");

@@ -54,7 +54,7 @@ TEST_F(PackagingTest, APackageWorksElsewhere) {
   EXPECT_EQ("Streets Places Zones Town", Package(u"Town", S_OK));
   EXPECT_EQ("00 01 02 Town.loc Town.loc.xml", Packaged());
   std::filesystem::rename(NativePath(folder / u"package/v101"), NativePath(folder / u"moved"));
-  DeleteFolderTree(folder / u"source");
+  std::filesystem::remove_all(NativePath(folder / u"source"));
   EXPECT_EQ("Streets Places Zones", Participants(folder / u"moved", u"Town"));
   EXPECT_TRUE(Opens(LocatorWorkspace::Open(folder / u"moved/01").Get(), u"Places"));
 }
@@ -164,7 +164,7 @@ TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
     EXPECT_EQ(S_OK, LocatorWorkspace::Open(folder / u"package/v101")->RenameLocator(u"City", u"A"));
     EXPECT_EQ("", Package(u"Zone", E_FAIL)) << calls;
     EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"A")) << calls;
-    DeleteFolderTree(folder / u"package/v101");
+    std::filesystem::remove_all(NativePath(folder / u"package/v101"));
   }
   EXPECT_GT(calls, 10);
 }
@@ -174,7 +174,7 @@ TEST_F(PackagingTest, ACompositeWithinItselfIsRefused) {
   WriteComposite(here, u"Outer", {{u"Town", here}, {u"Streets", here}});
   EXPECT_EQ("Streets Places Zones Town Streets Outer", Package(u"Outer", S_OK));
   WriteComposite(here, u"Endless", {{u"Endless", here}});
-  DeleteFolderTree(folder / u"package/v101");
+  std::filesystem::remove_all(NativePath(folder / u"package/v101"));
   EXPECT_EQ("", Package(u"Endless", E_FAIL));
   EXPECT_EQ("", FilesIn(folder / u"package"));
 }

@@ -160,7 +160,7 @@ TEST_F(SelfContainedTest, WithoutMemoryItLosesNoFolder) {
   const int64_t all = needed;
   if (all == 0) GTEST_SKIP() << "allocations are not counted here";
   for (int64_t missing = 1; missing < kLast; ++missing) {
-    DeleteFolderTree(folder / u"copy");
+    std::filesystem::remove_all(NativePath(folder / u"copy"));
     ASSERT_EQ(S_OK, copy(kPlenty));
     failures += Failed(copy(all - missing));
     EXPECT_EQ("Streets Inner", Participants(folder / u"copy", u"Outer")) << missing;
