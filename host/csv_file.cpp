@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "library.h"
+#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -83,6 +84,7 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
+  AsPrivateAs::Add(path);  // its name may have led elsewhere when it was asked about
   line_end_ = FindLineEnd(file_);
   GoTo(0);
   if (!Read()) Fail("there are no column names");
