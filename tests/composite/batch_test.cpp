@@ -259,6 +259,22 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   EXPECT_EQ(found(fresh), all) << "a table gets all answers or none";
 }
 
+// The composite brings it into its own coordinates.
+TEST_P(TableTest, AParticipantMayUseTheShapeOfARowAgain) {
+  if (!GetParam()) return;
+  const ComPtr<IPoint> point = NewPoint(1e6, 6e6, kMercator);
+  At(u"Streets").find = [find = At(u"Streets").find, point](IPropertySet* request) {
+    const Answers found = find(request);
+    point->SetXY(1e6, 6e6);
+    for (const auto& match : found) match->SetProperty(u"Shape", Variant(point));
+    return found;
+  };
+  DefineAll();
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(6), answered));
+  EXPECT_THAT(answered->rows, testing::Contains("5|M|Streets|5, Ulm|8.983153 47.353705"));
+}
+
 // ---- Things that happen ------------------------------------------------------------------------
 
 // What a participant, the input, the output or the host does at one row, and what comes of it.

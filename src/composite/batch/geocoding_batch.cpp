@@ -128,7 +128,9 @@ struct GeocodingBatch::Job final : CGeocodingTaskI {
     String status;
     GetPropertyAsString(match.Get(), u"Status", &status);
     if (!status.starts_with(u'U')) {
-      item.found = batch->setup_.convert(*task.participant, match.Get());
+      ComPtr<IPropertySet> own;  // with a shape of its own, which is projected in its place
+      Check(CopyPropertySet(match.Get(), own.Out()));
+      item.found = batch->setup_.convert(*task.participant, own.Get());
     }
     return to_dispatcher->Push(std::move(item));
   }
