@@ -117,7 +117,11 @@ void ReadText(String* text, CFileBase& file) {
     if (file.Read(buffer, bytes) != bytes) throw CArchiveException();
   };
   read(&count, sizeof(count));
-  if (count > (file.GetLength() - file.GetPosition()) / 2) throw CArchiveException();
+  // A wrong count takes no memory that the file could not fill. To ask for each text takes the system's time.
+  constexpr uint32_t kLong = 1 << 16;
+  if (count > kLong && count > (file.GetLength() - file.GetPosition()) / 2) {
+    throw CArchiveException();
+  }
   text->resize(count);
   read(text->data(), count * 2);
 }
