@@ -465,28 +465,18 @@ std::vector<ParseScorer::NeededWord> ParseScorer::FindNeededWords(
 }
 
 ParseScorer::Weights ParseScorer::WeighConditions(std::span<const uint32_t> fields) const {
+  Weights weights{std::vector<double>(fields.size())};
   double total = 0;
   for (const Leaf& leaf : leaves_) total += leaf.weight;
-  Weights weights;
-  weights.conditions.reserve(fields.size());
-  if (total <= 0) {
-    weights.conditions.assign(fields.size(), 0.0);
-    return weights;
-  }
-  // A component belongs to the first condition on its field, a condition to its first component.
-  const auto condition_of = [&](const Leaf& leaf) {
-    return std::find(fields.begin(), fields.end(),
-                     static_cast<uint32_t>(leaf.symbol->dictionary_field)) -
-           fields.begin();
-  };
-  for (size_t i = 0; i < fields.size(); ++i) {
-    const auto leaf = std::find_if(leaves_.begin(), leaves_.end(), [&](const Leaf& each) {
-      return condition_of(each) == static_cast<ptrdiff_t>(i);
-    });
-    weights.conditions.push_back(leaf == leaves_.end() ? 0.0 : leaf->weight / total);
-  }
+  if (total <= 0) return weights;
   for (const Leaf& leaf : leaves_) {
-    if (condition_of(leaf) == static_cast<ptrdiff_t>(fields.size())) weights.rest += leaf.weight;
+    const auto field = static_cast<uint32_t>(leaf.symbol->dictionary_field);
+    const auto condition = std::ranges::find(fields, field) - fields.begin();
+    if (condition == std::ssize(fields)) {
+      weights.rest += leaf.weight;
+    } else if (weights.conditions[condition] == 0) {  // a condition has its first component
+      weights.conditions[condition] = leaf.weight / total;
+    }
   }
   weights.rest /= total;
   return weights;
