@@ -23,10 +23,7 @@ struct ByFrom {
 
 void Mappings::Add(std::u16string_view from, std::u16string_view to) {
   pairs_.emplace(std::upper_bound(pairs_.begin(), pairs_.end(), from, ByFrom()), from, to);
-}
-
-bool Mappings::KeepsNames() const {
-  return std::ranges::all_of(pairs_, [](const auto& pair) { return pair.first == pair.second; });
+  keeps_names_ = keeps_names_ && from == to;
 }
 
 const String* Mappings::Find(std::u16string_view name) const {

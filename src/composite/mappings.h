@@ -21,7 +21,7 @@ class Mappings {
  public:
   // Of two pairs with the same `from`, the first one counts.
   void Add(std::u16string_view from, std::u16string_view to);
-  bool KeepsNames() const;  // most locators call their fields alike
+  bool KeepsNames() const { return keeps_names_; }  // most locators call their fields alike
 
   // The name itself when there is no pair for it. Lives as long as the name and the table.
   const char16_t* Lookup(const char16_t* name) const;
@@ -33,6 +33,7 @@ class Mappings {
   const String* Find(std::u16string_view name) const;
 
   std::vector<std::pair<String, String>> pairs_;  // by the first text, without letter case
+  bool keeps_names_ = true;
 };
 
 }  // namespace Vrel
