@@ -86,8 +86,8 @@ HRESULT OrimundLocator::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   return Answer([&] {
     ComPtr<IPropertySet> found, other;
     Check(context_->GeocodeAddress(address, found.Out()));
-    const bool has_answer = IsMatch(found.Get());
     const PickedText picked = ReadPickedText(address);
+    const bool has_answer = picked.text.empty() || IsMatch(found.Get());  // then any one will do
     if (has_answer) {
       const auto is_named = [&](IPropertySet* answer) { return picked.IsAnsweredBy(answer); };
       if (is_named(found.Get())) return found.CopyTo(match);
