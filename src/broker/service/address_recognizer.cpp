@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "broker/service/word_runs.h"
+#include "composite/best_answer.h"
 #include "index/search/search_strategies.h"
 #include "module/values/texts.h"
 
@@ -11,9 +12,7 @@ namespace Vrel {
 // ---- Digits only -------------------------------------------------------------------------------
 
 bool CSimpleRecognizer::TestDigits(std::u16string_view text, String* description) {
-  constexpr std::u16string_view kNumerals = u"零〇一二三四五六七八九十百千万";
-  const bool has_digits = std::ranges::any_of(
-      text, [&](char16_t unit) { return IsDigit(unit) || kNumerals.find(unit) != kNumerals.npos; });
+  const bool has_digits = HasNumber(text);
   if (description) *description += has_digits ? u"ContDigits=True; " : u"ContDigits=False; ";
   return has_digits;
 }
