@@ -43,8 +43,7 @@ class ParseScorer {
 
  public:
   static constexpr double kRounding = 1e-12;  // of scores, since the last bits of their sums differ
-  static constexpr double kAnyNumber =
-      -std::numeric_limits<double>::infinity();  // none scores less
+  static constexpr double kAnyNumber = -std::numeric_limits<double>::infinity();
 
   // What the scorer asks about the parse.
   class Context {
