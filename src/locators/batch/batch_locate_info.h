@@ -48,7 +48,7 @@ ComPtr<IPropertySet> MakeRecordKeys(ITable* input, const char16_t* input_key, IT
                                     const char16_t* output_key);
 
 // The names under which a locator takes the columns of an address, in their order: those of its
-// fields, then that of the whole line, if it takes one. Throws a StatusError.
+// fields, then that of the whole line, if that has a field of its own. Throws a StatusError.
 StringArray ReadInputNames(IUnknown* locator);
 
 // For each column of an output, the field of an answer whose value it gets; empty for none. A
@@ -100,7 +100,7 @@ class BatchLocateInfo {
 
   // Input i of the locator has the name input_names()[i] in requests, and its value stands in column
   // address_columns()[i] of an input row, -1 for none.
-  const StringArray& input_names() const { return input_names_; }  // the last one: a whole line
+  const StringArray& input_names() const { return input_names_; }
   const std::vector<int32_t>& address_columns() const { return address_columns_; }
   // Output i has the name output_names()[i] in results, and its value goes into column
   // output_columns()[i] of an output row, -1 for none.
