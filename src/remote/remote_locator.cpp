@@ -89,7 +89,7 @@ String ReadText(IPropertySet* properties, const RemoteSettingDef& row, bool conv
   if (IsSecret(row.name) && Encrypt::IsEncrypted(value)) {
     throw StatusError{
         FailWith(E_FAIL, u"The property " + String(row.name) +
-                             u" was encrypted with another user's key or for another server.")};
+                             u" was encrypted with another user's key or for another address.")};
   }
   return VariantToText(value);
 }

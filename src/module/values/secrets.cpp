@@ -9,6 +9,7 @@
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/core/encrypt.h"
+#include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/http/http_client.h"
 
@@ -42,10 +43,12 @@ std::u16string_view WithoutPrefix(std::u16string_view name) {
   return prefix == name.npos ? name : name.substr(prefix + 2);
 }
 
-// The server of an address; of an address with several values all their servers, so that a
-// credential for one of them is for none of the others.
-String ServerOfAddress(IPropertySet* set, std::u16string_view address) {
-  std::set<String> servers;
+// To whom a credential belongs: OwnerOfLogin, and ServerOfUrl for those that earlier versions stored.
+using Owner = String (*)(std::u16string_view address);
+
+// Of an address with several values all their owners, so that a credential for one of them is for none of the others.
+String OwnerOfAddress(IPropertySet* set, std::u16string_view address, Owner owner) {
+  std::set<String> owners;
   PropertySetIterator all;
   Check(all.Load(set));
   for (size_t i = 0; i < all.Names().size(); ++i) {
@@ -53,13 +56,13 @@ String ServerOfAddress(IPropertySet* set, std::u16string_view address) {
     if (CompareNoCase(WithoutPrefix(ViewOf(name)), address) != 0) continue;
     String value;
     GetPropertyAsString(set, name, &value);
-    servers.insert(ServerOfUrl(value));
+    owners.insert(owner(value));
   }
-  return Join(StringArray(servers.begin(), servers.end()), u"\n");
+  return Join(StringArray(owners.begin(), owners.end()), u"\n");
 }
 
-// The server that a credential is for; none for all other secrets.
-std::optional<String> ServerOf(IPropertySet* set, std::u16string_view name) {
+// None for all other secrets.
+std::optional<String> OwnerOf(IPropertySet* set, std::u16string_view name, Owner owner) {
   static constexpr struct {
     std::u16string_view secret;
     const char16_t* address;
@@ -71,7 +74,7 @@ std::optional<String> ServerOf(IPropertySet* set, std::u16string_view name) {
   };
   for (const auto& each : kAddresses) {
     if (CompareNoCase(WithoutPrefix(name), each.secret) == 0) {
-      return ServerOfAddress(set, each.address);
+      return OwnerOfAddress(set, each.address, owner);
     }
   }
   return std::nullopt;
@@ -90,12 +93,12 @@ bool IsSecret(std::u16string_view name) {
 HRESULT EncryptSecrets(IPropertySet* set) {
   return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     if (Encrypt::IsEncrypted(text)) return S_OK;
-    const std::optional<String> server = ServerOf(set, name);
+    const std::optional<String> owner = OwnerOf(set, name, OwnerOfLogin);
     const std::u16string_view plain = ViewOfText(text.Get().bstrVal);
     Variant bytes;
     BString stored;
-    HRESULT hr = server ? Encrypt::EncryptStringFor(*server, plain, bytes.Out())
-                        : Encrypt::EncryptString(plain, bytes.Out());
+    HRESULT hr = owner ? Encrypt::EncryptStringFor(*owner, plain, bytes.Out())
+                       : Encrypt::EncryptString(plain, bytes.Out());
     if (Succeeded(hr)) hr = VariantToDisplayText(&bytes.Get(), stored.Out());
     if (Succeeded(hr)) *value = StringToVariantChunked(stored);
     return hr;
@@ -105,11 +108,14 @@ HRESULT EncryptSecrets(IPropertySet* set) {
 HRESULT DecryptSecrets(IPropertySet* set) {
   return ChangeSecrets(set, [set](const char16_t* name, const Variant& text, Variant* value) {
     String plain;
-    if (Succeeded(Encrypt::DecryptString(text, &plain, ServerOf(set, name)))) {
+    const auto is_for = [&](Owner owner) {
+      return Succeeded(Encrypt::DecryptString(text, &plain, OwnerOf(set, name, owner)));
+    };
+    if (is_for(OwnerOfLogin) || is_for(ServerOfUrl)) {
       *value = Variant(plain);
     } else if (Encrypt::IsEncrypted(text)) {
       LocatorLog(
-          "The property %s was encrypted by another user, for another server or by an earlier "
+          "The property %s was encrypted by another user, for another address or by an earlier "
           "version: enter it anew.\n",
           name);
     } else {

@@ -150,20 +150,20 @@ HRESULT ParseConnectionProperties(std::u16string_view text, IPropertySet* set) {
 }
 
 // The properties of a connection file, completed and overruled by those of the text. Who wrote the
-// text may be a stranger, and the file is the user's: its login is for its own servers. A file that
+// text may be a stranger, and the file is the user's: its login is for its own addresses. A file that
 // cannot be read leaves them alone.
 HRESULT AddConnectionFile(const String& path, ComPtr<IPropertySet>* set) {
   auto files = CreateObject<IConnectionFiles>(kConnectionFilesClass);
   ComPtr<IPropertySet> all;
   if (!files || Failed(files->ReadFile(path.c_str(), all.Out())) || !all) return S_OK;
   return Guard([&] {
-    const std::optional<String> servers = ServersOfConnection(all.Get());
+    const std::optional<String> addresses = AddressesOfConnection(all.Get());
     PropertySetIterator own;
     Check(own.Load(set->Get()));
     for (size_t i = 0; i < own.Names().size(); ++i) {
       Check(all->SetProperty(own.Names()[i], own.Values()[i]));
     }
-    if (ServersOfConnection(all.Get()) != servers) {
+    if (AddressesOfConnection(all.Get()) != addresses) {
       for (const char16_t* name : {u"USER", u"PASSWORD", u"ENCRYPTED_PASSWORD"}) {
         Variant value;
         const bool is_of_file = (*set)->GetProperty(name, value.Out()) != S_OK &&

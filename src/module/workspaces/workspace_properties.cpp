@@ -174,9 +174,9 @@ String StoredPassword(IPropertySet* set) {
     if (!has(u"PASSWORD")) return {};
     Check(VariantToDisplayText(&value.Get(), text.Out()));
     if (text.IsEmpty()) return {};
-    const std::optional<String> servers = ServersOfConnection(set);
-    Check(servers ? Encrypt::EncryptStringFor(*servers, text, value.Out())
-                  : Encrypt::EncryptString(text, value.Out()));
+    const std::optional<String> addresses = AddressesOfConnection(set);
+    Check(addresses ? Encrypt::EncryptStringFor(*addresses, text, value.Out())
+                    : Encrypt::EncryptString(text, value.Out()));
   }
   Check(VariantToDisplayText(&value.Get(), text.Out()));
   return text.Str();

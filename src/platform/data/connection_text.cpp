@@ -176,7 +176,8 @@ HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
   });
 }
 
-std::optional<String> ServersOfConnection(IPropertySet* properties) {
+std::optional<String> AddressesOfConnection(IPropertySet* properties,
+                                            String (*of)(std::u16string_view)) {
   const auto address_of = [&](const char16_t* name) -> std::optional<String> {
     Variant value;
     if (properties->GetProperty(name, value.Out()) != S_OK) return std::nullopt;
@@ -184,13 +185,13 @@ std::optional<String> ServersOfConnection(IPropertySet* properties) {
   };
   const std::optional<String> main = address_of(u"URL");
   bool is_server = main || address_of(u"CONNECTIONTYPE") || address_of(u"SERVERTYPE");
-  String servers = ServerOfUrl(main.value_or(String()));
+  String all = of(main.value_or(String()));
   for (const char16_t* name : {u"restUrl", u"TokenServiceUrl"}) {
     const std::optional<String> address = address_of(name);
     is_server = is_server || address;
-    servers += u'\n' + ServerOfUrl((address ? address : main).value_or(String()));
+    all += u'\n' + of((address ? address : main).value_or(String()));
   }
-  return is_server ? std::optional(servers) : std::nullopt;
+  return is_server ? std::optional(all) : std::nullopt;
 }
 
 HRESULT HidePassword(IPropertySet* properties) {
@@ -200,9 +201,9 @@ HRESULT HidePassword(IPropertySet* properties) {
     if (properties->GetProperty(kPassword, password.Out()) != S_OK) return S_OK;
     String text = ToText(password);
     if (text.empty()) return S_OK;  // nothing to hide
-    const std::optional<String> servers = ServersOfConnection(properties);
-    Check(servers ? Encrypt::EncryptStringFor(*servers, text, encrypted.Out())
-                  : Encrypt::EncryptString(text, encrypted.Out()));
+    const std::optional<String> addresses = AddressesOfConnection(properties);
+    Check(addresses ? Encrypt::EncryptStringFor(*addresses, text, encrypted.Out())
+                    : Encrypt::EncryptString(text, encrypted.Out()));
     Check(properties->SetProperty(kEncryptedPassword, encrypted));
     return properties->RemoveProperty(kPassword);
   });
@@ -217,7 +218,12 @@ HRESULT OpenPassword(IPropertySet* properties) {
       return S_OK;
     }
     String password;
-    Check(Encrypt::DecryptString(encrypted, &password, ServersOfConnection(properties)));
+    const auto open_for = [&](const std::optional<String>& owner) {
+      return Encrypt::DecryptString(encrypted, &password, owner);
+    };
+    if (Failed(open_for(AddressesOfConnection(properties)))) {
+      Check(open_for(AddressesOfConnection(properties, ServerOfUrl)));
+    }
     Check(properties->SetProperty(kPassword, Variant(password)));
     return properties->RemoveProperty(kEncryptedPassword);
   });

@@ -106,12 +106,15 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // for any other file.
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
 
-// Where the password of a connection can go, a line each: the servers of URL, restUrl and
-// TokenServiceUrl. The last two are on the first one when they are missing. None for a database.
-std::optional<String> ServersOfConnection(IPropertySet* properties);
+// To whom a login belongs: on one server, another path may be that of somebody else.
+inline String OwnerOfLogin(std::u16string_view address) { return String(Trim(address)); }
+// Where the password of a connection can go, a line each: URL, restUrl and TokenServiceUrl. The last two are the first
+// one when they are missing. None for a database. Earlier versions stored passwords for whole servers: those `of` tells.
+std::optional<String> AddressesOfConnection(IPropertySet* properties,
+                                            String (*of)(std::u16string_view) = OwnerOfLogin);
 
 // PASSWORD becomes ENCRYPTED_PASSWORD, for a set that will be stored. Without a usable key it
-// fails. That of a server belongs to its ServersOfConnection.
+// fails. That of a server belongs to its AddressesOfConnection.
 HRESULT HidePassword(IPropertySet* properties);
 // ENCRYPTED_PASSWORD becomes PASSWORD again. One of another user or for another server cannot be
 // decrypted: it stays as it is and gives E_FAIL.

@@ -61,7 +61,7 @@ TEST(Secrets, AreEncryptedWhileTheyAreStored) {
   });
 }
 
-TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
+TEST(Secrets, OfServicesOnTheWebBelongToTheirAddress) {
   InNewProcess([] {
     TempFolder home;
     setenv("XDG_DATA_HOME", home.Native().c_str(), 1);
@@ -101,14 +101,19 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirServer) {
       set->SetProperty(each.address, Variant(u"https://good/geocoding/"));
       ASSERT_EQ(EncryptSecrets(set.Get()), S_OK);
       const String stored = TextOf(set.Get(), each.secret);
-      EXPECT_EQ(read_with(set.Get(), Variant(u"https://GOOD:443/other")), u"token");
-      EXPECT_EQ(read_with(set.Get(), Variant(u"https://good/other"), u"Tolvane::"), u"token");
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://good/geocoding/")), u"token");
       EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/"), u"Tolvane::"), stored);
       for (const char16_t* address :
-           {u"https://evil/geocoding/", u"http://good/geocoding/", u"https://good:8443/geocoding/",
-            u"https://good@evil/", u""}) {
+           {u"https://evil/geocoding/", u"https://good/~eve/", u"http://good/geocoding/",
+            u"https://good:8443/geocoding/", u"https://good@evil/", u""}) {
         EXPECT_EQ(read_with(set.Get(), Variant(address)), stored) << ToUtf8(address);
       }
+      // Earlier versions stored it for the whole server.
+      ASSERT_EQ(Encrypt::EncryptStringFor(u"https://good:443", u"token", old.Out()), S_OK);
+      ASSERT_EQ(VariantToDisplayText(&old.Get(), old_text.Out()), S_OK);
+      set->SetProperty(each.secret, Variant(old_text));
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://GOOD/other")), u"token");
+      EXPECT_EQ(read_with(set.Get(), Variant(u"https://evil/")), old_text.Str());
     }
   });
 }

@@ -152,7 +152,7 @@ TEST_F(LocatorConnection, ReadsConnectionFiles) {
 }
 
 // Who writes the text may be a stranger, and the file is the user's.
-TEST_F(LocatorConnection, SendsTheLoginOfAConnectionFileToNoOtherServer) {
+TEST_F(LocatorConnection, SendsTheLoginOfAConnectionFileToNoOtherAddress) {
   TempFolder folder;
   std::ofstream(folder.Native() + "/city.srv")
       << "CONNECTIONTYPE=2\nURL=https://good/a\nUSER=anna\nPASSWORD=Tiger\n";
@@ -166,15 +166,16 @@ TEST_F(LocatorConnection, SendsTheLoginOfAConnectionFileToNoOtherServer) {
   } kCases[] = {
       {u"ConnectionFile=city.srv", true},
       {u"ConnectionFile=city.srv;HTTPTIMEOUT=5", true},
-      {u"ConnectionFile=city.srv;URL=https://GOOD:443/b", true},
-      {u"ConnectionFile=city.srv;restUrl=https://good/rest", true},
+      {u"ConnectionFile=city.srv;restUrl=https://good/a", true},
+      {u"ConnectionFile=city.srv;URL=https://good/~eve/a", false},
+      {u"ConnectionFile=city.srv;TokenServiceUrl=https://good/~eve/token", false},
       {u"ConnectionFile=city.srv;url=https://evil/a", false},
       {u"ConnectionFile=city.srv;URL=http://good/a", false},
       {u"ConnectionFile=city.srv;URL=https://good:8443/a", false},
       {u"ConnectionFile=city.srv;URL=https://good@evil/a", false},
       {u"ConnectionFile=city.srv;restUrl=https://evil/rest", false},
       {u"ConnectionFile=city.srv;TokenServiceUrl=https://evil/", false},
-      {u"ConnectionFile=all.srv;TokenServiceUrl=https://login/other", true},
+      {u"ConnectionFile=all.srv;TokenServiceUrl=https://login/other", false},
       {u"ConnectionFile=all.srv;TokenServiceUrl=https://good/", false},
       {u"ConnectionFile=none.srv;URL=https://evil/", false},
   };

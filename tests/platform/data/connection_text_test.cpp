@@ -3,6 +3,7 @@
 #include "new_process.h"
 #include "new_set.h"
 #include "platform/com/com_object.h"
+#include "platform/core/encrypt.h"
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
@@ -55,8 +56,9 @@ TEST(ConnectionText, AServersPasswordIsForItsAddresses) {
       const char16_t *stored, *changed;
       bool is_read;
     } kCases[] = {
-        {u"URL=https://good/a", u"URL=https://good/b", true},
-        {u"URL=https://good/a", u"URL=https://good/a;restUrl=https://good/r", true},
+        {u"URL=https://good/a", u"URL=https://good/a;HTTPTIMEOUT=5", true},
+        {u"URL=https://good/a", u"URL=https://good/~eve", false},
+        {u"URL=https://good/a", u"URL=https://good/a;restUrl=https://good/~eve", false},
         {u"URL=https://good/a;TokenServiceUrl=https://login/", u"URL=https://good/a", false},
         {u"URL=https://good/a", u"URL=https://evil/a", false},
         {u"URL=https://good/a", u"URL=https://good/a;TokenServiceUrl=https://evil/", false},
@@ -78,6 +80,15 @@ TEST(ConnectionText, AServersPasswordIsForItsAddresses) {
       EXPECT_EQ(ValueIn(changed.Get(), u"PASSWORD"), each.is_read ? Variant(u"Tiger") : Variant());
       EXPECT_EQ(OpenPassword(stored.Get()), S_OK);
     }
+    // Earlier versions stored it for whole servers.
+    ComPtr<IPropertySet> old;
+    Variant password;
+    ASSERT_EQ(ReadConnectionText(u"URL=https://good/b", old.Out()), S_OK);
+    ASSERT_EQ(Encrypt::EncryptStringFor(u"https://good:443\nhttps://good:443\nhttps://good:443",
+                                        u"Tiger", password.Out()),
+              S_OK);
+    old->SetProperty(u"ENCRYPTED_PASSWORD", password);
+    EXPECT_EQ(OpenPassword(old.Get()), S_OK);
   });
 }
 
