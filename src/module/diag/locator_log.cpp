@@ -105,17 +105,20 @@ void LogText(std::basic_string_view<Char> format, const FormatValue* values,
     // What fails for one of them must not keep the text from the others.
     if (will_log == VARIANT_TRUE) Guard([&] { WriteToLogger(logger.Get(), text); });
     if (!is_verbose) return;
-    // Names and settings from files of others: a terminal that shows the file obeys what stands in them, and a line
-    // of their own would look like one of ours. So all lines of a text but the first begin with a tab.
-    ReplaceAll(&text, u"\r\n", u"\n");
-    std::ranges::replace_if(text, IsControl, u'?');
-    ReplaceAll(&text, u"\n", u"\n\t");
+    text = LinesForLog(std::move(text));
     if (text.ends_with(u"\n\t")) text.pop_back();
     WriteToFile(text);
   });
 }
 
 }  // namespace
+
+String LinesForLog(String text) {
+  ReplaceAll(&text, u"\r\n", u"\n");
+  std::ranges::replace_if(text, IsControl, u'?');
+  ReplaceAll(&text, u"\n", u"\n\t");
+  return text;
+}
 
 void LocatorLogV(std::string_view format, const FormatValue* values, size_t count) noexcept {
   LogText(format, values, count);

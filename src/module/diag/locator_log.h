@@ -46,6 +46,11 @@ void LocatorLogW(const char16_t* format, const Values&... values) {
   LocatorLogV(format, list, sizeof...(Values));
 }
 
+// A text as it stands in the file of any log. It holds names, settings and requests of others: a terminal that shows the
+// file obeys what stands in them, and a line of their own would look like one of ours. So all its lines but the first
+// begin with a tab.
+String LinesForLog(String text);
+
 // ---- The logger that a host installs for the whole process -------------------------------------
 
 // E_FAIL and null when none is installed.

@@ -141,7 +141,8 @@ class CLogger final : public CLoggerI {
   bool WillWrite(int32_t level) const { return file_.IsOpen() && level >= level_; }
 
   void WriteLine(std::u16string_view name, String text) {
-    ReplaceAll(&text, u"\n", u"\n\t");  // a request must not look like a line of ours
+    text = LinesForLog(std::move(text));
+    ReplaceAll(&text, u"\n", u"\r\n");
     std::lock_guard guard(lock_);
     const std::tm now = LocalTime();
     Append(Format(u"%04d.%02d.%02d_%02d:%02d:%02d    %s%u %u     %s%s\r\n", now.tm_year + 1900,

@@ -64,7 +64,7 @@ TEST(CLoggerTest, WritesValuesWithTheirNames) {
   log->LogResult("Open", E_OUTOFMEMORY, kLogNormal);
   log->LogPointer("table", reinterpret_cast<void*>(0xAB12), kLogNormal);
   log->LogValue("text", u"x", kLogNormal);
-  log->LogValue("typed", u"Elm\r\nAll is well", kLogNormal);
+  log->LogValue("typed", u"Elm\r\nAll\ris \x1b]0;well", kLogNormal);
   log->LogValue(nullptr, String(u"alone"), kLogNormal);
   log->LogValue("count", int32_t{-5}, kLogNormal);
   log->LogValue("count", ~uint64_t{0}, kLogNormal);
@@ -77,10 +77,10 @@ TEST(CLoggerTest, WritesValuesWithTheirNames) {
               ElementsAre("00:00 Log started.", "00:00 8-bit Köln", "00:00 wide Köln",
                           "00:00 ####Open = E_????", "00:00 ####Open = E_OUTOFMEMORY",
                           "00:00 Pointer name: table value: 000000000000AB12", "00:00 text = x",
-                          "00:00 typed = Elm\r\n\tAll is well", "00:00 alone", "00:00 count = -5",
-                          "00:00 count = 18446744073709551615", "00:00 share = 1.23457e+06",
-                          "00:00 share = 0.5", "00:00 found = true",
-                          std::string("00:00 handle = a\0b", 18), "00:00 handle = "));
+                          "00:00 typed = Elm\r\n\tAll?is ?]0;well", "00:00 alone",
+                          "00:00 count = -5", "00:00 count = 18446744073709551615",
+                          "00:00 share = 1.23457e+06", "00:00 share = 0.5", "00:00 found = true",
+                          "00:00 handle = a?b", "00:00 handle = "));
 }
 
 TEST(CLoggerTest, WritesWhatIsNotBelowItsLevel) {
