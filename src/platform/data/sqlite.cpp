@@ -455,6 +455,7 @@ namespace {
 // Why a file cannot be used is told with its name, as CFile does. For most others SQLite has words:
 // which rule refuses a row, or which column of a host's condition is not there.
 String ReasonOf(sqlite3* db, int result) {
+  constexpr size_t kMostOfReason = 60;  // letters
   const auto with_name = [&](int32_t cause) {
     const char* file = sqlite3_db_filename(db, "main");
     std::string name = file ? file : "";
@@ -487,7 +488,8 @@ String ReasonOf(sqlite3* db, int result) {
     case SQLITE_NOTADB:  // whoever opens it says what it should be
       return {};
     default:
-      return ToWide(sqlite3_errmsg(db)) + u'.';
+      // A trigger of a file says what its maker likes.
+      return u"SQLite says \"" + ToWide(sqlite3_errmsg(db)).substr(0, kMostOfReason) + u"\".";
   }
 }
 

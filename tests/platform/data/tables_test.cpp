@@ -389,15 +389,15 @@ TEST_F(TablesTest, TellEveryCursorWhyItsRowsAreLost) {
     ASSERT_EQ(S_OK, Insert(each->Get(), table.Get(), {Variant(u"Elm")}, 1));
   }
   EXPECT_TRUE(Failed(Insert(cursor.Get(), table.Get(), {Variant(u"full")}, 1)));
-  EXPECT_EQ("The disk is full.", ReasonOfFailure());
+  EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
   std::thread([&] {
     EXPECT_TRUE(Failed(Insert(other.Get(), table.Get(), {Variant(u"Oak")}, 1)));
-    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
     EXPECT_TRUE(Failed(other->Flush()));
-    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
   }).join();
   EXPECT_TRUE(Failed(cursor->Flush()));
-  EXPECT_EQ("The disk is full.", ReasonOfFailure());
+  EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
 
   // A session ends so, too, with all that was to be done in it.
   const ComPtr<IEditSession> session = workspace.As<IEditSession>();
@@ -410,7 +410,7 @@ TEST_F(TablesTest, TellEveryCursorWhyItsRowsAreLost) {
   for (const auto& call : calls) {
     ReasonOfFailure();
     EXPECT_EQ(E_FAIL, call());
-    EXPECT_EQ("The disk is full.", ReasonOfFailure());
+    EXPECT_EQ("SQLite says \"The disk is full\".", ReasonOfFailure());
   }
 }
 
@@ -419,7 +419,7 @@ TEST_F(TablesTest, SaysWhyARowIsRefused) {
       "INSERT INTO gpkg_contents (table_name, data_type) VALUES ('T', 'attributes')");
   ComPtr<ITable> table = OpenTable(Open().Get(), u"T");
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm", u"Elm"})));
-  EXPECT_EQ("UNIQUE constraint failed: T.Name.", ReasonOfFailure());
+  EXPECT_EQ("SQLite says \"UNIQUE constraint failed: T.Name\".", ReasonOfFailure());
 }
 
 // A batch that is still open belongs to the table, not to the name that it had.
