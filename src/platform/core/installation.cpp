@@ -109,7 +109,7 @@ String GetAppDataRoamingDir() {
       const String own = JoinPath(Folder(place), kOwnFolder) + u'/';
       if (!IsUsers(own)) continue;
       for (size_t end = own.find(u'/', 1); end != own.npos; end = own.find(u'/', end + 1)) {
-        CreateFolder(std::u16string_view(own).substr(0, end));
+        mkdir(NativePath(own.substr(0, end)).c_str(), 0700);  // whatever the user's mask allows
       }
       if (IsUsers(own)) return Folder(place);  // nobody else was faster
     }

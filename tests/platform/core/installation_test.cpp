@@ -24,10 +24,14 @@ TEST(Installation, FromTheEnvironment) {
     setenv("TMPDIR", (scratch.Native() + "/").c_str(), 1);
     setenv("XDG_DATA_HOME", (scratch.Native() + "/a/b").c_str(), 1);
     setenv("VREL_INSTALLATION", "Tolvane  10.8", 1);
+    umask(0);
     EXPECT_EQ(VrelSxS::GetCurrentInstallDir(), scratch / u"");
     EXPECT_EQ(VrelOSDir::GetTempPathW(), scratch / u"");
     EXPECT_EQ(VrelOSDir::GetAppDataRoamingDir(), scratch / u"a/b/");
-    EXPECT_TRUE(std::filesystem::is_directory(scratch.Native() + "/a/b"));
+    for (const char* folder : {"/a", "/a/b", "/a/b/Vrel"}) {
+      EXPECT_EQ(std::filesystem::status(scratch.Native() + folder).permissions(),
+                std::filesystem::perms::owner_all);
+    }
     String first, second;
     VrelSxS::GetCurrentInstallation(&first, &second);
     EXPECT_EQ(first + u"|" + second, u"Tolvane|10.8");
