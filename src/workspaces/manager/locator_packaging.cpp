@@ -34,7 +34,6 @@
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/broker_files.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
-#include "workspaces/manager/own_folders.h"
 
 namespace Vrel {
 
@@ -145,7 +144,9 @@ class WithoutPlaceNames {
 };
 
 [[noreturn]] void FailToMake(const String& folder) {
-  const char16_t* reason = FolderExists(folder) ? u": it is there already." : u".";
+  const char16_t* reason =
+      FolderExists(folder) ? u": it is there already, perhaps of a package that was not finished."
+                           : u".";
   throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be made" + reason)};
 }
 
@@ -177,15 +178,12 @@ class Packager {
              IStepProgressor* progressor);
   void CheckFree(const String& name, const String& folder) const;
   bool MakeFolder(const String& folder);
-  // A folder for what belongs to a composite. Takes the place of one that a killed process has left.
-  bool MakeOwnFolder(const String& folder, bool has_other_files = false);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const String& file : FilesOfLocator(JoinPath(folder, name + u".lox"))) DeleteFile(file);
   }
 
   const PackageOptions& options_;
   const UnknownErrorBase& owner_;
-  std::map<String, PathClaim> claims_;  // by folder; held until the composites are written
   UndoSteps undo_;
 };
 
@@ -199,16 +197,6 @@ bool Packager::MakeFolder(const String& folder) {
   if (!CreateFolder(folder)) return false;
   undo_.Add([=] { RemoveFolder(folder); });
   return true;
-}
-
-bool Packager::MakeOwnFolder(const String& folder, bool has_other_files) {
-  const auto made = std::make_shared<ScratchHold>();
-  undo_.Add([=, this] {
-    claims_.erase(folder);
-    if (has_other_files) made->Delete();
-    RemoveFolder(folder);  // only an empty one
-  });
-  return Vrel::MakeOwnFolder(folder, &claims_[folder], made.get());
 }
 
 void Packager::Run(ILocatorName* name, String folder) {
@@ -307,7 +295,7 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
     progress->NextPart();
     const String number = Format(u"%02d", static_cast<int32_t>(i));
     const String own_folder = JoinPath(folder, number);
-    if (!MakeOwnFolder(own_folder)) FailToMake(own_folder);
+    if (!MakeFolder(own_folder)) FailToMake(own_folder);
     const std::optional<String> own_name =
         Package(each.locator.Get(), own_folder, progress.Get(), depth + 1);
     if (own_name) {
@@ -316,7 +304,6 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
       Check(properties->SetProperty((prefix + u"Name").c_str(), Variant(*own_name)));
       copies.push_back(each.name);
     } else {
-      claims_.erase(own_folder);
       RemoveFolder(own_folder);
       for (const char16_t* key : {u"LocWks", u"Name", u"Enabled", u"Select", u"Input"}) {
         Check(properties->RemoveProperty((prefix + key).c_str()));
@@ -329,9 +316,9 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
   if (!copies.empty()) {
     CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
-      if (!MakeOwnFolder(files, /*has_other_files=*/true)) {
-        throw StatusError{HResultFromSystemError(LastError())};
-      }
+      const auto made = std::make_shared<ScratchHold>();
+      undo_.Add([=] { made->Delete(); });
+      if (!made->MakeFolder(files)) FailToMake(files);
       return files;
     });
   }

@@ -142,31 +142,27 @@ TEST_F(PackagingTest, NothingStaysOfWhatIsLeftOutOrFails) {
   EXPECT_EQ("There is no folder " + here + "/no/such.", Messages());
 }
 
-// The next package takes its place, unless it was whole.
-TEST_F(PackagingTest, AKilledOneIsInNobodysWay) {
-  if (!ScratchHold::IsPossible(folder / u"")) GTEST_SKIP() << "on this file system it stays";
-  const String here = folder / u"source";
+// Others may have put something into its folders meanwhile, so the next package does not take their place.
+TEST_F(PackagingTest, AKilledOneStays) {
+  const String here = folder / u"source", package = folder / u"package";
   ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));
   WriteComposite(here, u"City", {{u"Streets", here}, {u"Places", here}},
                  "UseRelativePaths = False\nCategoryPath = " + ToUtf8(folder / u"source/words\n"));
-  WriteComposite(here, u"Zone", {{u"Zones", here}});
-  const String package = folder / u"package";
-  int calls = 0;
+  int calls = 0, refused = 0;
   const auto write = [&] { Package(u"City", S_OK); };
   for (; IsKilledAfter(calls, NativePath(package), write); ++calls) {
-    if (!FileExists(folder / u"package/v101/City.loc")) {
-      EXPECT_EQ("Streets Places City", Package(u"City", S_OK)) << calls;
-      EXPECT_EQ("00 01 City files City.loc City.loc.xml", Packaged()) << calls;
-      EXPECT_EQ("words", FilesIn(folder / u"package/v101/City files"));
+    if (WriteWholeFile(folder / u"package/v101/00/thesis", "of somebody")) {
+      const bool is_whole = FileExists(folder / u"package/v101/City.loc");
+      EXPECT_EQ("", Package(u"City", is_whole ? kLocatorExists : E_FAIL)) << calls;
+      EXPECT_TRUE(FileExists(folder / u"package/v101/00/thesis")) << calls;
+      refused += !is_whole;
     }
-    EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"City")) << calls;
-    // Nor does another package take the place of one that has a new name by then.
-    EXPECT_EQ(S_OK, LocatorWorkspace::Open(folder / u"package/v101")->RenameLocator(u"City", u"A"));
-    EXPECT_EQ("", Package(u"Zone", E_FAIL)) << calls;
-    EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"A")) << calls;
     std::filesystem::remove_all(NativePath(folder / u"package/v101"));
   }
-  EXPECT_GT(calls, 10);
+  EXPECT_GT(refused, 5);
+  EXPECT_EQ("00 01 City files City.loc City.loc.xml", Packaged());
+  EXPECT_EQ("words", FilesIn(folder / u"package/v101/City files"));
+  EXPECT_EQ("Streets Places", Participants(folder / u"package/v101", u"City"));
 }
 
 TEST_F(PackagingTest, ACompositeWithinItselfIsRefused) {

@@ -9,7 +9,6 @@
 #include "no_memory.h"
 #include "platform/system/temp_folder_path.h"
 #include "workspaces/manager/locator_packaging.h"
-#include "workspaces/manager/own_folders.h"
 #include "workspaces/manager/test_composite.h"
 
 namespace Vrel {
@@ -242,30 +241,6 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
   write("next");
   EXPECT_EQ(S_OK, copy());
   EXPECT_EQ(last, find(u"Town"));
-}
-
-// Also when the process is killed that takes away what an earlier one has left.
-TEST(OwnFolders, AreTakenAwayWhole) {
-  const auto make = [](const String& path) {
-    PathClaim claim;
-    ScratchHold made;
-    if (MakeOwnFolder(path, &claim, &made)) WriteWholeFile(path + u"/words", "new");
-    _exit(1);
-  };
-  for (int calls = 0, is_killed = true; is_killed; ++calls) {
-    TempFolder parent;
-    InChild(false, [&] { return make(parent / u"00"), 0; });
-    is_killed = IsKilledAfter(calls, parent.Native(), [&] {
-      does_call_before = true;
-      make(parent / u"00");
-    });
-    CTempFolderPath next(parent / u"");
-    ASSERT_TRUE(next.Create());
-    std::vector<FolderEntry> left;
-    ListFolder(parent / u"", u"*", &left);
-    std::erase_if(left, [](const FolderEntry& each) { return !each.name.starts_with(u"vrel-"); });
-    EXPECT_EQ(left.size(), 1) << calls;
-  }
 }
 
 TEST_F(SelfContainedTest, WhatAPackageWouldCopyIsKnownBefore) {
