@@ -311,12 +311,19 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
   const uid_t owner = old.status.st_uid;
   const gid_t group = old.status.st_gid;
   mode_t rights = old.status.st_mode & 0777;
+  std::string list = old.list;
   fremovexattr(file, FileRights::kList);
   if (fchown(file, owner, group) != 0 && fchown(file, -1, group) != 0) {
-    rights = (rights & 0707) | (rights & 07) << 3;
-  } else if (!old.list.empty() &&
-             fsetxattr(file, FileRights::kList, old.list.data(), old.list.size(), 0) != 0) {
-    rights &= 0707;  // with a list the rights of the group are those of all who are listed
+    if (list.empty()) rights = (rights & 0707) | (rights & 07) << 3;
+    // Behind four bytes of its version stand eight for each entry: whose it is, and his rights in the third.
+    constexpr char kGroup = 4;
+    for (size_t i = 4; i + 8 <= list.size(); i += 8) {
+      if (list[i] == kGroup) list[i + 2] = rights & 07;
+    }
+  }
+  // With a list the rights of the group are those of all who are listed.
+  if (!list.empty() && fsetxattr(file, FileRights::kList, list.data(), list.size(), 0) != 0) {
+    rights &= 0707;
   }
   fchmod(file, rights);
 }

@@ -264,6 +264,15 @@ TEST(Files, AReplacedFileKeepsItsOwnerGroupAndRights) {
     ASSERT_TRUE(WriteWholeFile(path, "root's"));
     ASSERT_EQ(ssize_t{sizeof(list)}, getxattr(NativePath(path).c_str(), kList, kept, sizeof(kept)));
     EXPECT_EQ(0, memcmp(list, kept, sizeof(list)));
+    // Who is in the list goes on reading what another one writes, be that one in the group or not.
+    ASSERT_EQ(0, chown(NativePath(path).c_str(), 65534, 5678));
+    EXPECT_EQ(0, InChild(false, [&] {
+                if (setgroups(0, nullptr) != 0 || setgid(65534) != 0 || setuid(65534) != 0)
+                  return 1;
+                return WriteWholeFile(path, "no member's") ? 0 : 2;
+              }));
+    EXPECT_EQ(ssize_t{sizeof(list)}, getxattr(NativePath(path).c_str(), kList, kept, sizeof(kept)));
+    EXPECT_EQ(0, memcmp(list, kept, sizeof(list)));
     // The folder's list is for what is new there.
     ASSERT_EQ(0, removexattr(NativePath(path).c_str(), kList));
     ASSERT_EQ(0,
