@@ -65,18 +65,16 @@ void MakeKey(const String& folder, const String& path) {
   Key key;
   if (RAND_bytes(key.data(), key.size()) != 1) return;
   CFile file;
-  String scratch;
-  if (!file.CreateUnique(folder, u"key", &scratch)) return;
+  ScratchHold made;
+  if (!file.CreateNew(ScratchHold::NewPath(folder)) || !made.Take(file)) return;
   try {
     file.Write(key.data(), key.size());
     file.Flush();
-    file.Close();
   } catch (...) {
-    file.Abort();
-    DeleteFile(scratch);
+    made.Delete();
     throw;
   }
-  if (!MoveFile(scratch, path, /*replace=*/false)) DeleteFile(scratch);
+  if (!MoveFile(file.Path(), path, /*replace=*/false)) made.Delete();
 }
 
 // The user's key, made at the first use. A failure is thrown, and tried again by the next call.

@@ -267,28 +267,27 @@ namespace {
 std::string FindWritable(std::u16string_view path) {
   const std::string native = NativePath(path);
   if (native.empty() || !CheckMaker(MayBeWritten(native), native)) return {};
+  const auto refuse = [&](const char16_t* why) {
+    Refuse(path, why);
+    return std::string();
+  };
   if (!MayBeReplaced(native)) {
-    Refuse(path, u" is another user's file in a folder where each may replace only his own.");
-    return {};
+    return refuse(u" is another user's file in a folder where each may replace only his own.");
   }
   const auto is_allowed = [](const char* name) {
     return Done(faccessat(AT_FDCWD, name, W_OK, AT_EACCESS));
   };
-  struct stat old;
+  struct stat linked;
   // Root could replace a device, too, or the link /dev/stdout.
-  const auto is_file = [&] {
-    return (S_ISREG(old.st_mode) && !native.starts_with("/dev/std")) || Fail(kErrorAccessDenied);
-  };
-  if (stat(native.c_str(), &old) == 0 && !(is_file() && is_allowed(native.c_str()))) {
-    Refuse(path, u" may not be written.");
-    return {};
+  if (stat(native.c_str(), &linked) == 0 &&
+      (!S_ISREG(linked.st_mode) || native.starts_with("/dev/std") || !is_allowed(native.c_str()))) {
+    return refuse(u" may not be written.");
   }
   // Only root keeps the owner, and others the group if they are in it: who shares a file goes on reading it.
-  if (geteuid() != 0 && lstat(native.c_str(), &old) == 0 && S_ISREG(old.st_mode) &&
-      old.st_uid != geteuid() && old.st_mode & S_IRUSR &&
+  const struct stat old = FileRights(native).status;
+  if (geteuid() != 0 && S_ISREG(old.st_mode) && old.st_uid != geteuid() && old.st_mode & S_IRUSR &&
       !(old.st_mode & (group_member(old.st_gid) ? S_IRGRP : S_IROTH))) {
-    Refuse(path, u" belongs to another user, who could not read what takes its place.");
-    return {};
+    return refuse(u" belongs to another user, who could not read what takes its place.");
   }
   // The folder's links are followed once: they may lead elsewhere when the new file is ready.
   const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
@@ -808,64 +807,34 @@ CFile& CFile::operator=(CFile&& other) noexcept {
 bool CFile::Open(std::u16string_view path, FileMode mode) {
   Abort();
   const std::string native = NativePath(path);
-  const bool creates = mode == FileMode::kCreate;
-  const auto open_with = [&](int flags, mode_t rights = kOwnerOnly) {
-    file_ = OpenNative(native, flags, rights);
-    return IsOpen();
-  };
-  const bool is_new =
-      creates && open_with(O_RDWR | O_CREAT | O_EXCL, AsPrivateAs::RightsOfNew(native));
+  const bool creates = mode == FileMode::kCreate, keeps = mode == FileMode::kKeep;
+  if (creates) {
+    file_ = OpenNative(native, O_RDWR | O_CREAT | O_EXCL, AsPrivateAs::RightsOfNew(native));
+  }
+  const bool is_new = IsOpen();
   if (!is_new && (!creates || LastError() == kErrorAlreadyExists)) {
     // Who may not write a file cannot keep others out with kReadAlone.
-    open_with(mode == FileMode::kRead              ? O_RDONLY
-              : creates || mode == FileMode::kKeep ? O_RDWR | O_CREAT
-                                                   : O_RDWR);
-  }
-  if (!IsOpen()) {
-    if (LastError() == kErrorDiskFull) TellNoRoom(String(path));
-    return false;
+    const int access = mode == FileMode::kRead ? O_RDONLY : O_RDWR;
+    file_ = OpenNative(native, creates || keeps ? access | O_CREAT : access, kOwnerOnly);
   }
   path_ = path;
+  if (!IsOpen()) {
+    if (LastError() == kErrorDiskFull) TellNoRoom(path_);
+    return false;
+  }
   // What is open is asked: the path may name another file by now.
   const auto is_own = [&] {
     const uid_t owner = FileRights(file_).status.st_uid;
     return owner == geteuid() || owner == 0 || Fail(kErrorAccessDenied);
   };
-  const auto is_emptied = [&] {
-    return Retry([&] { return ftruncate(file_, 0); }) == 0 || errno == EINVAL ||  // a device
-           Fail(SystemErrorFromErrno(errno, SystemCall::kCreate));
-  };
-  if ((mode != FileMode::kKeep || is_own()) &&
-      (!creates || is_new || AsPrivateAs::MayReplace(native, FileRights(file_))) &&
-      Lock(file_, mode != FileMode::kRead) && (!creates || is_emptied())) {
-    return true;
+  if ((is_new || !creates || AsPrivateAs::MayReplace(native, FileRights(file_))) &&
+      (!keeps || is_own()) && Lock(file_, mode != FileMode::kRead)) {
+    // A device has no length.
+    if (!creates || Retry([&] { return ftruncate(file_, 0); }) == 0 || errno == EINVAL) return true;
+    Done(-1, SystemCall::kCreate);
   }
   Abort();
   return false;
-}
-
-bool CFile::CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path) {
-  Abort();
-  static constexpr std::u16string_view kVaried = u"XXXXXX", kExtension = u".tmp";
-  String made = JoinPath(folder, prefix);
-  made.append(kVaried).append(kExtension);
-  std::string native = NativePath(made);
-  if (native.empty()) return false;
-  const int file = BesideStreams(mkostemps(native.data(), kExtension.size(), O_CLOEXEC));
-  if (file < 0) return Fail(SystemErrorFromErrno(errno, SystemCall::kCreate));
-  if (!Lock(file, true)) {
-    close(file);
-    unlink(native.c_str());
-    return false;
-  }
-  // The varied units are plain letters and digits.
-  std::copy_n(native.end() - kVaried.size() - kExtension.size(), kVaried.size(),
-              made.end() - kVaried.size() - kExtension.size());
-  file_ = file;
-  position_ = 0;
-  path_ = made;
-  *path = std::move(made);
-  return true;
 }
 
 bool CFile::CreateNew(std::u16string_view path) {

@@ -226,8 +226,6 @@ class CFile final : public CFileBase {
   bool Open(std::u16string_view path, FileMode mode);
   // A new empty file, for its owner only and without a lock. Error 183 when there is one.
   bool CreateNew(std::u16string_view path);
-  // A new empty file, open at once and under no name that existed; for its owner only.
-  bool CreateUnique(std::u16string_view folder, std::u16string_view prefix, String* path);
   // A new empty file that is gone with this object, also when the process is killed: it has the
   // name only while it is being made. For its owner only. What had the name before is deleted.
   bool CreateScratch(std::u16string_view path);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/core/installation.h"
+#include "platform/core/path.h"
 
 namespace Vrel {
 
@@ -96,12 +97,10 @@ void CCachedFile::DropWindow() {
 
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
   CFile file;
-  String made;
-  if (path.empty() ? !file.CreateUnique(VrelOSDir::GetTempPathW(), u"bzm", &made)
-                   : !file.CreateScratch(path)) {
+  const String unique = JoinPath(VrelOSDir::GetTempPathW(), u"bzm" + ScratchHold::NewPath(u""));
+  if (!file.CreateScratch(path.empty() ? unique : String(path))) {
     throw CFileException::FromSystemError(LastError(), path);
   }
-  if (path.empty()) DeleteFile(made);
   return MakeEngineObject<CCachedFile>(std::move(file));
 }
 

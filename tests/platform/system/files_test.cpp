@@ -718,11 +718,10 @@ TEST(CFile, TakesNoPlaceOfClosedStreams) {
   const TempFolder folder;
   EXPECT_EQ(0, InChild(/*ordinary=*/false, [&] {
               for (const int stream : {0, 1, 2}) close(stream);
-              CFile made, unique, scratch;
-              String path;
+              CFile made, next, scratch;
               const NamedArea area(u"streams", 1, 100, [](void*) {});
               const bool is_done = made.Open(folder / u"a", FileMode::kCreate) &&
-                                   unique.CreateUnique(folder / u"", u"b", &path) &&
+                                   next.CreateNew(folder / u"b") &&
                                    scratch.CreateScratch(folder / u"c") && area.Memory();
               for (const int stream : {0, 1, 2}) {
                 if (write(stream, "hello", 5) >= 0) return 2;
@@ -731,24 +730,18 @@ TEST(CFile, TakesNoPlaceOfClosedStreams) {
             }));
 }
 
-TEST(CFile, UniqueFilesAndLogsBelongToTheirOwnerOnly) {
+TEST(CFile, NewFilesAndLogsBelongToTheirOwnerOnly) {
   TempFolder folder;
   const auto rights = [](const String& path) {
     struct stat status = {};
     stat(NativePath(path).c_str(), &status);
     return status.st_mode & 0777;
   };
-  CFile a, b;
-  String a_path, b_path;
-  ASSERT_TRUE(a.CreateUnique(folder / u"", u"sort", &a_path));
-  ASSERT_TRUE(b.CreateUnique(folder / u"", u"sort", &b_path));
-  EXPECT_NE(a_path, b_path);
-  EXPECT_TRUE(FileExists(a_path));
-  EXPECT_EQ(0600u, rights(a_path));
-  EXPECT_EQ(kErrorSharing, ErrorOf([&] { return CFile().Open(a_path, FileMode::kCreate); }));
-  a.Write("x", 1);
-  EXPECT_EQ(kErrorPathNotFound,
-            ErrorOf([&] { return b.CreateUnique(folder / u"none", u"sort", &b_path); }));
+  const String path = folder / u"new";
+  ASSERT_TRUE(CFile().CreateNew(path));
+  EXPECT_EQ(0600u, rights(path));
+  EXPECT_EQ(kErrorAlreadyExists, ErrorOf([&] { return CFile().CreateNew(path); }));
+  EXPECT_EQ(kErrorPathNotFound, ErrorOf([&] { return CFile().CreateNew(folder / u"none/new"); }));
 
   ASSERT_TRUE(CFile().Open(folder / u"log", FileMode::kKeep));
   EXPECT_EQ(0600u, rights(folder / u"log"));
