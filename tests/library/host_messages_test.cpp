@@ -205,16 +205,12 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
       "CREATE TRIGGER t BEFORE INSERT ON gpkg_contents BEGIN SELECT RAISE(ABORT, 'No" + blanks +
       "rm x'); END";
   EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, trigger.c_str(), nullptr, nullptr, nullptr));
-  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(No  rm x.)"));
-  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
+  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(SQLite says \"No  rm x\".)"));
   // Nor by a long text, which a terminal would break anywhere.
-  std::string words = trigger;
-  for (int i = 0; i < 50; ++i) {
-    words.insert(words.rfind("rm x"), i < 30 ? "rm x " : "rm-x\U0001F600");
-  }
-  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, words.c_str(), nullptr, nullptr, nullptr));
+  std::string words;
+  for (int i = 0; i < 50; ++i) words += i < 30 ? "rm x " : "rm-x\U0001F600";
   std::istringstream shown(RunCommand("cd " + folder_.Native() + " && script -qec 'stty cols 50; " +
-                                      VREL_HOST " load a.csv a.gpkg/new' /dev/null")
+                                      VREL_HOST " load a.csv \"a.gpkg/" + words + "\"' /dev/null")
                                .text);
   int lines = 0;
   for (std::string line; std::getline(shown, line);) {
