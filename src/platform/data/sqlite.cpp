@@ -236,16 +236,22 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     stat(database.c_str(), &file);
     for (const std::string& each : {std::string(name), database + "-shm"}) {
       if (lstat(each.c_str(), &left) != 0) continue;
-      const bool is_taken_back = flags & SQLITE_OPEN_MAIN_JOURNAL && left.st_size > 0;
-      if (left.st_nlink > 1 || (is_taken_back && file.st_nlink > 1)) {
-        return FailWith(E_FAIL, ToWide(left.st_nlink > 1 ? each : database) +
-                                    u" has another name, too. Put a copy in its place.");
-      }
-      if (file.st_mode & ~left.st_mode & (S_IRGRP | S_IROTH)) {
+      if (left.st_nlink > 1) {  // a copy in its place would be another one for who writes it now
         return FailWith(E_FAIL,
                         ToWide(each) +
-                            u" is closed to users who may read the file that it belongs to. "
-                            u"If it is from another one, move it elsewhere.");
+                            u" has another name, too. If that is in a backup, delete it there, "
+                            u"else move this one elsewhere.");
+      }
+      if (flags & SQLITE_OPEN_MAIN_JOURNAL && left.st_size > 0 && file.st_nlink > 1) {
+        return FailWith(E_FAIL,
+                        ToWide(database) + u" has another name, too. Put a copy in its place.");
+      }
+      if (file.st_mode & ~left.st_mode & (S_IRGRP | S_IROTH)) {
+        return FailWith(
+            E_FAIL,
+            ToWide(each) +
+                u" is closed to users who may read the file that it belongs to. "
+                u"If it is from another one, move it elsewhere, else give it the same rights.");
       }
       // Nobody can give a file to a group that he is not in.
       const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH ||
