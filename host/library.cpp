@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <condition_variable>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -166,13 +167,16 @@ std::string ForGdal(const std::string& file, const std::string& kind) {
 
 std::string CommandToMake(const std::string& file, const std::string& begin,
                           const std::string& end) {
+  const char* const home = KeepsNewFiles(".") ? nullptr : std::getenv("HOME");
+  const std::filesystem::path place = home ? home : "";
   std::string folder = "result";
-  for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(folder)); ++i) {
+  for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(place / folder)); ++i) {
     folder = "result-" + std::to_string(i);
   }
-  const std::string path = Quoted(folder + '/' + file);
-  const bool is_open = AsPrivateAs::RightsOfNew(folder) & S_IROTH;
-  return "mkdir -m 700 " + folder + " && " + begin + path + end +
+  const std::string before = home ? "~/" : "";  // which means nothing in quotes
+  const std::string path = before + Quoted(folder + '/' + file);
+  const bool is_open = AsPrivateAs::RightsOfNew(place / folder) & S_IROTH;
+  return "mkdir -m 700 " + before + folder + " && " + begin + path + end +
          (is_open ? "" : " && chmod 600 " + path);
 }
 

@@ -81,7 +81,8 @@ std::string Followed(const std::string& path);
 std::string TellFollowed(const std::string& path);  // and prints it when it is another
 // A command that makes a file, whose path stands between its two parts. In a shared folder somebody else may put a
 // link there before the user copies the command, or read what it writes. So the file lies in a new folder, which the
-// command makes and nobody else gets into. It is closed itself where an AsPrivateAs wants that: it will be read, too.
+// command makes and nobody else gets into: at home where others could exchange it. It is closed itself where an
+// AsPrivateAs wants that: it will be read, too.
 std::string CommandToMake(const std::string& file, const std::string& begin,
                           const std::string& end = "");
 // The one by which GDAL makes a CSV file for "load", with the places in degrees. `options` are more of ogr2ogr's, and

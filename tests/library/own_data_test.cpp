@@ -166,6 +166,10 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   RunShell(advice);
   EXPECT_EQ(0700, rights("/result"));
   EXPECT_EQ(0600, rights("/result/old.csv"));
+  // Where others may write they could exchange the new folder, too.
+  chmod(folder_.Native().c_str(), 0775);
+  EXPECT_THAT(AdviceIn(Run("load old.csv old.gpkg/old", 2)), HasSubstr(" ~/result"));
+  chmod(folder_.Native().c_str(), 0700);
   std::filesystem::rename(folder_.Native() + "/result/old.csv", folder_.Native() + "/\374.csv");
   Run("load \374.csv old.gpkg/old");
   EXPECT_EQ(0600, rights("/old.gpkg"));

@@ -90,6 +90,14 @@ inline bool MayBeReplaced(const std::string& path) {
          !(folder.st_mode & kEachHisOwn);
 }
 
+// Whether the user can write into a folder, and nobody else can exchange what he makes there.
+inline bool KeepsNewFiles(const std::string& path) {
+  struct stat folder;
+  return access(path.c_str(), W_OK) == 0 && stat(path.c_str(), &folder) == 0 &&
+         (folder.st_uid == geteuid() || folder.st_uid == 0) &&
+         (!(folder.st_mode & (S_IWGRP | S_IWOTH)) || folder.st_mode & kEachHisOwn);
+}
+
 // Whether a file has the owner of its folder.
 inline bool HasFolderOwner(const std::string& path) {
   struct stat file, folder;
