@@ -388,6 +388,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Mountain View Rd,Salem,1970,4.5,5\n"
                                              "12,,N Cove Rd,Salem,1970,4.6,5\n"
                                              "12,,West St,Salem,1970,4.7,5\n"
+                                             "12,,Rod and Gun Rd,Salem,1970,4.75,5\n"
                                              "12,,Massachusetts Ave,Salem,1970,4.8,5\n"
                                              "12,,Centre Ave,Salem,1970,4.9,5\n"
                                              "81,,Fig St,Salem,1970,4.92,5\n"
@@ -574,6 +575,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12C Oak St, Salem", {"T 12 E Oak St", "", "T 12 E Oak St"}},
       {"Plum Ct", {"S Plum Ct", "S Plum Ct", ""}},  // without the letter of its house
       {"12 Mtn Vw Rd", {"P 12 Mountain View Rd", "P 12 Mountain View Rd", ""}},
+      {"12 Rod & Gun Rd", {"P 12 Rod and Gun Rd", "P 12 Rod and Gun Rd", ""}},
       {"610-12 Mill Rd", {"", "", ""}},  // 610 and 612
       {"West Salem, MA", {"", "", ""}},  // a town
       {"PO Box 12, West Salem, MA", {"", "", ""}},
