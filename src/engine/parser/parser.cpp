@@ -84,18 +84,17 @@ HRESULT Parser::Load(IConfiguration* definition, bool) {
 void Parser::Open(IConfiguration* definition, IDataManager* index, bool preload) {
   state_.model->Load(definition, index);
   state_.model->Open();
-  Connect();
+  Connect(/*all_results=*/index);
   if (preload) state_.model->CheckDictionaries();
 }
 
 void Parser::CheckDefinition(IConfiguration* definition, std::span<const int32_t> stored) {
   state_.model->Load(definition, nullptr);
-  Connect();
-  state_.model->CheckResults(*state_.model->grammar_);
+  Connect(/*all_results=*/true);
   state_.model->CheckFields(stored);
 }
 
-void Parser::Connect() {
+void Parser::Connect(bool all_results) {
   const ParserModel& model = *state_.model;
   state_.grammar = model.grammar_;
   state_.spellings.Open(model.definition.Get(), *state_.grammar);
@@ -113,6 +112,9 @@ void Parser::Connect() {
     if (model.trace) outputs_.AddComponent(u"Parse_res", 1000);
     Check(outputs_.ResolveTypes(fields.Get()));
   }
+  for (uint32_t i = 0; all_results && i < state_.grammar->results.size(); ++i) {
+    values_->GetResult(i);
+  }
   // Each request takes the newest one.
   state_.grammar.reset();
 }
@@ -123,7 +125,7 @@ HRESULT Parser::Clone(IParserQuery** out) {
     copy->state_.model = state_.model;
     // Another thread may be filling the grammar for a request.
     std::lock_guard guard(state_.model->lock_);
-    copy->Connect();
+    copy->Connect(/*all_results=*/false);
     return copy.CopyTo<IParserQuery>(out);
   });
 }

@@ -103,8 +103,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
 
  private:
   // ---- One request (parser.cpp) ----------------------------------------------------------------
-  // Makes what every parser has of its own: rows, outputs, dictionaries.
-  void Connect();
+  // Makes what every parser has of its own: rows, outputs, dictionaries. With all results a fault in one shows
+  // at once, else with the first request that needs it.
+  void Connect(bool all_results);
   void ResetParseState();
   void SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input);
   void RunParse(uint32_t start, bool of_fields, bool best_only, bool exact_only);

@@ -6,7 +6,6 @@
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
 #include "engine/definition/property_list.h"
-#include "engine/parser/parser_ps.h"
 #include "engine/parser/symbol_uses.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "interfaces/index/search/database_record.h"
@@ -99,10 +98,7 @@ void ParserModel::Load(IConfiguration* source, IDataManager* data) {
   std::shared_ptr<const SharedGrammar> shared = SharedGrammar::all->Find(fits);
   if (!shared) {
     const std::shared_ptr<Grammar> grammar = ReadGrammar(nullptr, nullptr);
-    if (mode != IConfiguration::kNoSource) {
-      BindSymbols(grammar.get());
-      CheckResults(*grammar);
-    }
+    if (mode != IConfiguration::kNoSource) BindSymbols(grammar.get());
     FillGrammar(grammar.get(), nullptr);
     shared = SharedGrammar::all->Add(
         std::make_shared<SharedGrammar>(grammar, document, connectors_, *this), fits);
@@ -487,12 +483,6 @@ class StoredRecord final : public ComObject<IDatabaseRecord> {
 };
 
 }  // namespace
-
-void ParserModel::CheckResults(const Grammar& grammar) const {
-  for (const ResultElement& each : grammar.results) {
-    ParserPS::Result(definition.Get(), each);
-  }
-}
 
 // A field belongs to the symbol that it refers to, else to one of its own name. The same name may
 // be a coincidence: the symbol's text then fits no record, or all requests fail.

@@ -57,9 +57,6 @@ struct ParserModel : GrammarFields {
     Check(index->CheckDictionaries());
     has_dictionaries_ = true;
   }
-  // Refuses results that could never be computed. Load does so for those of an index, once for all that share
-  // the grammar.
-  void CheckResults(const Grammar& grammar) const;
   // Refuses a symbol that is compared with a field which records will not have.
   void CheckFields(std::span<const int32_t> stored) const;
 

@@ -55,22 +55,24 @@ ParserPS::Result* ParserPS::GetResult(uint32_t number) {
 }
 
 std::unique_ptr<ParserPS::Result> ParserPS::CreateResult(const ResultElement& source) {
-  auto result = std::make_unique<Result>(state_.model->definition.Get(), source);
+  IConfiguration* const definition = state_.model->definition.Get();
+  auto result = std::make_unique<Result>();
+  result->tag = LE::Attribute(source.element.Get(), u"tag");
+  if (source.value) {
+    result->value = result->row.AddValue(LE::VirtualValue::Read(source.value.Get()));
+  }
+  result->row.BindValues(definition);
   result->row.Attach(nullptr, this);
+
+  LE::CandidateFormatter* format = nullptr;
+  if (const HRESULT hr = definition->GetCandidateFormatter(source.element.Get(), &format);
+      hr == S_OK) {
+    result->format = std::make_shared<LE::CandidateFormatter>(*format);
+    result->format->BindValues(definition);
+  } else {
+    Check(hr);
+  }
   return result;
-}
-
-ParserPS::Result::Result(IConfiguration* definition, const ResultElement& source)
-    : tag(LE::Attribute(source.element.Get(), u"tag")) {
-  if (source.value) value = row.AddValue(LE::VirtualValue::Read(source.value.Get()));
-  row.BindValues(definition);
-
-  LE::CandidateFormatter* shared = nullptr;
-  const HRESULT hr = definition->GetCandidateFormatter(source.element.Get(), &shared);
-  Check(hr);
-  if (hr != S_OK) return;
-  format = std::make_shared<LE::CandidateFormatter>(*shared);
-  format->BindValues(definition);
 }
 
 HRESULT ParserPS::GetStepValue(uint32_t step, Variant* out) {

@@ -19,9 +19,6 @@ class ParserPS final : public ComObject<IPropertySet>, public ParseScorer::Conte
  public:
   // What an alternative gives when it is complete. Each parser has values and formats of its own.
   struct Result {
-    // Throws a StatusError for one that could never be computed.
-    Result(IConfiguration* definition, const ResultElement& source);
-
     String tag;                         // becomes the Addr_type of its candidates
     LE::VirtualRecordBase row;          // holds the value
     LE::VirtualValue* value = nullptr;  // null: none

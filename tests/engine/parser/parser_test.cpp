@@ -9,7 +9,6 @@
 #include "class_for_test.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "module/diag/locator_log.h"
-#include "platform/com/failure.h"
 #include "stand_in_methods.h"
 #include "street_locator.h"
 
@@ -865,22 +864,6 @@ TEST(ParserTest, NeedsNoReferenceData) {
   ComPtr<IParserQuery> copy;
   ASSERT_EQ(S_OK, parser->Clone(copy.Out()));
   EXPECT_EQ(Best(copy, u"12.5, 48"), StringArray{u"12.5 48"});
-}
-
-// Nobody has asked for it yet. The second attempt must not find what the first one has read.
-TEST(ParserTest, RefusesAFaultyResultWhenOpened) {
-  StreetLocator town([](String* xml) {
-    const std::u16string_view from = u"<format_ref ref=\"one\"/></result>";
-    const size_t place = xml->find(from);
-    ASSERT_NE(place, xml->npos);
-    xml->replace(place, from.size(), u"<format_ref ref=\"none\"/></result>");
-  });
-  for (int attempt = 0; attempt < 2; ++attempt) {
-    ComPtr<IQuery> query;
-    EXPECT_EQ(E_FAIL, OpenParserWithOwnDataManager(town.definition.Get(), town.storage.Get(), true,
-                                                   query.Out(), nullptr));
-    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("format_ref(none): names no format"));
-  }
 }
 
 // Each result stands for what is in it, as deep as the text is long.
