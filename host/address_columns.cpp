@@ -238,7 +238,8 @@ std::map<String, String> AddressColumns::WordsOf(const Column& street, bool by_n
         return sample_.HoldsMostly({beside.column}, condition, share);
       };
       String kind;
-      if (!beside.kinds.empty()) {
+      // "Customer No" may count anything.
+      if (!beside.kinds.empty() && !beside.Is(kCounter)) {
         if (!IsOneOf(beside.kinds[0], kOfStreet)) break;
         continue;
       } else if (holds(IsStreetType, kNearlyAll)) {

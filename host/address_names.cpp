@@ -39,7 +39,6 @@ NameReading ReadName(const KnownNames& known, const String& name) {
   for (size_t at = 0; at < name.size(); ++at) {
     const auto end = known.Find(name, at);
     if (!end || !may_part(at, name.size() - at, *end)) continue;
-    if (at > 0 && end->meaning == kCounter) continue;  // "Customer No" counts no houses
     const NameReading reading = {{end->meaning}, Folded(name.substr(0, at)), end->rank};
     NameReading before =
         IsPlace(end->meaning) ? ReadName(known, name.substr(0, at)) : NameReading();

@@ -93,6 +93,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from Address, City from City\n"},
            {"Number,Street Name,Street Suffix,Street Suffix Direction", "12,Oak,St,N",
             "Address from Number and Street Name and Street Suffix and Street Suffix Direction\n"},
+           {"LOC_NO,LOC_NO2,LOC_STREET,Zip", "12,14,Elm St,04997",
+            "Street from LOC_NO and LOC_STREET, Zip from Zip\n"},
            {"ST_NUM,FULLNAME,ST_TYPE,Zip/Postal Code", "12,Elm St,St,04997",
             "Street from ST_NUM and FULLNAME, Zip from Zip/Postal Code\n"},
            {"Full Name,Home Address,Home City", "Ann Poe,12 Elm St,Dover",
