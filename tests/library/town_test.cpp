@@ -598,6 +598,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"16 Quarry Way, Barre, VT", {"", "", ""}},
       {"320 Slate Rd, Barre, VT", {"P 320 Slate Rd", "P 320 Slate Rd", ""}},
       {"Jane Doe, 12 Beech St, Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
+      {"12 Beech St N/S Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
       // One house of Salem has this code, too.
       {"14 Quarry Way, Salem, VT", {"", "", ""}},
       // Two places with one post office.
