@@ -68,16 +68,8 @@ class Client {
   }
 
   // The rest of a line of results, empty for no answer.
-  std::string Ask(const Query& query) {
-    if (query.contains("city")) return Parse(query);
-    if (query.contains("street")) return Reverse(query);
-    return Geocode(query);
-  }
-  static const char* Header(const Query& query) {
-    return query.contains("city")     ? "id,number,street,city,zip"
-           : query.contains("street") ? "id,street"
-                                      : "id,lon,lat,score,match,type,status";
-  }
+  std::string Ask(const Query& query) { return (this->*KindOf(query).ask)(query); }
+  static const char* Header(const Query& query) { return KindOf(query).header; }
 
  private:
   static constexpr std::pair<const char*, const char16_t*> kFields[] = {{"query", u"Address"},
@@ -85,6 +77,24 @@ class Client {
                                                                         {"City", u"City"},
                                                                         {"State", u"State"},
                                                                         {"Zip", u"Zip"}};
+
+  struct Kind {
+    std::string (Client::*ask)(const Query&);
+    const char* header;
+  };
+  static Kind KindOf(const Query& query) {
+    if (query.contains("query") && query.contains("city")) {
+      return {&Client::Parse, "id,number,street,city,zip"};
+    }
+    if (query.contains("street") && query.contains("lon") && query.contains("lat")) {
+      return {&Client::Reverse, "id,street"};
+    }
+    const auto is_there = [&](const auto& field) { return query.contains(field.first); };
+    if (std::ranges::any_of(kFields, is_there)) {
+      return {&Client::Geocode, "id,lon,lat,score,match,type,status"};
+    }
+    throw Trouble("The queries need a column query, or Street, City, State and Zip");
+  }
 
   std::string Geocode(const Query& query) {
     const ComPtr<IPropertySet> request = NewPropertySet();
@@ -140,9 +150,11 @@ class Client {
   }
 
   std::string Parse(const Query& query) {
+    const auto standardization = locator_.As<ISimpleStandardization>();
+    if (!standardization) throw Trouble("This locator does not tell the parts of a text");
     ComPtr<IPropertySet> parts;
-    if (locator_.As<ISimpleStandardization>()->StandardizeAddress(ToWide(query.at("query")).c_str(),
-                                                                  parts.Out()) != S_OK) {
+    if (standardization->StandardizeAddress(ToWide(query.at("query")).c_str(), parts.Out()) !=
+        S_OK) {
       return "";
     }
     std::string line;
@@ -229,6 +241,8 @@ int Main(int count, char** arguments) {
     if (option == "--extent") options.extent = std::atof(arguments[i + 1]);
   }
   const std::vector<Query> queries = ReadQueries(arguments[2]);
+  if (queries.empty()) throw Trouble(std::string(arguments[2]) + " has no queries");
+  Client::Header(queries[0]);  // before anything is opened
   if (once) {
     RunOnce(arguments[1], arguments[3], options, queries);
     return 0;
