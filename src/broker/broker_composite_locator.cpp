@@ -8,7 +8,6 @@
 #include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
 #include "composite/batch/geocoding_batch.h"
-#include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
 #include "composite/participant_settings.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
@@ -552,10 +551,12 @@ HRESULT BrokerCompositeLocator::OpenParticipant(const String& workspace_text, WL
       Check(CompositeLocator::OpenParticipant(workspace_text, participant));
     }
     if (adapter.empty()) return S_OK;
+    ComPtr<ILocator> shared;
     hr = LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter,
-                                          participant->locator.Get(), participant->shared.Out());
+                                          participant->locator.Get(), shared.Out());
     if (Failed(hr)) return ReportError(hr, name, locator_name);
-    participant->SetLocator(participant->shared.Get());
+    participant->SetLocator(shared.Get());
+    participant->is_shared = true;
     return S_OK;
   });
 }
@@ -564,15 +565,6 @@ HRESULT BrokerCompositeLocator::OnParticipantsRead(const ParticipantList& partic
   return Guard([&] {
     batch_count_ = batch_rows_ = 0;
     for (const auto& participant : participants) {
-      // Of a locator that several participants share, each gets its own answers only.
-      if (ComPtr<ILocator> locator = participant->shared) {
-        if (participant->selection) {
-          const auto own = MakeObject<CountryAdapter>();
-          Check(own->Initialize(locator.Get(), *participant));
-          locator = own;
-        }
-        participant->SetLocator(locator.Get());
-      }
       if (const auto component = participant->locator.As<IGeocodeServerComponent>()) {
         Check(component->SetLocatorLogger(locator_logger_.Get()));
       }

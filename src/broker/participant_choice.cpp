@@ -206,7 +206,7 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
       }
     }
     std::erase_if(chosen, [&](const ChosenParticipant& each) {
-      return !ParseMagicKeyForLocator(*each.participant, request->values.Get());
+      return !each.participant->Takes(request->values.Get());
     });
     request->has_explicit_country =
         !has_category && std::ranges::count_if(chosen, IsRanked) == 1 &&
@@ -347,7 +347,7 @@ bool BrokerCompositeLocator::NamesCountry(const WL& participant, const String& t
   if (!participant.selection) return false;
   const ComPtr<IPropertySet> country = NewPropertySet();
   Check(country->SetProperty(u"CountryCode", Variant(text)));
-  return ParseMagicKeyForLocator(participant, country.Get());
+  return participant.Takes(country.Get());
 }
 
 // The text without the words that the country's participant takes for it: "Paris, France" is

@@ -61,9 +61,10 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
         return known.adapter.CopyTo(out);
       }
     }
-    const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
+    ComPtr<LocatorAdapter> adapter;
     SetErrorInfo(nullptr);
-    if (const HRESULT hr = adapter->Initialize(locator.Get()); Failed(hr)) {
+    const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator.Get()); });
+    if (Failed(hr)) {
       return ExplainFailure(hr, u"The locator \"" + locator_name +
                                     u"\" cannot be copied, and so it can have no \"Adapter\".");
     }
@@ -72,24 +73,19 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
   });
 }
 
-HRESULT LocatorAdapter::Initialize(ILocator* locator) {
-  if (!locator) return E_INVALIDARG;
-  return Guard([&] {
-    const HmAutoLock guard(lock_);
-    if (locator_) return S_OK;
-    const auto source = QueryFor<IClone>(locator);
-    if (!source) return E_NOINTERFACE;
-    std::array<Copy, kCopies> copies;
-    for (Copy& copy : copies) {
-      ComPtr<IUnknown> clone;
-      Check(source->Clone(clone.Out()));
-      copy.locator = QueryFor<ILocator>(clone.Get());
-      if (!copy.locator) return E_NOINTERFACE;
-    }
-    copies_ = std::move(copies);
-    locator_ = ComPtr(locator);
-    return S_OK;
-  });
+LocatorAdapter::LocatorAdapter(ILocator* locator) : locator_(locator) {
+  Check(CloneAs(locator, copies_[0].locator.Out()));
+}
+
+HRESULT LocatorAdapter::InternalQueryInterface(const GUID& iid, void** out) {
+  if (!out) return E_POINTER;
+  *out = nullptr;
+  ComPtr<IUnknown> face;
+  const bool is_own = iid == IUnknown::kIid || iid == ILocator::kIid;
+  if (!is_own && Failed(locator_->QueryInterface(iid, reinterpret_cast<void**>(face.Out())))) {
+    return E_NOINTERFACE;
+  }
+  return WithFaces::InternalQueryInterface(iid, out);
 }
 
 HRESULT LocatorAdapter::Run(const std::function<HRESULT()>& call) {
@@ -99,11 +95,22 @@ HRESULT LocatorAdapter::Run(const std::function<HRESULT()>& call) {
 
 // ---- Settings ----------------------------------------------------------------------------------
 
-HRESULT LocatorAdapter::Change(const Setting& setting) {
+uint64_t LocatorAdapter::CountSettingChanges() {
+  const auto changes = locator_.As<ISettingChanges>();
+  return changes ? changes->CountSettingChanges() : 0;
+}
+
+HRESULT LocatorAdapter::ReadSetting(const LocatorSetting& setting, Variant* out) {
+  return out ? Run([&] { return setting.get(locator_.Get(), out); }) : E_POINTER;
+}
+
+HRESULT LocatorAdapter::WriteSetting(const LocatorSetting& setting, const Variant& value) {
   return Run([&] {
-    const Variant before = setting.get(locator_.Get());
-    const HRESULT hr = setting.set(locator_.Get());
-    if (!VariantEqual(before, setting.get(locator_.Get()))) TellCopies(setting);
+    Variant before, after;
+    setting.get(locator_.Get(), &before);
+    const HRESULT hr = setting.set(locator_.Get(), value);
+    setting.get(locator_.Get(), &after);
+    if (!(before == after)) ForgetAnswers();
     return hr;
   });
 }
@@ -121,40 +128,38 @@ HRESULT LocatorAdapter::GetProperties(IPropertySet** out) {
 HRESULT LocatorAdapter::SetProperties(IPropertySet* properties) {
   if (!properties) return E_INVALIDARG;
   return Run([&] {
-    // Copies: a locator may hand out its own set, which then changes.
-    const auto read = [&](ComPtr<IPropertySet>* out) {
-      ComPtr<IPropertySet> now;
-      const HRESULT hr = Call(locator_.Get(), &ILocatorImpl::GetProperties, now.Out());
-      return Failed(hr) ? hr : CopyPropertySet(now.Get(), out->Out());
-    };
-    ComPtr<IPropertySet> before, after, given;
-    Check(read(&before));
-    Check(CopyPropertySet(properties, given.Out()));
+    ComPtr<IPropertySet> before, after;
+    Check(GetProperties(before.Out()));
     Check(Call(locator_.Get(), &ILocatorImpl::SetProperties, properties));
-    if (Succeeded(read(&after)) && SameContent(before.Get(), after.Get())) return S_OK;
-
+    if (Succeeded(GetProperties(after.Out())) && SameContent(before.Get(), after.Get())) {
+      return S_OK;
+    }
     int32_t factor = 1;
     GetPropertyAsLong(properties, u"RequestTimeout", &factor, 1);
     longest_wait_ = 2000u * static_cast<uint32_t>(std::clamp(factor, 1, 1'000'000));
-    static constexpr char kName = 0;
-    TellCopies({&kName,
-                {},
-                [given](IUnknown* locator) {
-                  return Call(locator, &ILocatorImpl::SetProperties, given.Get());
-                },
-                {}});
+    ForgetAnswers();
     return S_OK;
   });
 }
 
-void LocatorAdapter::TellCopies(const Setting& setting) {
+void LocatorAdapter::ForgetAnswers() {
   answers_.clear();
   ++generation_;
-  const HmAutoLock guard(copies_lock_);
-  std::erase_if(changes_, [&](const NumberedChange& change) {
-    return change.setting.name == setting.name && change.setting.field == setting.field;
-  });
-  changes_.push_back({++change_count_, setting});
+}
+
+// A setting is a property, too.
+void LocatorAdapter::BringUpToDate(Copy* copy) {
+  const HmAutoLock guard(lock_);
+  if (copy->properties && copy->generation == generation_) return;
+  ComPtr<IPropertySet> now;
+  Check(GetProperties(now.Out()));
+  if (!copy->locator) {
+    Check(CloneAs(locator_.Get(), copy->locator.Out()));
+  } else if (!SameContent(copy->properties.Get(), now.Get())) {
+    Check(Call(copy->locator.Get(), &ILocatorImpl::SetProperties, now.Get()));
+  }
+  copy->properties = std::move(now);
+  copy->generation = generation_;
 }
 
 // ---- Answers that are remembered ---------------------------------------------------------------
@@ -203,21 +208,6 @@ HRESULT LocatorAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** mat
   });
 }
 
-HRESULT LocatorAdapter::BringUpToDate(Copy* copy) {
-  std::vector<NumberedChange> news;
-  {
-    const HmAutoLock guard(copies_lock_);
-    for (const NumberedChange& change : changes_) {
-      if (change.number > copy->last_change) news.push_back(change);
-    }
-  }
-  for (const NumberedChange& change : news) {
-    if (const HRESULT hr = change.setting.set(copy->locator.Get()); Failed(hr)) return hr;
-    copy->last_change = change.number;
-  }
-  return S_OK;
-}
-
 HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** match) {
   struct Lease {
     LocatorAdapter* adapter;
@@ -238,7 +228,7 @@ HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** matc
     if (lease.copy == copies_.end()) return S_FALSE;
     lease.copy->is_busy = true;
   }
-  Check(BringUpToDate(lease.copy));
+  BringUpToDate(lease.copy);
   return Call(lease.copy->locator.Get(), &IAddressGeocoding::GeocodeAddress, address, match);
 }
 
@@ -294,14 +284,6 @@ HRESULT LocatorAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
   });
 }
 
-HRESULT LocatorAdapter::GetMatchFields(IFields** out) {
-  if (!out) return E_POINTER;
-  return Run([&] {
-    const auto geocoding = QueryFor<IAddressGeocoding>(locator_.Get());
-    return geocoding ? geocoding->GetMatchFields(out) : E_FAIL;
-  });
-}
-
 HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields,
                                    const char16_t* where_clause, IUnknown* output,
                                    const char16_t* output_fields, IPropertySet* fields_to_copy,
@@ -310,13 +292,10 @@ HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields
     return E_INVALIDARG;
   }
   return Guard([&] {
-    Copy copy;
-    Check(Run([&] { return CloneAs(locator_.Get(), copy.locator.Out()); }));
-    Check(BringUpToDate(&copy));
-    const auto geocoding = QueryFor<IAddressGeocoding>(copy.locator.Get());
-    return geocoding ? geocoding->MatchTable(input, address_fields, where_clause, output,
-                                             output_fields, fields_to_copy, tracker)
-                     : E_FAIL;
+    ComPtr<ILocator> copy;
+    Check(Run([&] { return CloneAs(locator_.Get(), copy.Out()); }));
+    return Call(copy.Get(), &IAddressGeocoding::MatchTable, input, address_fields, where_clause,
+                output, output_fields, fields_to_copy, tracker);
   });
 }
 

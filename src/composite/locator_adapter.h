@@ -10,8 +10,9 @@
 // workspace to one that anybody may have put on the same server. Requests and answers are copied into and
 // out of the cache, so a caller may change what it gets.
 //
-// A setting that changes its value, and new properties, empty the cache and reach each copy before
-// its next match. Setting the same value again costs nothing.
+// All else is handed on to the locator. It answers only the interfaces that the locator answers too,
+// so callers see what that can really do. A setting that changes its value, and new properties, empty
+// the cache and reach each copy before its next match.
 #ifndef COMPOSITE_LOCATOR_ADAPTER_H_
 #define COMPOSITE_LOCATOR_ADAPTER_H_
 
@@ -19,16 +20,28 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <vector>
+#include <functional>
 
-#include "composite/forwarding_locator.h"
+#include "interfaces/locators/address_candidates.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_impl.h"
+#include "interfaces/locators/map_extent_support.h"
+#include "interfaces/locators/reverse_geocoding.h"
+#include "interfaces/locators/setting_changes.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "locators/base/locator_setting.h"
 #include "platform/core/lock.h"
+#include "platform/data/property_set.h"
 
 namespace Vrel {
 
 struct ILocatorWorkspace;
 
-class LocatorAdapter final : public ForwardingLocator {
+class LocatorAdapter final
+    : public WithSettings<Unknown, ILocator, IAddressGeocoding, IMapExtentSupport,
+                          IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
+                          ILocatorImpl, IReverseGeocoding, ISettingChanges> {
  public:
   // The adapter of the key for the locator, made on first use, or the locator itself for an empty key.
   // `opened` is taken in place of the workspace's locator when it is there. Adapters live as long as
@@ -36,17 +49,50 @@ class LocatorAdapter final : public ForwardingLocator {
   static HRESULT GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
                                   const String& key, ILocator* opened, ILocator** out);
 
-  LocatorAdapter() : ForwardingLocator(E_POINTER) {}
-  // E_NOINTERFACE for a locator that cannot be copied. Once; a second call changes nothing.
-  HRESULT Initialize(ILocator* locator);
+  // Throws a StatusError for a locator that cannot be copied.
+  explicit LocatorAdapter(ILocator* locator);
 
+  HRESULT GetName(BSTR* out) override { return Get(&ILocator::GetName, out); }
+  HRESULT GetDescription(BSTR* out) override { return Get(&ILocator::GetDescription, out); }
+  HRESULT SetDescription(const char16_t* text) override {
+    return Forward(&ILocator::SetDescription, text);
+  }
+  HRESULT GetCategory(BSTR* out) override { return Get(&ILocator::GetCategory, out); }
+  HRESULT CreateUserInterface(IUnknown** out) override {
+    return Get(&ILocator::CreateUserInterface, out);
+  }
+
+  HRESULT SetName(const char16_t* name) override { return Forward(&ILocatorImpl::SetName, name); }
+  HRESULT SetCategory(const char16_t* category) override {
+    return Forward(&ILocatorImpl::SetCategory, category);
+  }
   // A copy. Locators may hand out their own set, and a change to that would go unseen.
   HRESULT GetProperties(IPropertySet** out) override;
   HRESULT SetProperties(IPropertySet* properties) override;
-  HRESULT GetMinimumMatchScore(int32_t* out) override {
-    return out ? ForwardingLocator::GetMinimumMatchScore(out) : E_INVALIDARG;
+  uint64_t CountSettingChanges() override;
+
+  HRESULT GetAddressFields(IFields** out) override {
+    return Get(&IAddressInputs::GetAddressFields, out);
   }
-  HRESULT GetMatchFields(IFields** out) override;
+  HRESULT GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) override {
+    return out ? Forward(&IAddressInputs::GetDefaultInputFieldNames, field, out) : E_POINTER;
+  }
+  HRESULT SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) override {
+    return Forward(&IGeocodingProperties::SetDefaultInputFieldNames, field, names);
+  }
+  HRESULT GetSingleLineAddressField(IField** out) override {
+    return Get(&ISingleLineAddressInput::GetSingleLineAddressField, out);
+  }
+  HRESULT GetSingleLineFieldNames(VARIANT* out) override {
+    return Get(&ISingleLineAddressInput::GetSingleLineFieldNames, out);
+  }
+  HRESULT GetMatchFields(IFields** out) override {
+    return Get(&IAddressGeocoding::GetMatchFields, out);
+  }
+  HRESULT GetCandidateFields(IFields** out) override {
+    return Get(&IAddressCandidates::GetCandidateFields, out);
+  }
+  HRESULT CheckLocatorValid() override { return Forward(&IAddressGeocoding::CheckLocatorValid); }
 
   // S_FALSE and no match when all copies are busy for 2 seconds, or as many times longer as the
   // property "RequestTimeout" says.
@@ -61,49 +107,62 @@ class LocatorAdapter final : public ForwardingLocator {
                      ITrackCancel* tracker) override;
 
  protected:
-  HRESULT Run(const std::function<HRESULT()>& call) override;
-  HRESULT Change(const Setting& setting) override;
+  HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
+  HRESULT ReadSetting(const LocatorSetting& setting, Variant* out) override;
+  HRESULT WriteSetting(const LocatorSetting& setting, const Variant& value) override;
 
  private:
   static constexpr size_t kCopies = 10;
   static constexpr size_t kMaxAnswers = 200;
 
+  // E_NOINTERFACE when the locator lacks the interface.
+  template <class I, class... Parameters, class... Arguments>
+  static HRESULT Call(ILocator* locator, HRESULT (I::*method)(Parameters...),
+                      const Arguments&... arguments) {
+    const ComPtr<I> face = QueryFor<I>(locator);
+    return face ? (face.Get()->*method)(arguments...) : E_NOINTERFACE;
+  }
+  HRESULT Run(const std::function<HRESULT()>& call);  // with the lock
+  template <class I, class... Parameters, class... Arguments>
+  HRESULT Forward(HRESULT (I::*method)(Parameters...), const Arguments&... arguments) {
+    return Run([&] { return Call(locator_.Get(), method, arguments...); });
+  }
+  template <class I, class T>
+  HRESULT Get(HRESULT (I::*getter)(T*), T* out) {
+    return out ? Forward(getter, out) : E_POINTER;
+  }
+
   template <class I>
   HRESULT FindCandidates(IPropertySet* address, HRESULT (I::*find)(IPropertySet*, IArray**),
                          const char16_t* kind, IArray** out);
-  void TellCopies(const Setting& setting);
   HRESULT MatchWithCopy(IPropertySet* address, IPropertySet** match);
-  struct Copy;
-  HRESULT BringUpToDate(Copy* copy);  // which nobody else uses
 
-  // Both need the lock. Answers are property sets or arrays of them.
+  // These need the lock. Answers are property sets or arrays of them.
   template <class T>
   bool FindAnswer(IPropertySet* question, T** out);
   void KeepAnswer(IPropertySet* question, IUnknown* answer);
+  void ForgetAnswers();
 
-  HmCriticalSection lock_;  // guards the wrapped locator and what the adapter remembers
+  const ComPtr<ILocator> locator_;
+  HmCriticalSection lock_;  // held while the locator is asked; guards the next three
   struct Answer {
     ComPtr<IPropertySet> question;
     ComPtr<IUnknown> answer;
   };
   std::deque<Answer> answers_;  // newest first
   uint64_t generation_ = 0;     // counts how often the answers became invalid
-
   struct Copy {
-    ComPtr<ILocator> locator;
-    bool is_busy = false;
-    uint64_t last_change = 0;  // that it was told of
+    ComPtr<ILocator> locator;         // null until it is needed
+    ComPtr<IPropertySet> properties;  // that it has, with the settings
+    uint64_t generation = 0;          // in which it got them
+    bool is_busy = false;             // guarded by the lock of the copies
   };
-  struct NumberedChange {
-    uint64_t number;
-    Setting setting;
-  };
-  std::atomic<uint32_t> longest_wait_ = 2000;  // milliseconds
-  HmCriticalSection copies_lock_;              // guards the rest; taken after the other one
-  std::condition_variable_any has_free_copy_;
   std::array<Copy, kCopies> copies_;
-  std::vector<NumberedChange> changes_;  // the last one of each setting, by number
-  uint64_t change_count_ = 0;
+  void BringUpToDate(Copy* copy);  // which nobody else uses
+
+  std::atomic<uint32_t> longest_wait_ = 2000;  // milliseconds
+  HmCriticalSection copies_lock_;
+  std::condition_variable_any has_free_copy_;
 };
 
 }  // namespace Vrel

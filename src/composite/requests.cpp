@@ -33,9 +33,8 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
     if (ChooseByKey(request, record, out)) return S_OK;
     // One line of text has no fields that a selection could look at.
     if (!out->is_single_line || !record.sub_source_name.empty()) {
-      std::erase_if(chosen, [&](const ChosenParticipant& each) {
-        return !ParseMagicKeyForLocator(*each.participant, request);
-      });
+      std::erase_if(
+          chosen, [&](const ChosenParticipant& each) { return !each.participant->Takes(request); });
     }
     out->participants = std::move(chosen);
     return S_OK;
@@ -170,7 +169,7 @@ HRESULT CompositeLocator::ConformShape(IGeometry* shape) const {
 ConvertedMatch CompositeLocator::ConvertMatch(const WL& participant, const Mappings& output,
                                               IPropertySet* match) const {
   ConvertedMatch converted;
-  if (!match || !IsAllowedType(match)) return {};
+  if (!match || !participant.HasGiven(match) || !IsAllowedType(match)) return {};
   Variant value;
   if (Succeeded(match->GetProperty(u"Shape", value.Out())) && value.Kind() == VT_UNKNOWN) {
     const auto shape = ObjectOf<IGeometry>(value);
@@ -197,7 +196,9 @@ HRESULT CompositeLocator::AddParticipantCandidates(const WL& participant, const 
       ComPtr<IUnknown> item;
       if (Failed(candidates->Element(i, item.Out()))) continue;
       const auto candidate = item.As<IPropertySet>();
-      if (!candidate || !IsAllowedType(candidate.Get())) continue;
+      if (!candidate || !participant.HasGiven(candidate.Get()) || !IsAllowedType(candidate.Get())) {
+        continue;
+      }
       Variant value;
       if (Succeeded(candidate->GetProperty(u"Shape", value.Out()))) {
         const auto shape = ObjectOf<IGeometry>(value);

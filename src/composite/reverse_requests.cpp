@@ -78,7 +78,9 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
       const HRESULT hr =
           AskForAddress(*each.participant, request, skip_location_test, answer.Out());
       if (EndsRequest(hr)) return hr;
-      if (hr == S_OK && answer) return RebuildAddress(*each.participant, answer.Get(), out);
+      if (hr == S_OK && answer && each.participant->HasGiven(answer.Get())) {
+        return RebuildAddress(*each.participant, answer.Get(), out);
+      }
       if (!IsReadFailure(hr) || Failed(unread)) continue;
       unread = ExplainFailure(hr, ParticipantHasFailed(*each.participant, hr));
       GetErrorInfo(reason.Out());

@@ -92,18 +92,17 @@ String ParticipantHasFailed(const WL& participant, HRESULT status) {
   return u"The participant \"" + String(participant.name) + u"\" has failed: " + reason;
 }
 
-bool ParseMagicKeyForLocator(const RequestFilter& participant, IPropertySet* request) {
+bool WL::Takes(IPropertySet* request) const {
   Variant key;
   if (Succeeded(request->GetProperty(u"magicKey", key.Out()))) {
     if (key.Kind() != VT_BSTR) return false;
     MagicKeyRecord record;
     MagicKey::Decode(ViewOfText(key.Get().bstrVal), &record);
     if (!record.sub_source_name.empty()) {
-      return participant.is_composite ||
-             CompareNoCase(record.sub_source_name, participant.locator_name) == 0;
+      return is_composite || CompareNoCase(record.sub_source_name, locator_name) == 0;
     }
   }
-  return !participant.selection || participant.selection->Accepts(request);
+  return !selection || selection->Accepts(request);
 }
 
 }  // namespace Vrel

@@ -35,30 +35,30 @@ struct ParticipantFlags {
   bool use_directly = false;  // its "Loc_name" stays as it is
 };
 
-// What tells the requests and answers that belong to a participant.
-struct RequestFilter {
-  String locator_name;        // in its workspace
-  bool is_composite = false;  // finds the source of a suggestion among its own participants
-  std::shared_ptr<const ParticipantSelection> selection = {};  // null: takes every request
-};
-// The key of a suggestion belongs to one source only, else the selection decides.
-bool ParseMagicKeyForLocator(const RequestFilter& participant, IPropertySet* request);
-
-struct WL : RequestFilter {
+struct WL {
   WL(std::u16string_view name, std::u16string_view locator_name, const ParticipantFlags& flags = {})
-      : RequestFilter{String(locator_name)}, name(name), flags(flags) {}
+      : name(name), locator_name(locator_name), flags(flags) {}
   WL(const WL&) = delete;
   WL& operator=(const WL&) = delete;
 
   // Sets or replaces the locator and learns what the members below it say.
   void SetLocator(ILocator* new_locator);
 
-  const String name;  // by which the properties "CL.<name>.…" speak of it
+  // Whether a request is for it. The key of a suggestion belongs to one source only, else the selection
+  // decides.
+  bool Takes(IPropertySet* request) const;
+  // Whether an answer of its locator is its own: that may answer for other participants, too.
+  bool HasGiven(IPropertySet* answer) const { return !is_shared || Takes(answer); }
+
+  const String name;          // by which the properties "CL.<name>.…" speak of it
+  const String locator_name;  // in its workspace
   ParticipantFlags flags;
-  ComPtr<ILocator> shared;  // with other participants of brokers; null for a locator of its own
-  size_t index = 0;         // among the composite's participants
+  bool is_shared = false;  // the locator, with other participants of brokers
+  size_t index = 0;        // among the composite's participants
+  std::shared_ptr<const ParticipantSelection> selection;  // null: takes every request
 
   ComPtr<ILocator> locator;
+  bool is_composite = false;  // finds the source of a suggestion among its own participants
   ComPtr<ISpatialReference> spatial_reference;  // of its answers; the unknown one without any
   // The field that takes a whole address: its own one, or its first address field. There classic
   // locators read the town behind the street, too.

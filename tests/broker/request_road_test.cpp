@@ -434,8 +434,17 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   Open();
   answers = {{u"One", {Found(u"PointAddress")}}};
   answers[u"One"][0]->SetProperty(u"CountryCode", Variant(u"DE"));
+  broker->matcher->near = {u"One", u"Two"};
   // Asked once, for both.
   EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "Two: PointAddress (Grid One )");
+  ComPtr<IArray> found;
+  ComPtr<IPropertySet> address;
+  EXPECT_EQ(S_OK, broker->FindCandidates(NewSet({{u"Street", Variant(u"12 Elm St")}}).Get(),
+                                         found.Out()));
+  ASSERT_EQ(1, CountOf(found.Get()));
+  EXPECT_EQ(u"Two", TextOf(ElementsOf<IPropertySet>(found.Get())[0].Get(), u"Loc_name"));
+  EXPECT_EQ(S_OK, broker->ReverseGeocode(NewPoint(10, 48).Get(), VARIANT_FALSE, address.Out()));
+  EXPECT_EQ(u"Two", TextOf(address.Get(), u"Loc_name"));
 }
 
 TEST_P(RequestRoadTest, TellThatALocatorCannotBeCopiedForItsAdapter) {

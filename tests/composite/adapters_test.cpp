@@ -1,10 +1,9 @@
-// One locator for many brokers, and what of it belongs to one participant.
+// One locator for many brokers.
 #include <atomic>
 #include <future>
 
 #include "classic/batch/in_mem_table.h"
 #include "composite/composite_test.h"
-#include "composite/country_adapter.h"
 #include "composite/locator_adapter.h"
 #include "platform/data/store_fixture.h"
 
@@ -40,15 +39,13 @@ class SlowLocator final
     HmKernel::Wait(shared_->go_on, HmKernel::kInfinite);
     --shared_->inside;
     const String street = TextOf(address, u"Street");
-    if (street == u"nowhere") return S_OK;
     int32_t score = 0;
     GetMinimumMatchScore(&score);
-    const ComPtr<IPropertySet> found = NewSet({{u"Street", Variant(street)},
-                                               {u"Status", Variant(u"M")},
-                                               {u"Score", Variant(score)},
-                                               {u"Shape", Variant(NewPoint(1, 2))}});
-    if (street.find(u'&') != street.npos) found->SetProperty(u"Type1", Variant(u"St"));
-    return found.CopyTo(match);
+    return NewSet({{u"Street", Variant(street)},
+                   {u"Status", Variant(u"M")},
+                   {u"Score", Variant(score)},
+                   {u"Shape", Variant(NewPoint(1, 2))}})
+        .CopyTo(match);
   }
   HRESULT FindCandidates(IPropertySet* address, IArray** out) override {
     const ComPtr<IArray> all = NewArray();
@@ -105,8 +102,6 @@ ComPtr<ILocator> NewSlowLocator(SlowLocator::Shared* shared) {
 
 class LocatorAdapterThreads : public testing::Test {
  protected:
-  LocatorAdapterThreads() { EXPECT_EQ(S_OK, adapter->Initialize(locator.Get())); }
-
   // "Elm 80", "" without an answer.
   std::string Match(const String& street, HRESULT* hr = nullptr) {
     ComPtr<IPropertySet> match;
@@ -119,7 +114,7 @@ class LocatorAdapterThreads : public testing::Test {
 
   SlowLocator::Shared shared;
   const ComPtr<ILocator> locator = NewSlowLocator(&shared);
-  const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>();
+  const ComPtr<LocatorAdapter> adapter = MakeObject<LocatorAdapter>(locator.Get());
 };
 
 TEST_F(LocatorAdapterThreads, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
@@ -280,63 +275,6 @@ TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   ComPtr<ILocator> none;
   EXPECT_TRUE(Failed(
       LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b", nullptr, none.Out())));
-}
-
-TEST(CountryAdapter, LetsThroughWhatTheParticipantTakes) {
-  SlowLocator::Shared shared;
-  const ComPtr<ILocator> locator = NewSlowLocator(&shared);
-  const auto adapter = MakeObject<CountryAdapter>();
-  ComPtr<IPropertySet> match;
-  EXPECT_EQ(E_UNEXPECTED, adapter->GeocodeAddress(NewPropertySet().Get(), match.Out()));
-  {
-    WL participant(u"P", u"Elms");
-    ASSERT_EQ(S_OK, ParticipantSelection::Parse(u"Street LIKE 'Elm%'",
-                                                MakeFields({{u"Street", kFieldText, 20}}).Get(),
-                                                &participant.selection));
-    ASSERT_EQ(S_OK, adapter->Initialize(locator.Get(), participant));
-  }  // the adapter needs it no longer
-  const auto status = [&](const char16_t* street) {
-    adapter->GeocodeAddress(NewSet({{u"Street", Variant(street)}}).Get(), match.Out());
-    return Show(match.Get());
-  };
-  EXPECT_EQ("Score=80;Shape=*;Status=M;Street=Elm", status(u"Elm"));
-  EXPECT_EQ("Shape=*;Status=U", status(u"Oak"));
-  match->SetProperty(u"Match_time", Variant(0.5));
-  EXPECT_EQ("Shape=*;Status=U", status(u"nowhere"));
-
-  ComPtr<IArray> candidates;
-  EXPECT_EQ(S_OK, adapter->FindCandidates(NewPropertySet().Get(), candidates.Out()));
-  EXPECT_EQ(1, CountOf(candidates.Get()));
-  EXPECT_EQ(S_OK, adapter->ReverseGeocode(NewPoint(1, 2).Get(), VARIANT_FALSE, match.Out()));
-
-  TempFolder folder;
-  const String file = folder / u"town.gpkg";
-  ASSERT_EQ(S_OK, CreateWorkspaceFile(file.c_str()));
-  ComPtr<IWorkspace> workspace;
-  ComPtr<ITable> table;
-  ComPtr<ICursor> cursor;
-  CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
-      ->OpenFromPath(file.c_str(), 0, workspace.Out());
-  ASSERT_EQ(S_OK, workspace.As<ITableStore>()->CreateTable(u"Addresses",
-                                                           MakeFields({{u"Id", kFieldIdentifier},
-                                                                       {u"Road", kFieldText, 20},
-                                                                       {u"Found", kFieldText, 20},
-                                                                       {u"Status", kFieldText, 1},
-                                                                       {u"Kind", kFieldText, 5}})
-                                                               .Get(),
-                                                           nullptr, nullptr, nullptr, table.Out()));
-  table->OpenInsertCursor(VARIANT_FALSE, cursor.Out());
-  for (const char16_t* road : {u"Elm", u"Oak", u"Elm & Oak"})
-    Insert(cursor.Get(), table.Get(), {road}, 1);
-  ASSERT_EQ(S_OK, cursor->Flush());
-  cursor.Reset();
-  EXPECT_EQ(E_INVALIDARG, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(),
-                                              u"Found,Status,Kind", nullptr, nullptr));
-  EXPECT_EQ(S_OK, adapter->MatchTable(table.Get(), u"Road", nullptr, table.Get(),
-                                      u"Found,Status,Kind", NewPropertySet().Get(), nullptr));
-  EXPECT_EQ(ReadColumn(table.Get(), 2), (StringArray{u"Elm", u"", u"Elm & Oak"}));
-  EXPECT_EQ(ReadColumn(table.Get(), 3), (StringArray{u"M", u"U", u"M"}));
-  EXPECT_EQ(ReadColumn(table.Get(), 4), (StringArray{u"", u"", u"St"}));  // of the first street
 }
 
 }  // namespace

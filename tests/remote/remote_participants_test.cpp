@@ -118,8 +118,7 @@ TEST(RemoteLocatorThreads, TenRequestsOfAnAdapterAreUnderWayAtOnce) {
     }
     return HttpServer::Answer(200, Found({{path.substr(path.find("=") + 1, 2).c_str(), 1, 1}}));
   });
-  const auto adapter = MakeObject<LocatorAdapter>();
-  ASSERT_EQ(S_OK, adapter->Initialize(web.OpenNAVTEQ().Get()));
+  const auto adapter = MakeObject<LocatorAdapter>(web.OpenNAVTEQ().Get());
   std::vector<std::future<String>> matches;
   for (int i = 0; i < 10; ++i) {
     matches.push_back(std::async(std::launch::async, [&, i] {
