@@ -5,9 +5,7 @@
 #include <algorithm>
 
 #include "broker/address_estimate.h"
-#include "broker/batch/broker_dispatcher.h"
 #include "broker/match_collection.h"
-#include "composite/batch/geocoding_batch.h"
 #include "composite/locator_adapter.h"
 #include "composite/participant_settings.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
@@ -589,21 +587,11 @@ HRESULT BrokerCompositeLocator::Rate(IPropertySet* request, uint32_t kind,
   return GuardOut(out, [&] {
     const Turn turn(lock_);
     BrokerRequest prepared;
-    Check(PrepareRequest(request, &prepared));
-    const auto matches = MakeObject<CMatchesCollection>();
-    const char16_t* const text = prepared.text.c_str();
     LocatorRatingList ratings;
     RatingDetailList details;
-    ComPtr<CLocatorMatcherI> matcher;
-    if (ranks_elsewhere_) {
-      Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
-      const bool has_details = kind == SharedRequestRow::kRateWithWords;
-      Check(AskRankingService(kind, prepared, &ratings, has_details ? &details : nullptr));
-    } else if (Check(GetMatcher(&matcher)); kind == SharedRequestRow::kRateByWords) {
-      Check(matcher->RateSingleWords(text, settings_.separators.c_str(), &ratings));
-    } else {
-      Check(matcher->RateWords(text, settings_.separators.c_str(), &ratings, &details));
-    }
+    Check(PrepareRequest(request, &prepared));
+    Check(AskForRatings({.kind = kind, .text = prepared.text}, {}, &ratings, &details));
+    const auto matches = MakeObject<CMatchesCollection>();
     matches->Assign(std::move(ratings), std::move(details));
     return matches.CopyTo(out);
   });
@@ -627,18 +615,33 @@ HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
   if (!names) return E_INVALIDARG;
   const Turn turn(lock_);
   return Guard([&] {
-    if (!ranks_elsewhere_) {
-      ComPtr<CLocatorMatcherI> matcher;
-      Check(GetMatcher(&matcher));
-      return matcher->GetLocatorNames(names);
-    }
-    LocatorRatingList ratings;
-    BrokerRequest nothing;
-    nothing.values = NewPropertySet();
-    Check(EnsureInitialized(/*hand_settings=*/false));
-    Check(AskRankingService(SharedRequestRow::kRateByWords, nothing, &ratings));
+    LocatorRatingList all;
+    Check(AskForRatings({.kind = SharedRequestRow::kRateByWords}, {}, &all));
     Check(names->RemoveAll());
-    for (const LocatorRating& each : ratings) Check(names->Add(each.name.c_str()));
+    for (const LocatorRating& each : all) Check(names->Add(each.name.c_str()));
+  });
+}
+
+HRESULT BrokerCompositeLocator::AskForRatings(const RatingRequest& request,
+                                              ComPtr<CLocatorMatcherI> matcher,
+                                              LocatorRatingList* ratings,
+                                              RatingDetailList* details) {
+  return Guard([&] {
+    if (!ranks_elsewhere_) {
+      if (!matcher) Check(GetMatcher(&matcher));
+      return RequestRater(std::move(matcher), settings_.separators, settings_.ranked_limit)
+          .Rate(request, ratings, details);
+    }
+    SharedRequestRow row{.kind = request.kind,
+                         .x = request.point[0],
+                         .y = request.point[1],
+                         .distance = request.distance};
+    row.SetText(request.text);
+    Check(ToSharedExtent(request.search_extent.Get(), &row.search_extent));
+    Check(ToSharedExtent(request.surroundings.Get(), &row.location_extent));
+    Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
+    Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
+    CompleteNames(ratings);
     return S_OK;
   });
 }
@@ -666,24 +669,6 @@ void BrokerCompositeLocator::ChooseWhoRanks() {
     throw StatusError{hr};
   }
   ranks_elsewhere_ = true;
-}
-
-HRESULT BrokerCompositeLocator::AskRankingService(uint32_t kind, const BrokerRequest& request,
-                                                  LocatorRatingList* ratings,
-                                                  RatingDetailList* details) {
-  return Guard([&] {
-    SharedRequestRow row{.kind = kind};
-    row.SetText(request.text);
-    Check(ReadSearchExtentToRow(request.values.Get(), &row));
-    if (request.place.location) {
-      SharedExtent& extent = row.location_extent;
-      Check(request.place.GetSurroundings()->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max,
-                                                       &extent.y_max));
-    }
-    Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
-    CompleteNames(ratings);
-    return S_OK;
-  });
 }
 
 // The names come cut to kCutLength units. A cut one stands for all participants that begin so.
@@ -751,12 +736,6 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
 HRESULT BrokerCompositeLocator::MatchBatch(const BatchRequest& request) {
   const Turn turn(lock_);
   return CompositeLocator::MatchBatch(request);
-}
-
-std::unique_ptr<Geocoding::CBatchGeocodingDispatcher>
-BrokerCompositeLocator::MakeBatchDispatcher() {
-  return std::make_unique<Geocoding::CBatchGeocodingDispatcherBroker>(broker_log_,
-                                                                      locator_logger_.Get());
 }
 
 }  // namespace Vrel

@@ -30,6 +30,7 @@
 #include "broker/locator_cache.h"
 #include "broker/service/locator_matcher.h"
 #include "broker/service/ranking_client.h"
+#include "broker/service/request_rater.h"
 #include "broker/suggestion_service.h"
 #include "composite/composite_locator.h"
 #include "interfaces/broker/geocode_server_component.h"
@@ -65,10 +66,6 @@ struct BrokerRequest : Choice {
 
   String estimate;  // what the text was taken for, for logs and requests that ask for it
 };
-
-namespace Geocoding {
-struct CMemRowInfo;
-}  // namespace Geocoding
 
 class BrokerCompositeLocator
     : public WithFaces<CompositeLocator, ILocatorMatcher, IGeocodeServerComponent,
@@ -126,9 +123,10 @@ class BrokerCompositeLocator
   bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
   HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
-  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch) override;
-  std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher() override;
+  void ChooseForRow(IPropertySet* address, IPropertySet* options,
+                    Geocoding::CMemRowInfo* row) override;
   Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
+  ILocatorLogger* GetHostLog() const override { return locator_logger_.Get(); }
 
   // ---- Choosing participants -------------------------------------------------------------------
 
@@ -223,15 +221,12 @@ class BrokerCompositeLocator
   // `kind` is a SharedRequestRow::Kind.
   HRESULT Rate(IPropertySet* request, uint32_t kind, IMatchesCollection** out);
 
-  HRESULT RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks);
   void ChooseWhoRanks();
-  HRESULT AskRankingService(uint32_t kind, const BrokerRequest& request, LocatorRatingList* ratings,
-                            RatingDetailList* details = nullptr);
+  // By the own data, with the matcher if the caller has it already, or by the other process.
+  HRESULT AskForRatings(const RatingRequest& request, ComPtr<CLocatorMatcherI> matcher,
+                        LocatorRatingList* ratings, RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
-  // S_FALSE at the end. See row_selection.cpp.
-  HRESULT ChooseForNextRow(const Geocoding::GeocodingBatch& batch,
-                           std::unique_ptr<Geocoding::CMemRowInfo>* out);
   // See leading_participant.cpp.
   struct RankedTable;
   HRESULT MatchTableWithHeuristic(const BatchRequest& request);

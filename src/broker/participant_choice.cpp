@@ -4,7 +4,6 @@
 #include <functional>
 
 #include "broker/broker_composite_locator.h"
-#include "broker/locator_ranking.h"
 #include "composite/unmatched_result.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
@@ -273,43 +272,17 @@ bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest&
 
 // ---- By rank -----------------------------------------------------------------------------------
 
-HRESULT BrokerCompositeLocator::RankByOwnData(BrokerRequest* request, LocatorRatingList* ranks) {
-  return Guard([&] {
-    CLocatorMatcherI* const matcher = request->matcher.Get();
-    LocatorRatingList ratings;
-    const char16_t* const text = request->text.c_str();
-    const char16_t* const separators = settings_.separators.c_str();
-    Check(matcher->RateWords(text, separators, &ratings, nullptr));
-
-    std::vector<uint32_t> in_extent, near_location;
-    Variant value;
-    if (Succeeded(request->values->GetProperty(u"searchExtent", value.Out()))) {
-      if (const auto extent = ObjectOf<IEnvelope>(value)) {
-        Check(matcher->FlagByExtent(extent.Get(), &in_extent));
-        Tell(kRanking, [&] {
-          String fits;
-          for (size_t i = 0; i < in_extent.size() && i < ratings.size(); ++i) {
-            if (in_extent[i]) fits += Format(u"%s=%d  ", ratings[i].name, in_extent[i]);
-          }
-          return Format(u"Fit info for '%s' %s", request->text, fits);
-        });
-      }
-    }
-    if (request->place.location) {
-      Check(matcher->FlagByExtent(request->place.GetSurroundings().Get(), &near_location));
-    }
-    Check(RankLocatorsByRatings(settings_.ranked_limit, ratings, in_extent, near_location, ranks));
-    return S_OK;
-  });
-}
-
 HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector<int32_t>* out) {
   if (!request || !out) return E_POINTER;
   return Guard([&] {
     out->assign(Current().participants.size(), kNoRank);
     LocatorRatingList ranks;
-    Check(ranks_elsewhere_ ? AskRankingService(SharedRequestRow::kRank, *request, &ranks)
-                           : RankByOwnData(request, &ranks));
+    RatingRequest question{.text = request->text};
+    Variant extent;
+    request->values->GetProperty(u"searchExtent", extent.Out());
+    question.search_extent = ObjectOf<IEnvelope>(extent);
+    if (request->place.location) question.surroundings = request->place.GetSurroundings();
+    Check(AskForRatings(question, request->matcher, &ranks));
     std::map<std::u16string_view, int32_t> by_name;
     for (const LocatorRating& each : ranks) by_name.emplace(each.name, each.rating);
     for (const auto& participant : Current().participants) {

@@ -42,7 +42,8 @@ HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, 
                                                          IPropertySet* options) {
   if (!point) return E_INVALIDARG;
   return Guard([&] {
-    double place[2], distance;
+    std::array<double, 2> place;
+    double distance;
     int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
     MapUnit map_unit;
     Check(point->GetXY(&place[0], &place[1]));
@@ -59,16 +60,8 @@ HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, 
     distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
 
     LocatorRatingList near;
-    if (ranks_elsewhere_) {
-      const SharedRequestRow row{
-          .kind = SharedRequestRow::kPoint, .x = place[0], .y = place[1], .distance = distance};
-      Check(RankingClient::StatusOf(ranking_service_->Ask(row, &near)));
-      CompleteNames(&near);
-    } else {
-      ComPtr<CLocatorMatcherI> matcher;
-      Check(GetMatcher(&matcher));
-      Check(matcher->RateByPoint(place, distance, &near));
-    }
+    Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
+                        {}, &near));
     const bool is_near = std::ranges::any_of(near, [&](const LocatorRating& each) {
       return CompareNoCase(each.name, participant.name) == 0;
     });

@@ -49,10 +49,11 @@
 namespace Vrel {
 
 namespace Geocoding {
-class CBatchGeocodingDispatcher;
 class GeocodingBatch;
 struct BatchParticipant;
+struct CMemRowInfo;
 }  // namespace Geocoding
+struct ILocatorLogger;
 struct MagicKeyRecord;
 
 inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661A3D2C296E");
@@ -282,21 +283,24 @@ class CompositeLocator
   // the participants without it.
   HRESULT MatchBatch(const BatchRequest& request) override;
 
-  // On many threads. A derived locator changes what the next three do, or this as a whole.
+  // On many threads.
   virtual HRESULT MatchTableProcMT(const BatchRequest& request);
-  virtual std::unique_ptr<Geocoding::CBatchGeocodingDispatcher> MakeBatchDispatcher();
   // What a participant is to do; without columns it takes no part.
   HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
                                    IPropertySet* options, Geocoding::BatchParticipant* out);
   // Whether the option "category" leaves out participants that do not list it themselves.
   virtual bool ChoosesBatchByOwnCategories() const { return true; }
-  // Gets a line for each step; may be empty.
+  // Get a line for each step; may be empty.
   virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
-  // On a thread of its own: reads all rows, chooses the participants of each and adds it.
-  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch);
+  virtual ILocatorLogger* GetHostLog() const { return nullptr; }
+  // Chooses the participants for the address of a row.
+  virtual void ChooseForRow(IPropertySet* address, IPropertySet* options,
+                            Geocoding::CMemRowInfo* row);
+  // The next row of the input, with its participants. S_FALSE at the end.
+  HRESULT NextRow(const Geocoding::GeocodingBatch& batch,
+                  std::unique_ptr<Geocoding::CMemRowInfo>* out);
 
-  // The batch itself. `feed` does what BatchSelectLocators does, maybe with a choice that is made
-  // already; it may be run again over the same input.
+  // The batch itself. `feed` adds all rows, on a thread of its own; it may be run again over the same input.
   using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*)>;
   HRESULT RunBatch(const BatchRequest& request, const FeedBatch& feed);
 

@@ -51,15 +51,8 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
     *flags = in_extent;
     return extent_status;
   }
-  HRESULT GetLocatorNames(IStringList* names) override {
-    for (const LocatorRating& each : words) names->Add(each.name.c_str());
-    return S_OK;
-  }
-  HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) override {
+  HRESULT Recognize(const char16_t*, uint32_t* flags, std::u16string* description) override {
     *description = u"as told";
-    return RecognizeFlags(text, flags);
-  }
-  HRESULT RecognizeFlags(const char16_t*, uint32_t* flags) override {
     *flags = recognized;
     return recognized_status;
   }

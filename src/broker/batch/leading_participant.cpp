@@ -77,7 +77,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTab
     const ParticipantList& participants = Current().participants;
     out->first_places.resize(participants.size());
     std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(ChooseForNextRow(batch, &row))) {
+    while (IsThere(NextRow(batch, &row))) {
       size_t ordinary = 0;
       int32_t highest = 0;
       for (const auto& [participant, tier] : row->participants) {

@@ -2,9 +2,11 @@
 
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
+#include "module/values/variants.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
+#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
@@ -58,7 +60,9 @@ String BrokerClient::RequestRanking(IPropertySet* address) {
   }
   SharedRequestRow request{.kind = SharedRequestRow::kRank};
   request.SetText(text);
-  if (Failed(ReadSearchExtentToRow(address, &request))) {
+  Variant extent;
+  address->GetProperty(u"searchExtent", extent.Out());
+  if (Failed(ToSharedExtent(ObjectOf<IEnvelope>(extent).Get(), &request.search_extent))) {
     return u"fault on search extent extraction";
   }
   LocatorRatingList ratings;

@@ -77,17 +77,9 @@ String GetText(const char16_t (&place)[kUnits]) {
 void SharedRequestRow::SetText(std::u16string_view whole) { PutText(whole, text); }
 String SharedRequestRow::GetText() const { return Vrel::GetText(text); }
 
-HRESULT ReadSearchExtentToRow(IPropertySet* request, SharedRequestRow* row) {
-  if (!request || !row) return E_INVALIDARG;
-  Variant value;
-  if (Failed(request->GetProperty(u"searchExtent", value.Out()))) return S_OK;
-  const auto envelope = ObjectOf<IEnvelope>(value);
-  if (!envelope) return S_OK;
-  SharedExtent extent;
-  const HRESULT hr =
-      envelope->GetBounds(&extent.x_min, &extent.y_min, &extent.x_max, &extent.y_max);
-  if (Succeeded(hr)) row->search_extent = extent;
-  return hr;
+HRESULT ToSharedExtent(IEnvelope* envelope, SharedExtent* out) {
+  *out = {};
+  return envelope ? envelope->GetBounds(&out->x_min, &out->y_min, &out->x_max, &out->y_max) : S_OK;
 }
 
 // ---- Answers -----------------------------------------------------------------------------------

@@ -68,8 +68,7 @@ struct SharedRequestRow {
 };
 static_assert(sizeof(SharedRequestRow) == 2144);
 
-// The request's "searchExtent". One that is missing, or no envelope, leaves the row as it is.
-HRESULT ReadSearchExtentToRow(IPropertySet* request, SharedRequestRow* row);
+HRESULT ToSharedExtent(IEnvelope* envelope, SharedExtent* out);  // null stands for none
 
 struct SharedRatingsRow {
   static constexpr int32_t kMaxEntries = 320;

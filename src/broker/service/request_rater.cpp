@@ -23,41 +23,62 @@ HRESULT RequestRater::Load(IPropertySet* properties,
   });
 }
 
-std::vector<uint32_t> RequestRater::FlagByExtent(const SharedExtent& extent) const {
+std::vector<uint32_t> RequestRater::FlagByExtent(IEnvelope* extent) const {
   std::vector<uint32_t> flags;
-  if (!extent.IsThere()) return flags;
-  const auto envelope = CreateObject<IEnvelope>(kEnvelopeClass);
-  if (!envelope) throw std::bad_alloc();
-  Check(envelope->SetBounds(extent.x_min, extent.y_min, extent.x_max, extent.y_max));
-  Check(matcher_->FlagByExtent(envelope.Get(), &flags));
+  if (extent) Check(matcher_->FlagByExtent(extent, &flags));
   return flags;
 }
 
-HRESULT RequestRater::Rate(const SharedRequestRow& request, RankingServer::Answer* answer) const {
+HRESULT RequestRater::Rate(const RatingRequest& request, LocatorRatingList* ratings,
+                           RatingDetailList* details) const {
   return Guard([&] {
-    if (request.distance > 0 || request.kind == SharedRequestRow::kPoint) {
-      const double point[] = {request.x, request.y};
-      return matcher_->RateByPoint(point, request.distance, &answer->ratings);
-    }
-    const String text = request.GetText();
+    const char16_t* const text = request.text.c_str();
     const char16_t* const separators = separators_.c_str();
     switch (request.kind) {
+      case SharedRequestRow::kPoint:
+        return matcher_->RateByPoint(request.point.data(), request.distance, ratings);
       case SharedRequestRow::kRate:
-        return matcher_->RateWords(text.c_str(), separators, &answer->ratings, nullptr);
-      case SharedRequestRow::kRateByWords:
-        return matcher_->RateSingleWords(text.c_str(), separators, &answer->ratings);
       case SharedRequestRow::kRateWithWords:
-        return matcher_->RateWords(text.c_str(), separators, &answer->ratings,
-                                   &answer->details.emplace());
+        return matcher_->RateWords(text, separators, ratings, details);
+      case SharedRequestRow::kRateByWords:
+        return matcher_->RateSingleWords(text, separators, ratings);
       case SharedRequestRow::kRank: {
-        LocatorRatingList ratings;
-        Check(matcher_->RateWords(text.c_str(), separators, &ratings, nullptr));
-        return RankLocatorsByRatings(ranked_limit_, ratings, FlagByExtent(request.search_extent),
-                                     FlagByExtent(request.location_extent), &answer->ratings);
+        LocatorRatingList rated;
+        Check(matcher_->RateWords(text, separators, &rated, nullptr));
+        return RankLocatorsByRatings(ranked_limit_, rated,
+                                     FlagByExtent(request.search_extent.Get()),
+                                     FlagByExtent(request.surroundings.Get()), ratings);
       }
       default:
         return E_INVALIDARG;
     }
+  });
+}
+
+namespace {
+
+ComPtr<IEnvelope> ToEnvelope(const SharedExtent& extent) {
+  if (!extent.IsThere()) return {};
+  ComPtr<IEnvelope> envelope;
+  Check(CreateInstance(kEnvelopeClass, envelope.Out()));
+  Check(envelope->SetBounds(extent.x_min, extent.y_min, extent.x_max, extent.y_max));
+  return envelope;
+}
+
+}  // namespace
+
+HRESULT RequestRater::Rate(const SharedRequestRow& row, RankingServer::Answer* answer) const {
+  return Guard([&] {
+    RatingRequest request{.kind = row.distance > 0 ? SharedRequestRow::kPoint : row.kind,
+                          .text = row.GetText(),
+                          .point = {row.x, row.y},
+                          .distance = row.distance};
+    if (row.kind == SharedRequestRow::kRank) {
+      request.search_extent = ToEnvelope(row.search_extent);
+      request.surroundings = ToEnvelope(row.location_extent);
+    }
+    const bool has_details = request.kind == SharedRequestRow::kRateWithWords;
+    return Rate(request, &answer->ratings, has_details ? &answer->details.emplace() : nullptr);
   });
 }
 

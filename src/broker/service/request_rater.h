@@ -1,4 +1,5 @@
-// Answers one request of another process: which locators of a broker it concerns, and how strongly.
+// Tells which locators of a broker a request concerns, and how strongly: for the broker itself, and for those in
+// other processes. The latter have their data from these properties:
 //
 //   BrokerDataFolder = Recognition        the recognition data, relative to DefaultPath
 //   DefaultPath = /data/locators          required, too
@@ -9,17 +10,35 @@
 
 #include "broker/service/locator_matcher.h"
 #include "broker/service/ranking_server.h"
+#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 
+struct RatingRequest {
+  uint32_t kind = SharedRequestRow::kRank;
+  String text = {};
+  // For a rank, in any coordinates; null: anywhere.
+  ComPtr<IEnvelope> search_extent = {}, surroundings = {};
+  std::array<double, 2> point = {};  // in the locators' coordinates, as the distance
+  double distance = 0;
+};
+
 class RequestRater {
  public:
+  RequestRater() = default;
+  RequestRater(ComPtr<CLocatorMatcherI> matcher, String separators, int32_t ranked_limit)
+      : matcher_(std::move(matcher)),
+        separators_(std::move(separators)),
+        ranked_limit_(ranked_limit) {}
   // Fails with the first of the properties that is missing or cannot be used.
   HRESULT Load(IPropertySet* properties, const std::vector<MatcherParticipant>& participants);
-  HRESULT Rate(const SharedRequestRow& request, RankingServer::Answer* answer) const;
+  // `details` may be null. They tell of the words.
+  HRESULT Rate(const RatingRequest& request, LocatorRatingList* ratings,
+               RatingDetailList* details) const;
+  HRESULT Rate(const SharedRequestRow& row, RankingServer::Answer* answer) const;
 
  private:
-  std::vector<uint32_t> FlagByExtent(const SharedExtent& extent) const;  // empty without an extent
+  std::vector<uint32_t> FlagByExtent(IEnvelope* extent) const;  // empty without an extent
 
   ComPtr<CLocatorMatcherI> matcher_;
   String separators_;

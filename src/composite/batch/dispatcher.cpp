@@ -4,19 +4,44 @@
 
 #include "composite/batch/geocoding_batch.h"
 #include "module/diag/locator_log.h"
+#include "module/diag/logger.h"
 #include "module/values/properties.h"
 
 namespace Vrel {
 
 namespace Geocoding {
 
+// ---- Logs --------------------------------------------------------------------------------------
+
+template <class... Values>
+void CBatchGeocodingDispatcher::Tell(int32_t level, std::u16string_view format,
+                                     const Values&... values) const {
+  const BatchSetup& setup = batch_->setup();
+  if (!setup.host_log && !WritesTo(setup.log, level)) return;
+  const String line = Format(format, values...);
+  LogLine(setup.log, level, u"%s", line);
+  constexpr int32_t kHostLevel = 100, kCode = 70047;
+  if (!setup.host_log) return;
+  Check(setup.host_log->LogMessage(kHostLevel, kCode, u"Vrel::Geocoding::CBatchGeocodingDispatcher",
+                                   line.c_str()));
+}
+
+void CBatchGeocodingDispatcher::TellSending(const CMemRowInfo& row, const WL& participant) const {
+  const ParticipantFlags& flags = participant.flags;
+  Tell(kLogLow, u"\"%s\" : _SendTo%sService. LocID:%u Name:%s", row.best.text(),
+       flags.gazetteer        ? u"Gazetteer"
+       : flags.geo_coordinate ? u"GeoCoordinate"
+       : flags.geo_name       ? u"GeoName"
+                              : u"Country",
+       uint64_t{participant.index}, participant.name);
+}
+
 // ---- Routing -----------------------------------------------------------------------------------
 
-HRESULT CBatchGeocodingDispatcher::Run(GeocodingBatch* batch) {
-  batch_ = batch;
+HRESULT CBatchGeocodingDispatcher::Run() {
   HRESULT hr = Guard([&] {
-    participants_.assign(batch->setup().participants.size(), {});
-    OnEvent(kStarted);
+    participants_.assign(batch_->setup().participants.size(), {});
+    Tell(kLogLow, u"Batch Dispatcher function starting.");
     Walk();
   });
   for (size_t i = 0; i < participants_.size(); ++i) {
@@ -26,7 +51,7 @@ HRESULT CBatchGeocodingDispatcher::Run(GeocodingBatch* batch) {
   if (dropped_ > 0) {
     LocatorLog("Batch: %u answers belonged to no open address and were dropped.\n", dropped_);
   }
-  return Failed(hr) ? hr : Guard([&] { OnEvent(kEnded); });
+  return Failed(hr) ? hr : Guard([&] { Tell(kLogLow, u"Dispatcher function complete."); });
 }
 
 void CBatchGeocodingDispatcher::Walk() {
@@ -46,8 +71,7 @@ void CBatchGeocodingDispatcher::Walk() {
       if (item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
     }
     // What ended because of a cancel says nothing about its rows.
-    if (batch_->IsStopped()) return OnEvent(kCancelled);
-    OnEvent(hr == S_OK ? kTaken : kNothingCame);
+    if (batch_->IsStopped()) return Tell(kLogHigh, u"Dispatcher is broken by cancel event.");
     if (hr == S_FALSE) {
       // Participants may answer only when they have seen their last row, or not at all. While such
       // rows hold back new ones, or each of two participants has a row that the other one may still
@@ -72,7 +96,7 @@ void CBatchGeocodingDispatcher::Walk() {
         break;
       case GeocodingBatch::Item::kInputEnd:
         input_has_ended_ = true;
-        OnEvent(kAllRead);
+        Tell(kLogLow, u"Dispatcher read all rows.");
         for (size_t i = 0; i < participants_.size(); ++i) TellEndIfDone(i);
         break;
     }
@@ -136,7 +160,7 @@ void CBatchGeocodingDispatcher::SendOn(CMemRowInfo* row) {
     const size_t participant = each.participant->index;
     --participants_[participant].open_rows;
     if (row->best.Wants(each)) {
-      OnSend(*row, *each.participant);
+      TellSending(*row, *each.participant);
       return SendTo(participant, row);
     }
     TellEndIfDone(participant);
@@ -170,7 +194,10 @@ void CBatchGeocodingDispatcher::Take(CMemRowInfo* row, ConvertedMatch found) {
     found.has_place = false;
   }
   const int32_t tier = row->participants[row->next - 1].tier;
-  if (KeepBetter(found, tier, &row->best, &row->match)) OnBetterAnswer(*row);
+  if (!KeepBetter(found, tier, &row->best, &row->match)) return;
+  String address;
+  GetPropertyAsString(row->match.Get(), u"Match_addr", &address);
+  Tell(kLogLow, u"New match for \"%s\" found : \"%s\"", row->best.text(), address);
 }
 
 }  // namespace Geocoding

@@ -3,8 +3,8 @@
 //
 //   take a row or an answer → keep the better answer → send the address on, or finish it
 //
-// Whom an address goes to next is decided as for a single request (best_answer.h). Derived classes
-// only write logs.
+// Whom an address goes to next is decided as for a single request (best_answer.h). Both logs of the batch
+// hear of it.
 //
 // Everything but the constructor runs on the dispatcher's thread and may throw a StatusError, which
 // ends the batch with that code.
@@ -26,22 +26,10 @@ class GeocodingBatch;
 
 class CBatchGeocodingDispatcher {
  public:
-  CBatchGeocodingDispatcher() = default;
-  virtual ~CBatchGeocodingDispatcher() = default;
-  CBatchGeocodingDispatcher(const CBatchGeocodingDispatcher&) = delete;
-  CBatchGeocodingDispatcher& operator=(const CBatchGeocodingDispatcher&) = delete;
-
+  explicit CBatchGeocodingDispatcher(GeocodingBatch* batch) : batch_(batch) {}
   // Deals out the rows of the batch until all are finished or it is cancelled. Whatever happens,
   // all participants that were started then know that nothing more comes.
-  HRESULT Run(GeocodingBatch* batch);
-
- protected:
-  enum Event { kStarted, kTaken, kNothingCame, kAllRead, kCancelled, kEnded };
-  virtual void OnEvent(Event) {}
-  virtual void OnSend(const CMemRowInfo&, const WL& /*participant*/) {}
-  virtual void OnBetterAnswer(const CMemRowInfo&) {}
-  size_t RowsInFlight() const { return rows_.size(); }
-  GeocodingBatch& Batch() const { return *batch_; }
+  HRESULT Run();
 
  private:
   struct Participant {
@@ -62,7 +50,12 @@ class CBatchGeocodingDispatcher {
   void SendTo(size_t participant, CMemRowInfo* row);
   void Take(CMemRowInfo* row, ConvertedMatch found);
 
-  GeocodingBatch* batch_ = nullptr;
+  // Only a failure of the host's log ends the batch.
+  template <class... Values>
+  void Tell(int32_t level, std::u16string_view format, const Values&... values) const;
+  void TellSending(const CMemRowInfo& row, const WL& participant) const;
+
+  GeocodingBatch* const batch_;
   std::vector<Participant> participants_;
   bool input_has_ended_ = false;
   // Those that came in and are not finished, by their keys. A late answer finds none.

@@ -189,8 +189,7 @@ void GeocodingBatch::HearParticipants() {
   if (Succeeded(stop_->Continue(&go_on)) && !go_on && !IsStopped()) Stop();
 }
 
-HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
-                            const std::function<HRESULT()>& feed) {
+HRESULT GeocodingBatch::Run(const std::function<HRESULT()>& feed) {
   constexpr uint32_t kFlushMs = 500;
   CRefHandle<CThread> dealing, feeding;
   const auto log = [&](const char* line) {
@@ -199,7 +198,7 @@ HRESULT GeocodingBatch::Run(CBatchGeocodingDispatcher* dispatcher,
   log("Starting dispatcher");
   HRESULT hr = CThread::Start(
       [&] {
-        const HRESULT status = dispatcher->Run(this);
+        const HRESULT status = CBatchGeocodingDispatcher(this).Run();
         if (Failed(status)) Fail(status);
         return status;
       },

@@ -2,7 +2,7 @@
 // participant answers on its own, and the caller's writes what is finished.
 //
 //   GeocodingBatch batch(setup);
-//   return batch.Run(&dispatcher, [&] {
+//   return batch.Run([&] {
 //     for (;;) {                                       // on a thread of its own
 //       auto row = std::make_unique<CMemRowInfo>();
 //       HRESULT hr = setup.rows->NextInputRow(row->input.Out(), row->output.Out());
@@ -31,6 +31,7 @@
 #include "composite/batch/dispatcher.h"
 #include "composite/batch/high_low_water.h"
 #include "composite/working_locator.h"
+#include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/module/diag/logger.h"
 #include "locators/batch/batch_locate_info.h"
 #include "module/diag/cancel_trackers.h"
@@ -56,6 +57,7 @@ struct BatchSetup {
   ITrackCancel* tracker = nullptr;  // the host's; may be null
   ComPtr<IPropertySet> options;     // the same
   CRefHandle<CLoggerI> log;         // may be empty
+  ComPtr<ILocatorLogger> host_log;  // the same
 };
 
 class GeocodingBatch {
@@ -66,7 +68,7 @@ class GeocodingBatch {
   GeocodingBatch& operator=(const GeocodingBatch&) = delete;
 
   // Called once. `feed` adds all rows and ends with S_OK or S_FALSE. A host's cancel is a success.
-  HRESULT Run(CBatchGeocodingDispatcher* dispatcher, const std::function<HRESULT()>& feed);
+  HRESULT Run(const std::function<HRESULT()>& feed);
 
   // For the feeding thread. Waits while too many rows are on their way. S_FALSE: no more rows, the
   // batch is stopped.

@@ -20,7 +20,6 @@ namespace Vrel {
 
 using Geocoding::BatchParticipant;
 using Geocoding::BatchSetup;
-using Geocoding::CBatchGeocodingDispatcher;
 using Geocoding::CMemRowInfo;
 using Geocoding::GeocodingBatch;
 
@@ -121,10 +120,6 @@ HRESULT CompositeLocator::MatchRowByRow(const BatchRequest& request) {
 
 // ---- On many threads ---------------------------------------------------------------------------
 
-std::unique_ptr<CBatchGeocodingDispatcher> CompositeLocator::MakeBatchDispatcher() {
-  return std::make_unique<CBatchGeocodingDispatcher>();
-}
-
 HRESULT CompositeLocator::DescribeBatchParticipant(const WL& participant, const String& columns,
                                                    IPropertySet* options, BatchParticipant* out) {
   return Guard([&] {
@@ -166,7 +161,10 @@ HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
   return RunBatch(request, [this](GeocodingBatch* batch) {
     const auto log = GetBatchLog();
     if (log) log->Log("Starting BatchSelectLocators thread", Geocoding::kLogNormal);
-    return BatchSelectLocators(batch);
+    std::unique_ptr<CMemRowInfo> row;
+    while (IsThere(NextRow(*batch, &row)) && IsThere(batch->Add(std::move(row)))) {
+    }
+    return S_OK;
   });
 }
 
@@ -196,6 +194,7 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     setup.tracker = request.tracker;
     setup.options = ComPtr(request.options);
     setup.log = log;
+    setup.host_log = ComPtr(GetHostLog());
     InputColumns columns = ReadInputColumns(request.address_fields);
     // A participant is not asked for the sake of columns that the input lacks.
     for (size_t i = 0; i < columns.of_fields.size(); ++i) {
@@ -205,27 +204,30 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     }
     DescribeBatchParticipants(request.options, columns, &setup.participants);
 
-    if (log) log->Log("Initializing dispatcher", Geocoding::kLogDump);
-    const std::unique_ptr<CBatchGeocodingDispatcher> dispatcher = MakeBatchDispatcher();
     GeocodingBatch batch(std::move(setup));
-    return batch.Run(dispatcher.get(), [&] { return feed(&batch); });
+    return batch.Run([&] { return feed(&batch); });
   });
 }
 
-HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch) {
-  BatchLocateInfo& rows = *batch->setup().rows;
-  for (;;) {
+HRESULT CompositeLocator::NextRow(const GeocodingBatch& batch, std::unique_ptr<CMemRowInfo>* out) {
+  return Guard([&] {
+    BatchLocateInfo& rows = *batch.setup().rows;
     auto row = std::make_unique<CMemRowInfo>();
-    HRESULT hr = rows.NextInputRow(row->input.Out(), row->output.Out());
+    const HRESULT hr = rows.NextInputRow(row->input.Out(), row->output.Out());
     if (hr != S_OK) return hr;
-    Choice choice;
     const ComPtr<IPropertySet> address = NewPropertySet();
     Check(rows.GetRequest(row->input.Get(), address.Get()));
-    Check(ChooseParticipants(address.Get(), &choice));
-    row->best = BestAnswer(choice.text);
-    row->participants = std::move(choice.participants);
-    if (hr = batch->Add(std::move(row)); hr != S_OK) return hr;
-  }
+    ChooseForRow(address.Get(), batch.setup().options.Get(), row.get());
+    *out = std::move(row);
+    return S_OK;
+  });
+}
+
+void CompositeLocator::ChooseForRow(IPropertySet* address, IPropertySet*, CMemRowInfo* row) {
+  Choice choice;
+  Check(ChooseParticipants(address, &choice));
+  row->best = BestAnswer(choice.text);
+  row->participants = std::move(choice.participants);
 }
 
 }  // namespace Vrel

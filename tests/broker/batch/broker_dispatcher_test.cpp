@@ -1,6 +1,4 @@
 // A broker's tables: every row gets the answer of a single request, from the same participants.
-#include "broker/batch/broker_dispatcher.h"
-
 #include "broker/broker_test.h"
 #include "composite/answered.h"
 #include "composite/batch/geocoding_batch.h"
