@@ -7,6 +7,7 @@
 #include <bit>
 #include <numeric>
 
+#include "build/entry_lists.h"
 #include "interfaces/index/search/find_result.h"
 #include "module/diag/logger.h"
 #include "module/values/texts.h"
@@ -29,18 +30,6 @@ bool IsApostrophe(char16_t unit) {
   return unit == u'\'' || unit == u'`' || unit == 0xB4 || unit == 0x2018 || unit == 0x2019 ||
          unit == 0x2BB || unit == 0x2BC;
 }
-
-// How many choices of k among n there are, as [n][k].
-constexpr size_t kMostCounted = 30;
-constexpr auto BuildBinomialTable() {
-  std::array<std::array<uint64_t, kMostCounted>, kMostCounted> table{};
-  for (auto& row : table) row[0] = 1;
-  for (size_t n = 1; n < kMostCounted; ++n) {
-    for (size_t k = 1; k < kMostCounted; ++k) table[n][k] = table[n - 1][k - 1] + table[n - 1][k];
-  }
-  return table;
-}
-constexpr auto kBinomials = BuildBinomialTable();
 
 // Calls visit(value, length) for each run of words from `first` on that is a key, shortest first.
 template <class Visit>
@@ -86,17 +75,17 @@ StringArray CIndexGenerator::GetSearchWords(std::u16string_view text) const {
   return words;
 }
 
-StringArray CIndexGenerator::Tokenize(std::u16string_view text, std::u16string_view separators,
-                                      bool dropped, bool simple) const {
-  std::vector<std::u16string_view> tokens;
-  SplitTokens(text, separators, dropped || !simple, &tokens);
-  if (simple) return StringArray(tokens.begin(), tokens.end());
-  std::erase_if(tokens, [&](std::u16string_view token) {
-    return token.size() < 2 || (dropped && IsIgnorableWord(token)) ||
-           (std::any_of(token.begin(), token.end(), IsDigit) && !IsHouseNumberToken(token));
+StringArray CIndexGenerator::GetTellingWords(std::u16string_view text,
+                                             std::u16string_view separators) const {
+  StringArray words = SplitWords(text, separators);
+  std::erase_if(words, [&](const String& word) {
+    return word.size() < 2 || IsIgnorableWord(word) ||
+           (std::ranges::any_of(word, IsDigit) && !IsHouseNumberToken(word));
   });
-  const std::set<std::u16string_view> sorted(tokens.begin(), tokens.end());
-  return StringArray(sorted.begin(), sorted.end());
+  std::ranges::sort(words);
+  const auto repeated = std::ranges::unique(words);
+  words.erase(repeated.begin(), repeated.end());
+  return words;
 }
 
 bool CIndexGenerator::ExtractPostalCode(std::u16string_view text, String* rest,
@@ -258,10 +247,15 @@ bool CIndexGenerator::IsUnitWord(std::u16string_view word) const {
 // ---- Choices among words -----------------------------------------------------------------------
 
 std::vector<CIndexGenerator::WordGroup> CIndexGenerator::ExpandEntryLists(StringArray words) const {
+  static const EntryLists lists = [] {
+    EntryLists all;
+    SortEntryLists(&all);
+    return all;
+  }();
   std::vector<WordGroup> groups;
-  if (words.size() >= entry_lists_.size()) return groups;
+  if (words.size() >= lists.size()) return groups;
   std::sort(words.begin(), words.end());
-  for (const uint64_t mask : entry_lists_[words.size()]) {
+  for (const uint64_t mask : lists[words.size()]) {
     String text = words[std::countr_zero(mask)];
     const uint64_t others = mask & (mask - 1);
     if (others) text += u' ' + words[std::countr_zero(others)];
@@ -275,33 +269,6 @@ namespace {
 
 using WordGroup = CIndexGenerator::WordGroup;
 
-void BuildWordPairs(const StringArray& words, std::vector<WordGroup>* groups) {
-  for (size_t i = 0; i < words.size(); ++i) {
-    for (size_t j = i + 1; j < words.size(); ++j) groups->push_back({words[i] + words[j], 2});
-  }
-}
-
-// The texts of all words but some, by the number of those left out.
-void CollectWordSubsets(const StringArray& words, size_t next, const String& text, size_t left_out,
-                        std::vector<StringArray>* lists) {
-  if (next == words.size()) {
-    if (!text.empty()) (*lists)[left_out].push_back(text);
-    return;
-  }
-  CollectWordSubsets(words, next + 1, text + words[next], left_out, lists);
-  if (left_out + 1 < lists->size()) CollectWordSubsets(words, next + 1, text, left_out + 1, lists);
-}
-
-void BuildWordSubsets(const StringArray& words, uint32_t largest, std::vector<WordGroup>* groups) {
-  std::vector<StringArray> lists(std::min<size_t>(largest, words.size()) + 1);
-  CollectWordSubsets(words, 0, {}, 0, &lists);
-  for (uint32_t left_out = 0; left_out < lists.size(); ++left_out) {
-    for (String& text : lists[left_out]) {
-      groups->push_back({std::move(text), largest + 1 - left_out});
-    }
-  }
-}
-
 // The texts of some words, by the number of words.
 void CollectWordCombinations(const StringArray& words, size_t next, const String& text,
                              size_t count, std::vector<StringArray>* lists) {
@@ -309,20 +276,6 @@ void CollectWordCombinations(const StringArray& words, size_t next, const String
     const String longer = count == 0 ? words[i] : text + u' ' + words[i];
     (*lists)[count + 1].push_back(longer);
     if (count + 2 < lists->size()) CollectWordCombinations(words, i + 1, longer, count + 1, lists);
-  }
-}
-
-void BuildWordCombinations(const StringArray& words, uint32_t largest,
-                           std::vector<WordGroup>* groups) {
-  if (largest == 0) return;
-  std::vector<StringArray> lists(std::min<size_t>(largest, words.size()) + 1);
-  if (lists.size() > 1) CollectWordCombinations(words, 0, {}, 0, &lists);
-  for (size_t count = lists.size(); count-- > 0;) {
-    for (String& text : lists[count]) {
-      // A word of the list may hold blanks itself.
-      const auto blanks = std::count(text.begin(), text.end(), u' ');
-      groups->push_back({std::move(text), static_cast<uint32_t>(blanks) + 1});
-    }
   }
 }
 
@@ -335,32 +288,31 @@ std::vector<WordGroup> CIndexGenerator::BuildWordGroups(StringArray words, uint3
   }
   std::sort(words.begin(), words.end());
   std::vector<WordGroup> groups;
-  switch (group_mode_) {
-    case GroupMode::kPairs:
-      BuildWordPairs(words, &groups);
-      break;
-    case GroupMode::kSubsets:
-      BuildWordSubsets(words, largest, &groups);
-      break;
-    case GroupMode::kCombinations:
-      BuildWordCombinations(words, largest, &groups);
-      break;
+  std::vector<StringArray> lists(std::min<size_t>(largest, words.size()) + 1);
+  if (lists.size() > 1) CollectWordCombinations(words, 0, {}, 0, &lists);
+  for (size_t count = lists.size(); count-- > 0;) {
+    for (String& text : lists[count]) {
+      // A word of the list may hold blanks itself.
+      const auto blanks = std::count(text.begin(), text.end(), u' ');
+      groups.push_back({std::move(text), static_cast<uint32_t>(blanks) + 1});
+    }
   }
   return groups;
 }
 
 uint64_t CIndexGenerator::CountWordCombinations(uint32_t words, uint32_t largest) {
-  if (words < 2) return 1;
-  const uint32_t last = std::max(largest, 2u);
-  if (words >= kMostCounted || last >= kMostCounted) return 0xFFFFFFFF;
-  const auto& row = kBinomials[words];
-  return std::accumulate(row.begin() + std::min(largest, 2u), row.begin() + last + 1, uint64_t{0});
+  uint64_t count = 0, choices = words;
+  for (uint32_t size = 2; size <= std::min(largest, words); ++size) {
+    choices = choices * (words - size + 1) / size;
+    count += choices;
+  }
+  return count;
 }
 
 // ---- Countries and states ----------------------------------------------------------------------
 
 StringArray CIndexGenerator::FindCountryNames(std::u16string_view text) const {
-  const StringArray words = Tokenize(text, u" ", true, true);
+  const StringArray words = SplitWords(text, u" ");
   StringArray codes;
   for (size_t i = 0; i < words.size(); ++i) {
     FindRuns(tables_.country_names, words, i, kMostCountryWords,

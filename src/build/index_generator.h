@@ -3,7 +3,6 @@
 // there are. Labels and inputs go through the same functions, else what was indexed is not found.
 //
 //   CIndexGenerator words;
-//   words.Init(log);                                            // the log may be empty
 //   if (HRESULT hr = words.SetConfigurableInternals(definition, u"", true); Failed(hr)) return hr;
 //   StringArray search = words.GetSearchWords(u"21st Street, Ulm");       // 21, ST, ULM
 //
@@ -21,7 +20,6 @@
 #include <set>
 #include <utility>
 
-#include "build/entry_lists.h"
 #include "build/search_text.h"
 #include "interfaces/module/diag/logger.h"
 #include "platform/com/com.h"
@@ -71,16 +69,11 @@ class CIndexGenerator {
 
   CIndexGenerator();
 
-  // ---- Setting up, in this order ---------------------------------------------------------------
-
-  void Init(Log log);
-  // For callers that never use ExpandEntryLists, which then finds nothing.
-  void InitUnsorted(Log log);
   // `categories` are separated by commas, "" for none. Without `read_ordinals` 21ST stays 21ST.
   // After a failure the object is of no use. E_INVALIDARG without a definition or its document,
   // E_FAIL when that is no definition of a locator or lacks a name where there has to be one.
   HRESULT SetConfigurableInternals(IConfiguration* definition, std::u16string_view categories,
-                                   bool read_ordinals);
+                                   bool read_ordinals, Log log = {});
 
   const Tables& tables() const { return tables_; }
 
@@ -92,11 +85,9 @@ class CIndexGenerator {
   String Normalized(std::u16string_view text) const;  // with its full stops
   // The words under which a label or an input is searched, from its text as written.
   StringArray GetSearchWords(std::u16string_view text) const;
-  // Simple: all tokens in their order, with the separators as tokens unless they are `dropped`.
-  // Otherwise a sorted set: without tokens of one unit, without plain numbers, and without
-  // ignorable words when these are `dropped`.
-  StringArray Tokenize(std::u16string_view text, std::u16string_view separators, bool dropped,
-                       bool simple) const;
+  // The distinct words that tell texts apart, sorted: none of one unit, no plain numbers and no
+  // ignorable words.
+  StringArray GetTellingWords(std::u16string_view text, std::u16string_view separators) const;
   // False, and all as it was, when no format fits. `rest` is the text without the code, with blanks
   // around it.
   bool ExtractPostalCode(std::u16string_view text, String* rest, String* code) const;
@@ -131,15 +122,10 @@ class CIndexGenerator {
   // of its words. Nothing for 32 words and more.
   std::vector<WordGroup> ExpandEntryLists(StringArray words) const;
 
-  enum class GroupMode {
-    kPairs = 0,         // any two words, joined without a blank
-    kSubsets = 1,       // all words but at most `largest` ones, joined without blanks
-    kCombinations = 2,  // 1 to `largest` words, joined by blanks; larger groups first
-  };
-  void set_group_mode(GroupMode mode) { group_mode_ = mode; }  // kSubsets by default
-  // Of the first 32 words, in upper case and sorted.
+  // 1 to `largest` of the first 32 words, in upper case, sorted and joined by blanks; larger groups
+  // first.
   std::vector<WordGroup> BuildWordGroups(StringArray words, uint32_t largest) const;
-  // How many choices of 2 to `largest` among so many words there are; 0xFFFFFFFF from 30 on.
+  // How many choices of 2 to `largest` among so many words there are.
   static uint64_t CountWordCombinations(uint32_t words, uint32_t largest);
 
   // ---- Countries and states --------------------------------------------------------------------
@@ -170,7 +156,7 @@ class CIndexGenerator {
   StringArray GetPostalCodeFormats() const;  // the patterns
 
  private:
-  void InitTransitions(IConfiguration* definition_or_null);
+  void InitTransitions(IConfiguration* definition);
   void InitTransitionTable(ICharacterEquivalencyTable* table);
   void InitOrdinals(IXMLDOMNode* locator);
   void ReadSections(IXMLDOMNode* locator);
@@ -187,8 +173,6 @@ class CIndexGenerator {
   std::vector<char16_t> characters_;  // what each of the 65536 units becomes
   TextMap replacements_;
   Tables tables_;
-  EntryLists entry_lists_;
-  GroupMode group_mode_ = GroupMode::kSubsets;
 };
 
 }  // namespace Vrel

@@ -106,21 +106,11 @@ void ForEachEntryValue(IXMLDOMNode* section, Comments among_entries, Comments am
 
 }  // namespace
 
-void CIndexGenerator::Init(Log log) {
-  InitUnsorted(std::move(log));
-  SortEntryLists(&entry_lists_);
-}
-
-void CIndexGenerator::InitUnsorted(Log log) {
-  log_ = std::move(log);
-  const CallTrace trace("CIndexGenerator::Init", log_);
-  InitTransitions(nullptr);
-}
-
 HRESULT CIndexGenerator::SetConfigurableInternals(IConfiguration* definition,
                                                   std::u16string_view categories,
-                                                  bool read_ordinals) {
+                                                  bool read_ordinals, Log log) {
   if (!definition) return E_INVALIDARG;
+  log_ = std::move(log);
   return Guard([&] {
     const CallTrace trace("CIndexGenerator::SetConfigurableInternals", log_);
     ComPtr<IXMLDOMNode> document;
@@ -137,12 +127,12 @@ HRESULT CIndexGenerator::SetConfigurableInternals(IConfiguration* definition,
   });
 }
 
-void CIndexGenerator::InitTransitions(IConfiguration* definition_or_null) {
+void CIndexGenerator::InitTransitions(IConfiguration* definition) {
   const CallTrace trace("CIndexGenerator::_InitTransitions", log_);
   ComPtr<ICharacterEquivalencyTable> table;
   for (const char16_t* name : {u"suggest", u"default"}) {
-    if (!definition_or_null || table) break;
-    if (definition_or_null->GetCharacterEquivalencyTable(name, table.Out()) != S_OK) table.Reset();
+    if (table) break;
+    if (definition->GetCharacterEquivalencyTable(name, table.Out()) != S_OK) table.Reset();
   }
   if (!table) Check(LE::CharacterEquivalencyTable::BuildDefault(table.Out()));
   InitTransitionTable(table.Get());

@@ -89,8 +89,7 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
 
 void CGGCompleter::InitWords(IConfiguration* definition, const String& category) {
   CIndexGenerator& generator = words_.generator;
-  generator.Init(timer_.GetLogger());
-  if (Failed(generator.SetConfigurableInternals(definition, category, true))) {
+  if (Failed(generator.SetConfigurableInternals(definition, category, true, timer_.GetLogger()))) {
     throw std::runtime_error("Index generator initialization failed");
   }
   for (const char16_t* name : {u"suggest_misspelling", u"suggest_swapped", u"suggest_errors"}) {

@@ -24,7 +24,6 @@ String Section(const String& description, const String& content) {
 
 HRESULT Configure(CIndexGenerator* words, const String& grammar, const String& others = {},
                   const char16_t* categories = u"") {
-  words->Init({});
   return words->SetConfigurableInternals(
       MakeDefinition(others + u"<grammar>" + grammar + u"</grammar>").Get(), categories, true);
 }
@@ -63,7 +62,7 @@ class Stems final : public ComObject<IDictionaryEx> {
 
 TEST(IndexGenerator, FoldsTexts) {
   CIndexGenerator words;
-  words.Init({});
+  ASSERT_EQ(S_OK, Configure(&words, u""));
   EXPECT_EQ(Normalize(words, u"Ágnes O’Brien-St. (old)"), u"AGNES OBRIEN ST.  OLD");
   EXPECT_EQ(Normalize(words, u"St.Ives.", true), u"ST IVES");
   EXPECT_EQ(Normalize(words, u",;!"), u"");
@@ -159,8 +158,7 @@ TEST(IndexGenerator, FindsPostalCodesByTheirFormats) {
 }
 
 TEST(IndexGenerator, ListsChoicesAmongWords) {
-  CIndexGenerator words;
-  words.Init({});
+  const CIndexGenerator words;
   EXPECT_THAT(words.ExpandEntryLists({u"B", u"A", u"C"}),
               ElementsAre(WordGroup{u"A B", 2}, WordGroup{u"A C", 2}, WordGroup{u"B C", 2},
                           WordGroup{u"A", 1}, WordGroup{u"B", 1}, WordGroup{u"C", 1}));
@@ -172,24 +170,13 @@ TEST(IndexGenerator, ListsChoicesAmongWords) {
   many.push_back(u"X");
   EXPECT_THAT(words.ExpandEntryLists(many), IsEmpty());
 
-  using enum CIndexGenerator::GroupMode;
-  EXPECT_THAT(words.BuildWordGroups({u"c", u"b", u"a"}, 1),
-              ElementsAre(WordGroup{u"ABC", 2}, WordGroup{u"AB", 1}, WordGroup{u"AC", 1},
-                          WordGroup{u"BC", 1}));
-  EXPECT_EQ(words.BuildWordGroups({u"A", u"B"}, 9).size(), 3u);  // never the empty text
-  words.set_group_mode(kPairs);
-  EXPECT_THAT(words.BuildWordGroups({u"B", u"C", u"A"}, 9),
-              ElementsAre(WordGroup{u"AB", 2}, WordGroup{u"AC", 2}, WordGroup{u"BC", 2}));
-  words.set_group_mode(kCombinations);
-  EXPECT_THAT(words.BuildWordGroups({u"B", u"C", u"A"}, 2),
+  EXPECT_THAT(words.BuildWordGroups({u"b", u"C", u"A"}, 2),
               ElementsAre(WordGroup{u"A B", 2}, WordGroup{u"A C", 2}, WordGroup{u"B C", 2},
                           WordGroup{u"A", 1}, WordGroup{u"B", 1}, WordGroup{u"C", 1}));
 
   EXPECT_EQ(CIndexGenerator::CountWordCombinations(5, 3), 20u);
-  EXPECT_EQ(CIndexGenerator::CountWordCombinations(5, 0), 16u);
-  EXPECT_EQ(CIndexGenerator::CountWordCombinations(1, 5), 1u);
-  EXPECT_EQ(CIndexGenerator::CountWordCombinations(29, 29), (uint64_t{1} << 29) - 30);
-  EXPECT_EQ(CIndexGenerator::CountWordCombinations(30, 2), 0xFFFFFFFFu);
+  EXPECT_EQ(CIndexGenerator::CountWordCombinations(1, 5), 0u);
+  EXPECT_EQ(CIndexGenerator::CountWordCombinations(40, 4), 780u + 9880u + 91390u);
 }
 
 TEST(IndexGenerator, NamesCountriesAndStates) {

@@ -19,9 +19,7 @@ TEST(SearchText, CutsTextsIntoWords) {
   EXPECT_THAT(SplitWordsCJK(u"a一二三", u" "), ElementsAre(u"a一二三"));
 
   const CIndexGenerator words;
-  EXPECT_THAT(words.Tokenize(u"A, B", u" ,", false, true), ElementsAre(u"A", u",", u" ", u"B"));
-  EXPECT_THAT(words.Tokenize(u"CC BB X 12 12A CC", u" ", true, false),
-              ElementsAre(u"12A", u"BB", u"CC"));
+  EXPECT_THAT(words.GetTellingWords(u"CC BB X 12 12A CC", u" "), ElementsAre(u"12A", u"BB", u"CC"));
 }
 
 TEST(SearchText, TellsHouseNumbersFromOtherWords) {

@@ -118,7 +118,6 @@ inline void TownIndex::Write() {
     std::filesystem::remove(entry.path());
   }
   CIndexGenerator words;
-  words.Init({});
   ASSERT_EQ(S_OK, words.SetConfigurableInternals(MakeDefinition(Definition()).Get(), u"", true));
   search_labels.clear();
   std::set<String> all_words;

@@ -52,7 +52,6 @@ CAddressRecognizer::CAddressRecognizer(const RecognitionDataSet& address) {
   street_names_ = address.hashed_dictionaries[1];
   street_types_ = address.hashed_dictionaries[2];
   Check(CreateExactStrategy(exact_.Out()));
-  generator_.InitUnsorted({});
   Check(generator_.SetConfigurableInternals(address.definition.Get(), u"", false));
 }
 

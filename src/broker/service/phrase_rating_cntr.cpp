@@ -53,9 +53,7 @@ CPhraseRatingCntr::CPhraseRatingCntr(const RecognitionDataSet& global,
   for (const LocatorFreqData& locator : locators) {
     positions_.try_emplace(locator.name, static_cast<uint32_t>(positions_.size()));
   }
-  generator_.InitUnsorted({});
   Check(generator_.SetConfigurableInternals(global.definition.Get(), u"", false));
-  generator_.set_group_mode(CIndexGenerator::GroupMode::kCombinations);
   if (const String path(ViewOf(priority_table)); !path.empty()) {
     if (!priorities_.emplace().Load(path)) throw StatusError{E_FAIL};
   }
@@ -111,11 +109,11 @@ CPhraseRatingCntr::Request CPhraseRatingCntr::ReadText(std::u16string_view text)
   }
   request.countries = generator_.FindCountryNames(folded);
 
-  StringArray in_order = generator_.Tokenize(folded, kSeparators, true, true);
+  StringArray in_order = SplitWords(folded, kSeparators);
   generator_.GenerateSearchKeys(completer_.words(), completer_.exact_strategy(), &in_order);
   generator_.ApplyStreetTypeMapping(&in_order);
   AddHouseNumberPrefixes(&in_order);
-  const StringArray words = generator_.Tokenize(JoinWords(in_order), kSeparators, true, false);
+  const StringArray words = generator_.GetTellingWords(JoinWords(in_order), kSeparators);
 
   StringArray phrases;
   FindWordRun(in_order, 2, [&](const String& phrase, size_t, size_t) {
@@ -240,7 +238,7 @@ std::vector<uint32_t> CPhraseRatingCntr::MakeRatings(Scores scores,
     if (!words) {
       String folded(text);
       generator_.NormalizeText(false, &folded);
-      words = generator_.Tokenize(folded, kSeparators, true, false);
+      words = generator_.GetTellingWords(folded, kSeparators);
       generator_.GenerateSearchKeys(completer_.words(), completer_.exact_strategy(), &*words);
     }
     // The locator that has the words most often keeps the score; the others lie between it and the

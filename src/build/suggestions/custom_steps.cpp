@@ -146,8 +146,8 @@ void CustomStepsBuild::ReadWords() {
   Check(LE::LoadLocatorXml(BesideLocators(u"Global").c_str(), definition.Out()));
   String categories;
   FindOption(settings_, u"SupportedCategories", &categories);
-  words_.Init(log_.Get());
-  Check(words_.SetConfigurableInternals(definition.Get(), categories, store_house_numbers_));
+  Check(words_.SetConfigurableInternals(definition.Get(), categories, store_house_numbers_,
+                                        log_.Get()));
 }
 
 void CustomStepsBuild::BuildGazetteerLabels() {

@@ -128,7 +128,6 @@ void SuggestionsBuild::ReadWords() {
   Check(definition->LoadFromDocument(document.Get(), nullptr));
   Check(definition->GetPropertySet(properties.Out()));
   locator_.segment_size = GetStorageSegmentSize(properties.Get());
-  words_.Init({});
   Check(words_.SetConfigurableInternals(definition.Get(), u"", locator_.store_house_numbers));
 }
 

@@ -34,7 +34,6 @@ struct Gazetteer : BuildOutput {
                 builder->BuildL1Dictionaries(u"Type") && builder->BuildL1Dictionaries(u"City") &&
                 builder->BuildReverseRelationship(fields));
     EXPECT_TRUE(index->LoadIndexDirectory(files));
-    words.Init({});
     locator.label_file = folder / u"Places.addr";
     locator.label_address_file = folder / u"Places.laddr";
     locator.types_file = folder / u"Places.laddr_types";

@@ -34,7 +34,6 @@ void WriteVector(const String& path, const std::vector<T>& values) {
 // What a locator says of these records, and what the steps make of it.
 struct Source {
   explicit Source(const std::vector<Record>& records, bool has_postal_codes = false) {
-    words.Init({});
     EXPECT_EQ(S_OK, words.SetConfigurableInternals(
                         MakeDefinition(u"<grammar><section desc='Street mapping'><def name='ST'>"
                                        u"<alt>STREET</alt></def></section><section desc='Ignorable "
