@@ -33,6 +33,8 @@ class HouseDistanceScoringMethod {
 
   // A house across the street is worth half.
   double Score(double house, double end, bool is_across = false) const;
+  // Whether half of the penalty or more was taken off.
+  bool IsFar(double score) const { return far_penalty_ > 0 && score < -far_penalty_ / 2; }
   // The same for a house that is so far away, without computing a power for each of the thousands on streets of
   // one name. Null where Score has to tell.
   const double* FindKnown(int32_t distance) const {

@@ -121,6 +121,8 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
       }
     }
   }
+  // Such a neighbour says no more than which street it is.
+  if (settings_.scoring.IsFar(match.score)) match.house.clear();
   *out = (match.score - std::abs(match.score) * (1 - worth)) * match.factor;
   if (results) {
     results->SetProperty(u"Pct_along", Variant(match.position * 100));

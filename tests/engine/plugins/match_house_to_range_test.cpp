@@ -157,7 +157,8 @@ TEST(MatchHouseToRange, FarNumbersSpeakAgainstAStreet) {
                 {
                     {u"220", u"200", u"200", nullptr, 0.9330300, 100, u"200"},
                     {u"400", u"200", u"200", nullptr, -1, 100, u"200"},
-                    {u"4200", u"200", u"200", nullptr, -2.9995017, 100, u"200"},
+                    // Too far to be told.
+                    {u"4200", u"200", u"200", nullptr, -2.9995017, 100, u""},
                     // Another form of a number is worth less, however far it is.
                     {u"400", u"200W1", u"200W1", nullptr, -1.5, 100, u"200W1"},
                 });
