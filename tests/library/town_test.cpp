@@ -755,6 +755,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            // Far behind the last number.
            {"900 1st St, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
            {"901 1st St, Larkhaven", "M NearestAddress 699 1st St, Larkhaven, ME 04999"},
+           {"9900 1st St, Larkhaven", "M StreetName 1st St, Larkhaven, ME 04999"},
            // Letter case, commas, types, directions and states in full and short.
            {"120 elm street larkhaven maine", "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"120 NORTH MAIN", "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
@@ -814,7 +815,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
             "M StreetAddress 120 Elm St, Larkhaven, ME 04998"},
            {"0012-0014 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"012#3 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-           {"12, 120 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+           {"10, 12 and 14 Elm St, Larkhaven", "M StreetAddress 10 Elm St, Larkhaven, ME 04998"},
            {"12+120 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"901-12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
            {"1710-12 Elm St, Larkhaven", "U"},  // no house 12, but 1710 and 1712
@@ -1042,6 +1043,14 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"1st St 712--, Larkhaven", "T StreetName 1st St, Larkhaven, ME 04998"},
            {"M712 1st St, Larkhaven", "U"},
            {"712-760 1st St, Larkhaven", "U"},
+           // No house: a time, a date, a lot, and a flat in front of the house.
+           {"Elm St 03:12, Larkhaven", "T StreetName Elm St, Larkhaven, ME 04998"},
+           {"Elm St 12/30/26, Larkhaven", "T StreetName Elm St, Larkhaven, ME 04998"},
+           {"Elm St L 12, Larkhaven", "T StreetName Elm St, Larkhaven, ME 04998"},
+           {"12, 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"12B-310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Motel 12 - 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Engine 12 to 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"712-714 1st St, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
            // A box or a flat behind a name, and a block of the other street.
            {"Ann Hill, PO Box 310, Elm St, Larkhaven", "U"},
@@ -1670,9 +1679,10 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
     const char16_t* text;
     const char *answer, *near_the_cove;
   } kRows[] = {
-      {u"702 Elm St", "T 690 Elm St, Larkhaven, ME 04998", "T 8 Elm St, Otter Cove, ME 04999"},
-      {u"702 Elm St, ME", "T 690 Elm St, Larkhaven, ME 04998", "T 8 Elm St, Otter Cove, ME 04999"},
-      {u"702 Elm St, MA", "M 12 Elm St, Salem, MA 01970", "M 12 Elm St, Salem, MA 01970"},
+      {u"702 Elm St", "T 690 Elm St, Larkhaven, ME 04998", "T Elm St, Otter Cove, ME 04999"},
+      {u"702 Elm St, ME", "T 690 Elm St, Larkhaven, ME 04998", "T Elm St, Otter Cove, ME 04999"},
+      // Too far to tell its number.
+      {u"702 Elm St, MA", "M Elm St, Salem, MA 01970", "M Elm St, Salem, MA 01970"},
       {u"702 Elm St, Larkhaven", "M 690 Elm St, Larkhaven, ME 04998",
        "M 690 Elm St, Larkhaven, ME 04998"},
       // A road across the border of two towns is near on both sides.

@@ -104,35 +104,56 @@ size_t CountNumbers(std::u16string_view text) {
   return count;
 }
 
-// "140-144", also written "140-44": houses that stand side by side.
+// "140-144", also written "140-44", and "140, 142 and 144": houses that stand side by side.
 bool AreNeighbours(std::u16string_view text) {
-  const size_t sign = text.find_first_of(u"-/");
-  if (sign == text.npos || CountNumbers(text) != 2) return false;
-  const std::u16string_view first = text.substr(0, sign), second = text.substr(sign + 1);
-  if (first.empty() || second.empty()) return false;
-  const size_t shared = first.size() - std::min(first.size(), second.size());
-  const String last = String(first.substr(0, shared)) + String(second);
-  const int64_t distance = ToNumber<int64_t>(last) - ToNumber<int64_t>(first);
-  return distance > 0 && distance <= 12 && distance % 2 == 0;
+  const bool is_one_word = text.find(u' ') == text.npos;
+  String last;
+  for (size_t end = 0;;) {
+    const size_t begin = text.find_first_of(u"0123456789", end);
+    if (begin == text.npos) return true;
+    end = std::min(text.find_first_not_of(u"0123456789", begin), text.size());
+    String next(text.substr(begin, end - begin));
+    if (is_one_word && next.size() < last.size())
+      next.insert(0, last, 0, last.size() - next.size());
+    const int64_t distance = ToNumber<int64_t>(next) - ToNumber<int64_t>(last);
+    if (!last.empty() && (distance <= 0 || distance > 12 || distance % 2 != 0)) return false;
+    last = next;
+  }
 }
 
 // What the number of a record must score to count, where a step has read `number`. One that is only a part of what
-// stands there has no neighbours, as 12 in "12-034" and 3 in "M3"; and "42--" is no house at all. Letters behind a
-// number may be those of a house.
+// stands there has no neighbours, as 12 in "12-034" and 125 in "125-3". No houses at all are "42--", "10:45", "12/30/26",
+// and a flat in front of a greater number: "3-125", "3, 125". Letters behind a number may be those of a house.
 double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view number) {
+  constexpr double kNone = std::numeric_limits<double>::infinity();
+  constexpr std::u16string_view kSigns = u"-/.#:", kDigits = u"0123456789";
   const std::u16string_view text = tree.inputs()[tree[step].input], piece = tree.TextOf(step);
-  const auto is_letter = [](char16_t c) { return (c | 0x20) >= u'a' && (c | 0x20) <= u'z'; };
-  const auto is_joined = [&](char16_t c) {
-    return IsDigit(c) || is_letter(c) || c == u'-' || c == u'/' || c == u'.' || c == u'#';
+  const auto is_letter = [&](size_t i) {
+    return (text[i] | 0x20) >= u'a' && (text[i] | 0x20) <= u'z';
   };
-  size_t begin = piece.data() - text.data(), end = begin + piece.size();
-  if (begin > 0 && is_letter(text[begin - 1])) return kSameNumber;
-  while (begin > 0 && is_joined(text[begin - 1])) --begin;
-  while (end < text.size() && is_joined(text[end])) ++end;
+  const auto is_digit = [&](size_t i) { return i < text.size() && IsDigit(text[i]); };
+  const auto is_joined = [&](size_t i) {
+    return is_digit(i) || (i < text.size() && kSigns.find(text[i]) != kSigns.npos) ||
+           (i < text.size() && is_letter(i) && (is_digit(i - 1) || is_digit(i + 1)));
+  };
+  const size_t first = piece.data() - text.data();
+  size_t begin = first, end = first + piece.size();
+  if (begin > 0 && is_letter(begin - 1)) return kSameNumber;
+  while (begin > 0 && is_joined(begin - 1)) --begin;
+  while (is_joined(end)) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
-  if (whole.ends_with(u"--")) return std::numeric_limits<double>::infinity();
-  const bool is_part = CountNumbers(whole) > CountNumbers(number) && !AreNeighbours(whole);
-  return is_part ? kSameNumber : ParseScorer::kAnyNumber;
+  if (whole.ends_with(u"--")) return kNone;
+  if (CountNumbers(whole) == CountNumbers(number)) return ParseScorer::kAnyNumber;
+  if (whole.find(u':') != whole.npos) return kNone;
+  if (AreNeighbours(whole)) return ParseScorer::kAnyNumber;
+  // The number behind this one, which may be the first or the last of the piece.
+  const int64_t own = ToNumber<int64_t>(number);
+  std::u16string_view behind = text.substr(first, end - first);
+  if (ToNumber<int64_t>(behind, &behind) != own)
+    behind = text.substr(first + piece.size(), end - first - piece.size());
+  behind.remove_prefix(std::min(behind.find_first_of(kDigits), behind.size()));
+  const bool is_other = whole.find(u", ") != whole.npos || std::ranges::count(whole, u'/') > 1;
+  return is_other || ToNumber<int64_t>(behind) > own ? kNone : kSameNumber;
 }
 
 }  // namespace
