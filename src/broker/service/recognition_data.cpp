@@ -7,7 +7,7 @@
 #include "engine/definition/failures.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "index/writers/broker_index.h"
+#include "index/writers/broker/broker_index.h"
 #include "interfaces/index/search/match_result.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
@@ -204,7 +204,7 @@ void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fiel
                        const String& folder) {
   SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
-  if (StoreBrokerIndex(index, fields, u" ,-", folder) &&
+  if (StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {}) &&
       WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")) {
     return;
   }
