@@ -95,14 +95,13 @@ struct Marisa {
 };
 
 // Every name once, in random order. "memory" is that of the tree by marisa's.
-template <class Tree>
 void FindWords(benchmark::State& state) {
   if (Names().empty()) return state.SkipWithError("no reference data");
   const std::vector<uint32_t> order = RandomOrder();
   const Queries<char16_t> queries = WideQueries(order);
   Marisa marisa(order);
-  const auto tree = MakeEngineObject<Tree>(NamesTree());
-  const typename Tree::Node root = tree->GetRoot();
+  const auto tree = MakeEngineObject<CGGTree>(NamesTree());
+  const CGGTreeNode root = tree->GetRoot();
   uint64_t wrong = 0;
   constexpr size_t kParts = 100;
   const auto begin = [&](size_t part) { return order.size() * part / kParts; };
@@ -119,8 +118,7 @@ void FindWords(benchmark::State& state) {
   state.counters["memory"] =
       static_cast<double>(tree->GetMemoryUsed()) / static_cast<double>(marisa.trie.io_size());
 }
-BENCHMARK(FindWords<CGGTree_>)->Iterations(50)->Unit(benchmark::kMillisecond);
-BENCHMARK(FindWords<CGGTree>)->Iterations(15)->Unit(benchmark::kMillisecond);
+BENCHMARK(FindWords)->Iterations(50)->Unit(benchmark::kMillisecond);
 
 // ---- Through the dictionary --------------------------------------------------------------------
 
@@ -163,7 +161,7 @@ void SearchExactly(benchmark::State& state) {
   const std::vector<uint32_t> order = RandomOrder();
   const Queries<char16_t> queries = WideQueries(order);
   Marisa marisa(order);
-  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  const auto dictionary = OpenTreeDictionary(NamesTree(), 0, u"");
   const CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<OneError>(0);
   uint64_t found = 0;
   Compare(
@@ -210,7 +208,7 @@ uint32_t Distance(std::u16string_view a, std::u16string_view b, uint32_t bound) 
 void ReadWords(benchmark::State& state) {
   if (Names().empty()) return state.SkipWithError("no reference data");
   Marisa marisa({});
-  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  const auto dictionary = OpenTreeDictionary(NamesTree(), 0, u"");
   size_t ours = 0, other = 0;
   Compare(
       state,
@@ -241,7 +239,7 @@ void WithOneError(benchmark::State& state, Find&& find) {
     name[random() % name.size()] = u'a' + random() % 26;
     queries.push_back(name);
   }
-  const auto dictionary = OpenUnmanagedTreeDictionary(NamesTree(), 0, u"");
+  const auto dictionary = OpenTreeDictionary(NamesTree(), 0, u"");
   const CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<OneError>(1);
   uint64_t found = 0, scanned = 0;
   Compare(

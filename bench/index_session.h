@@ -28,8 +28,7 @@ inline ComPtr<IDataManager> OpenIndex(const String& path) {
   const auto definition = MakeObject<TestDefinition>();
   const auto storage = MakeObject<StorageFile>(path, "rb");
   // As locators open theirs, unless their properties say otherwise.
-  const IndexSource source{
-      .definition = definition.Get(), .storage = storage.Get(), .managed_dictionaries = false};
+  const IndexSource source{.definition = definition.Get(), .storage = storage.Get()};
   ComPtr<IDataManager> index;
   CreateDataManager(source, index.Out());
   return index;

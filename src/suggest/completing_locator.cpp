@@ -111,12 +111,7 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
     const String name = ReadRequiredText(properties, u"SafeLocatorName");
     Completer::Settings settings;
     settings.participants = ReadParticipants(properties, folder);
-    bool managed_dictionaries = false;
-    GetPropertyBool(properties, u"UseManagedDictionaries", &managed_dictionaries);
-    for (CGGCompleter::Settings& index : settings.participants) {
-      index.config_name = name;
-      index.managed_dictionaries = managed_dictionaries;
-    }
+    for (CGGCompleter::Settings& index : settings.participants) index.config_name = name;
     GetPropertyAsULong(properties, u"MaxSuggestCandidates", &settings.most_rows,
                        Completer::kMostRows);
     Completer::Logger log = Completer::OpenLog(properties);

@@ -4,8 +4,7 @@
 //   "CL.Locator" = "Streets", "Places"           its participants; by default its own folder is one
 //   "CL.Streets.LocWks" = "streets"              folder of the index, relative to its own one
 //   "CL.Streets.ConfigPath", ".Category", ".CategoryRank", ".BusinessNameRank"
-//   "UseManagedDictionaries", "MaxSuggestCandidates", "CountryPrioritiesPath",
-//   "SuggestionLogPath", "LogLevel"
+//   "MaxSuggestCandidates", "CountryPrioritiesPath", "SuggestionLogPath", "LogLevel"
 //
 // The workspace that opens the locator adds "DefaultPath" and "SafeLocatorName". SetProperties
 // opens the indexes. Any number of threads may ask the locator afterwards.

@@ -71,11 +71,11 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     }
     InitWords(definition.Get(), settings.category);
 
-    SuggestionsPath path = {settings.path, false, settings.managed_dictionaries};
+    SuggestionsPath path = {settings.path, false};
     const String name(TrimRight(FileSystemPath(settings.path).Text(), u"/\\"));
     FileSystemPath container(settings.path);
     container.AppendFile(FileSystemPath(name).GetBaseName() + u".lox");
-    if (FileExists(container.Text())) path = {container.Text(), true, path.managed_dictionaries};
+    if (FileExists(container.Text())) path = {container.Text(), true};
     CHndl<CSimpleFileFactoryI> files;
     CHndl<CGGDataManagerI> manager;
     if (!OpenSuggestionsIndex(path, &files, &manager)) {

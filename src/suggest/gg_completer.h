@@ -24,7 +24,6 @@ class CGGCompleter {
     String config_folder = {};  // has the locator definition; by default the folder of the index
     String config_name = {};    // the definition is the file <config_name>.loc.xml
     String category = {};       // the categories that the index supports, separated by commas
-    bool managed_dictionaries = false;
     SuggestionsIndex::DefaultRanks ranks = {};
   };
 

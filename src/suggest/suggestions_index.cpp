@@ -331,7 +331,7 @@ struct OpenedIndex {
 };
 struct OpenedIndexes {
   HmCriticalSection lock;
-  std::map<std::pair<String, bool>, OpenedIndex> by_path;
+  std::map<String, OpenedIndex> by_path;
 };
 
 }  // namespace
@@ -342,16 +342,14 @@ bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI
   // The lock is held while an index is read, so that a second caller waits and shares the copy.
   HmAutoLock guard(opened.lock);
   if (!OpenFiles(path, files)) return false;
-  OpenedIndex& entry = opened.by_path[{path.path, path.managed_dictionaries}];
+  OpenedIndex& entry = opened.by_path[path.path];
   const IndexState state = ReadState(path);
   if (!entry.manager || entry.state != state) {
     // The shared index needs files of its own, since they serve one caller at a time.
     CHndl<CSimpleFileFactoryI> own;
     if (!OpenFiles(path, &own)) return false;
     auto loaded = MakeEngineObject<CGGDataManager>();
-    IndexOptions options;
-    options.managed_dictionaries = path.managed_dictionaries;
-    if (!loaded->LoadIndexDirectory(own, {}, options)) return false;
+    if (!loaded->LoadIndexDirectory(own)) return false;
     entry = {state, loaded};
   }
   *manager = entry.manager;

@@ -130,7 +130,6 @@ uint32_t ScaleDefaultRank(uint32_t rank, uint32_t smallest, uint32_t largest);
 struct SuggestionsPath {
   String path;
   bool is_container = false;
-  bool managed_dictionaries = false;  // as in IndexOptions
 };
 bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
                           CHndl<CGGDataManagerI>* manager);

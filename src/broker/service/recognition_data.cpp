@@ -54,7 +54,7 @@ RecognitionDataSet ReadData(const String& folder) {
   const String file = path + u".lox";
   const String place = FileExists(file) ? file : folder;
   const auto storage = MakeObject<LE::FolderStorageOpener>(place, "rb");
-  const IndexSource source = {data.definition.Get(), storage.Get(), false, true};
+  const IndexSource source = {data.definition.Get(), storage.Get(), true};
   Check(GetSharedDataManager(source, KeyOf(path, place).c_str(), data.index.Out()));
 
   uint32_t count = 0;

@@ -24,7 +24,7 @@ double ScoreOf(const ComPtr<ICandidate>& candidate) {
 }
 
 HRESULT OpenParser(IConfiguration* definition, bool preload, IQuery** out, IDataManager** index,
-                   const std::function<HRESULT(bool managed, IDataManager** index)>& open_index) {
+                   const std::function<HRESULT(IDataManager** index)>& open_index) {
   if (!out) return E_POINTER;
   *out = nullptr;
   if (index) *index = nullptr;
@@ -34,11 +34,7 @@ HRESULT OpenParser(IConfiguration* definition, bool preload, IQuery** out, IData
     Check(definition->GetDataSourceMode(&mode));
     ComPtr<IDataManager> opened;
     if (mode == IConfiguration::kIndexed) {
-      ComPtr<IPropertySet> properties;
-      Check(definition->GetPropertySet(properties.Out()));
-      bool managed = true;
-      if (properties) GetPropertyAsBool(properties.Get(), u"UseManagedDictionaries", &managed);
-      Check(open_index(managed, opened.Out()));
+      Check(open_index(opened.Out()));
     } else if (mode != IConfiguration::kNoSource) {
       return mode == IConfiguration::kLive ? E_INVALIDARG : E_FAIL;
     }
@@ -53,16 +49,16 @@ HRESULT OpenParser(IConfiguration* definition, bool preload, IQuery** out, IData
 
 HRESULT OpenParserWithOwnDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
                                      bool preload, IQuery** out, IDataManager** index) {
-  return OpenParser(definition, preload, out, index, [&](bool managed, IDataManager** opened) {
-    return CreateDataManager({definition, storage, managed}, opened);
+  return OpenParser(definition, preload, out, index, [&](IDataManager** opened) {
+    return CreateDataManager({definition, storage}, opened);
   });
 }
 
 HRESULT OpenParserWithCachedDataManager(IConfiguration* definition, LE::IFileStorageOpener* storage,
                                         const char16_t* index_key, IQuery** out,
                                         IDataManager** index) {
-  return OpenParser(definition, true, out, index, [&](bool managed, IDataManager** opened) {
-    return GetSharedDataManager({definition, storage, managed}, index_key, opened);
+  return OpenParser(definition, true, out, index, [&](IDataManager** opened) {
+    return GetSharedDataManager({definition, storage}, index_key, opened);
   });
 }
 

@@ -41,7 +41,6 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
 
 IndexOptions ReadOptions(const IndexSource& source) {
   IndexOptions options;
-  options.managed_dictionaries = source.managed_dictionaries;
   options.copy_per_caller = source.copy_per_caller;
   ComPtr<IPropertySet> properties;
   Check(source.definition->GetPropertySet(properties.Out()));

@@ -20,9 +20,7 @@ namespace Vrel {
 struct IndexSource {
   IConfiguration* definition = nullptr;       // how texts are split into words, and some settings
   LE::IFileStorageOpener* storage = nullptr;  // a locator's storage, or an uncompressed container
-  // As in IndexOptions (index/search/gg_data_manager.h).
-  bool managed_dictionaries = true;
-  bool copy_per_caller = false;
+  bool copy_per_caller = false;               // as in IndexOptions (index/search/gg_data_manager.h)
 };
 
 // The object also answers IDataManagerImpl.

@@ -279,10 +279,7 @@ void CGGDataManager::LoadDictionary(const File& file) {
   std::u16string_view mode;
   if (field < options_.search_modes.size()) mode = options_.search_modes[field];
   if (file.kind->extension == kEmbeddedWordsExt) mode = u"CHNBrokering";
-  const auto open = stream->IsMapped()              ? OpenUncompressedTreeDictionary
-                    : options_.managed_dictionaries ? OpenManagedTreeDictionary
-                                                    : OpenUnmanagedTreeDictionary;
-  const CHndl<CGGDictionaryI> dictionary = open(stream, field, mode);
+  const CHndl<CGGDictionaryI> dictionary = OpenTreeDictionary(stream, field, mode);
   Enroll(file, dictionary);
   (components_.*kList).push_back({dictionary, file});
 }

@@ -35,9 +35,6 @@ struct IndexOptions {
   StringArray separators = {};    // separate the words of the field's texts; default: a blank
   StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; default: none
 
-  // Trees of dictionaries are read block by block and share the memory budget. Else each is whole
-  // in memory from its first search on, which is faster and takes what it takes.
-  bool managed_dictionaries = true;
   // Callers get relationships and shape storages with caches of their own.
   bool copy_per_caller = false;
   bool use_relationship_cache = false;  // remember compound keys that do not exist

@@ -15,7 +15,7 @@ WordSubstitutions::WordSubstitutions(const std::map<String, StringArray>& words)
 
 void WordSubstitutions::Find(const char16_t* text, uint32_t length, uint32_t position,
                              Search* search, std::vector<WordSubstitution>* out) const {
-  CGGFrontier<CGGTree::Node>& frontier = search->frontier_;
+  CGGFrontier& frontier = search->frontier_;
   CSubstStrategy& same_word = *search->same_word_;
   size_t count = 0;
   frontier.Start(words_->GetRoot());

@@ -11,7 +11,6 @@
 
 #include "index/search/search_strategies.h"
 #include "index/structures/dictionary/gg_frontier.h"
-#include "index/structures/dictionary/gg_tree.h"
 
 namespace Vrel {
 
@@ -21,7 +20,7 @@ class WordSubstitutions {
   class Search {
     friend WordSubstitutions;
     CHndl<CSubstStrategy> same_word_ = MakeEngineObject<CSubstStrategy>();
-    CGGFrontier<CGGTree::Node> frontier_;
+    CGGFrontier frontier_;
   };
 
   // At least one word.

@@ -15,15 +15,12 @@ TEST(WholeIndexThreads, AnswersAsAScanOfItsRecords) {
   const MadeAddresses addresses(4000);
   BuildOutput output;
   ASSERT_TRUE(addresses.Build(output.files, ToWide(output.folder.Native())));
-  for (const bool managed : {true, false}) {
-    for (const bool copies : {false, true}) {
-      const auto index = MakeEngineObject<CGGDataManager>();
-      ASSERT_TRUE(index->LoadIndexDirectory(
-          output.files, {}, {.managed_dictionaries = managed, .copy_per_caller = copies}));
-      EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
-      index->SetMemoryBudget(1);
-      EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
-    }
+  for (const bool copies : {false, true}) {
+    const auto index = MakeEngineObject<CGGDataManager>();
+    ASSERT_TRUE(index->LoadIndexDirectory(output.files, {}, {.copy_per_caller = copies}));
+    EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
+    index->SetMemoryBudget(1);
+    EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
   }
 }
 
@@ -46,7 +43,7 @@ TEST(DamagedIndex, IsRefusedOrAnswers) {
       bytes[place] = static_cast<char>(random() % 2 ? bytes[place] ^ 1 << random() % 8 : random());
     }
     const auto index = MakeEngineObject<CGGDataManager>();
-    if (index->LoadIndexDirectory(output.files, {}, {.managed_dictionaries = round % 2 == 0})) {
+    if (index->LoadIndexDirectory(output.files)) {
       ++opened;
       addresses.Ask(*index, 1, 3);
     }

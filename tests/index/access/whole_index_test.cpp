@@ -124,13 +124,12 @@ struct WholeIndex : testing::Test {
     return result;
   }
 
-  HRESULT Open(IDataManager** out, bool managed_dictionaries = true, bool copy_per_caller = false,
+  HRESULT Open(IDataManager** out, bool copy_per_caller = false,
                LE::IFileStorageOpener* storage = nullptr) const {
     const auto definition = MakeObject<TestDefinition>();
     const auto file = MakeObject<StorageFile>(path, "rb");
     return CreateDataManager({.definition = definition.Get(),
                               .storage = storage ? storage : file.Get(),
-                              .managed_dictionaries = managed_dictionaries,
                               .copy_per_caller = copy_per_caller},
                              out);
   }
@@ -294,7 +293,7 @@ TEST_F(WholeIndex, AnswersThreadsAtOnce) {
   ASSERT_TRUE(Build(records));
   for (const bool copy_per_caller : {false, true}) {
     ComPtr<IDataManager> index;
-    ASSERT_EQ(Open(index.Out(), copy_per_caller, copy_per_caller), S_OK);
+    ASSERT_EQ(Open(index.Out(), copy_per_caller), S_OK);
     std::vector<std::thread> threads;
     for (uint32_t thread = 0; thread < 6; ++thread) {
       threads.emplace_back([&, thread] {
@@ -519,15 +518,15 @@ TEST_F(WholeIndex, SurvivesDamageAnywhere) {
     ASSERT_EQ(std::sscanf(wanted, "%u-%u", &first, &end), 2);
   }
   struct {
-    bool wide, managed_dictionaries;
+    bool wide;
     std::string sound;
     std::map<std::string, std::string> answers;
-  } ways[] = {{false, false, {}, {}}, {false, true, {}, {}}, {true, false, {}, {}}};
+  } ways[] = {{false, {}, {}}, {true, {}, {}}};
   for (auto& way : ways) {
     ASSERT_TRUE(Build(MakeAddresses(700), way.wide));
     way.sound = FileBytes(path);
     ComPtr<IDataManager> index;
-    ASSERT_EQ(Open(index.Out(), way.managed_dictionaries), S_OK);
+    ASSERT_EQ(Open(index.Out()), S_OK);
     way.answers = Answers(*index).by_question;
     for (const char* row : {"all row 29", "square row 0", "exact 0 row 0", "alike 0 row 0",
                             "street 0 row 0", "nearest 0 row 0"}) {
@@ -539,15 +538,15 @@ TEST_F(WholeIndex, SurvivesDamageAnywhere) {
     SCOPED_TRACE(round);
     if (wanted) std::fprintf(stderr, "\r%u", round);
     alarm(20);  // seconds
-    auto& way = ways[round / kDamages % 3];
+    auto& way = ways[round / kDamages % 2];
     std::string bytes = way.sound;
     // Half of the files have no check sums, as other systems write them.
-    const bool has_sums = round / kDamages / 3 % 2 == 1;
+    const bool has_sums = round / kDamages / 2 % 2 == 1;
     if (!has_sums) bytes.replace(bytes.find("SUMS"), 4, 4, '\0');
     const bool is_cut = Damage(&bytes, round);
     WriteBytes(path, bytes);
     ComPtr<IDataManager> index;
-    if (Open(index.Out(), way.managed_dictionaries) != S_OK) continue;
+    if (Open(index.Out()) != S_OK) continue;
     if (!has_sums) ++opened;
     const Answers answers(*index);
     const bool is_written_so =
@@ -643,7 +642,7 @@ TEST_F(WholeIndex, NeverTakesAFailedReadForTheEnd) {
     for (int good_reads = -1;; ++good_reads) {
       SCOPED_TRACE(good_reads);
       ComPtr<IDataManager> index;
-      ASSERT_EQ(Open(index.Out(), true, false, storage.Get()), S_OK);
+      ASSERT_EQ(Open(index.Out(), false, storage.Get()), S_OK);
       StreetSearch search(*index);
       std::string rows;
       index->SetMemoryBudget(0);
@@ -671,7 +670,7 @@ TEST_F(WholeIndex, TakesNoBadRequestForABrokenDisk) {
   const auto storage = MakeObject<MemoryStorageOpener>();
   ASSERT_TRUE(Build(MakeAddresses(2000), false, {}, storage.Get()));
   ComPtr<IDataManager> index;
-  ASSERT_EQ(Open(index.Out(), true, false, storage.Get()), S_OK);
+  ASSERT_EQ(Open(index.Out(), false, storage.Get()), S_OK);
   StreetSearch search(*index);
   std::string rows;
   EXPECT_EQ(search.Find(nullptr, u"Xylophone", &rows), E_FAIL);

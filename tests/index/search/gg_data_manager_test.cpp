@@ -269,24 +269,20 @@ TEST_F(DataManager, JoinsWhatBelongsToAField) {
                      {"2.lfrq", FieldNumbers(2, {7, 8, 9})},
                      {"9.frqb", FieldNumbers(9, {1})},
                      {"-1.ggd", Dictionary(kNoId, {u"UK"})}};
-  for (bool managed : {false, true}) {
-    IndexOptions options;
-    options.managed_dictionaries = managed;
-    ASSERT_TRUE(Open(options));
-    index_->CheckDictionaries();
-    CHndl<CGGDictionaryI> keys, words, forms;
-    CHndl<CGGRelationshipI> links;
-    ASSERT_TRUE(index_->GetDictionaryByField(2, &keys));
-    EXPECT_THAT(Words(*keys), ElementsAre(u"Main St", u"Oak St"));
-    EXPECT_EQ(keys->GetWordFrequency(1), 40);
-    EXPECT_EQ(keys->GetCharFrequency(2), 9);
-    ASSERT_TRUE(keys->GetWordsDictionary(&words, &links));
-    EXPECT_THAT(Words(*words), ElementsAre(u"Main", u"Oak", u"St"));
-    EXPECT_EQ(FirstId(*links), 1);
-    ASSERT_TRUE(keys->GetStdDictionary(&forms, &links));
-    EXPECT_THAT(Words(*forms), ElementsAre(u"MAIN", u"OAK"));
-    EXPECT_EQ(FirstId(*links), 0);
-  }
+  ASSERT_TRUE(Open());
+  index_->CheckDictionaries();
+  CHndl<CGGDictionaryI> keys, words, forms;
+  CHndl<CGGRelationshipI> links;
+  ASSERT_TRUE(index_->GetDictionaryByField(2, &keys));
+  EXPECT_THAT(Words(*keys), ElementsAre(u"Main St", u"Oak St"));
+  EXPECT_EQ(keys->GetWordFrequency(1), 40);
+  EXPECT_EQ(keys->GetCharFrequency(2), 9);
+  ASSERT_TRUE(keys->GetWordsDictionary(&words, &links));
+  EXPECT_THAT(Words(*words), ElementsAre(u"Main", u"Oak", u"St"));
+  EXPECT_EQ(FirstId(*links), 1);
+  ASSERT_TRUE(keys->GetStdDictionary(&forms, &links));
+  EXPECT_THAT(Words(*forms), ElementsAre(u"MAIN", u"OAK"));
+  EXPECT_EQ(FirstId(*links), 0);
   storage_->files.erase("2.wdr");
   EXPECT_FALSE(Open());
 }
@@ -430,7 +426,7 @@ TEST_F(DataManager, FindsRecordsNearAPoint) {
 // ---- Memory and threads ------------------------------------------------------------------------
 
 TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
-  storage_->files["2.ggd"] = Dictionary(2, ManyWords());
+  storage_->files["3.rel"] = Relationship({3}, Numbers(20000, 7));
   ASSERT_TRUE(Open());
   EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
   const auto limit = [&](uint64_t budget) {

@@ -4,9 +4,6 @@
 #include <bit>
 #include <utility>
 
-#include "index/structures/dictionary/gg_tree.h"
-#include "index/structures/dictionary/gg_unmanaged_tree.h"
-
 namespace Vrel {
 
 namespace {
@@ -24,16 +21,14 @@ bool HasUnit(const String& units, char16_t unit) {
 
 }  // namespace
 
-template <class Node>
-void CGGFrontier<Node>::Start(const Node& root) {
+void CGGFrontier::Start(const CGGTreeNode& root) {
   memory_ = (paths_.capacity() + before_.capacity()) * sizeof(Path);
   paths_.clear();
   paths_.push_back({root});
 }
 
-template <class Node>
-void CGGFrontier<Node>::Advance(const char16_t* text, uint32_t length, uint32_t position,
-                                CGGSearchStrategyI& chosen, CGGSearchStrategyI& current) {
+void CGGFrontier::Advance(const char16_t* text, uint32_t length, uint32_t position,
+                          CGGSearchStrategyI& chosen, CGGSearchStrategyI& current) {
   std::swap(paths_, before_);
   paths_.clear();
   if (before_.empty()) return;
@@ -66,8 +61,7 @@ void CGGFrontier<Node>::Advance(const char16_t* text, uint32_t length, uint32_t 
 }
 
 // A path that takes another spelling has no errors afterwards, whatever it had before.
-template <class Node>
-void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy) {
+void CGGFrontier::Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy) {
   const uint32_t count = static_cast<uint32_t>(spelling.text.size());
   if (count == 0 || spelling.length == 0) return;
   std::vector<CharAlternatives> units(count);
@@ -76,13 +70,13 @@ void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchSt
       throw CNotSupportedException();
     }
   }
-  std::vector<Node> reached, further;
+  std::vector<CGGTreeNode> reached, further;
   for (const Path& path : before_) {
     if (path.pending > 0) continue;
     reached.assign(1, path.node);
     for (uint32_t i = 0; i < count && !reached.empty(); ++i) {
       further.clear();
-      for (const Node& node : reached) {
+      for (const CGGTreeNode& node : reached) {
         children_.Load(node);
         for (char16_t unit : units[i].chars) {
           const uint32_t child = children_.Find(unit);
@@ -91,15 +85,14 @@ void CGGFrontier<Node>::Substitute(const WordSubstitution& spelling, CGGSearchSt
       }
       std::swap(reached, further);
     }
-    for (const Node& node : reached) {
+    for (const CGGTreeNode& node : reached) {
       paths_.push_back({node, path.depth + count, spelling.length - 1, 0, 0.0});
     }
   }
 }
 
 // Of the paths at one node without pending units, only that with the fewest errors stays.
-template <class Node>
-void CGGFrontier<Node>::RemoveRepeated() {
+void CGGFrontier::RemoveRepeated() {
   known_.assign(std::bit_ceil(before_.size() * 2), 0);
   for (uint32_t i = 0; i < before_.size(); ++i) {
     Path& path = before_[i];
@@ -119,8 +112,7 @@ void CGGFrontier<Node>::RemoveRepeated() {
   }
 }
 
-template <class Node>
-void CGGFrontier<Node>::TakeUnit(char16_t unit) {
+void CGGFrontier::TakeUnit(char16_t unit) {
   unit_ = unit;
   same_letter_count_ = 0;
   const String& chars = alternatives_.chars;
@@ -137,14 +129,12 @@ void CGGFrontier<Node>::TakeUnit(char16_t unit) {
   }
 }
 
-template <class Node>
-inline bool CGGFrontier<Node>::IsAccepted(char16_t unit) const {
+inline bool CGGFrontier::IsAccepted(char16_t unit) const {
   return unit < 128 ? accepted_[unit / 64] >> unit % 64 & 1 : HasUnit(alternatives_.chars, unit);
 }
 
 // Adds the children of the path's node that the current unit can stand for without an error.
-template <class Node>
-inline void CGGFrontier<Node>::FollowSameLetters(const Path& from, const Children& children) {
+inline void CGGFrontier::FollowSameLetters(const Path& from, const Children& children) {
   for (uint32_t k = 0; k < same_letter_count_; ++k) {
     const uint32_t i = children.Find(same_letters_[k]);
     if (i == children.GetCount()) continue;
@@ -152,9 +142,8 @@ inline void CGGFrontier<Node>::FollowSameLetters(const Path& from, const Childre
   }
 }
 
-template <class Node>
-void CGGFrontier<Node>::FollowOtherLetters(const Path& from, const Children& children,
-                                           CGGSearchStrategyI& strategy) {
+void CGGFrontier::FollowOtherLetters(const Path& from, const Children& children,
+                                     CGGSearchStrategyI& strategy) {
   const auto add = [&](uint32_t i, char16_t unit) {
     const auto same_end = same_letters_.begin() + same_letter_count_;
     if (std::find(same_letters_.begin(), same_end, unit) != same_end) return;
@@ -175,11 +164,10 @@ void CGGFrontier<Node>::FollowOtherLetters(const Path& from, const Children& chi
   }
 }
 
-template <class Node>
-void CGGFrontier<Node>::FollowBehindOneMore(const Path& path, uint32_t budget,
-                                            CGGSearchStrategyI& strategy) {
+void CGGFrontier::FollowBehindOneMore(const Path& path, uint32_t budget,
+                                      CGGSearchStrategyI& strategy) {
   for (uint32_t i = 0; i < children_.GetCount(); ++i) {
-    const Node more = children_.GetChild(i);
+    const CGGTreeNode more = children_.GetChild(i);
     grandchildren_.Load(more);
     const size_t before = paths_.size();
     const Path skipped{more, path.depth + 1, 0, path.errors + 1, path.cost};
@@ -190,8 +178,5 @@ void CGGFrontier<Node>::FollowBehindOneMore(const Path& path, uint32_t budget,
     for (size_t k = before; k < paths_.size(); ++k) paths_[k].cost += cost;
   }
 }
-
-template class CGGFrontier<ManagedTreeNodeP>;
-template class CGGFrontier<UnmanagedTreeNodeP>;
 
 }  // namespace Vrel

@@ -5,7 +5,7 @@
 // place of the next one, whether that may be dropped as noise, where a word may have one unit more,
 // and which longer spellings begin there.
 //
-//   CGGFrontier<ManagedTreeNodeP> frontier;
+//   CGGFrontier frontier;
 //   frontier.Start(tree->GetRoot());
 //   for (uint32_t i = 0; i < length; ++i) frontier.Advance(text, length, i, strategy, strategy);
 //   for (const auto& path : frontier.GetPaths()) {
@@ -21,27 +21,25 @@
 #include <cstdint>
 #include <vector>
 
+#include "index/structures/dictionary/gg_tree.h"
 #include "interfaces/index/search/search_strategy.h"
 
 namespace Vrel {
 
 // A path through the tree that fits the input so far.
-template <class Node>
 struct CGGSDPath {
-  Node node;
+  CGGTreeNode node;
   uint32_t depth = 0;    // units from the root to the node
   uint32_t pending = 0;  // units of the input that a longer spelling has taken in advance
   uint32_t errors = 0;
   double cost = 0.0;  // of the errors
 };
 
-// Node is ManagedTreeNodeP or UnmanagedTreeNodeP.
-template <class Node>
 class CGGFrontier {
  public:
-  using Path = CGGSDPath<Node>;
+  using Path = CGGSDPath;
 
-  void Start(const Node& root);  // leaves one path, at the root
+  void Start(const CGGTreeNode& root);  // leaves one path, at the root
   void Add(const Path& path) { paths_.push_back(path); }
   // The paths are in no particular order, and several may end at the same node.
   const std::vector<Path>& GetPaths() const { return paths_; }
@@ -54,7 +52,7 @@ class CGGFrontier {
                CGGSearchStrategyI& current);
 
  private:
-  using Children = typename Node::Children;
+  using Children = CGGTreeNode::Children;
   static constexpr uint32_t kRemoved = 0xFFFFFFFF;  // errors of a path that a better one replaces
   static constexpr size_t kFewPaths = 100;          // too few to look for such
 

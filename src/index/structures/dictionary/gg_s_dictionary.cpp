@@ -4,43 +4,15 @@
 #include <tuple>
 #include <utility>
 
-#include "index/structures/dictionary/gg_s_match.h"
 #include "index/structures/dictionary/gg_tree_writer.h"
 
 namespace Vrel {
 
-namespace {
-
-// In bytes, beside the tree.
-constexpr uint64_t kManagedMemory = 199840;
-constexpr uint64_t kUnmanagedMemory = 233120;
-constexpr uint64_t kMappedMemory = 399520;
-
-template <class Tree>
-CHndl<CGGDictionaryI> OpenDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
-                                     std::u16string_view option, uint64_t memory) {
-  return MakeEngineObject<CGGSDictionary<Tree>>(MakeEngineObject<Tree>(stream), field, option,
-                                                memory);
-}
-
-}  // namespace
-
 // ---- Opening -----------------------------------------------------------------------------------
 
-CHndl<CGGDictionaryI> OpenManagedTreeDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
-                                                std::u16string_view option) {
-  return OpenDictionary<CGGTree>(stream, field, option, kManagedMemory);
-}
-
-CHndl<CGGDictionaryI> OpenUnmanagedTreeDictionary(const CHndl<IStreamAdapter>& stream,
-                                                  uint32_t field, std::u16string_view option) {
-  return OpenDictionary<CGGTree_>(stream, field, option, kUnmanagedMemory);
-}
-
-CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>& stream,
-                                                     uint32_t field, std::u16string_view option) {
-  if (!stream || !stream->IsMapped()) throw CNotSupportedException();
-  return OpenDictionary<CGGTree>(stream, field, option, kMappedMemory);
+CHndl<CGGDictionaryI> OpenTreeDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
+                                         std::u16string_view option) {
+  return MakeEngineObject<CGGSDictionary>(MakeEngineObject<CGGTree>(stream), field, option);
 }
 
 CHndl<CGGTree> BuildMemoryTree(std::span<const String> words) {
@@ -52,35 +24,27 @@ CHndl<CGGTree> BuildMemoryTree(std::span<const String> words) {
 }
 
 CHndl<CGGDictionaryI> BuildMemoryTreeDictionary(std::span<const String> words) {
-  return MakeEngineObject<CGGSDictionary<CGGTree>>(BuildMemoryTree(words), 0, u"", kManagedMemory);
+  return MakeEngineObject<CGGSDictionary>(BuildMemoryTree(words), 0, u"");
 }
 
 // ---- The object --------------------------------------------------------------------------------
 
-template <class Tree>
-CGGSDictionary<Tree>::CGGSDictionary(CHndl<Tree> tree, uint32_t field, std::u16string_view option,
-                                     uint64_t memory, CHndl<CGGSDictionary> source)
-    : tree_(std::move(tree)),
-      field_(field),
-      option_(option),
-      memory_(memory),
-      source_(std::move(source)) {}
+CGGSDictionary::CGGSDictionary(CHndl<CGGTree> tree, uint32_t field, std::u16string_view option,
+                               CHndl<CGGSDictionary> source)
+    : tree_(std::move(tree)), field_(field), option_(option), source_(std::move(source)) {}
 
-template <class Tree>
-CGGSDictionary<Tree>::~CGGSDictionary() {
+CGGSDictionary::~CGGSDictionary() {
   if (source_) source_->word_memory_ -= word_memory_;
 }
 
-template <class Tree>
-void CGGSDictionary<Tree>::AddWordMemory(uint64_t bytes) {
+void CGGSDictionary::AddWordMemory(uint64_t bytes) {
   word_memory_ += bytes;
   if (source_) source_->word_memory_ += bytes;
 }
 
-template <class Tree>
-CHndl<CGGDictionaryI> CGGSDictionary<Tree>::Clone() {
+CHndl<CGGDictionaryI> CGGSDictionary::Clone() {
   HmAutoLock guard(lock_);
-  auto copy = MakeEngineObject<CGGSDictionary>(tree_, field_, option_, memory_,
+  auto copy = MakeEngineObject<CGGSDictionary>(tree_, field_, option_,
                                                source_ ? source_ : CHndl<CGGSDictionary>(this));
   copy->words_ = words_.Clone();
   copy->forms_ = forms_.Clone();
@@ -93,16 +57,14 @@ CHndl<CGGDictionaryI> CGGSDictionary<Tree>::Clone() {
 
 // ---- Links and tables --------------------------------------------------------------------------
 
-template <class Tree>
-bool CGGSDictionary<Tree>::GetWordsDictionary(CHndl<CGGDictionaryI>* words,
-                                              CHndl<CGGRelationshipI>* links) {
+bool CGGSDictionary::GetWordsDictionary(CHndl<CGGDictionaryI>* words,
+                                        CHndl<CGGRelationshipI>* links) {
   return words_.Get(words, links);
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::SetWordsDictionary(const CHndl<CGGDictionaryI>& words,
-                                              const char16_t* separators,
-                                              const CHndl<CGGRelationshipI>& links) {
+bool CGGSDictionary::SetWordsDictionary(const CHndl<CGGDictionaryI>& words,
+                                        const char16_t* separators,
+                                        const CHndl<CGGRelationshipI>& links) {
   HmAutoLock guard(lock_);
   words_ = {words, links};
   separators_ = ViewOf(separators);
@@ -110,35 +72,31 @@ bool CGGSDictionary<Tree>::SetWordsDictionary(const CHndl<CGGDictionaryI>& words
   return !separators_.empty();
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::GetStdDictionary(CHndl<CGGDictionaryI>* forms,
-                                            CHndl<CGGRelationshipI>* links) {
+bool CGGSDictionary::GetStdDictionary(CHndl<CGGDictionaryI>* forms,
+                                      CHndl<CGGRelationshipI>* links) {
   return forms_.Get(forms, links);
 }
 
-template <class Tree>
-void CGGSDictionary<Tree>::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
-                                            const CHndl<CGGRelationshipI>& links) {
+void CGGSDictionary::SetStdDictionary(const CHndl<CGGDictionaryI>& forms,
+                                      const CHndl<CGGRelationshipI>& links) {
   HmAutoLock guard(lock_);
   forms_ = {forms, links};
   matches_.Clear();
 }
 
-template <class Tree>
-uint32_t CGGSDictionary<Tree>::GetFrequency(const Frequencies& table, uint32_t index) {
+uint32_t CGGSDictionary::GetFrequency(const Frequencies& table, uint32_t index) {
   return table && index < table->GetCount() ? table->GetAt(index) : 0;
 }
 
 // ---- Searching ---------------------------------------------------------------------------------
 
-template <class Tree>
-CHndl<CGGSearchResultI> CGGSDictionary<Tree>::Search(const char16_t* text, uint32_t length,
-                                                     const CHndl<CGGSearchStrategyI>& strategy) {
+CHndl<CGGSearchResultI> CGGSDictionary::Search(const char16_t* text, uint32_t length,
+                                               const CHndl<CGGSearchStrategyI>& strategy) {
   HmAutoLock guard(lock_);
   if (!strategy && !find_embedded_) throw CNotSupportedException();
   std::vector<CGGSDSearchResult::Range> found;
   CGGSearchStrategyI& chosen = find_embedded_ ? *alias_strategy_ : *strategy;
-  const Node root = tree_->GetRoot();
+  const CGGTreeNode root = tree_->GetRoot();
   if (!find_embedded_ && AcceptsOnly(text, length, chosen)) {
     if (uint32_t id; FindWord(root, {text, length}, &id)) found.push_back({id, id});
   } else {
@@ -156,9 +114,8 @@ CHndl<CGGSearchResultI> CGGSDictionary<Tree>::Search(const char16_t* text, uint3
 
 // Tells whether the strategy accepts nothing but the text itself. An index build looks up its keys
 // that way, one for each record and field: without the frontier that takes a third less time.
-template <class Tree>
-bool CGGSDictionary<Tree>::AcceptsOnly(const char16_t* text, uint32_t length,
-                                       CGGSearchStrategyI& strategy) {
+bool CGGSDictionary::AcceptsOnly(const char16_t* text, uint32_t length,
+                                 CGGSearchStrategyI& strategy) {
   if (strategy.GetAllowedErrors(length) > 0) return false;
   for (uint32_t i = 0; i < length; ++i) {
     alternatives_.substitutions.clear();
@@ -171,10 +128,9 @@ bool CGGSDictionary<Tree>::AcceptsOnly(const char16_t* text, uint32_t length,
   return true;
 }
 
-template <class Tree>
-void CGGSDictionary<Tree>::CollectWords(uint32_t most_errors,
-                                        std::vector<CGGSDSearchResult::Range>* found) const {
-  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+void CGGSDictionary::CollectWords(uint32_t most_errors,
+                                  std::vector<CGGSDSearchResult::Range>* found) const {
+  for (const CGGSDPath& path : frontier_.GetPaths()) {
     if (path.errors > most_errors || !path.node.EndsWord()) continue;
     const uint32_t id = path.node.GetFirstId();
     found->push_back({id, id});
@@ -183,24 +139,21 @@ void CGGSDictionary<Tree>::CollectWords(uint32_t most_errors,
 
 // ---- From ids to words -------------------------------------------------------------------------
 
-template <class Tree>
-bool CGGSDictionary<Tree>::GetWord(uint32_t id, const char16_t** out) {
+bool CGGSDictionary::GetWord(uint32_t id, const char16_t** out) {
   if (id >= GetWordCount()) return false;
   HmAutoLock guard(lock_);
   *out = KnowWord(id).c_str();
   return true;
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::CopyWord(uint32_t id, String* out) {
+bool CGGSDictionary::CopyWord(uint32_t id, String* out) {
   if (id >= GetWordCount()) return false;
   HmAutoLock guard(lock_);
   out->assign(KnowWord(id));
   return true;
 }
 
-template <class Tree>
-const String& CGGSDictionary<Tree>::KnowWord(uint32_t id) {
+const String& CGGSDictionary::KnowWord(uint32_t id) {
   if (known_word_places_.empty()) {
     known_word_places_.resize(std::bit_ceil(std::min(GetWordCount(), kMostKnownWords)));
     AddWordMemory(known_word_places_.size() * sizeof(known_word_places_[0]));
@@ -217,8 +170,7 @@ const String& CGGSDictionary<Tree>::KnowWord(uint32_t id) {
   return known_words_[place - 1].text;
 }
 
-template <class Tree>
-uint16_t CGGSDictionary<Tree>::NextKnownWord() {
+uint16_t CGGSDictionary::NextKnownWord() {
   if (known_words_.size() < kMostKnownWords) {
     known_words_.emplace_back();
     AddWordMemory(sizeof(KnownWord));
@@ -230,9 +182,8 @@ uint16_t CGGSDictionary<Tree>::NextKnownWord() {
 }
 
 // Starts from the nodes of the word read last: neighbouring ids share most of them.
-template <class Tree>
-void CGGSDictionary<Tree>::ReadWord(uint32_t id, String* out) {
-  const auto holds = [&](const Node& node) {
+void CGGSDictionary::ReadWord(uint32_t id, String* out) {
+  const auto holds = [&](const CGGTreeNode& node) {
     return node.GetFirstId() <= id && id <= node.GetLastId();
   };
   if (way_.empty()) way_.push_back(tree_->GetRoot());
@@ -242,7 +193,7 @@ void CGGSDictionary<Tree>::ReadWord(uint32_t id, String* out) {
     children_.Load(way_.back());
     const uint32_t i = children_.FindId(id);
     if (i == children_.GetCount()) throw CArchiveException();
-    const Node child = children_.GetChild(i);
+    const CGGTreeNode child = children_.GetChild(i);
     if (!holds(child)) throw CArchiveException();
     way_text_.push_back(children_.GetUnit(i));
     way_.push_back(child);
@@ -253,17 +204,14 @@ void CGGSDictionary<Tree>::ReadWord(uint32_t id, String* out) {
 
 // ---- Matching ----------------------------------------------------------------------------------
 
-template <class Tree>
-void CGGSDictionary<Tree>::ClearMatchCache() {
+void CGGSDictionary::ClearMatchCache() {
   HmAutoLock guard(lock_);
   matches_.Clear();
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
-                                 const uint8_t* exact_positions, bool own_words_only,
-                                 const CHndl<CGGSearchStrategyI>& strategy, bool prefix_mode,
-                                 CHndl<CGGMatchResultI>* out) {
+bool CGGSDictionary::Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
+                           bool own_words_only, const CHndl<CGGSearchStrategyI>& strategy,
+                           bool prefix_mode, CHndl<CGGMatchResultI>* out) {
   HmAutoLock guard(lock_);
   if (!strategy || (!text && length > 0)) throw CNotSupportedException();
   const bool is_linked = !own_words_only && (words_.words || forms_.words);
@@ -296,13 +244,12 @@ bool CGGSDictionary<Tree>::Match(const char16_t* text, uint32_t length,
 
 // ---- Completing --------------------------------------------------------------------------------
 
-template <class Tree>
-bool CGGSDictionary<Tree>::SearchNear(const char16_t* text, bool last_word_complete,
-                                      const CHndl<CGGSearchStrategyI>& strategy,
-                                      ProximityFilter* proximity, RecordIdFilter*,
-                                      StreamArray<uint32_t>* ranks, StreamCellArray* categories,
-                                      const std::set<uint16_t>* accepted, uint32_t max_count,
-                                      std::vector<CGGSDHit>* hits) {
+bool CGGSDictionary::SearchNear(const char16_t* text, bool last_word_complete,
+                                const CHndl<CGGSearchStrategyI>& strategy,
+                                ProximityFilter* proximity, RecordIdFilter*,
+                                StreamArray<uint32_t>* ranks, StreamCellArray* categories,
+                                const std::set<uint16_t>* accepted, uint32_t max_count,
+                                std::vector<CGGSDHit>* hits) {
   return Complete(text, last_word_complete, strategy, hits, [&](const auto& ranges) {
     CGGFilteredSearch search(max_count);
     if (!proximity) throw CNotSupportedException();
@@ -314,14 +261,12 @@ bool CGGSDictionary<Tree>::SearchNear(const char16_t* text, bool last_word_compl
   });
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::SearchIds(const char16_t* text, bool last_word_complete,
-                                     const CHndl<CGGSearchStrategyI>& strategy,
-                                     StreamArray<uint32_t>* ranks, bool by_rank,
-                                     ProximityFilter* proximity, RecordIdFilter* ids,
-                                     StreamCellArray* categories,
-                                     const std::set<uint16_t>* accepted, uint32_t max_count,
-                                     std::vector<CGGSDHit>* hits) {
+bool CGGSDictionary::SearchIds(const char16_t* text, bool last_word_complete,
+                               const CHndl<CGGSearchStrategyI>& strategy,
+                               StreamArray<uint32_t>* ranks, bool by_rank,
+                               ProximityFilter* proximity, RecordIdFilter* ids,
+                               StreamCellArray* categories, const std::set<uint16_t>* accepted,
+                               uint32_t max_count, std::vector<CGGSDHit>* hits) {
   return Complete(text, last_word_complete, strategy, hits, [&](const auto& ranges) {
     CGGFilteredSearch search(max_count);
     search.proximity = proximity;
@@ -333,23 +278,21 @@ bool CGGSDictionary<Tree>::SearchIds(const char16_t* text, bool last_word_comple
   });
 }
 
-template <class Tree>
-bool CGGSDictionary<Tree>::SearchIdsDefault(const char16_t* text, bool last_word_complete,
-                                            const CHndl<CGGSearchStrategyI>& strategy,
-                                            uint32_t max_count, std::vector<CGGSDHit>* hits) {
+bool CGGSDictionary::SearchIdsDefault(const char16_t* text, bool last_word_complete,
+                                      const CHndl<CGGSearchStrategyI>& strategy, uint32_t max_count,
+                                      std::vector<CGGSDHit>* hits) {
   return SearchIds(text, last_word_complete, strategy, nullptr, false, nullptr, nullptr, nullptr,
                    nullptr, max_count, hits);
 }
 
-template <class Tree>
 template <class Collect>
-bool CGGSDictionary<Tree>::Complete(const char16_t* text, bool last_word_complete,
-                                    const CHndl<CGGSearchStrategyI>& strategy,
-                                    std::vector<CGGSDHit>* hits, Collect&& collect) {
+bool CGGSDictionary::Complete(const char16_t* text, bool last_word_complete,
+                              const CHndl<CGGSearchStrategyI>& strategy,
+                              std::vector<CGGSDHit>* hits, Collect&& collect) {
   hits->clear();
   HmAutoLock guard(lock_);
   if (!strategy) throw CNotSupportedException();
-  const Node root = tree_->GetRoot();
+  const CGGTreeNode root = tree_->GetRoot();
   if (ViewOf(text).empty() && root.HasOneWord() && root.EndsWord()) {  // the empty word alone
     if (empty_word_matches_all_) hits->push_back({.id = 0, .exact = true, .score = 1.0});
   } else {
@@ -358,10 +301,9 @@ bool CGGSDictionary<Tree>::Complete(const char16_t* text, bool last_word_complet
   return !hits->empty();
 }
 
-template <class Tree>
-std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_view text,
-                                                                bool last_word_complete,
-                                                                CGGSearchStrategyI& strategy) {
+std::vector<CGGWordRange> CGGSDictionary::FindCompletions(std::u16string_view text,
+                                                          bool last_word_complete,
+                                                          CGGSearchStrategyI& strategy) {
   const uint32_t length = static_cast<uint32_t>(text.size());
   frontier_.Start(tree_->GetRoot());
   for (uint32_t i = 0; i < length; ++i) {
@@ -369,7 +311,7 @@ std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_v
   }
   const uint32_t budget = strategy.GetAllowedErrors(length);
   std::vector<CGGWordRange> ranges;
-  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+  for (const CGGSDPath& path : frontier_.GetPaths()) {
     if (path.errors > budget) continue;
     CGGWordRange range{path.node.GetFirstId(), path.node.GetLastId(), path.errors,
                        GetScore(path.cost, std::max(path.depth, length))};
@@ -398,8 +340,5 @@ std::vector<CGGWordRange> CGGSDictionary<Tree>::FindCompletions(std::u16string_v
   ranges.erase(repeated, ranges.end());
   return ranges;
 }
-
-template class CGGSDictionary<CGGTree>;
-template class CGGSDictionary<CGGTree_>;
 
 }  // namespace Vrel

@@ -1,12 +1,9 @@
 // The searchable dictionary: the words of one field in a tree, all searches over it, and the way
 // back from ids to words.
 //
-//   CHndl<CGGDictionaryI> towns = OpenUnmanagedTreeDictionary(stream, field, u"");
+//   CHndl<CGGDictionaryI> towns = OpenTreeDictionary(stream, field, u"");
 //   const CHndl<CGGDictionaryI> own = towns->Clone();   // for another thread: shares the tree
 //   for (const auto ids = own->Search(text, length, strategy); ids->Next(&id);) …
-//
-// There are two of them, by the tree: CGGTree where memory is short and in mapped files, CGGTree_
-// for speed. All that they do is written once.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_S_DICTIONARY_H_
 
@@ -25,7 +22,6 @@
 #include "index/structures/dictionary/gg_s_match_cache.h"
 #include "index/structures/dictionary/gg_s_search_result.h"
 #include "index/structures/dictionary/gg_tree.h"
-#include "index/structures/dictionary/gg_unmanaged_tree.h"
 #include "index/structures/dictionary/gg_word_intersection.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 
@@ -33,22 +29,14 @@ namespace Vrel {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-// The tree's array begins at the stream's position, behind the component's two header words. All
-// throw CException when there is no sound tree. `option`, in any case, is one of
+// The tree's array begins at the stream's position, behind the component's two header words. Throws
+// CException when there is no sound tree. `option`, in any case, is one of
 //   "TryIntegers"    a match passes over leading zeros, of the input and of the words
 //   "OnlyIntegers"   a match takes the leading digits of the input only
 //   "CHNBrokering"   Search finds all words that stand anywhere in the input
 // any other text means none of them.
-
-// A compressed component, decoded block by block.
-CHndl<CGGDictionaryI> OpenManagedTreeDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
-                                                std::u16string_view option);
-// A compressed component, held in memory whole from the first search on.
-CHndl<CGGDictionaryI> OpenUnmanagedTreeDictionary(const CHndl<IStreamAdapter>& stream,
-                                                  uint32_t field, std::u16string_view option);
-// A mapped component, read in place.
-CHndl<CGGDictionaryI> OpenUncompressedTreeDictionary(const CHndl<IStreamAdapter>& stream,
-                                                     uint32_t field, std::u16string_view option);
+CHndl<CGGDictionaryI> OpenTreeDictionary(const CHndl<IStreamAdapter>& stream, uint32_t field,
+                                         std::u16string_view option);
 
 // A dictionary of its own for words that no component holds: the i-th word gets id i. Throws
 // CException when they do not ascend by their units, each once, or when there are none.
@@ -58,27 +46,22 @@ CHndl<CGGTree> BuildMemoryTree(std::span<const String> words);
 
 // ---- The dictionary ----------------------------------------------------------------------------
 
-template <class Tree>
 class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
  public:
-  using Node = typename Tree::Node;
-
-  // `memory`: bytes beside tree and caches. A copy shares the tree with `source`, whose memory
-  // figures count the caches of all its copies.
-  CGGSDictionary(CHndl<Tree> tree, uint32_t field, std::u16string_view option, uint64_t memory,
+  // A copy shares the tree with `source`, whose memory figures count the caches of all its copies.
+  CGGSDictionary(CHndl<CGGTree> tree, uint32_t field, std::u16string_view option,
                  CHndl<CGGSDictionary> source = nullptr);
   ~CGGSDictionary() override;
 
-  bool IsTrimmable() override { return tree_->IsTrimmable(); }
-  uint64_t GetMemoryWanted() override { return tree_->GetMemoryWanted() + GetOwnMemory(); }
-  uint64_t GetMemoryUsed() override { return tree_->GetMemoryUsed() + GetOwnMemory(); }
-  uint64_t GetMemoryLimit() override { return tree_->GetMemoryLimit() + GetOwnMemory(); }
-  void SetMemoryLimit(uint64_t bytes) override {
-    tree_->SetMemoryLimit(bytes - std::min(bytes, GetOwnMemory()));
+  // Nothing of it can be trimmed.
+  bool IsTrimmable() override { return false; }
+  uint64_t GetMemoryWanted() override { return GetMemoryUsed(); }
+  uint64_t GetMemoryUsed() override {
+    return kMemory + word_memory_ + frontier_.GetMemory() + tree_->GetMemoryUsed();
   }
-  void AttachMemoryManager(uint32_t consumer, CGGMemoryManagerI* manager) override {
-    tree_->AttachMemoryManager(consumer, manager);
-  }
+  uint64_t GetMemoryLimit() override { return GetMemoryUsed(); }
+  void SetMemoryLimit(uint64_t) override {}
+  void AttachMemoryManager(uint32_t, CGGMemoryManagerI*) override {}
   void SetName(const char16_t* name) override { tree_->SetName(name); }
   const char16_t* GetName() override { return tree_->GetName(); }
 
@@ -150,8 +133,8 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
     String text;
   };
   static constexpr uint32_t kMostKnownWords = 10000;
+  static constexpr uint64_t kMemory = 233120;  // bytes beside the tree and the caches
 
-  uint64_t GetOwnMemory() const { return memory_ + word_memory_ + frontier_.GetMemory(); }
   void AddWordMemory(uint64_t bytes);
 
   // ---- With the lock held; they throw ----
@@ -165,11 +148,11 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   // Matches words with the same letters, in either case, without asking a strategy.
   CHndl<CGGSDSameWords> MatchLetters(std::u16string_view text);
-  // The match with our own words and their standardized forms: gg_s_match.h.
+  // The match with our own words and their standardized forms: gg_s_match.cpp.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
   void AddLeadingZeros();  // adds to the frontier; the next two add to hits_
   // The words at which a path ends, and those that lack only one of the `end_chars`.
-  void AddEndedWords(const Node& root, uint32_t position, uint32_t end, uint32_t budget,
+  void AddEndedWords(const CGGTreeNode& root, uint32_t position, uint32_t end, uint32_t budget,
                      std::u16string_view end_chars);
   void AddBegunWords(uint32_t end, uint32_t budget);  // all words below the paths
 
@@ -182,13 +165,12 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
                 const CHndl<CGGSearchStrategyI>& strategy, std::vector<CGGSDHit>* hits,
                 Collect&& collect);
 
-  const CHndl<Tree> tree_;
+  const CHndl<CGGTree> tree_;
   const uint32_t field_;
   const String option_;
   const bool try_integers_ = CompareNoCase(option_, u"TryIntegers") == 0;
   const bool only_integers_ = CompareNoCase(option_, u"OnlyIntegers") == 0;
   const bool find_embedded_ = CompareNoCase(option_, u"CHNBrokering") == 0;
-  const uint64_t memory_;
   const CHndl<CGGSDictionary> source_;
   std::atomic<uint64_t> word_memory_{0};  // bytes of the known words, those of copies too
 
@@ -202,9 +184,9 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   HmCriticalSection lock_;  // of all that follows; taken before those of the linked dictionaries
   const CHndl<CGGSearchStrategyI> alias_strategy_ = MakeEngineObject<CAliasStrategy>();
-  CGGFrontier<Node> frontier_;
+  CGGFrontier frontier_;
   struct Way {  // a node, and where in the text the search goes on from it
-    Node node;
+    CGGTreeNode node;
     uint32_t position;
   };
   std::vector<Way> ways_;
@@ -219,9 +201,9 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   uint16_t oldest_known_word_ = 0;
   std::vector<uint16_t> known_word_places_;  // index in known_words_ + 1; 0: none
   // The nodes from the root to the word read last, and their units.
-  std::vector<Node> way_;
+  std::vector<CGGTreeNode> way_;
   String way_text_;
-  typename Node::Children children_;
+  CGGTreeNode::Children children_;
 };
 
 }  // namespace Vrel

@@ -1,155 +1,286 @@
 #include "index/structures/dictionary/gg_tree.h"
 
-#include <algorithm>
+#include <span>
 #include <utility>
-
-#include "storage/index-files/fast_storage.h"
 
 namespace Vrel {
 
 namespace {
 
-constexpr uint64_t kMappedTreeMemory = 208;  // in bytes
-constexpr uint32_t kHead = 3;                // values of a record before its units
+constexpr uint32_t kHead = 3;  // values of a record before its units
+
+// Reads along an array, some thousand values at a time but none far behind the last record.
+class ForwardReader {
+ public:
+  ForwardReader(QBIndex::CReadOnlyArrayI<uint32_t>& array, uint32_t last_record)
+      : array_(array), size_(array.GetCount()), last_record_(last_record) {}
+
+  // Valid until the next call.
+  const uint32_t* Read(uint64_t position, uint64_t count) {
+    if (position > size_ || count > size_ - position) throw CArchiveException();
+    if (position < begin_ || position + count > begin_ + values_.size()) {
+      begin_ = position;
+      const uint64_t left = last_record_ - std::min(position, last_record_) + kHead;
+      values_.resize(std::min(std::max(count, std::min(left, kAtOnce)), size_ - position));
+      array_.GetRange(begin_, values_.size(), values_.data());
+    }
+    return values_.data() + (position - begin_);
+  }
+
+ private:
+  static constexpr uint64_t kAtOnce = 16384;
+
+  QBIndex::CReadOnlyArrayI<uint32_t>& array_;
+  const uint64_t size_;
+  const uint64_t last_record_;
+  uint64_t begin_ = 0;
+  std::vector<uint32_t> values_;
+};
+
+// A node whose parent has not come yet.
+struct OpenNode {
+  uint32_t record = 0;
+  uint32_t first = 0;
+  uint32_t last = 0;
+  size_t place = 0;  // in the nodes
+};
+
+// Writes nodes as gg_tree.h shows them.
+class NodeWriter {
+ public:
+  // Both return where the node begins.
+  size_t AddWord(const uint32_t* rest, const uint32_t* end) {
+    uint32_t all = 0;
+    for (const uint32_t* unit = rest; unit != end; ++unit) all |= *unit;
+    if (all > 0xFFFF) throw CArchiveException();
+    const size_t length = std::min<size_t>(end - rest, 0xFFFF);
+    const uint32_t shift = length > 0xFF || all > 0xFF;
+    size_t place = size_;
+    uint8_t* to = MakeRoom(3 + length);
+    *to++ = static_cast<uint8_t>(shift << 2);
+    to = Put(0, shift, to);
+    to = Put(length, shift, to);
+    for (const uint32_t* first = end - length; end != first;) to = Put(*--end, shift, to);
+    size_ = to - nodes_.data();
+    while (end != rest) place = AddUnit(*--end, {.place = place});
+    return place;
+  }
+  size_t AddBranch(const uint32_t* units, std::span<const OpenNode> children) {
+    const size_t place = size_, count = children.size();
+    const uint32_t first = children.front().first;
+    const size_t most =
+        std::max(place - children.front().place, size_t{children.back().first} - first);
+    if (most > 0xFFFFFFFF) throw CNotSupportedException();
+    const uint32_t number_shift = (most > 0xFF) + (most > 0xFFFF);
+    const uint32_t unit_shift = count > 0xFF || units[count - 1] > 0xFF;
+    uint8_t* to = MakeRoom(3 + 3 * count);
+    *to++ = static_cast<uint8_t>(unit_shift << 2 | number_shift);
+    to = Put(count, unit_shift, to);
+    to = Put(0, unit_shift, to);
+    for (size_t i = 0; i < count; ++i) to = Put(units[i], unit_shift, to);
+    for (const OpenNode& child : children) to = Put(place - child.place, number_shift, to);
+    for (const OpenNode& child : children) to = Put(child.first - first, number_shift, to);
+    size_ = to - nodes_.data();
+    return place;
+  }
+  // Lets the words of the node written last begin with one more unit; returns where it begins then.
+  size_t AddUnit(uint32_t unit, const OpenNode& node) {
+    uint8_t* to = MakeRoom(1);
+    const uint32_t shift = nodes_[node.place] >> 2, most = shift > 0 ? 0xFFFF : 0xFF;
+    uint8_t* length = &nodes_[node.place + 1 + (size_t{1} << shift)];
+    const uint32_t next = length[0] + (shift > 0 ? length[1] << 8 : 0) + 1;
+    if (unit > most || next > most) return AddBranch(&unit, {&node, 1});
+    length[0] = static_cast<uint8_t>(next);
+    if (shift > 0) length[1] = static_cast<uint8_t>(next >> 8);
+    size_ = Put(unit, shift, to) - nodes_.data();
+    return node.place;
+  }
+  // Behind a node without text.
+  void AddAddress(const void* address) {
+    MakeRoom(sizeof(address) / sizeof(uint32_t));
+    std::memcpy(&nodes_[size_], &address, sizeof(address));
+    size_ += sizeof(address);
+  }
+  std::vector<uint8_t> Finish() {
+    nodes_.resize(size_ + 20);  // as far as a search reads
+    nodes_.shrink_to_fit();
+    return std::move(nodes_);
+  }
+
+ private:
+  // For so many numbers behind the nodes.
+  uint8_t* MakeRoom(size_t count) {
+    const size_t size = size_ + (count + 1) * sizeof(uint32_t);
+    if (size > nodes_.size()) nodes_.resize(size + 4096);  // the vector doubles its own memory
+    return nodes_.data() + size_;
+  }
+  // Returns where the next number goes; writes four bytes in any case.
+  static uint8_t* Put(size_t number, uint32_t shift, uint8_t* to) {
+    const auto bytes = static_cast<uint32_t>(number);
+    std::memcpy(to, &bytes, sizeof(bytes));
+    return to + (size_t{1} << shift);
+  }
+
+  std::vector<uint8_t> nodes_;
+  size_t size_ = 0;  // of the nodes; what lies behind them is room
+};
 
 }  // namespace
 
-// ---- CGGTree -----------------------------------------------------------------------------------
-
-CGGTree::CGGTree(const CHndl<IStreamAdapter>& stream) {
+CGGTree::CGGTree(const CHndl<IStreamAdapter>& stream, uint32_t words_at_once)
+    : words_at_once_(words_at_once) {
   if (!stream) throw CNotSupportedException();
-  array_ = OpenValues<uint32_t>(stream, stream->Tell());
-  if (stream->IsMapped()) fixed_memory_ = kMappedTreeMemory;
+  array_ = OpenComponentValues<uint32_t>(stream, stream->Tell(), nullptr, 10);
   ReadRoot();
 }
 
-CGGTree::CGGTree(std::vector<uint32_t> array) {
-  fixed_memory_ = array.size() * sizeof(uint32_t);
-  array_ = MakeEngineObject<CFastStorage<uint32_t>>(std::move(array));
+CGGTree::CGGTree(std::vector<uint32_t> array)
+    : array_(MakeEngineObject<CFastStorage<uint32_t>>(std::move(array))) {
   ReadRoot();
 }
 
 void CGGTree::ReadRoot() {
-  size_ = std::min<uint64_t>(array_->GetCount(), 0xFFFFFFFF);
+  const uint64_t last = array_->GetAt(uint64_t{array_->GetAt(0)} + 1);
   // Each word has a record of its own.
-  const uint32_t most_words = static_cast<uint32_t>(size_ / kHead);
-  if (most_words == 0) throw CArchiveException();
-  root_ = ManagedTreeNodeP(this, array_->GetAt(0), static_cast<uint32_t>(size_), 0, most_words - 1);
-  if (root_.first_ != 0) throw CArchiveException();
-  if (!root_.HasOneWord()) {
-    root_children_.resize(2 * size_t{root_.count_});
-    array_->GetRange(root_.record_ + kHead, root_.count_ * 2, root_children_.data());
+  if (last >= array_->GetCount() / kHead) throw CArchiveException();
+  word_count_ = static_cast<uint32_t>(last) + 1;
+  root_.begin = 1;
+  root_.record = array_->GetAt(0);
+  root_.last = word_count_ - 1;
+}
+
+void CGGTreeNode::AppendRest(String* text) const {
+  CGGTreeNode node = *this;
+  for (;;) {
+    const Parts parts(node.node_);
+    for (uint32_t i = node.position_; i < parts.length; ++i) {
+      text->push_back(static_cast<char16_t>(parts.GetText(i)[0]));
+    }
+    if (parts.count == 0) return;
+    text->push_back(static_cast<char16_t>(parts.units[0]));  // the text was too long for one node
+    node = node.GetChild(parts, 0);
   }
 }
 
-// ---- ManagedTreeNodeP --------------------------------------------------------------------------
+CGGTreeNode CGGTree::GetRoot() { return CGGTreeNode(GetNode(root_), 0, 0, word_count_ - 1); }
 
-// The record lies before `below`, where that of the parent begins, so that a damaged tree has no
-// cycles either. Its words are among those of the parent.
-ManagedTreeNodeP::ManagedTreeNodeP(const CGGTree* tree, uint32_t record, uint32_t below,
-                                   uint32_t first, uint32_t last)
-    : tree_(tree), record_(record) {
-  uint32_t head[kHead + 1] = {};
-  const uint64_t left = tree->size_ - std::min<uint64_t>(record, tree->size_);
-  if (record == 0 || record >= below || left < kHead) throw CArchiveException();
-  tree->array_->GetRange(record, std::min<uint64_t>(left, kHead + 1), head);
-  first_ = head[0];
-  last_ = head[1];
-  count_ = head[2];
-  if (first_ < first || last_ > last || first_ > last_ || count_ > (left - kHead) / 2 ||
-      (count_ == 0 && first_ != last_)) {
+const uint8_t* CGGTree::GetChildNode(const uint8_t* address, uint32_t child) {
+  Unfolded* parent;
+  std::memcpy(&parent, address, sizeof(parent));
+  return parent->tree->GetNode(parent->children[child]);
+}
+
+const uint8_t* CGGTree::GetNode(Subtree& subtree) {
+  if (const uint8_t* node = subtree.node.load(std::memory_order_acquire)) return node;
+  HmAutoLock guard(unfolding_);
+  if (const uint8_t* node = subtree.node) return node;
+  Unfolded& unfolded = unfolded_.emplace_back();
+  unfolded.tree = this;
+  try {
+    const bool all = subtree.last - subtree.first < words_at_once_;
+    const size_t place = all ? UnfoldAll(subtree, &unfolded) : UnfoldNode(subtree, &unfolded);
+    subtree.node.store(unfolded.nodes.data() + place, std::memory_order_release);
+  } catch (...) {
+    unfolded_.pop_back();
+    throw;
+  }
+  fixed_memory_ += unfolded.nodes.size() + unfolded.children.size() * sizeof(Subtree);
+  if (&subtree == &root_ && unfolded.children.empty()) array_.Reset();
+  return subtree.node;
+}
+
+// Its children are unfolded when a search comes to them.
+size_t CGGTree::UnfoldNode(const Subtree& subtree, Unfolded* out) {
+  uint32_t head[kHead];
+  array_->GetRange(subtree.record, kHead, head);
+  const uint32_t count = head[2];
+  if (head[0] != subtree.first || head[1] != subtree.last || count == 0 || count > 0xFFFF) {
     throw CArchiveException();
   }
-  if (count_ > 0) next_ = static_cast<char16_t>(head[kHead]);
-}
-
-template <class Take>
-void ManagedTreeNodeP::ReadRest(Take take) const {
-  uint32_t units[32];
-  for (uint32_t i = position_; i < count_; i += std::size(units)) {
-    const uint32_t here = std::min<uint32_t>(count_ - i, std::size(units));
-    tree_->array_->GetRange(uint64_t{record_} + kHead + i, here, units);
-    for (uint32_t k = 0; k < here; ++k) {
-      if (units[k] == 0 || !take(static_cast<char16_t>(units[k]))) return;
+  std::vector<uint32_t> units(size_t{count} * 2);
+  array_->GetRange(subtree.record + kHead, units.size(), units.data());
+  const uint32_t* const records = &units[count];
+  std::vector<OpenNode> children(count);
+  out->children = std::vector<Subtree>(count);
+  uint64_t begin = subtree.begin;
+  uint32_t next = subtree.first;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (records[i] < begin || records[i] >= subtree.record || units[i] > 0xFFFF ||
+        (i > 0 && units[i] <= units[i - 1])) {
+      throw CArchiveException();
     }
+    array_->GetRange(records[i], kHead, head);
+    const auto [first, last, child_count] = head;
+    if (first != next || last < first || last > subtree.last || (units[i] == 0 && last != first)) {
+      throw CArchiveException();
+    }
+    Subtree& child = out->children[i];
+    child.begin = static_cast<uint32_t>(begin);
+    child.record = records[i];
+    child.first = children[i].first = first;
+    child.last = last;
+    begin = records[i] + kHead + uint64_t{child_count} * 2;
+    next = last + 1;
   }
+  if (next != subtree.last + 1 || begin != subtree.record) throw CArchiveException();
+  NodeWriter nodes;
+  const size_t place = nodes.AddBranch(units.data(), children);
+  nodes.AddAddress(out);
+  out->nodes = nodes.Finish();
+  return place;
 }
 
-void ManagedTreeNodeP::AppendRest(String* text) const {
-  ReadRest([&](char16_t unit) { return text->push_back(unit), true; });
-}
+// The records as they stand, each behind those of its children. So the children of a record are the
+// last open nodes, and no record is met twice.
+size_t CGGTree::UnfoldAll(const Subtree& subtree, Unfolded* out) {
+  ForwardReader in(*array_, subtree.record);
+  NodeWriter nodes;
+  std::vector<OpenNode> open;
+  for (uint64_t record = subtree.begin; record <= subtree.record;) {
+    const uint32_t* head = in.Read(record, kHead);
+    OpenNode node{static_cast<uint32_t>(record), head[0], head[1], 0};
+    const size_t count = head[2];
+    const uint32_t* units = in.Read(record + kHead, uint64_t{count} * 2);
+    const uint32_t* records = units + count;
+    record += kHead + uint64_t{count} * 2;
 
-bool ManagedTreeNodeP::Follow(std::u16string_view* text, Children* children) {
-  if (!HasOneWord()) {
-    children->Load(*this);
-    const uint32_t i = children->Find(text->front());
-    if (i == children->GetCount()) return false;
-    *this = children->GetChild(i);
-    text->remove_prefix(1);
-    return true;
+    const bool one_word = node.first == node.last;
+    const bool only_end = count == 1 && units[0] == 0;
+    const size_t child_count = one_word ? only_end && records[0] != 0 : count;
+    if (node.first > node.last || node.last >= word_count_ || child_count > open.size() ||
+        (!one_word && (count == 0 || count > 0xFFFF || only_end))) {
+      throw CArchiveException();
+    }
+    const std::span<const OpenNode> children(open.end() - child_count, open.end());
+    uint32_t next = node.first;
+    for (size_t i = 0; i < child_count; ++i) {
+      const OpenNode& child = children[i];
+      if (child.record != records[i] || child.first != next || units[i] > 0xFFFF ||
+          (i > 0 && units[i] <= units[i - 1]) || (units[i] == 0 && child.last != next)) {
+        throw CArchiveException();
+      }
+      next = child.last + 1;
+    }
+    if (child_count > 0 && next != node.last + 1) throw CArchiveException();
+
+    if (one_word && child_count == 1) {
+      node.place = children[0].place;
+    } else if (one_word) {
+      node.place = nodes.AddWord(units, std::find(units, records, 0u));
+    } else if (count == 1) {
+      node.place = nodes.AddUnit(units[0], children[0]);
+    } else {
+      node.place = nodes.AddBranch(units, children);
+    }
+    open.resize(open.size() - child_count);
+    open.push_back(node);
   }
-  uint32_t same = 0;
-  next_ = 0;
-  ReadRest([&](char16_t unit) {
-    if (same == text->size()) next_ = unit;
-    if (same == text->size() || unit != (*text)[same]) return false;
-    ++same;
-    return true;
-  });
-  position_ += same;
-  text->remove_prefix(same);
-  return text->empty();
-}
-
-// ---- Children ----------------------------------------------------------------------------------
-
-void ManagedTreeNodeP::Children::Load(const ManagedTreeNodeP& node) {
-  node_ = node;
-  if (node.HasOneWord()) {
-    only_unit_ = node.next_;
-    units_ = &only_unit_;
-    count_ = only_unit_ != 0;
-    return;
+  if (open.size() != 1 || open[0].record != subtree.record || open[0].first != subtree.first ||
+      open[0].last != subtree.last) {
+    throw CArchiveException();
   }
-  const uint32_t* list = node.tree_->root_children_.data();
-  if (node.record_ != node.tree_->root_.record_) {
-    buffer_.resize(size_t{node.count_} * 2);
-    node.tree_->array_->GetRange(node.record_ + kHead, buffer_.size(), buffer_.data());
-    list = buffer_.data();
-  }
-  const uint32_t end = node.EndsWord();  // the word's end comes first and is no child here
-  count_ = node.count_ - end;
-  units_ = list + end;
-  records_ = list + node.count_ + end;
-}
-
-ManagedTreeNodeP ManagedTreeNodeP::Children::GetChild(uint32_t i) const {
-  if (!node_.HasOneWord()) {
-    return ManagedTreeNodeP(node_.tree_, records_[i], node_.record_, node_.first_, node_.last_);
-  }
-  ManagedTreeNodeP child = node_;
-  ++child.position_;
-  child.next_ = 0;
-  if (child.position_ < child.count_) {
-    child.next_ = static_cast<char16_t>(
-        node_.tree_->array_->GetAt(uint64_t{child.record_} + kHead + child.position_));
-  }
-  return child;
-}
-
-uint32_t ManagedTreeNodeP::Children::Find(char16_t unit) const {
-  const uint32_t* found = std::lower_bound(units_, units_ + count_, uint32_t{unit});
-  return found != units_ + count_ && *found == unit ? static_cast<uint32_t>(found - units_)
-                                                    : count_;
-}
-
-uint32_t ManagedTreeNodeP::Children::FindId(uint32_t id) const {
-  if (count_ == 0 || id < node_.first_ || id > node_.last_) return count_;
-  if (node_.HasOneWord()) return 0;
-  const uint32_t* after = std::partition_point(records_, records_ + count_, [&](uint32_t record) {
-    return node_.tree_->array_->GetAt(record) <= id;
-  });
-  return after == records_ ? count_ : static_cast<uint32_t>(after - records_ - 1);
+  out->nodes = nodes.Finish();
+  return open[0].place;
 }
 
 }  // namespace Vrel

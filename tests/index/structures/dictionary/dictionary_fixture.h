@@ -14,7 +14,6 @@
 #include "index/structures/component_fixture.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/structures/dictionary/gg_tree_writer.h"
-#include "index/structures/dictionary/gg_unmanaged_tree.h"
 
 namespace Vrel {
 
@@ -47,18 +46,16 @@ inline CHndl<IStreamAdapter> MappedTree(const std::vector<uint32_t>& array) {
 // As large ones are read: a few words are unfolded at a time.
 inline CHndl<CGGDictionaryI> OpenInPieces(const CHndl<IStreamAdapter>& stream,
                                           const String& option = u"") {
-  return MakeEngineObject<CGGSDictionary<CGGTree_>>(MakeEngineObject<CGGTree_>(stream, 4), 7,
-                                                    option, 0);
+  return MakeEngineObject<CGGSDictionary>(MakeEngineObject<CGGTree>(stream, 4), 7, option);
 }
 
 // The words ascending, each once.
 inline std::vector<CHndl<CGGDictionaryI>> OpenDictionaries(const std::vector<String>& words,
                                                            const String& option = u"") {
   const std::vector<uint32_t> array = TreeArray(words);
-  return {OpenManagedTreeDictionary(CompressedTree(array), 7, option),
-          OpenUnmanagedTreeDictionary(CompressedTree(array), 7, option),
+  return {OpenTreeDictionary(CompressedTree(array), 7, option),
           OpenInPieces(CompressedTree(array), option),
-          OpenUncompressedTreeDictionary(MappedTree(array), 7, option)};
+          OpenTreeDictionary(MappedTree(array), 7, option)};
 }
 
 struct TestRules {

@@ -14,8 +14,6 @@ namespace Vrel {
 
 namespace {
 
-using OpenDictionary = decltype(OpenManagedTreeDictionary);
-
 class StoredDictionaryThreads : public testing::Test {
  protected:
   StoredDictionaryThreads() {
@@ -26,7 +24,7 @@ class StoredDictionaryThreads : public testing::Test {
 
   // Each thread opens the component, from the factory that they share, and reads all words and
   // finds some.
-  void Read(const String& name, CSimpleFileFactoryI& files, OpenDictionary* open) {
+  void Read(const String& name, CSimpleFileFactoryI& files) {
     std::atomic<int> right = 0;
     std::mutex opening;  // a factory serves one thread at a time
     std::vector<std::thread> threads;
@@ -38,7 +36,7 @@ class StoredDictionaryThreads : public testing::Test {
           if (!CreateIndexComponentStream(name, 1024, true, &files, &stream)) return;
         }
         stream->Seek(8);
-        const CHndl<CGGDictionaryI> dictionary = open(stream, 7, u"");
+        const CHndl<CGGDictionaryI> dictionary = OpenTreeDictionary(stream, 7, u"");
         const uint32_t count = dictionary->GetWordCount();
         for (uint32_t i = 0; i < count; ++i) {
           const uint32_t id = (i + t * count / 8) % count;
@@ -77,8 +75,7 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
   }
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path, "rb").Get(), false));
-  Read(u"7.ggd", *files, OpenManagedTreeDictionary);
-  Read(u"7.ggd", *files, OpenUnmanagedTreeDictionary);
+  Read(u"7.ggd", *files);
 }
 
 TEST_F(StoredDictionaryThreads, ReadAMappedContainer) {
@@ -87,7 +84,7 @@ TEST_F(StoredDictionaryThreads, ReadAMappedContainer) {
   WriteBytes(store_.path, MakeContainer({{u"1.urel", "other"}, {u"7.uggd", bytes}}));
   const auto files = MakeEngineObject<CUncompressedFileFactory>();
   ASSERT_TRUE(files->Init(store_.path));
-  Read(u"7.uggd", *files, OpenUncompressedTreeDictionary);
+  Read(u"7.uggd", *files);
 }
 
 }  // namespace

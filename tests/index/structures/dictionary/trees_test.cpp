@@ -102,16 +102,14 @@ int ReadAll(const Array& array) {
     });
   };
   const auto stream = CompressedTree(array);
-  int words = read([&] { return OpenManagedTreeDictionary(stream, 0, u""); });
-  stream->Seek(8);
-  words += read([&] { return OpenUnmanagedTreeDictionary(stream, 0, u""); });
+  const int words = read([&] { return OpenTreeDictionary(stream, 0, u""); });
   stream->Seek(8);
   return words + read([&] { return OpenInPieces(stream); });
 }
 
 TEST(Trees, SurviveDamage) {
   const Array whole = TreeArray(RandomWords(60, 3, 5));
-  EXPECT_EQ(ReadAll(whole), 180);
+  EXPECT_EQ(ReadAll(whole), 120);
   std::mt19937 random(3);
   for (uint32_t i = 0; i < 300; ++i) {
     Array array = whole;

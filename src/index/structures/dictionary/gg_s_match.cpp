@@ -7,11 +7,6 @@
 //      missing there.
 //   3. Standardized forms with the same length stand for the words that they lead to.
 //   4. In prefix mode the last unit matches all words below the paths.
-//
-// Only gg_s_dictionary.cpp includes this file, and so instantiates all members of the dictionaries:
-// with link-time optimisation, static libraries are not searched for a member from another file.
-#ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
-#define INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
 
 #include <algorithm>
 
@@ -57,8 +52,7 @@ void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::v
 
 }  // namespace
 
-template <class Tree>
-CHndl<CGGSDSameWords> CGGSDictionary<Tree>::MatchLetters(std::u16string_view text) {
+CHndl<CGGSDSameWords> CGGSDictionary::MatchLetters(std::u16string_view text) {
   const auto found = MakeEngineObject<CGGSDSameWords>();
   ways_.assign(1, {tree_->GetRoot(), 0});
   while (!ways_.empty()) {
@@ -87,12 +81,11 @@ CHndl<CGGSDSameWords> CGGSDictionary<Tree>::MatchLetters(std::u16string_view tex
   return found;
 }
 
-template <class Tree>
-CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion& question) {
+CHndl<CGGSDMatchResult> CGGSDictionary::MatchWord(const CGGSMatchQuestion& question) {
   const std::u16string_view text = question.text;
   CGGSearchStrategyI& strategy = *question.strategy;
   auto result = MakeEngineObject<CGGSDMatchResult>();
-  const Node root = tree_->GetRoot();
+  const CGGTreeNode root = tree_->GetRoot();
   frontier_.Start(root);
   uint32_t start = 0, end = static_cast<uint32_t>(text.size());
   if (try_integers_) {
@@ -102,7 +95,7 @@ CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion&
   if (only_integers_) {
     end = static_cast<uint32_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
   }
-  const Node first = frontier_.GetPaths().back().node;
+  const CGGTreeNode first = frontier_.GetPaths().back().node;
   if (text.empty() && empty_word_matches_all_ && first.HasOneWord() && first.EndsWord()) {
     hits_.assign(1, {{.id = 0, .exact = true, .score = 1.0}, 0});
     result->Add(0, MakeEngineObject<CGGSDSearchResultM>(hits_));
@@ -134,8 +127,7 @@ CHndl<CGGSDMatchResult> CGGSDictionary<Tree>::MatchWord(const CGGSMatchQuestion&
 }
 
 // Adds a path behind each run of zeros that words begin with, so that these are passed over.
-template <class Tree>
-void CGGSDictionary<Tree>::AddLeadingZeros() {
+void CGGSDictionary::AddLeadingZeros() {
   for (;;) {
     children_.Load(frontier_.GetPaths().back().node);
     const uint32_t zero = children_.Find(u'0');
@@ -144,14 +136,13 @@ void CGGSDictionary<Tree>::AddLeadingZeros() {
   }
 }
 
-template <class Tree>
-void CGGSDictionary<Tree>::AddEndedWords(const Node& root, uint32_t position, uint32_t end,
-                                         uint32_t budget, std::u16string_view end_chars) {
-  const auto add = [&](const Node& node, bool is_exact, double score) {
+void CGGSDictionary::AddEndedWords(const CGGTreeNode& root, uint32_t position, uint32_t end,
+                                   uint32_t budget, std::u16string_view end_chars) {
+  const auto add = [&](const CGGTreeNode& node, bool is_exact, double score) {
     const uint32_t id = node.GetFirstId();
     hits_.push_back({{.id = id, .exact = is_exact, .score = score}, id});
   };
-  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+  for (const CGGSDPath& path : frontier_.GetPaths()) {
     if (path.errors > budget) continue;
     if (path.node.EndsWord() && !(path.node == root)) {
       add(path.node, path.errors == 0, GetScore(path.cost, std::max(end, path.depth)));
@@ -161,7 +152,7 @@ void CGGSDictionary<Tree>::AddEndedWords(const Node& root, uint32_t position, ui
     for (char16_t missing : end_chars) {
       const uint32_t i = children_.Find(missing);
       if (i == children_.GetCount()) continue;
-      const Node child = children_.GetChild(i);
+      const CGGTreeNode child = children_.GetChild(i);
       if (child.EndsWord()) {
         add(child, false, GetScore(path.cost + 1, std::max(position, path.depth) + 1));
       }
@@ -171,9 +162,8 @@ void CGGSDictionary<Tree>::AddEndedWords(const Node& root, uint32_t position, ui
 
 // Subtrees of several paths may overlap, so KeepBestHits first finds the cheapest path of each
 // word. Then only words with a cost are read: their score depends on their length.
-template <class Tree>
-void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
-  for (const CGGSDPath<Node>& path : frontier_.GetPaths()) {
+void CGGSDictionary::AddBegunWords(uint32_t end, uint32_t budget) {
+  for (const CGGSDPath& path : frontier_.GetPaths()) {
     if (path.errors > budget) continue;
     hits_.push_back({{.id = path.node.GetFirstId(), .exact = path.errors == 0, .score = -path.cost},
                      path.node.GetLastId()});
@@ -199,5 +189,3 @@ void CGGSDictionary<Tree>::AddBegunWords(uint32_t end, uint32_t budget) {
 }
 
 }  // namespace Vrel
-
-#endif  // INDEX_STRUCTURES_DICTIONARY_GG_S_MATCH_H_
