@@ -14,17 +14,11 @@ namespace Host {
 
 namespace {
 
-const String kFlag = u"flag";  // beside a street, with "N" for north or for no
-
 bool IsOneOf(const String& text, const StringArray& list) {
   return std::ranges::count(list, text) > 0;
 }
 
 bool HasDigit(const StringArray& texts) { return std::ranges::any_of(texts[0], IsDigit); }
-bool IsWholeNumber(const StringArray& texts) {
-  constexpr size_t kMostDigits = 4;  // of most house numbers; postal codes have five
-  return texts[0].size() <= kMostDigits && std::ranges::all_of(texts[0], IsDigit);
-}
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
 bool IsOtherAddress(const StringArray& texts) {
   return texts[0].find(u' ') == String::npos && texts[0].find_first_of(u"@.:/") != String::npos;
@@ -52,9 +46,7 @@ bool HasHouse(const StringArray& texts) {
 }
 bool IsStreetType(const StringArray& texts) { return kStreetTypes.Knows(texts[0]); }
 bool IsDirection(const StringArray& texts) { return kDirections.Knows(texts[0]); }
-bool IsDirectionAndNoFlag(const StringArray& texts) {
-  return IsDirection(texts) && CompareNoCase(texts[0], u"N") != 0;
-}
+bool IsN(const StringArray& texts) { return CompareNoCase(texts[0], u"N") == 0; }  // or "no"
 // Of a column "ST", which may have streets as well as states.
 bool IsNoState(const StringArray& texts) {
   constexpr size_t kLongestCode = 3;
@@ -76,6 +68,7 @@ bool IsAbroad(const StringArray& texts) {
 bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
+bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.Is(kLines[1]); }
 }  // namespace
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
@@ -85,27 +78,28 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   KnownNames known;
   ReadFields(locator, &known);
   AddSharedNames(&known);
-  for (const InputColumn& column : columns) {
-    const NameReading reading = ReadName(known, column.name);
+  for (const InputColumn& each : columns) {
+    Column column{ReadName(known, each.name), each.column, Folded(WordsIn(each.name))};
     // Another column may have what the name of an empty one says.
-    if (!reading.kinds.empty() && sample_.IsEmpty(column.column)) continue;
-    Column& read = columns_.emplace_back(reading, column.column, Folded(column.name));
-    const auto holds = [&](auto condition) {
-      return sample_.HoldsMostly({column.column}, condition);
-    };
-    if (read.Is(kState) && read.name.ends_with(u"ST") && holds(IsNoState)) read.kinds = {kStreet};
-    const bool has_numbers = read.Is(kNumber) || read.Is(kCounter);
-    if ((read.Is(kStreet) && holds(IsOtherAddress)) || (has_numbers && !holds(HasDigit))) {
-      read.kinds.clear();
+    if (!column.kinds.empty() && sample_.IsEmpty(each.column)) continue;
+    if (column.Is(kState) && column.name.ends_with(u"ST") && Holds(column, IsNoState)) {
+      column.kinds = {kStreet};
     }
+    if (IsMisnamed(column)) column.kinds.clear();
+    columns_.push_back(column);
   }
   FindStreets();
+  const Part* const street = PartOf(kStreet);
+  const bool asks_street = street && IsAsked(*street);
+  for (const String& kind :
+       asks_street ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
+    head_ = kind;
+    if (std::ranges::any_of(columns_, [this](const Column& each) { return IsHead(each); })) break;
+  }
   Choose(columns, chosen);
   if (!is_line_) {
-    Part* const street = PartOf(kStreet);
     FindAddress();
-    if (street) FindStreet(street);
-    FindPlaces();
+    FillParts();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
     const bool needs_street = chosen.empty() && street && KnowsStreets(ComPtr<ILocator>(locator));
     if (needs_street ? street->pieces.empty() : Columns().empty()) {
@@ -162,112 +156,98 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
   SetErrorInfo(nullptr);
 }
 
-// ---- What columns hold -------------------------------------------------------------------------
+// ---- Which columns belong together -------------------------------------------------------------
 
-// An address is one by whatever name. Of several columns with the same one the best stays.
+bool AddressColumns::Holds(const Column& column, const TableSample::Condition& condition,
+                           double share) const {
+  return sample_.HoldsMostly({column.column}, condition, share);
+}
+
+// Whether a column holds something else than its name says.
+bool AddressColumns::IsMisnamed(const Column& column) const {
+  if (IsStreet(column)) return Holds(column, IsOtherAddress);
+  const bool has_numbers = column.Is(kNumber) || column.Is(kCounter);
+  return column.Is(kAnyName) || (has_numbers && !Holds(column, HasDigit)) ||
+         (!IsLine(column) && Holds(column, HasStreetType) && Holds(column, HasHouse));
+}
+
+// A street is one by its name, or by what it and the columns beside it hold. "Address 2" is one where it has a town of
+// its own or is the only one.
 void AddressColumns::FindStreets() {
-  const bool has_named = std::ranges::any_of(columns_, IsStreet);
-  const auto is_street = [&](const Column& column) {
-    const bool has_both = sample_.HoldsNumbersAndStreets(column.column);
-    if (!has_named || (has_both && sample_.HoldsManyNames(column.column))) return has_both;
-    return sample_.HoldsMostly({column.column}, HasStreetType) && HasHouses(column);
-  };
-  for (const bool are_lines : {false, true}) {  // "Address 2" may be the only one
+  for (const bool are_lines : {false, true}) {
     for (Column& column : columns_) {
-      const bool may_be = are_lines ? !column.kinds.empty() && IsOneOf(column.kinds[0], kLines)
-                                    : column.kinds.empty();
-      if (!may_be || !is_street(column)) continue;
-      column.kinds = {kStreet};
-      column.rank = String::npos;
+      if (are_lines ? !IsLine(column) : !column.kinds.empty()) continue;
+      const NameReading named = column;
+      const bool is_needed = !are_lines || std::ranges::none_of(columns_, IsStreet);
+      // Its town and house numbers are looked for as those of a street.
+      static_cast<NameReading&>(column) = {{kStreet}, named.owner};
+      if ((is_needed || HasOwn(column, kCity)) && LooksLikeStreet(column)) continue;
+      static_cast<NameReading&>(column) = named;
     }
-    if (std::ranges::any_of(columns_, IsStreet)) break;
   }
   std::vector<Column*> streets;
   for (Column& column : columns_) {
     if (IsStreet(column)) streets.push_back(&column);
   }
-  const auto order = [this](const Column* street) {
+  std::ranges::stable_sort(streets, {}, [this](const Column* street) {
     return std::tuple(!HasHouses(*street), !street->owner.empty(), street->rank);
-  };
-  std::ranges::stable_sort(streets, {}, order);
-  for (size_t i = 1; i < streets.size(); ++i) {
-    const auto has_the_same = [&](const Column* better) {
-      return IsStreet(*better) && HoldTheSame(streets[i]->column, better->column);
-    };
+  });
+  for (Column* street : streets) {
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
-    const bool is_lesser =
-        streets[0]->owner.empty() && !HasHouses(*streets[i]) && !HasOwn(*streets[i], kCity);
-    if (is_lesser || std::any_of(streets.begin(), streets.begin() + i, has_the_same)) {
-      streets[i]->kinds.clear();
-    }
+    const bool is_lesser = street != streets[0] && streets[0]->owner.empty() && !HasHouses(*street);
+    if (is_lesser) street->kinds.clear();
+    if (IsStreet(*street)) TakeForStreet(street);
   }
 }
 
-bool AddressColumns::HoldTheSame(const String& street, const String& other) const {
-  constexpr double kNearlyAll = 0.95;  // many owners live in their houses
-  return sample_.HoldsMostly({street, other}, IsSameAddress, kNearlyAll);
-}
-
-// By its name.
-bool AddressColumns::HasOwn(const Column& street, const String& kind) const {
-  return std::ranges::any_of(
-      columns_, [&](const Column& column) { return column.Is(kind) && AreAlike(street, column); });
+bool AddressColumns::LooksLikeStreet(const Column& column) const {
+  if (Holds(column, HasStreetType)) return HasHouses(column);
+  auto words = WordsOf(column);
+  const bool is_only = std::ranges::count_if(columns_, IsStreet) == 1;
+  return (is_only && !words[kNumber].empty() && !words[kType].empty()) ||
+         (Holds(column, HasHouse) && sample_.HoldsManyNames(column.column));
 }
 
 bool AddressColumns::HasHouses(const Column& street) const {
-  return sample_.HoldsMostly({street.column}, HasHouse) || !WordsOf(street)[kNumber].empty();
+  return Holds(street, HasHouse) || !WordsOf(street)[kNumber].empty();
 }
 
-// The columns with the number, type and directions of a street: by their names, else the next ones beside it by what they
-// hold. A street with whole addresses has its numbers in itself.
-std::map<String, String> AddressColumns::WordsOf(const Column& street, bool by_name) const {
+// The columns with the number, type and directions of a street, by their names. Types and directions beside it are also
+// known by what they are.
+std::map<String, String> AddressColumns::WordsOf(const Column& street) const {
   constexpr double kNearlyAll = 0.9;
   std::map<String, String> words;
+  if (sample_.HoldsNumbersAndStreets(street.column)) return words;
   for (const String& kind : kOfStreet) words[kind] = ColumnOf(kind, street);
-  const size_t at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
-  if (at == columns_.size()) return words;
-  if (sample_.HoldsNumbersAndStreets(street.column)) {
-    words[kNumber].clear();
-    return words;
-  }
-  StringArray numbers;
+  if (words[kNumber].empty()) words[kNumber] = ColumnOf(kCounter, street);
+  const auto kind_of = [&](const Column& beside, bool is_behind) {
+    const auto holds = [&](auto condition) { return Holds(beside, condition, kNearlyAll); };
+    const bool is_unknown = beside.kinds.empty();
+    if (beside.Is(kCounter) && beside.owner.empty()) return kNumber;
+    if (is_unknown && holds(IsStreetType)) return kType;
+    if (beside.Is(kDirection) || (is_unknown && holds(IsDirection) && !holds(IsN))) {
+      return String(is_behind ? u"suffix_dir" : u"prefix_dir");
+    }
+    return is_unknown ? kOther : beside.kinds[0];
+  };
+  const auto at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();
   for (const int step : {-1, 1}) {
-    for (size_t i = at + step; i < columns_.size() && !columns_[i].Is(kStreet); i += step) {
-      const Column& beside = columns_[i];
-      const auto holds = [&](auto condition, double share) {
-        return sample_.HoldsMostly({beside.column}, condition, share);
-      };
-      String kind;
-      // "Customer No" may count anything.
-      if (!beside.kinds.empty() && !beside.Is(kCounter)) {
-        if (!IsOneOf(beside.kinds[0], kOfStreet)) break;
-        continue;
-      } else if (holds(IsStreetType, kNearlyAll)) {
-        kind = u"suffix_type";
-      } else if (holds(IsDirection, kNearlyAll)) {
-        kind = !holds(IsDirectionAndNoFlag, 0) ? kFlag : step > 0 ? u"suffix_dir" : u"prefix_dir";
-      } else {
-        if (holds(IsWholeNumber, 0.5)) numbers.push_back(beside.column);
-        break;
-      }
-      if (words[kind].empty()) words[kind] = beside.column;
+    for (size_t i = at + step; i < columns_.size() && !IsStreet(columns_[i]); i += step) {
+      const String kind = kind_of(columns_[i], step > 0);
+      if (!IsOneOf(kind, kOfStreet)) break;
+      if (words[kind].empty() && !columns_[i].Is(kind)) words[kind] = columns_[i].column;
     }
   }
-  String& number = words[kNumber];
-  if (number.empty()) number = ColumnOf(kCounter, street);
-  const bool needs_number = number.empty() && !sample_.HoldsMostly({street.column}, HasHouse);
-  if (needs_number && !by_name && numbers.size() == 1) number = numbers[0];
   return words;
 }
 
-// ---- Which ones to take ------------------------------------------------------------------------
-
-// By common words in their names: what one has besides its part of an address begins or ends the other.
+// Whether they have common words in their names: what one has besides its part of an address begins or ends the other.
 bool AddressColumns::AreAlike(const Column& one, const Column& other) {
   const auto has_owner_of = [](const Column& named, const Column& owned) {
     if (owned.owner.empty()) return false;
     if (named.name.starts_with(owned.owner)) return true;
-    if (named.IsPlain()) return false;  // "Town" is not that of "Own Address"
+    // "Town" is not that of "Own Address".
+    if (named.IsPlain() && !IsDigit(owned.owner[0])) return false;
     const String bare = named.name.substr(0, named.name.find_last_not_of(u"0123456789") + 1);
     return named.name.ends_with(owned.owner) ||
            bare.ends_with(owned.owner);  // "ADDRGL1" and "CITYGL"
@@ -275,49 +255,43 @@ bool AddressColumns::AreAlike(const Column& one, const Column& other) {
   return has_owner_of(one, other) || has_owner_of(other, one);
 }
 
-// What has no such words is of the address that has none either, or of all. A town is of the street that it stands
-// behind, or else of the next one.
-bool AddressColumns::BelongsTo(const Column& address, const Column& column) const {
-  if (AreAlike(address, column)) return true;
-  if (!column.owner.empty()) return false;
-  if (!IsStreet(address) || !IsPlace(column.kinds[0])) {
-    const auto is_better = [&](const Column& other) {
-      return other.owner.empty() && other.kinds == address.kinds;
-    };
-    return address.owner.empty() || std::ranges::none_of(columns_, is_better);
-  }
-  const Column* street = nullptr;
-  for (const Column& other : columns_) {
-    if (street && &other > &column) break;
-    if (IsStreet(other) && !HasOwn(other, column.kinds[0])) street = &other;
-  }
-  return !street || std::ranges::any_of(Columns(), [&](const String& own) {
-    return own == street->column || HoldTheSame(own, street->column);
-  });
+bool AddressColumns::HasOwn(const Column& head, const String& kind) const {
+  return std::ranges::any_of(
+      columns_, [&](const Column& column) { return column.Is(kind) && AreAlike(head, column); });
 }
 
-// Whether a column tells of an address whose street is not known: a second town, or house numbers that are not those of
-// the address.
-bool AddressColumns::IsOfOther(const Column& street, const Column& column) const {
-  if (AreAlike(street, column) || (street.owner.empty() && !column.owner.empty())) return false;
-  if (column.Is(kNumber)) {
-    return sample_.HoldsNumbersAndStreets(street.column) &&
-           !sample_.HoldsMostly({column.column, street.column}, IsWordOfSecond);
+// The head of the address that a column belongs to; null without one.
+const AddressColumns::Column* AddressColumns::HeadOf(const Column& column) const {
+  if (IsHead(column)) return &column;
+  const bool is_counter = column.Is(kCounter), is_number = column.Is(kNumber) || is_counter,
+             is_place = IsPlace(column.kinds[0]);
+  const auto order = [](const Column& head) { return std::pair(!head.owner.empty(), head.rank); };
+  const Column* found = nullptr;
+  for (const Column& head : columns_) {
+    if (!IsHead(head) || (is_number && sample_.HoldsNumbersAndStreets(head.column))) continue;
+    if (AreAlike(head, column)) return &head;
+    if (!column.owner.empty() || is_counter || HasOwn(head, column.kinds[0])) continue;
+    // A town is that of the street in front of it, or else of the next one; a number is that of the plainest street.
+    if (!found || (is_place ? &head < &column : order(head) < order(*found))) found = &head;
   }
-  return (column.Is(kCity) || column.Is(kZip)) && HasOwn(street, column.kinds[0]);
+  return found;
 }
 
-String AddressColumns::ColumnOf(const String& kind, const Column& address) const {
+String AddressColumns::ColumnOf(const String& kind, const Column& head) const {
   const Column* found = nullptr;
   const auto order = [](const Column& column) {
-    return std::pair(column.owner.empty(), column.rank);
+    return std::tuple(column.kinds.size(), column.owner.empty(), column.rank);
   };
   for (const Column& column : columns_) {
-    if (!column.Is(kind) || !BelongsTo(address, column)) continue;
-    if (!found || order(column) < order(*found)) found = &column;
+    if (!IsOneOf(kind, column.kinds)) continue;
+    const Column* const own = HeadOf(column);
+    const bool belongs = own ? own->column == head.column : head.column.empty();
+    if (belongs && (!found || order(column) < order(*found))) found = &column;
   }
   return found ? found->column : String();
 }
+
+// ---- Which ones to take ------------------------------------------------------------------------
 
 void AddressColumns::Choose(const std::vector<InputColumn>& columns,
                             const std::vector<std::string>& chosen) {
@@ -325,140 +299,144 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     const size_t sign = text.find('=');
     const bool is_exact = sign != text.npos && FindField(table_.Get(), ToWide(text).c_str()) < 0;
     const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
-                 column = ToWide(is_exact ? text.substr(sign + 1) : text);
-    if (FindField(table_.Get(), column.c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(column) + "\"; it has " +
+                 named = ToWide(is_exact ? text.substr(sign + 1) : text);
+    if (FindField(table_.Get(), named.c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(named) + "\"; it has " +
                     ListColumns(table_.Get()));
     }
-    const auto own = std::ranges::find(columns, column, &InputColumn::name);
-    const String name = own == columns.end() ? column : own->column;
-    const auto known = std::ranges::find(columns_, name, &Column::column);
-    const auto is_it = [&](const Part& part) {
-      return is_exact ? CompareNoCase(part.field, field) == 0
-                      : known != columns_.end() && known->kinds == StringArray{part.kind};
-    };
-    auto part = std::ranges::find_if(parts_, is_it);
-    is_line_ |= is_exact && CompareNoCase(whole_, field) == 0;
-    if (part == parts_.end() && is_exact && !is_line_) {
-      throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " +
-                    Joined(inputs_));
-    }
-    const StringArray kinds = known == columns_.end() ? StringArray() : known->kinds;
-    const bool is_beside_street =  // as "House No", "City, State" and "Country" are
-        kinds.size() > 1 || (kinds.size() == 1 && IsOneOf(kinds[0], kOfStreet)) ||
-        kinds == StringArray{kCountry};
-    if (part == parts_.end() && !is_exact && is_beside_street &&
-        std::ranges::any_of(columns_, IsStreet)) {
-      address_ = *known;  // of which the street is found
+    const auto own = std::ranges::find(columns, named, &InputColumn::name);
+    const String name = own == columns.end() ? named : own->column;
+    auto column = std::ranges::find(columns_, name, &Column::column);
+    if (column == columns_.end())
+      column = columns_.insert(column, {{}, name, Folded(WordsIn(name))});
+    if (is_exact) {
+      TakeFor(field, &*column);
       continue;
     }
-    if (part == parts_.end()) part = std::ranges::find(parts_, kStreet, &Part::kind);
-    if (part == parts_.end()) part = parts_.begin();
-    if (!is_exact && !part->pieces.empty()) {
+    if (column->kinds.empty() || IsLine(*column)) TakeForStreet(&*column);
+    const Column* const head = HeadOf(*column);
+    if (!head) AskForStreetOf(*column);
+    if (!address_.column.empty() && address_.column != head->column) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(part->field) + "=" + text) + "; there are " + Joined(inputs_));
+                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " +
+                    Joined(inputs_));
     }
-    part->pieces.push_back({name});
-    for (Part& each : parts_) each.is_exact |= is_exact && each.field == part->field;
-    if (known == columns_.end()) continue;
-    // Then it is nothing else: "X-St" may be a street, and no state.
-    if (!IsOneOf(part->kind, known->kinds)) static_cast<NameReading&>(*known) = {{part->kind}};
-    address_ = *known;
+    address_ = *head;
   }
 }
 
-// By what the user has named, else by the only street or, where the locator asks for none, by the only town.
+// Then other columns with the same addresses are none.
+void AddressColumns::TakeForStreet(Column* column) {
+  constexpr double kNearlyAll = 0.95;  // many owners live in their houses
+  column->kinds = {head_ = kStreet};
+  for (Column& other : columns_) {
+    if (&other != column && IsStreet(other) &&
+        sample_.HoldsMostly({column->column, other.column}, IsSameAddress, kNearlyAll)) {
+      other.kinds.clear();
+    }
+  }
+}
+
+// As the user says.
+void AddressColumns::TakeFor(const String& field, Column* column) {
+  auto part = std::ranges::find_if(
+      parts_, [&](const Part& each) { return CompareNoCase(each.field, field) == 0; });
+  if (CompareNoCase(whole_, field) == 0) {
+    is_line_ = true;
+    part = parts_.begin();
+  } else if (part == parts_.end()) {
+    throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " + Joined(inputs_));
+  }
+  const bool is_first = part->pieces.empty();
+  part->pieces.push_back({column->column});
+  for (Part& each : parts_) each.is_exact |= each.field == part->field;
+  column->kinds = {part->kind};  // and nothing else: "X-St" may be a street, and no state
+  if (part->kind != kStreet) {
+    const Column* const head = HeadOf(*column);
+    if (address_.column.empty() && head && AreAlike(*head, *column)) address_ = *head;
+  } else if (is_first) {
+    TakeForStreet(column);
+    address_ = *column;
+  } else {
+    column->kinds.clear();  // the first one is the head
+  }
+}
+
+// By what the user has named, else the only one.
 void AddressColumns::FindAddress() {
-  const Part* const street = PartOf(kStreet);
-  const bool needs_street = street && IsAsked(*street);
-  for (const String& kind :
-       needs_street ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
-    Part* const part = PartOf(kind);
-    const bool is_known = !address_.column.empty(), is_street = kind == kStreet;
-    if (!part || !part->pieces.empty() || (is_known && !(is_street && needs_street))) continue;
-    std::vector<Column> found;
-    for (const Column& column : columns_) {
-      const bool is_new = is_street || std::ranges::count(found, column.owner, &Column::owner) == 0;
-      if (is_new && IsOneOf(kind, column.kinds)) found.push_back(column);
+  if (!address_.column.empty()) return;
+  std::vector<Column> heads;
+  for (const Column& column : columns_) {
+    // "City" and "Municipality" are of one address.
+    const bool is_new =
+        IsStreet(column) || std::ranges::count(heads, column.owner, &Column::owner) == 0;
+    if (IsHead(column) && is_new) heads.push_back(column);
+  }
+  if (heads.empty()) return;
+  if (heads.size() > 1) {
+    std::string choice;
+    for (const Column& head : heads) Append(&choice, ForShell(ToUtf8(head.column)), " or ");
+    throw Trouble("Several columns of " + path_ + " may be the field " +
+                      ToUtf8(PartOf(heads[0].kinds[0])->field) +
+                      ". End this command with the one that is meant, " + choice,
+                  command_ + " --column");
+  }
+  address_ = heads[0];
+  // A second town, or house numbers that are not those of the address, are of one whose street is not known.
+  for (const Column& column : columns_) {
+    const bool is_second =
+        column.Is(kNumber)
+            ? !sample_.HoldsMostly({column.column, address_.column}, IsWordOfSecond)
+            : (column.Is(kCity) || column.Is(kZip)) && HasOwn(address_, column.kinds[0]);
+    if (is_second && !HeadOf(column) && (column.owner.empty() || !address_.owner.empty())) {
+      AskForStreetOf(column);
     }
-    const auto keep = [&](auto condition) {
-      if (std::ranges::any_of(found, condition)) std::erase_if(found, std::not_fn(condition));
-    };
-    keep([this](const Column& column) { return AreAlike(address_, column); });
-    if (is_known || !is_street) {
-      keep([this](const Column& column) { return BelongsTo(address_, column); });
-    }
-    if (found.size() > 1) Ask(part->field, found);
-    if (found.empty()) continue;
-    const auto is_of_other = [&](const Column& column) {
-      return IsOfOther(found[0], column) && (!is_known || column.column == address_.column);
-    };
-    const auto other = std::ranges::find_if(columns_, is_of_other);
-    if (is_street && other != columns_.end()) {
-      throw Trouble(Excerpt(ToUtf8(other->column)) + " in " + path_ +
-                        " seems to belong to another address than " +
-                        Excerpt(ToUtf8(found[0].column)) +
-                        ". End this command with the column of the street that is meant",
-                    command_ + " --column");
-    }
-    address_ = found[0];
-    if (is_street) part->pieces = {{address_.column}};
   }
 }
 
-void AddressColumns::Ask(const String& field, const std::vector<Column>& columns) const {
-  std::string choice;
-  for (const Column& column : columns) Append(&choice, ForShell(ToUtf8(column.column)), " or ");
-  throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(field) +
-                    ". End this command with the one that is meant, " + choice,
+void AddressColumns::AskForStreetOf(const Column& column) const {
+  throw Trouble(Excerpt(ToUtf8(column.column)) + " in " + path_ +
+                    " seems to belong to an address whose street is not known. End this command "
+                    "with the column of the street that is meant",
                 command_ + " --column");
 }
 
-void AddressColumns::FindStreet(Part* street) {
-  std::vector<Piece>& pieces = street->pieces;
-  if (pieces.size() > 1) {  // all that the user has named
-    const String& first = pieces[0].column;
-    pieces[0].is_number =
-        sample_.HoldsMostly({first}, HasDigit) && !sample_.HoldsNumbersAndStreets(first);
-    for (Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
-    return;
-  }
-  const String name = pieces.empty() ? ColumnOf(kCustomer, address_) : pieces[0].column;
-  const auto own = std::ranges::find(columns_, name, &Column::column);
-  // What a customer has is that of a street only beside house numbers.
-  if (name.empty() || (pieces.empty() && ColumnOf(kNumber, address_).empty())) return;
-  auto words = WordsOf(own == columns_.end() ? address_ : *own, street->is_exact);
-  words[kStreet] = name;
-  pieces.clear();
-  for (const String& kind : kOfStreet) {
-    const String& column = words[kind];
-    // "St" may stand beside "Elm St".
-    const bool is_said =
-        column != name && !column.empty() && sample_.HoldsMostly({column, name}, IsWordOfSecond);
-    if (!column.empty() && !is_said) pieces.push_back({column, u" ", false, kind == kNumber});
-  }
-  for (const String& kind : kLines) {
-    const String column = ColumnOf(kind, address_);
-    if (!column.empty()) pieces.push_back({column, u", ", true});
-  }
-}
-
-void AddressColumns::FindPlaces() {
+void AddressColumns::FillParts() {
   for (Part& part : parts_) {
-    if (part.is_exact || part.kind == kStreet || !part.pieces.empty()) continue;
-    if (const String column = ColumnOf(part.kind, address_); !column.empty()) {
+    if (part.kind == kStreet) {
+      FillStreet(&part.pieces);
+    } else if (const String column = ColumnOf(part.kind, address_);
+               !part.is_exact && !column.empty()) {
       part.pieces = {{column}};
     }
   }
-  for (const Column& column : columns_) {
-    if (column.kinds.size() < 2 || !BelongsTo(address_, column)) continue;
-    int fields = 0;
-    for (Part& part : parts_) {
-      if (!part.pieces.empty() || !IsOneOf(part.kind, column.kinds)) continue;
-      part.pieces = {{column.column}};
-      ++fields;
-    }
-    is_line_ |= fields > 1;  // nobody knows which word belongs to which field
+  // Nobody knows which word of "City State Zip" belongs to which field.
+  const StringArray taken = Columns();
+  is_line_ |= std::ranges::any_of(
+      taken, [&](const String& column) { return std::ranges::count(taken, column) > 1; });
+}
+
+void AddressColumns::FillStreet(std::vector<Piece>* pieces) {
+  if (pieces->size() > 1) {  // all that the user has named
+    const Column first = {{}, (*pieces)[0].column, {}};
+    (*pieces)[0].is_number = Holds(first, HasDigit) && !Holds(first, HasHouse);
+    for (Piece& piece : *pieces) piece.before = (*pieces)[0].is_number ? u" " : u", ";
+    return;
+  }
+  if (!IsStreet(address_)) return;
+  pieces->clear();
+  auto words = WordsOf(address_);
+  words[kStreet] = address_.column;
+  for (const String& kind : kOfStreet) {
+    const String& column = words[kind];
+    // "St" may stand beside "Elm St".
+    const bool is_said = column != address_.column && !column.empty() &&
+                         sample_.HoldsMostly({column, address_.column}, IsWordOfSecond);
+    if (!column.empty() && !is_said) pieces->push_back({column, u" ", false, kind == kNumber});
+  }
+  for (const String& kind : kLines) {
+    const String column = ColumnOf(kind, address_);
+    if (!column.empty()) pieces->push_back({column, u", ", true});
   }
 }
 
@@ -601,11 +579,6 @@ std::vector<Remark> AddressColumns::Tell() const {
   for (const Piece& piece : street->pieces) {
     has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
     command += ' ' + option(ToUtf8(piece.column));
-  }
-  if (const String flag = WordsOf(address_)[kFlag]; !flag.empty()) {
-    told.push_back({"  not read: " + Excerpt(ToUtf8(flag)) +
-                        ". If it has the directions of the streets, name it, too",
-                    command.substr(1) + ' ' + option(ToUtf8(flag))});
   }
   if (!has_numbers) {
     told.push_back(

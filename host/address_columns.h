@@ -3,11 +3,14 @@
 //   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"});
 //   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
-// They are known by their names (address_names.h), and where these say nothing by what they hold. The columns of one
-// address have common words in their names: what "BillingCity" has besides "City" begins or ends the name of the
-// street's column. A plain "City" belongs to the street that it stands behind. Beside a plain street others
-// count only with houses or a town of their own. Where more than one street is left, or a town or house numbers that
-// are not those of the street, the user is asked which address is meant.
+// Three things tell them:
+// - The words of their names (address_names.h).
+// - What they hold: "12 Elm St" is an address whatever its column is called, and an e-mail address is none.
+// - What belongs together. Each address has a head, mostly its street. The other columns of it have common words in their
+//   names: what "BillingCity" has besides "City" begins or ends the name of the street's column. A plain "City" belongs
+//   to the street that it stands behind.
+// Where more than one head is left, or a town or house numbers that belong to none, the user is asked which address is
+// meant.
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
@@ -69,26 +72,31 @@ class AddressColumns {
   void ReadFields(ILocator* locator, KnownNames* names);
   void FindStreets();
   void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
+  void TakeFor(const String& field, Column* column);
+  void TakeForStreet(Column* column);
   void FindAddress();
-  void FindStreet(Part* street);
-  void FindPlaces();
+  void FillParts();
+  void FillStreet(std::vector<Piece>* pieces);
 
   void ChooseFields();
   std::vector<Piece> PiecesOf(const String& field) const;  // each column once
   String ColumnFor(const String& field) const;             // of Table()
   static StringArray NamesOf(const std::vector<Piece>& pieces);
 
-  static bool AreAlike(const Column& one, const Column& other);
-  bool BelongsTo(const Column& address, const Column& column) const;
-  bool IsOfOther(const Column& street, const Column& column) const;
-  // The one of a kind that belongs to an address, by the most usual name; empty without any.
-  String ColumnOf(const String& kind, const Column& address) const;
-  // By the part that each holds; those that have none are empty.
-  std::map<String, String> WordsOf(const Column& street, bool by_name = false) const;
+  bool Holds(const Column& column, const TableSample::Condition& condition,
+             double share = 0.5) const;
+  bool IsMisnamed(const Column& column) const;
+  bool LooksLikeStreet(const Column& column) const;
   bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
-  bool HoldTheSame(const String& street, const String& other) const;  // addresses
-  bool HasOwn(const Column& street, const String& kind) const;
-  [[noreturn]] void Ask(const String& field, const std::vector<Column>& columns) const;
+  // By the part that each holds; those that have none are empty.
+  std::map<String, String> WordsOf(const Column& street) const;
+  static bool AreAlike(const Column& one, const Column& other);
+  bool HasOwn(const Column& head, const String& kind) const;  // by its name
+  bool IsHead(const Column& column) const { return std::ranges::count(column.kinds, head_) > 0; }
+  const Column* HeadOf(const Column& column) const;
+  // The one of a kind that belongs to an address, by the most usual name; empty without any.
+  String ColumnOf(const String& kind, const Column& head) const;
+  [[noreturn]] void AskForStreetOf(const Column& column) const;
 
   Part* PartOf(const String& kind);  // null without one
   bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
@@ -100,7 +108,9 @@ class AddressColumns {
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
   std::vector<Column> columns_;
-  Column address_;        // its street, or a chosen column
+  // Of which each address has one: the street, or the town or code where the locator or the table has no streets.
+  String head_ = kStreet;
+  Column address_;        // its head
   bool is_line_ = false;  // asked in one line
   ComPtr<ITable> joined_;
   CellsAlike spoilt_;  // house numbers

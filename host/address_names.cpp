@@ -9,8 +9,10 @@ namespace Host {
 void AddSharedNames(KnownNames* known) {
   known->Add(kOther, {u"id", u"objectid", u"fid", u"key", u"cross_street", u"cross_street_1",
                       u"cross_street_2", u"intersection_street_1", u"intersection_street_2",
-                      u"estate", u"capacity", u"ethnicity"});  // no state and no cities
-  for (const String& kind : {kCustomer, kCounter, kLines[0], kLines[1]}) {
+                      u"estate", u"capacity", u"ethnicity",  // no state and no cities
+                      u"first_name", u"last_name"});         // no "STNAME"
+  known->Add(kAnyName, NamesOfColumns(kAnyName));
+  for (const String& kind : {kCounter, kDirection, kLines[0], kLines[1]}) {
     known->Add(kind, NamesOfColumns(kind));
   }
   for (const auto& [kind, part] : {std::pair(kStreet, u"address"),
@@ -29,33 +31,44 @@ bool IsPlace(const String& kind) {
 }
 
 NameReading ReadName(const KnownNames& known, const String& name) {
-  constexpr size_t kLeast = 3;  // letters within a word: "St" ends many
-  size_t words = 0;
-  for (size_t i = 0; i < name.size(); ++i) words += BeginsWord(name, i);
-  const auto may_part = [&](size_t at, size_t size, const KnownNames::Name& part) {
-    return BeginsWord(name, at) ||
-           (words == 1 && size >= kLeast && !part.is_cut && IsPlace(part.meaning));
-  };
-  for (size_t at = 0; at < name.size(); ++at) {
-    const auto end = known.Find(name, at);
-    if (!end || !may_part(at, name.size() - at, *end)) continue;
-    const NameReading reading = {{end->meaning}, Folded(name.substr(0, at)), end->rank};
-    NameReading before =
-        IsPlace(end->meaning) ? ReadName(known, name.substr(0, at)) : NameReading();
-    if (before.kinds.empty() || !IsPlace(before.kinds[0])) return reading;
-    // "Zip/Postal Code" has one kind.
-    if (std::ranges::count(before.kinds, end->meaning) == 0) before.kinds.push_back(end->meaning);
-    return before;
+  constexpr size_t kLeast = 3;  // letters: "ST" ends many words
+  StringArray parts = WordsIn(name);
+  if (const auto whole = known.Find(Folded(parts), MayBeCut(name))) {
+    return {{whole->meaning}, {}, whole->rank};
   }
-  for (size_t at = name.size(); at-- > 1;) {
-    const auto begin = known.Find(name.substr(0, at));
-    if (!begin || !may_part(at, at, *begin)) continue;
-    const bool is_short = Folded(name.substr(0, at)).size() < kLeast;  // as in "ST_SUFFIX"
-    if ((IsPlace(begin->meaning) && !is_short) || name.ends_with(u')')) {
-      return {{begin->meaning}, Folded(name.substr(at)), begin->rank};
+  // Within one word each letter may begin a part, as in "CITYGL" and "BILLINGCITY".
+  const bool is_word = parts.size() == 1;
+  if (is_word) {
+    const String word = parts[0];
+    parts.clear();
+    for (const char16_t letter : word) parts.emplace_back(1, letter);
+  }
+  const auto find = [&](size_t from, size_t to) {
+    const String part = Folded(parts, from, to);
+    if (is_word && part.size() < kLeast) return std::optional<KnownNames::Name>();
+    return known.Find(is_word ? Folded(WordsIn(part)) : part,
+                      !is_word && to == parts.size() && MayBeCut(name));
+  };
+  NameReading reading;
+  size_t end = parts.size();
+  for (size_t at = 0; at < end;) {  // "City State Zip" has three
+    const auto found = find(at++, end);
+    if (!found || (!reading.kinds.empty() && !IsPlace(found->meaning))) continue;
+    // "Zip/Postal Code" has one kind.
+    if (!reading.Is(found->meaning)) reading.kinds.insert(reading.kinds.begin(), found->meaning);
+    reading.rank = found->rank;
+    end = at - 1;
+    if (!IsPlace(found->meaning)) break;
+    at = 0;
+  }
+  for (size_t to = parts.size(); reading.kinds.empty() && to > 1;) {
+    const auto found = find(0, --to);
+    if (found && (IsPlace(found->meaning) || name.ends_with(u')'))) {
+      return {{found->meaning}, Folded(parts, to), found->rank};
     }
   }
-  return {};
+  if (!reading.kinds.empty()) reading.owner = Folded(parts, 0, end);
+  return reading;
 }
 
 }  // namespace Host

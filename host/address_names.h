@@ -13,10 +13,11 @@ namespace Host {
 // A field of requests, or what the styles' shared lists call a part of the address. Others are none.
 inline const String kStreet = u"Street", kCity = u"City", kState = u"State", kZip = u"Zip",
                     kCountry = u"Country", kNumber = u"number", kCounter = u"counter",
-                    kCustomer = u"customer", kOther = u"other";
+                    kType = u"suffix_type", kDirection = u"direction", kOther = u"other",
+                    kAnyName = u"customer";  // of a street as well
 inline const StringArray kLines = {u"line_2", u"line_3"};
-inline const StringArray kOfStreet = {kNumber, u"number_suffix", u"prefix_dir", u"prefix_type",
-                                      kStreet, u"suffix_type",   u"suffix_dir"};
+inline const StringArray kOfStreet = {
+    kNumber, u"number_suffix", u"prefix_dir", u"prefix_type", kStreet, kType, u"suffix_dir"};
 bool IsPlace(const String& kind);  // of those that tell where a street lies
 
 struct NameReading {

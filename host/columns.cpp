@@ -4,32 +4,81 @@
 
 namespace Host {
 
-String Folded(std::u16string_view name) {
-  String folded;
-  for (const char16_t unit : name) {
-    if (IsAlnum(unit)) folded += ToUpper(unit);
+namespace {
+
+// The words of a text that consists of known ones alone, such as "STRNUM", in full; none for all others. At the end of a
+// name "ST" may be a state.
+StringArray KnownWords(std::u16string_view text, bool is_end) {
+  static const std::vector<StringArray> kWords = {{u"NUMBER", u"NUM", u"NO", u"NBR", u"NR", u"#"},
+                                                  {u"STREET", u"STR", u"ST"},
+                                                  {u"ROAD", u"RD"},
+                                                  {u"ADDRESS", u"ADDR", u"ADR"},
+                                                  {u"HOUSE", u"HSE"},
+                                                  {u"BUILDING", u"BLDG"},
+                                                  {u"CIVIC"},
+                                                  {u"LOCATION", u"LOC"},
+                                                  {u"NAME", u"NAM", u"NM"},
+                                                  {u"TYPE", u"TYP"},
+                                                  {u"SUFFIX", u"SFX", u"SUF"},
+                                                  {u"DIRECTION", u"DIR"},
+                                                  {u"TOWN", u"TWN"}};
+  if (is_end && text == u"ST") return {u"ST"};
+  for (const StringArray& ways : kWords) {
+    for (const String& way : ways) {
+      if (!text.starts_with(way)) continue;
+      StringArray words = KnownWords(text.substr(way.size()), is_end);
+      if (words.empty() && text != way) continue;
+      words.insert(words.begin(), ways[0]);
+      return words;
+    }
   }
-  return name.ends_with(u'#') ? folded + u"NO" : folded;
+  return {};
 }
 
+// As "City" does in "BillingCity" and in "billing-city".
 bool BeginsWord(std::u16string_view name, size_t at) {
-  if (!IsAlnum(name[at]) || at == 0 || !IsAlnum(name[at - 1])) return IsAlnum(name[at]);
+  const auto is_of_word = [](char16_t unit) { return IsAlnum(unit) || unit == u'#'; };
   const auto is_capital = [](char16_t unit) { return IsAlpha(unit) && ToUpper(unit) == unit; };
+  if (!is_of_word(name[at]) || at == 0 || !IsAlnum(name[at - 1])) return is_of_word(name[at]);
   return IsDigit(name[at]) != IsDigit(name[at - 1]) ||
          (is_capital(name[at]) && !is_capital(name[at - 1]));
 }
 
-void KnownNames::Add(const String& meaning, const StringArray& names) {
-  for (const String& name : names) names_.emplace(Folded(name), std::pair(meaning, names_.size()));
+}  // namespace
+
+StringArray WordsIn(std::u16string_view name) {
+  StringArray words;
+  for (size_t at = 0, end; at < name.size(); at = end) {
+    String word;
+    for (end = at; end < name.size() && (end == at || !BeginsWord(name, end)); ++end) {
+      if (IsAlnum(name[end]) || name[end] == u'#') word += ToUpper(name[end]);
+    }
+    if (word.empty()) continue;
+    const StringArray known = KnownWords(word, end == name.size());
+    if (known.empty()) words.push_back(word);
+    words.insert(words.end(), known.begin(), known.end());
+  }
+  return words;
 }
 
-std::optional<KnownNames::Name> KnownNames::Find(std::u16string_view column, size_t at) const {
-  constexpr size_t kLongestInShapefile = 10, kLeast = 4;
-  const String name = Folded(column.substr(at));
-  const auto known = names_.lower_bound(name);
-  if (known == names_.end() || !known->first.starts_with(name)) return {};
-  const bool is_cut = known->first != name;
-  if (is_cut && (column.size() != kLongestInShapefile || name.size() < kLeast)) return {};
+String Folded(const StringArray& words, size_t from, size_t to) {
+  String folded;
+  for (size_t i = from; i < std::min(to, words.size()); ++i) folded += words[i];
+  return folded;
+}
+
+void KnownNames::Add(const String& meaning, const StringArray& names) {
+  for (const String& name : names) {
+    names_.emplace(Folded(WordsIn(name)), std::pair(meaning, names_.size()));
+  }
+}
+
+std::optional<KnownNames::Name> KnownNames::Find(const String& folded, bool may_be_cut) const {
+  constexpr size_t kLeast = 4;
+  const auto known = names_.lower_bound(folded);
+  if (known == names_.end() || !known->first.starts_with(folded)) return {};
+  const bool is_cut = known->first != folded;
+  if (is_cut && (!may_be_cut || folded.size() < kLeast)) return {};
   return Name{known->second.first, known->second.second, is_cut};
 }
 
@@ -46,7 +95,8 @@ StringArray ColumnsLike(ITable* table, const StringArray& names) {
   StringArray whole, cut;
   known.Add({}, names);
   for (const String& column : ColumnsOf(table)) {
-    if (const auto name = known.Find(column)) (name->is_cut ? cut : whole).push_back(column);
+    const auto name = known.Find(Folded(WordsIn(column)), MayBeCut(column));
+    if (name) (name->is_cut ? cut : whole).push_back(column);
   }
   return whole.empty() ? cut : whole;
 }

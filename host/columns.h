@@ -5,7 +5,7 @@
 //
 //   KnownNames known;
 //   known.Add(u"city", {u"town", u"post_town"});
-//   known.Find(u"Post Town")->meaning             // "city"
+//   known.Find(Folded(WordsIn(u"Post Town")))->meaning             // "city"
 #ifndef HOST_COLUMNS_H_
 #define HOST_COLUMNS_H_
 
@@ -17,10 +17,12 @@
 
 namespace Host {
 
-// The letters and digits of a name in upper case, so that "House No" equals "HOUSE_NO" and "House #".
-String Folded(std::u16string_view name);
-// Whether a word of a name begins there, as "City" does in "BillingCity" and in "billing-city".
-bool BeginsWord(std::u16string_view name, size_t at);
+// In capitals, and in full: "House No", "HSE_NUM" and "House #" are HOUSE and NUMBER.
+StringArray WordsIn(std::u16string_view name);
+// Some of the words as one.
+String Folded(const StringArray& words, size_t from = 0, size_t to = String::npos);
+// As a Shapefile does.
+inline bool MayBeCut(std::u16string_view name) { return name.size() == 10; }
 
 class KnownNames {
  public:
@@ -30,8 +32,7 @@ class KnownNames {
     bool is_cut;
   };
   void Add(const String& meaning, const StringArray& names);  // a name keeps its first meaning
-  // What a column is called from this letter on.
-  std::optional<Name> Find(std::u16string_view column, size_t at = 0) const;
+  std::optional<Name> Find(const String& folded, bool may_be_cut = false) const;
 
  private:
   std::map<String, std::pair<String, size_t>> names_;  // folded, with their meanings and ranks

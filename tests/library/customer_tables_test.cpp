@@ -82,6 +82,15 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "City from City\n"},
            {"St Number,St Dir,St Name,St Type,City", "12,N,Oak,St,Dover",
             "Street from St Number and St Dir and St Name and St Type, City from City\n"},
+           {"No,Street,Dir,City", "12,Oak St,N,Dover",
+            "Street from No and Street and Dir, City from City\n"},
+           {"ADDR_NUM,FULL_STR,COMMUNITY", "12,Elm St,Dover",
+            "Street from ADDR_NUM and FULL_STR, City from COMMUNITY\n"},
+           {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover",
+            "Street from LOCNUM and LOCSTREET, City from LOCTOWN\n"},
+           {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
+            "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
+           {"Street and Number,City", "Elm St 12,Dover", "Street from Street and Number, City"},
            // By what they hold, whatever they are called.
            {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
             "Street from House No and Dir and Street Name and Type, City from Town\n"},
@@ -133,9 +142,8 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
   const std::string column = " --column Street=Οδός";
   EXPECT_THAT(Match(greek, "--column City=Πόλη" + column),
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
-  EXPECT_THAT(Match("No,Street,Dir,City\n12,Oak St,N,Dover\n"),  // or "no"
-              HasSubstr("not read: Dir. If it has the directions of the streets, name it, too:\n  "
-                        "--column Street=No --column Street=Street --column Street=Dir\n"));
+  EXPECT_THAT(Match("Beds,Street,City\n3,Elm St,Dover\n"),
+              HasSubstr("name it, too:\n  --column Street=NUMBERS --column Street=Street\n"));
   // The houses of a second address are not those of the first.
   EXPECT_THAT(Match("Situs,Town,Owner Address,Owner City\nElm St,Dover,7 Fir Rd,Salem\n"),
               HasSubstr("the one that is meant, Situs or 'Owner Address':\n"));
@@ -179,6 +187,8 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
            {"Sender Address,Sender City,Recipient Address,Recipient City",
             "7 Fir Rd,Salem,12 Elm St,Dover", "'Sender Address' or 'Recipient Address'",
             "'Recipient City'", "Recipient City"},
+           {"Address 1,City 1,Address 2,City 2", whole, "'Address 1' or 'Address 2'", "'City 1'",
+            "City 1"},
            {"From,From City,To,To City", "7 Fir Rd,Salem,12 Elm St,Dover", "From or To",
             "'To City'", "To City"},
            // The only town is the owner's.
@@ -206,13 +216,13 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
   EXPECT_THAT(Match(parcels), HasSubstr("the one that is meant, 'Situs Loc' or 'Mail Addr':\n"));
   // Only a town or numbers tell that there is another address: nobody knows what its street is called.
   for (const auto& [row, other, street] : std::initializer_list<std::array<std::string, 3>>{
-           {"AdrNo,AdrDir,RdName,RdType,Town,OwnAddr1,OwnCity\n3,E,Ash,St,Dover,7 Fir Rd,Salem\n",
-            "Town", "RdName"},
-           {"House,AdrDir,RdName,RdType,City,MailStreet,MailState\n3,E,Ash,St,Dover,7 Fir Rd,ME\n",
-            "House", "RdName"},
-           {"House,RdName,RdType,Owner,Address\n3,Ash,St,Ann Poe,7 Fir Rd\n", "House", "RdName"},
-           {"RdNo,RdName,RdType,Zip,OwnerStreet,OwnerZip\n3,Ash,St,04997,7 Fir Rd,04998\n", "Zip",
-            "RdName"},
+           {"AdrNo,AdrDir,Way,WayType,Town,OwnAddr1,OwnCity\n3,E,Ash,St,Dover,7 Fir Rd,Salem\n",
+            "AdrNo", "Way"},
+           {"House,AdrDir,Way,WayType,City,MailStreet,MailState\n3,E,Ash,St,Dover,7 Fir Rd,ME\n",
+            "House", "Way"},
+           {"House,Way,WayType,Owner,Address\n3,Ash,St,Ann Poe,7 Fir Rd\n", "House", "Way"},
+           {"HseNo,Way,WayType,Zip,OwnerStreet,OwnerZip\n3,Ash,St,04997,7 Fir Rd,04998\n", "HseNo",
+            "Way"},
            {"Address 1 (Billing),City (Billing),City (Shipping)\n12 Elm St,Dover,Salem\n",
             "City (Shipping)", "'Address 1 (Billing)'"}}) {
     EXPECT_THAT(Match(row), AllOf(HasSubstr(other + " in in.gpkg/"), HasSubstr(" --column\n")));
@@ -446,7 +456,7 @@ TEST_F(CustomerTables, MayHaveAnswersAlready) {
                           "Address, in_City, Note"));
   }
   EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/d --column Match_addr").text,
-              HasSubstr("Street from Match_addr, City from in_City\n"));
+              HasSubstr("Address from Match_addr\n1 matched"));
   // What was chosen for the first match is what it was.
   EXPECT_THAT(Run("table houses in.gpkg/b out.gpkg/e --column City=City").text,
               HasSubstr("Street from Address, City from in_City\n"));

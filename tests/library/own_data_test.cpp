@@ -310,9 +310,7 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a"),
               AllOf(HasSubstr("Street from Nr and Street, City from City\n1 matched"),
                     HasSubstr("  found: 1 house\n")));
-  // It may be a year, too.
-  EXPECT_THAT(Run("table loc/Town in.gpkg/a out.gpkg/a2 --column Street=Street"),
-              HasSubstr("Street from Street, City from City\n"));
+  // Elsewhere it may count anything.
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/b"),
               HasSubstr("\n  --column Street=NUMBERS --column Street=Street\n"));
   EXPECT_THAT(Run("table loc/Town in.gpkg/b out.gpkg/c --column Street=Nr --column Street=Street"),
