@@ -28,37 +28,58 @@ T CFCCompStorage<T>::GetAt(uint64_t index) {
       })) [[likely]]
     return value;
   T missed;  // apart, so that the other one stays in a register
-  CopyMissed(block, place, 1, &missed);
+  GetRange(index, 1, &missed);
   return missed;
 }
 
 template <class T>
+template <class Use>
+void CFCCompStorage<T>::UseBlock(uint32_t block, Use&& use) {
+  if (this->UseCached(block, use)) return;
+  this->UseLoaded(
+      block, [&](ValueBlock<T>& values) { blocks_.Decode(block, values); }, use);
+}
+
+template <class T>
 void CFCCompStorage<T>::GetRange(uint64_t first, size_t count, T* out) {
-  CopyRange(first, count, out);
-}
-
-template <class T>
-bool CFCCompStorage<T>::GetNumbers(uint64_t first, size_t count, int32_t* out) {
-  if constexpr (std::is_same_v<T, String>) CopyRange(first, count, out);
-  return std::is_same_v<T, String>;
-}
-
-template <class T>
-template <class Value>
-void CFCCompStorage<T>::CopyRange(uint64_t first, size_t count, Value* out) {
   if (first > GetCount() || count > GetCount() - first) throw CNotSupportedException();
   while (count > 0) {
     const auto [block, place] = blocks_.Find(first);
     const size_t here = std::min<size_t>(count, blocks_.GetBlockSize() - place);
-    if (!this->UseCached(block, [&, place = place](typename ValueBlock<T>::View values) {
-          values.CopyTo(out, place, here);
-        })) {
-      CopyMissed(block, place, here, out);
-    }
+    UseBlock(block, [&, place = place](typename ValueBlock<T>::View values) {
+      values.CopyTo(out, place, here);
+    });
     first += here;
     out += here;
     count -= here;
   }
+}
+
+// The numbers at those indexes that come first and lie in a block with `count` values from `begin` on. Gives how many
+// they are.
+template <class View>
+static size_t CopyNumbers(View values, uint32_t begin, uint32_t count,
+                          std::span<const uint32_t> indexes, int32_t* out) {
+  size_t i = 0;
+  for (; i < indexes.size() && indexes[i] - begin < count; ++i)
+    out[i] = values.GetNumber(indexes[i] - begin);
+  return i;
+}
+
+template <class T>
+bool CFCCompStorage<T>::GetNumbers(std::span<const uint32_t> indexes, int32_t* out) {
+  // All at first, so that nobody waits for memory at each block. Neighbours mostly share a cache line.
+  constexpr size_t kNeighbours = 8;
+  for (size_t i = 0; i < indexes.size(); i += kNeighbours) Prefetch(indexes[i]);
+  for (size_t i = 0; i < indexes.size();) {
+    if (indexes[i] >= GetCount()) throw CNotSupportedException();
+    const uint32_t block = blocks_.Find(indexes[i]).first;
+    UseBlock(block, [&](const typename ValueBlock<T>::View values) {
+      i += CopyNumbers(values, block * blocks_.GetBlockSize(), blocks_.GetValueCount(block),
+                       indexes.subspan(i), out + i);
+    });
+  }
+  return true;
 }
 
 template <class T>
@@ -66,14 +87,6 @@ void CFCCompStorage<T>::Prefetch(uint64_t index) {
   if (index >= GetCount()) return;
   const auto [block, place] = blocks_.Find(index);
   this->PrefetchCached(block, place);
-}
-
-template <class T>
-template <class Value>
-void CFCCompStorage<T>::CopyMissed(uint32_t block, uint32_t place, size_t count, Value* out) {
-  this->UseLoaded(
-      block, [&](ValueBlock<T>& values) { blocks_.Decode(block, values); },
-      [&](typename ValueBlock<T>::View values) { values.CopyTo(out, place, count); });
 }
 
 template class CFCCompStorage<uint32_t>;

@@ -38,14 +38,13 @@ class CFCCompStorage final : public EngineObject<QBIndex::CReadOnlyArrayI<T>>,
   T GetAt(uint64_t index) override;
   // Texts keep their memory when they are overwritten.
   void GetRange(uint64_t first, size_t count, T* out) override;
-  bool GetNumbers(uint64_t first, size_t count, int32_t* out) override;
+  bool GetNumbers(std::span<const uint32_t> indexes, int32_t* out) override;
   void Prefetch(uint64_t index) override;
 
  private:
-  template <class Value>
-  void CopyRange(uint64_t first, size_t count, Value* out);
-  template <class Value>
-  void CopyMissed(uint32_t block, uint32_t place, size_t count, Value* out);
+  // Calls use(view) for a block, which is decoded if it is not cached.
+  template <class Use>
+  void UseBlock(uint32_t block, Use&& use);
 
   const ValueBlocks<T> blocks_;
 };

@@ -5,7 +5,6 @@
 #include <charconv>
 #include <cstring>
 
-#include "interfaces/index/search/record_batch.h"
 #include "storage/coders/block_coders.h"
 #include "storage/index-files/comp_storage_writer.h"
 
@@ -119,8 +118,7 @@ bool ValueBlock<String>::AssignNumbers(std::u16string_view text, uint32_t count)
 }
 
 void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count) const {
-  const ValueBlock<uint32_t>::View numbers(block_.numbers_.GetData(),
-                                           block_.numbers_.GetDataShift());
+  const ValueBlock<uint32_t>::View numbers = GetNumbers();
   for (uint32_t i = first; i < first + count; ++i, ++out) {
     if (!block_.starts_.empty()) {
       out->assign(block_.GetText(i));
@@ -130,19 +128,6 @@ void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count)
     } else {
       out->clear();
     }
-  }
-}
-
-void ValueBlock<String>::View::CopyTo(int32_t* out, uint32_t first, size_t count) const {
-  if (!block_.starts_.empty()) {
-    for (uint32_t i = first; i < first + count; ++i) *out++ = ToPlainNumber(block_.GetText(i));
-    return;
-  }
-  auto* const numbers = reinterpret_cast<uint32_t*>(out);  // the same memory
-  ValueBlock<uint32_t>::View(block_.numbers_.GetData(), block_.numbers_.GetDataShift())
-      .CopyTo(numbers, first, count);
-  for (size_t i = 0; i < count; ++i) {
-    out[i] = numbers[i] == 0 ? IRecordBatch::kEmpty : static_cast<int32_t>(numbers[i] - 1);
   }
 }
 
@@ -226,12 +211,6 @@ uint64_t ValueBlocks<T>::GetPosition(uint32_t block) const {
   uint64_t words;
   std::memcpy(&words, &offsets_[uint64_t{block} * offset_bytes_], sizeof(words));
   return start_ + (words & ~uint64_t{0} >> (64 - 8 * offset_bytes_)) * 4;
-}
-
-template <class T>
-uint32_t ValueBlocks<T>::GetValueCount(uint32_t block) const {
-  const uint64_t left = count_ - uint64_t{block} * block_size_;
-  return static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
 }
 
 template <class T>

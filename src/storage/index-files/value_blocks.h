@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "interfaces/index/search/record_batch.h"
 #include "storage/index-files/block_memory.h"
 #include "storage/streams/comp_file_stream.h"
 
@@ -38,6 +39,11 @@ class ValueBlock {
       return number & ~T{0} >> (8 * sizeof(T) - (8 << shift_));
     }
     void CopyTo(T* out, uint32_t first, size_t count) const;
+    int32_t GetNumber(uint32_t i) const {  // as IRecordBatch has it
+      constexpr T kMost = 999'999'999;
+      const T number = (*this)[i];
+      return number > kMost ? IRecordBatch::kNoNumber : static_cast<int32_t>(number);
+    }
 
    private:
     const uint8_t* data_;
@@ -68,10 +74,17 @@ class ValueBlock<String> {
    public:
     View(const void* data, uint8_t) : block_(*static_cast<const ValueBlock*>(data)) {}
     void CopyTo(String* out, uint32_t first, size_t count) const;
-    // As numbers, or what IRecordBatch has in place of them.
-    void CopyTo(int32_t* out, uint32_t first, size_t count) const;
+    int32_t GetNumber(uint32_t i) const {
+      if (!block_.starts_.empty()) return ToPlainNumber(block_.GetText(i));
+      const uint32_t number = GetNumbers()[i];
+      return number == 0 ? IRecordBatch::kEmpty : static_cast<int32_t>(number - 1);
+    }
 
    private:
+    ValueBlock<uint32_t>::View GetNumbers() const {
+      return {block_.numbers_.GetData(), block_.numbers_.GetDataShift()};
+    }
+
     const ValueBlock& block_;
   };
 
@@ -105,6 +118,10 @@ class ValueBlocks {
   uint64_t GetCount() const { return count_; }  // of values
   uint32_t GetBlockCount() const { return block_count_; }
   uint32_t GetBlockSize() const { return block_size_; }  // in values; the last block may have fewer
+  uint32_t GetValueCount(uint32_t block) const {
+    const uint64_t left = count_ - uint64_t{block} * block_size_;
+    return static_cast<uint32_t>(std::min<uint64_t>(left, block_size_));
+  }
   // Of an index below GetCount(): its block and its place there.
   std::pair<uint32_t, uint32_t> Find(uint64_t index) const {
     // Block sizes are powers of 2 but for a few odd ones, and a division takes as long as a lock.
@@ -121,7 +138,6 @@ class ValueBlocks {
   static constexpr uint8_t kNoShift = 0xFF;
 
   uint64_t GetPosition(uint32_t block) const;  // in bytes from the start of the stream
-  uint32_t GetValueCount(uint32_t block) const;
   // `in` stands at the block.
   void DecodeNumbers(CCompStream& in, uint32_t block, std::vector<T>& out) const
       requires(!std::is_same_v<T, String>);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -167,14 +168,19 @@ TEST(ValueStorage, ReadsTextsAsNumbers) {
   for (const uint32_t per_block : {1, 2, 3, 4, 16}) {
     const auto storage = Open<String>(Store(texts, per_block));
     EXPECT_EQ(ReadAll(*storage), texts);
+    std::vector<uint32_t> places(numbers.size());
+    std::iota(places.begin(), places.end(), 0);
     std::vector<int32_t> read(numbers.size());
-    ASSERT_TRUE(storage->GetNumbers(0, read.size(), read.data()));
+    ASSERT_TRUE(storage->GetNumbers(places, read.data()));
     EXPECT_EQ(read, numbers) << per_block;
-    ASSERT_TRUE(storage->GetNumbers(5, 4, read.data()));
-    EXPECT_EQ(read[3], 7);
+    places = {15, 8, 9, 0, 0, 11};
+    read.resize(places.size());
+    ASSERT_TRUE(storage->GetNumbers(places, read.data()));
+    EXPECT_THAT(read, ElementsAre(4, 7, kOther, 12, 12, kEmpty)) << per_block;
+    places.push_back(16);
+    read.resize(places.size());
+    EXPECT_THROW(storage->GetNumbers(places, read.data()), CNotSupportedException);
   }
-  int32_t number = 0;
-  EXPECT_FALSE(Open<uint32_t>(Store(RandomValues(5), 2))->GetNumbers(0, 1, &number));
 }
 
 // Line feeds may also stand only between the texts. One text too few is still damage.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "platform/system/errors.h"
@@ -75,8 +76,10 @@ bool CCompIDEnum::FindRun() {
 bool CCompIDEnum::Take(size_t most, std::vector<uint32_t>* out) {
   out->reserve(std::min<size_t>(most, id_count_));
   while (out->size() < most && (next_id_ < run_end_ || FindRun())) {
-    const auto count = std::min<size_t>(most - out->size(), run_end_ - next_id_);
-    for (const uint32_t end = next_id_ + count; next_id_ < end;) out->push_back(next_id_++);
+    const size_t before = out->size(), count = std::min<size_t>(most - before, run_end_ - next_id_);
+    out->resize(before + count);
+    std::iota(out->begin() + before, out->end(), next_id_);
+    next_id_ += count;
   }
   return !out->empty();
 }

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "interfaces/module/core/counting.h"
 
@@ -18,9 +19,9 @@ struct CReadOnlyArrayI {
   virtual T GetAt(uint64_t index) = 0;  // throws CNotSupportedException from GetCount() on
   // `count` neighbouring values. Whoever reads more than one or two of them saves most of the time.
   virtual void GetRange(uint64_t first, size_t count, T* out) = 0;
-  // The same of texts as numbers, as IRecordBatch gives them; false for an array that reads them as
-  // texts only.
-  virtual bool GetNumbers(uint64_t /*first*/, size_t /*count*/, int32_t* /*out*/) { return false; }
+  // The values at many places as numbers, as IRecordBatch gives them; false for an array that only
+  // reads them one by one.
+  virtual bool GetNumbers(std::span<const uint32_t> /*indexes*/, int32_t* /*out*/) { return false; }
   // Announces a read of this value. Whoever needs one from each of several arrays then waits for
   // memory only once. An index beyond the count does no harm.
   virtual void Prefetch(uint64_t /*index*/) {}
