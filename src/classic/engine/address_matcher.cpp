@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "classic/engine/locator_engine.h"
 #include "classic/engine/row_scorer.h"
 #include "classic/engine/soundex.h"
 #include "engine/plugins/shapes.h"

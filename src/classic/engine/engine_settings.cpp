@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "classic/engine/locator_engine.h"
 #include "module/values/units.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"

@@ -17,7 +17,20 @@
 
 namespace Vrel {
 
-// Thrown within the engine; its functions return the code and keep the detail for the error text.
+// The codes that callers distinguish. All others only have a text.
+enum LE_Code : int32_t {
+  LE_NO_MEMORY = -501,
+  LE_NO_REFERENCE_DATA = -502,  // they cannot be opened or read
+  LE_NO_FIELD = -503,           // the reference table has no such field for a role
+  LE_INDEX_NOT_WRITTEN = -504,
+  LE_NOT_POSSIBLE = -505,  // for this locator
+  LE_NO_MATCH = -531,      // nothing was found
+  LE_LOW_SCORE = -532,     // something was found, but nothing good enough
+  LE_CANCELLED = -551,
+  LE_INDEX_OF_OTHER_KIND = -558,  // or damaged; a refresh mends it
+};
+
+// Thrown within the engine. The detail stands in the text for the host.
 struct EngineError {
   int32_t code;
   std::string detail;  // a table, a field, a file

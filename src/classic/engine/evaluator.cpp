@@ -1,7 +1,7 @@
-// The expressions of index tables: LE_evaluator_….
+#include "classic/engine/evaluator.h"
+
 #include <algorithm>
 
-#include "classic/engine/engine_guard.h"
 #include "classic/engine/soundex.h"
 
 namespace Vrel {
@@ -9,6 +9,7 @@ namespace Vrel {
 namespace {
 
 using Arguments = StringArray;
+using Function = Evaluator::Function;
 
 String Soundex(const Arguments& arguments) {
   const int32_t length = arguments.size() > 1 ? ToNumber<int32_t>(arguments[1]) : 4;
@@ -29,11 +30,6 @@ String Upper(const Arguments& arguments) {
   return text;
 }
 
-struct Function {
-  const char16_t* name;
-  size_t most_arguments;
-  String (*run)(const Arguments& arguments);
-};
 constexpr Function kFunctions[] = {
     {u"Soundex", 2, Soundex}, {u"RoundHN", 1, RoundHouseNumber}, {u"Upper", 1, Upper}};
 
@@ -85,47 +81,29 @@ class CallReader {
 
 }  // namespace
 
-class LE_Evaluator {
- public:
-  explicit LE_Evaluator(const LE_Properties& properties) {
-    for (const String& entry : EngineProperties(properties).Texts("RD.Func")) {
-      const StringArray parts = DelimitedList(entry, u",", true, false);
-      const String name = parts.empty() ? String() : parts[0];
-      const auto function =
-          std::find_if(std::begin(kFunctions), std::end(kFunctions), [&](const Function& known) {
-            return parts.size() > 2 && CompareNoCase(parts[2], known.name) == 0;
-          });
-      if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(entry)};
-      functions_.emplace_back(name, function);
-    }
+Evaluator::Evaluator(const LE_Properties& properties) {
+  for (const String& entry : EngineProperties(properties).Texts("RD.Func")) {
+    const StringArray parts = DelimitedList(entry, u",", true, false);
+    const String name = parts.empty() ? String() : parts[0];
+    const auto function = std::ranges::find_if(kFunctions, [&](const Function& known) {
+      return parts.size() > 2 && CompareNoCase(parts[2], known.name) == 0;
+    });
+    if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(entry)};
+    functions_.emplace_back(name, function);
   }
-
-  String Evaluate(const String& expression) const {
-    if (!expression.starts_with(u'@')) return expression;
-    const String call = expression.substr(1);
-    CallReader reader(call);
-    Arguments arguments;
-    const String name = reader.Read(&arguments);
-    for (const auto& [known, function] : functions_) {
-      if (CompareNoCase(known, name) != 0 || arguments.size() > function->most_arguments) continue;
-      return function->run(arguments);
-    }
-    reader.Refuse();
-  }
-
- private:
-  std::vector<std::pair<String, const Function*>> functions_;  // by the names of the properties
-};
-
-void LE_evaluator_free(LE_Evaluator* evaluator) { delete evaluator; }
-
-int32_t LE_evaluator_create(const LE_Properties& properties, LE_EvaluatorPtr* out) {
-  return GuardEngine([&] { out->reset(new LE_Evaluator(properties)); });
 }
 
-int32_t LE_evaluator_evaluate_expr(LE_Evaluator* evaluator, std::string_view expression,
-                                   std::string* out) {
-  return GuardEngine([&] { *out = ToUtf8(evaluator->Evaluate(ToWide(expression))); });
+String Evaluator::Evaluate(const String& expression) const {
+  if (!expression.starts_with(u'@')) return expression;
+  const String call = expression.substr(1);
+  CallReader reader(call);
+  Arguments arguments;
+  const String name = reader.Read(&arguments);
+  for (const auto& [known, function] : functions_) {
+    if (CompareNoCase(known, name) != 0 || arguments.size() > function->most_arguments) continue;
+    return function->run(arguments);
+  }
+  reader.Refuse();
 }
 
 }  // namespace Vrel

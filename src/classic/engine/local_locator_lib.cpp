@@ -67,66 +67,21 @@ StringArray ReadValues(const VARIANT& values) {
   return texts;
 }
 
-std::vector<LE_OutputField> DescribeOutput(LE_Locator* engine) {
-  std::vector<LE_OutputField> fields;
-  CheckEngine(LE_locator_describe_output(engine, &fields));
-  return fields;
-}
-
-// Whether anything was found.
-bool Locate(LE_Locator* engine, const StringArray& address, const double* extent) {
-  const int32_t code = LE_locate_with_search_extent(engine, address, extent);
-  if (code == LE_NO_MATCH || code == LE_LOW_SCORE) return false;
-  CheckEngine(code);
-  return true;
-}
-// A value for each output; false after the last one.
-bool NextResult(LE_Locator* engine, std::vector<Variant>* values) {
-  const int32_t code = LE_locate_get_next_result(engine, values);
-  if (code == LE_NO_MATCH) return false;
-  CheckEngine(code);
-  return true;
-}
-
-// Points in the system of the reference data.
-ComPtr<IGeometryDefinition> DescribeShape(LE_Locator* engine) {
-  ComPtr<ISpatialReference> reference;
-  CheckEngine(LE_locator_describe_shape_parameters(engine, &reference));
-  if (!reference) reference = MakeSpatialReference(kUnknownReferenceText);
-  return MakeGeometryDefinition(IGeometry::kPoint, reference.Get());
-}
-
 }  // namespace
 
-HRESULT SetLocationEngineErrorInfo(int32_t code) {
-  constexpr int32_t kLastCode = -592;
-  const HRESULT added = Guard([&] {
-    return AddErrorRecord(code, ILocator::kIid, u"LocationEngine", ToWide(LE_last_error()).c_str());
-  });
-  if (Failed(added)) return added;
-  return code < kLastCode ? E_FAIL : code;
-}
+// ---- The engine --------------------------------------------------------------------------------
 
-void CheckEngine(int32_t code) {
-  if (code != 0) throw StatusError{SetLocationEngineErrorInfo(code)};
-}
-
-// ---- The engine's locator ----------------------------------------------------------------------
-
-LE_Locator* LocalLocatorLib::OpenWith(const LE_Properties& properties) {
+LocatorEngine& LocalLocatorLib::OpenWith(const LE_Properties& properties) {
   ++changes_;
-  if (engine_ && LE_locator_reusable(engine_.get(), properties) == 0) {
-    CheckEngine(LE_locator_set_property(engine_.get(), properties));
-  } else {
-    LE_LocatorPtr opened;
+  AskEngine([&] {
+    if (engine_ && engine_->CanServe(properties)) return engine_->SetProperties(properties);
     engine_.reset();
-    CheckEngine(LE_return_locator_no_caching(properties, &opened));
-    engine_ = std::move(opened);
-  }
-  return engine_.get();
+    engine_ = std::make_shared<LocatorEngine>(properties);
+  });
+  return *engine_;
 }
 
-LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
+LocatorEngine& LocalLocatorLib::Open(ILocator* locator) {
   if (!locator) throw StatusError{E_POINTER};
   ComPtr<IPropertySet> set;
   Check(GetLocatorPropertySet(locator, set.Out()));
@@ -135,7 +90,7 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
   if (engine_ && known_ && changes_ == known_change_ && batch_ != kAnnounced) {
     VARIANT_BOOL is_known = VARIANT_FALSE;
     Check(known_->IsEqual(set.Get(), &is_known));
-    if (is_known) return engine_.get();
+    if (is_known) return *engine_;
   }
   known_.Reset();
   LE_Properties properties;
@@ -154,7 +109,7 @@ LE_Locator* LocalLocatorLib::Open(ILocator* locator) {
     frozen_ = std::move(properties);
     batch_ = kFrozen;
   }
-  return engine_.get();
+  return *engine_;
 }
 
 HRESULT LocalLocatorLib::BeginBatchLocate() {
@@ -172,20 +127,19 @@ HRESULT LocalLocatorLib::EndBatchLocate() {
 
 HRESULT LocalLocatorLib::ValidateLocator(ILocator* locator) {
   const Turn turn(lock_);
-  return Guard([&] { CheckEngine(LE_locator_validate(Open(locator))); });
+  return Guard([&] { AskEngine([&, &engine = Open(locator)] { engine.Validate(); }); });
 }
 
 HRESULT LocalLocatorLib::SetMaxIndexCacheMemoryKB(ILocator* locator, int32_t kilobytes) {
   const Turn turn(lock_);
-  return Guard(
-      [&] { CheckEngine(LE_locator_set_max_index_cache_memory_kb(Open(locator), kilobytes)); });
+  return Guard([&] { Open(locator).SetCacheSize(kilobytes); });
 }
 
 HRESULT LocalLocatorLib::GetIndexSizeKB(ILocator* locator, int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = 0;
   const Turn turn(lock_);
-  return Guard([&] { CheckEngine(LE_locator_get_index_size_kb(Open(locator), out)); });
+  return GuardOut(out, [&, this] {
+    AskEngine([&, &engine = Open(locator)] { *out = engine.GetIndexSizeKB(); });
+  });
 }
 
 // ---- Single requests ---------------------------------------------------------------------------
@@ -201,23 +155,25 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
   SetErrorInfo(nullptr);
   const Turn turn(lock_);
   return Guard([&] {
-    LE_Locator* const engine = Open(locator);
+    LocatorEngine& engine = Open(locator);
     const StringArray request = ReadValues(values);
     double box[4];
     // An empty extent does not restrict the search, as for other locators.
     const bool has_extent =
         extent && Succeeded(extent->GetBounds(&box[0], &box[1], &box[2], &box[3]));
     const ComPtr<IArray> found = NewArray();
-    if (!Locate(engine, request, has_extent ? box : nullptr)) return found.CopyTo(out);
-    const std::vector<LE_OutputField> fields = DescribeOutput(engine);
-    std::vector<Variant> result;
-    while (NextResult(engine, &result)) {
-      const ComPtr<IPropertySet> candidate = NewPropertySet();
-      for (size_t i = 0; i < fields.size(); ++i) {
-        Check(candidate->SetProperty(ToWide(fields[i].name).c_str(), result[i]));
+    AskEngine([&] {
+      std::vector<Variant> result;
+      if (engine.Locate(request, has_extent ? box : nullptr) != 0) return;
+      while (engine.NextResult(&result)) {
+        const ComPtr<IPropertySet> candidate = NewPropertySet();
+        for (size_t i = 0; i < result.size(); ++i) {
+          const String name = ToWide(engine.outputs()[i].field.name);
+          Check(candidate->SetProperty(name.c_str(), result[i]));
+        }
+        Check(found->Add(candidate.Get()));
       }
-      Check(found->Add(candidate.Get()));
-    }
+    });
     return found.CopyTo(out);
   });
 }
@@ -229,19 +185,17 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
   SetErrorInfo(nullptr);
   const Turn turn(lock_);
   return Guard([&] {
-    LE_Locator* const engine = Open(locator);
-    std::vector<LE_InputField> fields;
-    CheckEngine(LE_locator_describe_input(engine, &fields));
+    LocatorEngine& engine = Open(locator);
     ComPtr<IPoint> found;
     std::vector<std::string> texts;
-    const int32_t code = LE_reverse_locate(engine, point, intersection != 0, &found, &texts);
-    if (code == LE_END) return SetError(kNothingNear, 1035, IReverseGeocoding::kIid);
-    CheckEngine(code);
-
+    if (!AskEngine([&] { return engine.FindNearest(point, intersection != 0, &found, &texts); })) {
+      return SetError(kNothingNear, 1035, IReverseGeocoding::kIid);
+    }
     const ComPtr<IPropertySet> address = NewPropertySet();
     Check(address->SetProperty(u"Shape", Variant(found)));
-    for (size_t i = 0; i < std::min(fields.size(), texts.size()); ++i) {
-      Check(address->SetProperty(ToWide(fields[i].name).c_str(), Variant(ToWide(texts[i]))));
+    for (size_t i = 0; i < texts.size(); ++i) {
+      const String name = ToWide(engine.inputs()[i].field.name);
+      Check(address->SetProperty(name.c_str(), Variant(ToWide(texts[i]))));
     }
     return address.CopyTo(out);
   });
@@ -255,10 +209,8 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
   SetErrorInfo(nullptr);
   const Turn turn(lock_);
   return Guard([&] {
-    std::vector<LE_InputField> inputs;
-    CheckEngine(LE_locator_describe_input(Open(locator), &inputs));
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (const LE_InputField& input : inputs) {
+    for (const auto& [input, part, is_second] : Open(locator).inputs()) {
       const ComPtr<IFieldEdit> field =
           NewField(ToWide(input.name).c_str(), kFieldText, input.length);
       Check(field->PutAlias(ToWide(input.alias).c_str()));
@@ -275,13 +227,18 @@ HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
   SetErrorInfo(nullptr);
   const Turn turn(lock_);
   return Guard([&] {
-    LE_Locator* const engine = Open(locator);
+    LocatorEngine& engine = Open(locator);
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (const LE_OutputField& output : DescribeOutput(engine)) {
+    for (const EngineOutput& each : engine.outputs()) {
+      const LE_OutputField& output = each.field;
       const ComPtr<IFieldEdit> field =
           NewField(ToWide(output.name).c_str(), output.type, output.length);
       if (output.type == kFieldGeometry) {
-        Check(field->PutGeometryDefinition(DescribeShape(engine).Get()));
+        // Points in the system of the reference data.
+        ComPtr<ISpatialReference> reference = AskEngine([&] { return engine.GetReference(); });
+        if (!reference) reference = MakeSpatialReference(kUnknownReferenceText);
+        Check(field->PutGeometryDefinition(
+            MakeGeometryDefinition(IGeometry::kPoint, reference.Get()).Get()));
       }
       Check(fields->AddField(field.Get()));
     }
@@ -320,12 +277,10 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackC
   const LE_Properties properties = ReadProperties(set.Get());
   std::unique_lock turn(lock_);
   OpenWith(properties);
-  const std::shared_ptr<LE_Locator> engine = engine_;
+  const std::shared_ptr<LocatorEngine> engine = engine_;
   uint64_t change = changes_;
   StringArray fields;
-  for (const LE_OutputField& field : DescribeOutput(engine.get())) {
-    fields.push_back(ToWide(field.name));
-  }
+  for (const EngineOutput& output : engine->outputs()) fields.push_back(ToWide(output.field.name));
   turn.unlock();
 
   const StringArray wanted = FieldsOfColumns(rows->output_names(), fields);
@@ -333,12 +288,13 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackC
   return rows->MatchInTurn(tracker, [&](IRow* input, IRowBuffer* output) {
     const StringArray address = ReadAddress(*rows, input);
     turn.lock();
-    if (changes_ != change) {
-      CheckEngine(LE_locator_set_property(engine.get(), properties));
-      change = ++changes_;
-    }
-    const bool is_found =
-        Locate(engine.get(), address, nullptr) && NextResult(engine.get(), &result);
+    const bool is_found = AskEngine([&] {
+      if (changes_ != change) {
+        engine->SetProperties(properties);
+        change = ++changes_;
+      }
+      return engine->Locate(address, nullptr) == 0 && engine->NextResult(&result);
+    });
     turn.unlock();
     for (size_t i = 0; i < wanted.size(); ++i) {
       const int32_t column = rows->output_columns()[i];
@@ -412,7 +368,7 @@ HRESULT LocalLocatorLib::MatchRows(ILocator* locator, ICursor* rows, const char1
 
 // ---- Index files -------------------------------------------------------------------------------
 
-// Closes the engine's locator first, so that the next request opens the changed data.
+// Closes the engine first, so that the next request opens the changed data.
 template <class Call>
 HRESULT LocalLocatorLib::ChangeIndex(IPropertySet* properties, Call call) {
   if (!properties) return E_INVALIDARG;
@@ -421,38 +377,36 @@ HRESULT LocalLocatorLib::ChangeIndex(IPropertySet* properties, Call call) {
       const Turn turn(lock_);
       engine_.reset();
     }
-    CheckEngine(call(ReadProperties(properties)));
+    const LE_Properties values = ReadProperties(properties);
+    AskEngine([&] { call(values); });
   });
 }
 
-HRESULT LocalLocatorLib::DefineLocator(IPropertySet* properties, VARIANT_BOOL refresh,
-                                       const char16_t* text, ITrackCancel* tracker) {
+HRESULT LocalLocatorLib::DefineLocator(IPropertySet* properties, VARIANT_BOOL, const char16_t*,
+                                       ITrackCancel* tracker) {
   if (!properties) return E_INVALIDARG;
   Variant maker;
   if (properties->GetProperty(u"Locator.FactoryCLSID", maker.Out()) != S_OK) return S_OK;
-  return ChangeIndex(properties, [&](const LE_Properties& values) {
-    return refresh ? LE_refresh_locator(values, ToUtf8(ViewOf(text)), tracker)
-                   : LE_define_locator(values, tracker);
-  });
+  return ChangeIndex(properties,
+                     [&](const LE_Properties& values) { BuildIndexFile(values, tracker); });
 }
 
 HRESULT LocalLocatorLib::RenameLocator(IPropertySet* properties, const char16_t* new_name,
-                                       ITrackCancel* tracker) {
+                                       ITrackCancel*) {
   return ChangeIndex(properties, [&](const LE_Properties& values) {
-    return LE_rename_locator(values, ToUtf8(ViewOf(new_name)), tracker);
+    RenameIndexFile(values, String(ViewOf(new_name)));
   });
 }
 
-HRESULT LocalLocatorLib::DeleteLocator(IPropertySet* properties, ITrackCancel* tracker) {
-  return ChangeIndex(
-      properties, [&](const LE_Properties& values) { return LE_delete_locator(values, tracker); });
+HRESULT LocalLocatorLib::DeleteLocator(IPropertySet* properties, ITrackCancel*) {
+  return ChangeIndex(properties, DeleteIndexFile);
 }
 
 HRESULT LocalLocatorLib::CopyLocator(IPropertySet* properties, IPropertySet* target,
-                                     ITrackCancel* tracker) {
+                                     ITrackCancel*) {
   if (!target) return E_INVALIDARG;
   return ChangeIndex(properties, [&](const LE_Properties& values) {
-    return LE_copy_locator_by_props(values, ReadProperties(target), tracker);
+    CopyIndexFile(values, ReadProperties(target));
   });
 }
 

@@ -23,12 +23,6 @@ namespace Vrel {
 
 class BatchLocateInfo;
 
-// Leaves the text of this thread's failed engine call for the host. The status is the engine's
-// code, E_FAIL for one that the engine does not know.
-HRESULT SetLocationEngineErrorInfo(int32_t code);
-// Throws it as a StatusError; 0 is no failure.
-void CheckEngine(int32_t code);
-
 class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
  public:
   explicit LocalLocatorLib(IUnknown* outer = nullptr) : WithFaces(outer) {}
@@ -85,10 +79,10 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
  private:
   using Turn = std::lock_guard<std::recursive_mutex>;
 
-  // The engine's locator with the locator's current properties. Throws a StatusError.
-  LE_Locator* Open(ILocator* locator);
-  // The same with these properties. Opens a new engine locator when they need other data.
-  LE_Locator* OpenWith(const LE_Properties& properties);
+  // The engine with the locator's current properties. Throws a StatusError.
+  LocatorEngine& Open(ILocator* locator);
+  // The same with these properties. Opens a new engine when they need other data.
+  LocatorEngine& OpenWith(const LE_Properties& properties);
   HRESULT Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker);
   HRESULT MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
                      const char16_t* address_fields, const char16_t* where_clause, IUnknown* output,
@@ -98,8 +92,8 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   HRESULT ChangeIndex(IPropertySet* properties, Call call);
 
   std::recursive_mutex lock_;  // guards the members below and each engine call
-  // Null until the first request. A running batch keeps the engine locator that it began with.
-  std::shared_ptr<LE_Locator> engine_;
+  // Null until the first request. A running batch keeps the engine that it began with.
+  std::shared_ptr<LocatorEngine> engine_;
   uint64_t changes_ = 0;  // counts how often properties were set
   enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
   LE_Properties frozen_;        // those of a batch

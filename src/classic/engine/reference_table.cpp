@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "classic/engine/locator_engine.h"
 #include "classic/engine/region_names.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/values/field_names.h"

@@ -15,15 +15,9 @@ HRESULT RulLocatorLib::SetConnection(IWorkspace* workspace) {
   return Guard([&] { connection_.SetConnection(workspace); });
 }
 
-HRESULT RulLocatorLib::ChangePrivileges(IPropertySet* properties, VARIANT_BOOL grant,
-                                        const char16_t* user) {
-  return Guard([&] {
-    LE_Properties values;
-    Check(PropertySetToLEProperties(properties, &values));
-    const int32_t code =
-        LE_locator_grant_or_revoke_permissions(values, grant != 0, ToUtf8(ViewOf(user)));
-    return code == 0 ? S_OK : SetLocationEngineErrorInfo(code);
-  });
+// Files have no users of their own.
+HRESULT RulLocatorLib::ChangePrivileges(IPropertySet*, VARIANT_BOOL, const char16_t*) {
+  return TellEngineError(LE_NOT_POSSIBLE);
 }
 
 HRESULT RulLocatorLib::GetPrivileges(IPropertySet* properties, int32_t* out) {

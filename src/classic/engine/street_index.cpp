@@ -3,7 +3,6 @@
 #include <cstring>
 #include <utility>
 
-#include "classic/engine/locator_engine.h"
 #include "classic/engine/soundex.h"
 #include "platform/com/failure.h"
 #include "platform/core/plain_text.h"

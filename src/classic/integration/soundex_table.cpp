@@ -1,6 +1,6 @@
 #include "classic/integration/soundex_table.h"
 
-#include "classic/engine/local_locator_lib.h"
+#include "classic/engine/locator_engine.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
 
@@ -31,8 +31,7 @@ void SoundexTableClassExtension::ReadSettings(IPropertySet* properties) {
   LE_Properties engine_properties;
   functions->SetProperty(u"RD.Func", RequireProperty(properties, u"RD.Func"));
   Check(PropertySetToLEProperties(functions.Get(), &engine_properties));
-  LE_EvaluatorPtr evaluator;
-  CheckEngine(LE_evaluator_create(engine_properties, &evaluator));
+  auto evaluator = AskEngine([&] { return std::make_unique<Evaluator>(engine_properties); });
 
   String table;
   StringArray entries;
@@ -78,9 +77,7 @@ void SoundexTableClassExtension::FillRow(IRow* source, IRow* row) {
   for (const Column& column : columns_) {
     String value = FillTemplate(column.value, source);
     if (column.value.starts_with(u'@')) {
-      std::string result;
-      CheckEngine(LE_evaluator_evaluate_expr(evaluator_.get(), ToUtf8(value), &result));
-      value = ToWide(result);
+      value = AskEngine([&] { return evaluator_->Evaluate(value); });
     }
     Check(row->SetValue(column.index, Variant(value)));
   }

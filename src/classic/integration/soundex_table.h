@@ -15,7 +15,7 @@
 
 #include <vector>
 
-#include "classic/engine/locator_engine.h"
+#include "classic/engine/evaluator.h"
 #include "classic/integration/table_extension.h"
 
 namespace Vrel {
@@ -47,7 +47,7 @@ class SoundexTableClassExtension final
 
   ComPtr<IPropertySet> properties_;
   std::vector<Column> columns_;
-  LE_EvaluatorPtr evaluator_;  // null until all settings were read
+  std::unique_ptr<const Evaluator> evaluator_;  // null until all settings were read
 };
 
 }  // namespace Vrel

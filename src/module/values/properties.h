@@ -122,7 +122,7 @@ HRESULT RemovePlaces(IPropertySet* set);
 HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out);
 // A copy, to store them: other threads may go on changing the locator.
 HRESULT CopyLocatorPropertySet(IUnknown* locator, IPropertySet** out);
-// The properties as the LE_ functions take them, a pair for each text. All folders of "GeocodePath"
+// The properties as the engine of the classic locators takes them, a pair for each text. All folders of "GeocodePath"
 // become one last property, with that of the installation behind them.
 HRESULT PropertySetToLEProperties(IPropertySet* set, std::vector<LE_Property>* out);
 

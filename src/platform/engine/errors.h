@@ -1,8 +1,7 @@
-// Texts for the failures of the locator engine: the LE_ functions that run the classic locators.
+// Texts for the failures of the engine that runs the classic locators.
 //
-//   return LE_set_last_error(-502, table_name);        // at the end of an LE_ function
-//
-//   if (int32_t code = LE_…(…)) Report(code, LE_last_error());
+//   LE_set_last_error(-502, table_name);
+//   Report(LE_last_error());
 #ifndef PLATFORM_ENGINE_ERRORS_H_
 #define PLATFORM_ENGINE_ERRORS_H_
 
@@ -16,11 +15,10 @@ namespace Vrel {
 // for all its messages when it starts.
 void LE_set_res_str(int32_t code, std::string_view text);
 
-// The text of this thread's last LE_ call when it failed, at most 1023 bytes; empty after a
-// successful call and in a new thread.
+// The text of this thread's last code, at most 1023 bytes; empty after a 0 and in a new thread.
 std::string LE_last_error();
 
-// Notes how an LE_ function ended and returns the code: 0 or negative. `detail` names the table,
+// Notes how a call ended and returns the code: 0 or negative. `detail` names the table,
 // field or file that failed.
 int32_t LE_set_last_error(int32_t code, std::string_view detail = {});
 

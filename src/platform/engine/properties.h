@@ -1,4 +1,4 @@
-// What the LE_ functions, which run the classic locators, take and give: plain values. Texts are
+// What the engine of the classic locators takes and gives: plain values. Texts are
 // UTF-8.
 //
 //   LE_Properties properties = {{"RD.Table", "Table1"}, {"DefaultPath", "/data/locators"}};

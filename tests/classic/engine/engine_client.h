@@ -20,6 +20,15 @@
 
 namespace Vrel {
 
+// What the engine gives back, or the code of its failure.
+template <class Call>
+int32_t CodeOf(Call&& call) {
+  return StatusOf([&] { return AskEngine(call); });
+}
+inline int32_t BuildIndex(const LE_Properties& properties, ITrackCancel* tracker = nullptr) {
+  return CodeOf([&] { BuildIndexFile(properties, tracker); });
+}
+
 using EngineAnswer = std::map<std::string, std::string>;
 
 class EngineClient {
@@ -62,37 +71,34 @@ class EngineClient {
     std::erase_if(properties, [&](const LE_Property& property) { return property.name == name; });
   }
 
-  LE_Locator* Locator() {
-    if (!locator_ || LE_locator_reusable(locator_.get(), properties) != 0) {
-      EXPECT_EQ(0, LE_return_locator_no_caching(properties, &locator_));
-    } else {
-      EXPECT_EQ(0, LE_locator_set_property(locator_.get(), properties));
+  LocatorEngine& Locator() {
+    if (!locator_ || !locator_->CanServe(properties)) {
+      locator_ = std::make_unique<LocatorEngine>(properties);
     }
-    return locator_.get();
+    locator_->SetProperties(properties);
+    return *locator_;
   }
   void Close() { locator_.reset(); }
 
   int32_t Locate(const std::vector<std::string>& values, const double* extent = nullptr) {
     StringArray texts;
     for (const std::string& value : values) texts.push_back(ToWide(value));
-    return LE_locate_with_search_extent(Locator(), texts, extent);
+    return CodeOf([&] { return Locator().Locate(texts, extent); });
   }
   // All answers to an address; none for a failure.
   std::vector<EngineAnswer> Find(const std::vector<std::string>& values,
                                  const double* extent = nullptr) {
     std::vector<EngineAnswer> answers;
     if (Locate(values, extent) != 0) return answers;
-    std::vector<LE_OutputField> fields;
-    EXPECT_EQ(0, LE_locator_describe_output(locator_.get(), &fields));
     std::vector<Variant> result;
-    while (LE_locate_get_next_result(locator_.get(), &result) == 0) {
+    while (locator_->NextResult(&result)) {
       EngineAnswer& answer = answers.emplace_back();
-      for (size_t i = 0; i < fields.size(); ++i) {
+      for (size_t i = 0; i < result.size(); ++i) {
         const Variant& value = result[i];
         if (value.Kind() == VT_EMPTY) continue;
-        answer[fields[i].name] = value.Kind() == VT_UNKNOWN
-                                     ? TextOf(QueryFor<IPoint>(value.Get().punkVal).Get())
-                                     : ToUtf8(ToText(value));
+        answer[locator_->outputs()[i].field.name] =
+            value.Kind() == VT_UNKNOWN ? TextOf(QueryFor<IPoint>(value.Get().punkVal).Get())
+                                       : ToUtf8(ToText(value));
       }
     }
     return answers;
@@ -112,7 +118,7 @@ class EngineClient {
   LE_Properties properties;
 
  private:
-  LE_LocatorPtr locator_;
+  std::unique_ptr<LocatorEngine> locator_;
 };
 
 }  // namespace Vrel

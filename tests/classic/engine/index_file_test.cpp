@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "classic/engine/engine_client.h"
-#include "classic/engine/local_locator_lib.h"
 #include "full_disk.h"
 #include "in_child.h"
 #include "killed_process.h"
@@ -45,7 +44,7 @@ TEST(IndexFileTest, EditsCountAtOnce) {
   RunSql(engine,
          "UPDATE Streets SET L_FROM = 100 * OBJECTID, L_TO = 100 * OBJECTID + 98, "
          "R_FROM = 100 * OBJECTID + 1, R_TO = 100 * OBJECTID + 99");
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   const std::vector<std::pair<const char*, const char*>> steps = {
       {"SELECT 1", "7 100 M"},
       {"UPDATE Streets SET L_FROM = 90000, L_TO = 90098 WHERE OBJECTID = 7", "7 81 M"},
@@ -66,34 +65,32 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   const char* kFound = "150 MAIN ST: 51.0204 0";
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
   EXPECT_FALSE(FileExists(engine.IndexFile()));  // searching writes nothing
-  EXPECT_EQ(0, LE_rename_locator(engine.properties, "Other", nullptr));
-  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties, u"Other"); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
   LE_Properties copy = engine.properties;
   copy.push_back({"SafeLocatorName", "Copy"});
   std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
-  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
   EXPECT_FALSE(FileExists(engine.folder / u"Copy.lox"));  // the table may be private
 
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   EXPECT_TRUE(FileExists(engine.IndexFile()));
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
-  int32_t kilobytes = 0;
-  EXPECT_EQ(0, LE_locator_get_index_size_kb(engine.Locator(), &kilobytes));
-  EXPECT_GT(kilobytes, 0);
+  EXPECT_GT(engine.Locator().GetIndexSizeKB(), 0);
 
-  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
   EXPECT_TRUE(FileExists(engine.folder / u"Copy.lox"));
 
   // The index of another locator stays; one that was left behind is in nobody's way.
   ASSERT_TRUE(WriteWholeFile(engine.folder / u"Copy.loc", "Category = Address"));
-  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_rename_locator(engine.properties, "Copy", nullptr));
+  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, CodeOf([&] { RenameIndexFile(engine.properties, u"Copy"); }));
   ASSERT_TRUE(MoveFile(engine.folder / u"Copy.lox", engine.folder / u"City.lox", false));
-  EXPECT_EQ(0, LE_rename_locator(engine.properties, "City", nullptr));
+  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties, u"City"); }));
   EXPECT_FALSE(FileExists(engine.IndexFile()));
   engine.Set("SafeLocatorName", "City");
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_rename_locator(engine.properties, "../City", nullptr));
-  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([&] { RenameIndexFile(engine.properties, u"../City"); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
   EXPECT_FALSE(FileExists(engine.folder / u"City.lox"));
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
 }
@@ -101,7 +98,7 @@ TEST(IndexFileTest, LivesWithItsLocator) {
 // Meanwhile another locator may have got the name of the copied one.
 TEST(IndexFileTest, IsCopiedAsItWasWhenTheCopyBegan) {
   EngineClient engine;
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   std::string index, copied;
   ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &index, 1 << 20));
   const IndexHold hold(engine.IndexFile());
@@ -109,7 +106,7 @@ TEST(IndexFileTest, IsCopiedAsItWasWhenTheCopyBegan) {
   LE_Properties copy = engine.properties;
   std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
   copy.push_back({"SafeLocatorName", "Copy"});
-  EXPECT_EQ(0, LE_copy_locator_by_props(engine.properties, copy, nullptr));
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
   ASSERT_TRUE(ReadWholeFile(engine.folder / u"Copy.lox", &copied, 1 << 20));
   EXPECT_TRUE(copied == index);
 }
@@ -118,11 +115,11 @@ TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
   for (const bool has_file : {true, false}) {
     EngineClient engine;
     if (!has_file) engine.Remove("RD.LocatorIndex");
-    ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+    ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("", FirstOf(&engine, "150 Müllerstraße"));
     AddClassicStreet(engine.table.Get(), {u"Müllerstraße", u"", {0, 90, 98, 90}});
     EXPECT_EQ("", FirstOf(&engine, "150 Müllerstraße"));
-    ASSERT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+    ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("150 MÜLLERSTRAßE: 50 90", FirstOf(&engine, "150 Müllerstraße"));
   }
 }
@@ -132,13 +129,13 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
   for (const bool has_file : {true, false}) {
     EngineClient engine;
     if (!has_file) engine.Remove("RD.LocatorIndex");
-    ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+    ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("150 MAIN ST: 51.0204 0", FirstOf(&engine, "150 Main St"));
     const String next = engine.folder / u"next.gpkg";
     CreateClassicStreets(next,
                          {{{u"ELM", u"ST", {0, 70, 100, 70}}, {u"MAIN", u"ST", {0, 9, 100, 9}}}});
     ASSERT_TRUE(MoveFile(next, engine.File(), /*replace=*/true));
-    ASSERT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+    ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("150 MAIN ST: 51.0204 9", FirstOf(&engine, "150 Main St"));
     EXPECT_EQ("150 ELM ST: 51.0204 70", FirstOf(&engine, "150 Elm St"));
   }
@@ -147,20 +144,19 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
 TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
   LE_set_res_str(4, "%s, reason: %s");  // as the library does when it is loaded
   EngineClient engine;
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   String before, after;
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &before));
-  EXPECT_EQ(LE_CANCELLED, LE_refresh_locator(engine.properties, "", MakeObject<StopAt>(1).Get()));
+  EXPECT_EQ(LE_CANCELLED, BuildIndex(engine.properties, MakeObject<StopAt>(1).Get()));
   {
     const FullDisk disk(5000);
-    EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_refresh_locator(engine.properties, "", nullptr));
+    EXPECT_EQ(LE_INDEX_NOT_WRITTEN, BuildIndex(engine.properties));
   }
-  SetLocationEngineErrorInfo(LE_INDEX_NOT_WRITTEN);
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::ContainsRegex(FullDisk::kSentence));
   ASSERT_TRUE(GetFileIdentity(engine.IndexFile(), &after));
   EXPECT_EQ(before, after);
   // What a killed process leaves goes with the next index.
-  const auto refresh = [&] { return LE_refresh_locator(engine.properties, "", nullptr); };
+  const auto refresh = [&] { return BuildIndex(engine.properties); };
   int killed = 0;
   while (IsKilledAfter(killed, engine.folder.Native(), refresh)) ++killed;
   EXPECT_GT(killed, 0);
@@ -179,8 +175,7 @@ TEST(IndexFileTest, SaysThatIdentifiersRepeat) {
   RunSql(engine,
          "ALTER TABLE Streets RENAME TO once; CREATE VIEW Streets AS SELECT once.OBJECTID, once.* "
          "FROM once JOIN (SELECT 1 UNION ALL SELECT 2)");
-  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, LE_define_locator(engine.properties, nullptr));
-  SetLocationEngineErrorInfo(LE_INDEX_NOT_WRITTEN);
+  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, BuildIndex(engine.properties));
   EXPECT_THAT(ToUtf8(TakeErrorText()),
               testing::HasSubstr("The table Streets has the same OBJECTID in several rows"));
 }
@@ -188,7 +183,7 @@ TEST(IndexFileTest, SaysThatIdentifiersRepeat) {
 // A street is never missing without a word, whichever byte has changed.
 TEST(IndexFileTest, TellsThatItIsDamaged) {
   EngineClient engine;
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   std::string whole;
   ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &whole));
   const auto locate = [&](const std::string& bytes) {
@@ -208,7 +203,7 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
     refused += code != 0;
   }
   EXPECT_GT(refused, 0);
-  EXPECT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+  EXPECT_EQ(0, BuildIndex(engine.properties));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
 
   // Made for another table.
@@ -219,7 +214,7 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
 // By another user SQLite reads it in its own way, and the check sums hold all the same.
 TEST(IndexFileTest, IsReadByThoseWhoCannotWriteIt) {
   EngineClient engine;
-  ASSERT_EQ(0, InChild(false, [&] { return LE_define_locator(engine.properties, nullptr); }));
+  ASSERT_EQ(0, InChild(false, [&] { return BuildIndex(engine.properties); }));
   ASSERT_EQ(0, chmod(ToUtf8(engine.folder / u"").c_str(), 0755));
   const auto gives = [&](int32_t code) {
     return InChild(true, [&] { return engine.Locate({"150 Main St"}) == code ? 0 : 1; });
@@ -241,40 +236,40 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   const std::string content = "an index of another program";
   ASSERT_TRUE(WriteWholeFile(file, content));
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_refresh_locator(engine.properties, "", nullptr));
-  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
+  EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
   std::string bytes;
   ASSERT_TRUE(ReadWholeFile(file, &bytes));
   EXPECT_EQ(content, bytes);
 
   // A new file, too, is only made where it is nothing else: shells run what they find here.
   engine.Set("RD.IndexFileName", ".profile");
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
   EXPECT_FALSE(FileExists(engine.folder / u".profile"));
   // Nor where others may read what is private. A locator in a database lies in no folder.
   const TempFolder shared;
   engine.Set("RD.IndexFileName", (shared.Native() + "/Streets.aig").c_str());
   for (const String& place : {engine.folder / u"", String()}) {
     engine.Set("DefaultPath", ToUtf8(place));
-    EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+    EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
     EXPECT_FALSE(FileExists(shared / u"Streets.aig"));
   }
   engine.Set("DefaultPath", ToUtf8(engine.folder / u""));
   ASSERT_TRUE(CreateFolder(engine.folder / u"x"));
   engine.Set("RD.IndexFileName", "x/Streets.aig");
-  EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(0, BuildIndex(engine.properties));
   // One that is there belongs to the data of somebody else.
   ASSERT_TRUE(CopyFile(engine.folder / u"x/Streets.aig", shared / u"Streets.aig"));
   engine.Set("RD.IndexFileName", (shared.Native() + "/Streets.aig").c_str());
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
   engine.Set("RD.IndexFileName", "Streets.aig");
 
   // A main index belongs to the data: it stays when the locator goes.
   ASSERT_TRUE(DeleteFile(file));
-  EXPECT_EQ(0, LE_define_locator(engine.properties, nullptr));
-  EXPECT_EQ(0, LE_delete_locator(engine.properties, nullptr));
+  EXPECT_EQ(0, BuildIndex(engine.properties));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
   EXPECT_TRUE(FileExists(file));
 
   // Nor does the setting lead to the index of another locator.
@@ -285,7 +280,7 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   engine.Set("RD.IndexFileName", "Other.lox");
   engine.Set("RD.Val.Table1.StreetName", "TYPE");
   std::string after;
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_define_locator(engine.properties, nullptr));
+  EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
   EXPECT_TRUE(ReadWholeFile(other, &after) && bytes == after);
 }
 

@@ -50,7 +50,7 @@ TEST(LocatingTest, TheColumnOfIdentifiersMayRepeatAndHoldTexts) {
     EngineClient engine;
     engine.Set("RD.Val.Table1.ID", column);
     for (const bool has_file : {false, true}) {
-      if (has_file) ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+      if (has_file) ASSERT_EQ(0, BuildIndex(engine.properties));
       std::vector<EngineAnswer> found = engine.Find({"150 Oak St"});
       ASSERT_EQ(1, found.size()) << column;
       EXPECT_EQ("150 OAK ST", found[0]["Match_addr"]);
@@ -238,7 +238,7 @@ TEST(LocatingTest, FindsNoStreetInAnotherZone) {
     }
   };
   check("in memory");
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   check("in its file");
   engine.MakeIndexOlder();
   sqlite3* db = nullptr;
@@ -462,7 +462,7 @@ TEST(LocatingTest, PassesOverAccents) {
   }
   EXPECT_EQ(find("150 Ecole St", "Goias"), "150 ÉCOLE ST 3");
 
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   engine.MakeIndexOlder();
   Change(engine.IndexFile(),
          "UPDATE codes SET code = 'É240' WHERE code = 'E240';"
@@ -575,10 +575,8 @@ TEST(LocatingTest, FindsWhatWasTakenApart) {
   EngineClient engine;
   engine.Set("Mode", "2");
   engine.Set("InputAddressType", "1");
-  std::vector<LE_InputField> inputs;
-  ASSERT_EQ(0, LE_locator_describe_input(engine.Locator(), &inputs));
   std::vector<std::string> address;
-  for (const LE_InputField& input : inputs) {
+  for (const auto& [input, part, is_second] : engine.Locator().inputs()) {
     address.push_back(input.name == "House"        ? "150"
                       : input.name == "StreetName" ? "Main"
                       : input.name == "StreetType" ? "Avenue"
@@ -587,9 +585,8 @@ TEST(LocatingTest, FindsWhatWasTakenApart) {
   EXPECT_EQ("150 MAIN AVE", engine.Find(address)[0]["Match_addr"]);
 
   engine.Set("InputAddressType", "2");
-  ASSERT_EQ(0, LE_locator_describe_input(engine.Locator(), &inputs));
   address.clear();
-  for (const LE_InputField& input : inputs) {
+  for (const auto& [input, part, is_second] : engine.Locator().inputs()) {
     address.push_back(input.name == "StreetName1"   ? "Oak"
                       : input.name == "StreetName2" ? "Main"
                       : input.name == "StreetType2" ? "Ave"
@@ -601,7 +598,7 @@ TEST(LocatingTest, FindsWhatWasTakenApart) {
 // The rows of a name are kept, but only until somebody changes the table.
 TEST(LocatingTest, EditedNumbersCountAtOnce) {
   EngineClient engine;
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   const auto score = [&] { return engine.Find({"250 Main St"})[0]["Score"]; };
   const auto move_houses = [&](int32_t first) {
     ComPtr<ICursor> cursor;
@@ -656,9 +653,8 @@ TEST(LocatingTest, GivesTheAddressOfAPlace) {
     const ComPtr<IPoint> point = MakePoint(test.x, test.y);
     ComPtr<IPoint> place;
     std::vector<std::string> texts;
-    const int32_t code =
-        LE_reverse_locate(engine.Locator(), point.Get(), test.intersection, &place, &texts);
-    ASSERT_EQ(test.found ? 0 : LE_END, code);
+    ASSERT_EQ(test.found != nullptr,
+              engine.Locator().FindNearest(point.Get(), test.intersection, &place, &texts));
     if (test.found) {
       EXPECT_EQ(test.found, texts[0] + ", " + texts[1] + ": " + EngineClient::TextOf(place.Get()));
     }
@@ -678,7 +674,7 @@ TEST(LocatingTest, FindsNoHouseWhereThereAreNone) {
   const ComPtr<IPoint> point = MakePoint(51, 3);
   ComPtr<IPoint> place;
   std::vector<std::string> texts;
-  ASSERT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));
+  ASSERT_TRUE(engine.Locator().FindNearest(point.Get(), false, &place, &texts));
   EXPECT_EQ("151 MAIN ST", texts[0]) << "across the street";
 }
 
@@ -771,7 +767,7 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
     const ComPtr<IPoint> point = MakePoint(x, 1);
     ComPtr<IPoint> place;
     std::vector<std::string> texts;
-    EXPECT_EQ(0, LE_reverse_locate(engine.Locator(), point.Get(), false, &place, &texts));
+    EXPECT_TRUE(engine.Locator().FindNearest(point.Get(), false, &place, &texts));
     return texts.empty() ? "" : texts[0] + ": " + EngineClient::TextOf(place.Get());
   };
   use("Points", {"Shape", "House", "StreetName"}, "Street");

@@ -3,6 +3,9 @@
 #include <thread>
 
 #include "classic/engine/engine_client.h"
+#include "classic/engine/evaluator.h"
+#include "platform/com/failure.h"
+#include "platform/engine/errors.h"
 
 namespace Vrel {
 namespace {
@@ -26,51 +29,45 @@ TEST(EngineTest, SaysWhatFailed) {
     SCOPED_TRACE(name);
     engine.properties = sound;
     engine.Set(name, value);
-    EXPECT_EQ(code, LE_locator_validate(engine.Locator()));
-    EXPECT_THAT(LE_last_error(), testing::HasSubstr(detail));
+    EXPECT_EQ(code, CodeOf([&] { engine.Locator().Validate(); }));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(detail));
     EXPECT_EQ(code, engine.Locate({"150 Main St"}));
-    std::thread([] { EXPECT_EQ("", LE_last_error()); }).join();
-    std::vector<LE_InputField> fields;
-    EXPECT_EQ(0, LE_locator_describe_input(engine.Locator(), &fields));
-    EXPECT_EQ(2u, fields.size());
-    EXPECT_EQ("", LE_last_error());
+    EXPECT_EQ(2u, engine.Locator().inputs().size());
   }
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_locator_grant_or_revoke_permissions(sound, true, "anna"));
 }
 
 // Requests change the mode all the time: the data stay open, also when their file is gone.
 TEST(EngineTest, OpensItsDataOnce) {
   EngineClient engine;
   ASSERT_EQ(0, engine.Locate({"150 Main St"}));
-  LE_Locator* const opened = engine.Locator();
+  const LocatorEngine& opened = engine.Locator();
   for (const char* mode : {"0", "1", "2"}) {
     engine.Set("Mode", mode);
     engine.Set("MinimumMatchScore", std::string("6") + mode);
-    EXPECT_EQ(0, LE_locator_reusable(opened, engine.properties));
+    EXPECT_TRUE(opened.CanServe(engine.properties));
   }
   for (const char* name : {"RD.WorkspaceString", "RD.Val.Table1", "DefaultPath"}) {
     LE_Properties other = engine.properties;
     for (LE_Property& property : other) {
       if (property.name == name) property.value += "x";
     }
-    EXPECT_NE(0, LE_locator_reusable(opened, other)) << name;
+    EXPECT_FALSE(opened.CanServe(other)) << name;
   }
 }
 
 // Each thread has a locator of its own over the same data, one of them refreshes the index.
 TEST(EngineThreadsTest, LocatorsWorkSideBySide) {
   EngineClient engine;
-  ASSERT_EQ(0, LE_define_locator(engine.properties, nullptr));
+  ASSERT_EQ(0, BuildIndex(engine.properties));
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([&, i] {
-      LE_LocatorPtr locator;
-      ASSERT_EQ(0, LE_return_locator_no_caching(engine.properties, &locator));
+      LocatorEngine locator(engine.properties);
       for (int request = 0; request < 20; ++request) {
         if (i == 0 && request % 8 == 0) {
-          EXPECT_EQ(0, LE_refresh_locator(engine.properties, "", nullptr));
+          EXPECT_EQ(0, BuildIndex(engine.properties));
         }
-        EXPECT_EQ(0, LE_locate_with_search_extent(locator.get(), {u"150 Main St"}, nullptr));
+        EXPECT_EQ(0, CodeOf([&] { return locator.Locate({u"150 Main St"}, nullptr); }));
       }
     });
   }
@@ -81,8 +78,7 @@ TEST(EvaluatorTest, ComputesColumns) {
   const LE_Properties functions = {{"RD.Func", "Soundex,lib,Soundex,\"Sound\""},
                                    {"RD.Func", "RoundHN,lib,RoundHN,\"House\""},
                                    {"RD.Func", "Up,lib,Upper,\"Upper case\""}};
-  LE_EvaluatorPtr evaluator;
-  ASSERT_EQ(0, LE_evaluator_create(functions, &evaluator));
+  const Evaluator evaluator(functions);
   const struct {
     const char *expression, *value;  // null: refused
   } kCases[] = {
@@ -107,15 +103,13 @@ TEST(EvaluatorTest, ComputesColumns) {
       {"@RoundHN(1, 2)", nullptr},
   };
   for (const auto& [expression, value] : kCases) {
-    std::string result;
+    String result;
     EXPECT_EQ(value ? 0 : LE_NOT_POSSIBLE,
-              LE_evaluator_evaluate_expr(evaluator.get(), expression, &result))
+              CodeOf([&] { result = evaluator.Evaluate(ToWide(expression)); }))
         << expression;
-    if (value) {
-      EXPECT_EQ(value, result) << expression;
-    }
+    if (value) EXPECT_EQ(value, ToUtf8(result)) << expression;
   }
-  EXPECT_EQ(LE_NOT_POSSIBLE, LE_evaluator_create({{"RD.Func", "Rm,lib,Rm,\"\""}}, &evaluator));
+  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([] { Evaluator({{"RD.Func", "Rm,lib,Rm,\"\""}}); }));
 }
 
 }  // namespace
