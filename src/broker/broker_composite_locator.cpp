@@ -613,8 +613,7 @@ HRESULT BrokerCompositeLocator::RateLocators3(IPropertySet* request, IMatchesCol
 
 HRESULT BrokerCompositeLocator::GetLocatorNames(IStringList* names) {
   if (!names) return E_INVALIDARG;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     LocatorRatingList all;
     Check(AskForRatings({.kind = SharedRequestRow::kRateByWords}, {}, &all));
     Check(names->RemoveAll());

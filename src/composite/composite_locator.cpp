@@ -39,24 +39,10 @@ HRESULT CompositeLocator::InternalQueryInterface(const GUID& iid, void** out) {
 }
 
 HRESULT CompositeLocator::Clone(IUnknown** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     const auto copy = ComPtr<CompositeLocator>::Attach(new CompositeLocator(*this));
     Check(copy->Assign(Outer()));
     return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
-  });
-}
-
-HRESULT CompositeLocator::Assign(IUnknown* source) {
-  if (!source) return E_POINTER;
-  const auto locator = QueryFor<ILocator>(source);
-  const auto implementation = QueryFor<ILocatorImpl>(source);
-  if (!locator || !implementation) return E_INVALIDARG;
-  return Guard([&] {
-    ComPtr<IPropertySet> properties;
-    Check(implementation->GetProperties(properties.Out()));
-    CopyIdentity(locator.Get());
-    return SetProperties(properties.Get());
   });
 }
 
@@ -141,13 +127,11 @@ HRESULT CompositeLocator::GetSingleLineFieldNames(VARIANT* out) {
 }
 
 HRESULT CompositeLocator::GetAllowedAddressTypes(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] { *out = BString(allowed_types_.Text()).Detach(); });
+  return InTurn(out, [&] { *out = BString(allowed_types_.Text()).Detach(); });
 }
 
 HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     // Requests hand them on again and again, also while a table runs.
     const char16_t* const old = allowed_types_.Text().Get();
     const bool is_same = !types == !old && ViewOf(types) == ViewOf(old);

@@ -81,13 +81,7 @@ class CompositeLocator
 
   // The copy opens participants of its own.
   HRESULT Clone(IUnknown** out) override;
-  HRESULT Assign(IUnknown* source) override;  // E_INVALIDARG for what is no locator
   HRESULT SetProperties(IPropertySet* properties) override;
-  // Never called: a composite does not offer the interfaces of database locators.
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
 
   HRESULT GetAddressFields(IFields** out) override { return CreateAddressFields(out); }
   HRESULT GetSingleLineAddressField(IField** out) override;

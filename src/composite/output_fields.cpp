@@ -111,8 +111,7 @@ void AddParticipantFields(IFields* from, const Mappings& names, int32_t longest_
 }  // namespace
 
 HRESULT CompositeLocator::BuildFields(const FieldsRow& row, IFields** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     Check(EnsureInitialized());
     const ComPtr<IFieldsEdit> fields = NewFields();
     const auto add = [&](const String& name, int32_t type, int32_t length = 0) {

@@ -677,8 +677,7 @@ HRESULT CompositeLocator::ConvertStoredPaths(bool relative, const String& folder
 }
 
 HRESULT CompositeLocator::CheckLocatorValid() {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(EnsureInitialized());
     if (setup_.participants.empty()) return E_FAIL;
     for (const auto& participant : setup_.participants) {
@@ -749,11 +748,10 @@ HRESULT CompositeCategoryMixin::LoadParticipantCategories(const ParticipantList&
 }
 
 HRESULT CompositeLocator::GetCategoryHierarchy(IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const Turn turn(lock_);
-  const HRESULT hr = EnsureInitialized(/*hand_settings=*/false);
-  return Failed(hr) ? hr : setup_.category_hierarchy.CopyTo(out);
+  return InTurn(out, [&] {
+    Check(EnsureInitialized(/*hand_settings=*/false));
+    return setup_.category_hierarchy.CopyTo(out);
+  });
 }
 
 }  // namespace Vrel

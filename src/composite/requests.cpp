@@ -330,8 +330,7 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
                                   T ParticipantAnswer::*part, auto* out) {
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = {};
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     ParticipantAnswer answer;
     const HRESULT hr = Ask(kind, request, &answer);
     if (kind.result == RequestKind::kMatch) Check(FinishMatch(&answer));

@@ -52,8 +52,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
   if (!out) return FailWithoutRequest(E_POINTER);
   *out = nullptr;
   SetErrorInfo(nullptr);
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(EnsureInitialized());
     if (request.options) {
       GetPropertyAsBool(request.options, u"forStorage", &request.for_storage);

@@ -73,11 +73,6 @@ class SlowLocator final
         .CopyTo(out);
   }
   HRESULT GetCandidateFields(IFields** out) override { return GetMatchFields(out); }
-  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
   HRESULT CheckLocatorValid() override { return S_OK; }
   // Waits for a second table, as participants of one batch wait for each other's answers.

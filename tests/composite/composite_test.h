@@ -258,11 +258,6 @@ class ScriptedLocator final
     copy->SetName(name_.c_str());
     return copy->QueryInterface(IClone::kIid, reinterpret_cast<void**>(out));
   }
-  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
   HRESULT PrepareChange() override { return Mine().is_matching_a_table ? E_ACCESSDENIED : S_OK; }
   HRESULT MatchTable(ITable* input, const char16_t* columns, const char16_t*, IUnknown* output,

@@ -25,12 +25,6 @@ class ServiceDefinitionMinimalLocator
   HRESULT GetDefaultInputFieldNames(const char16_t*, VARIANT*) override { return E_NOTIMPL; }
   HRESULT Clone(IUnknown** out) override { return out ? E_NOTIMPL : E_POINTER; }
   HRESULT Assign(IUnknown* source) override { return source ? E_NOTIMPL : E_INVALIDARG; }
-  HRESULT GetOwnerName(BSTR* out) override { return out ? E_NOTIMPL : E_INVALIDARG; }
-  HRESULT GetDatabaseWorkspace(IWorkspace** out) override { return out ? E_NOTIMPL : E_INVALIDARG; }
-  HRESULT SetDatabaseWorkspace(IWorkspace* workspace) override {
-    return workspace ? E_NOTIMPL : E_INVALIDARG;
-  }
-  HRESULT SetOwnerName(const char16_t* owner) override { return owner ? S_OK : E_INVALIDARG; }
 
  protected:
   using WithFaces::WithFaces;

@@ -68,13 +68,11 @@ const ComPtr<IFields>& AddressLocator::Fields(FieldList list) {
 }
 
 HRESULT AddressLocator::CopyFields(FieldList list, IFields** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] { return CloneAs(Fields(list).Get(), out); });
+  return InTurn(out, [&] { return CloneAs(Fields(list).Get(), out); });
 }
 
 HRESULT AddressLocator::CopyVisibleFields(FieldList list, IFields** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     const ComPtr<IFields>& all = Fields(list);
     const ComPtr<IFieldsEdit> visible = NewFields();
     bool has_any = false;
@@ -258,8 +256,7 @@ HRESULT AddressLocator::FindCandidates(IPropertySet* address, IArray** out) {
 }
 
 HRESULT AddressLocator::FindMatchingCandidates(IPropertySet* address, IArray** out) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     ScopedProperties properties(&properties_);
     Variant candidate_score, match_score;
     if (properties_->GetProperty(u"MinimumCandidateScore", candidate_score.Out()) == S_OK &&

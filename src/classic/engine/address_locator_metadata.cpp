@@ -16,8 +16,7 @@ namespace Vrel {
 // ---- Copies ------------------------------------------------------------------------------------
 
 HRESULT AddressLocator::Clone(IUnknown** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     const auto copy = ComPtr<AddressLocator>::Attach(new AddressLocator(*this));
     Check(copy->SetProperties(properties_.Get()));
     ComPtr<IWorkspace> database;
@@ -29,11 +28,11 @@ HRESULT AddressLocator::Clone(IUnknown** out) {
 }
 
 HRESULT AddressLocator::Assign(IUnknown* source) {
-  if (!source) return E_POINTER;
-  const auto identity = QueryFor<ILocator>(source);
+  if (!source) return Refused(E_POINTER);
   const auto implementation = QueryFor<ILocatorImpl>(source);
-  const auto in_database = QueryFor<IRulLocator>(source);
-  if (!identity || !implementation || (LiesInDatabase() && !in_database)) return E_INVALIDARG;
+  const auto owner = QueryFor<IRulLocator>(source);
+  const auto database = QueryFor<IRulLocatorImpl>(source);
+  if (!implementation || (LiesInDatabase() && !(owner && database))) return Refused(E_INVALIDARG);
   return Guard([&] {
     ComPtr<IPropertySet> properties;
     GUID clsid;
@@ -42,21 +41,15 @@ HRESULT AddressLocator::Assign(IUnknown* source) {
         (clsid != kLocalAddressLocatorClass && clsid != kRulAddressLocatorClass)) {
       return E_INVALIDARG;
     }
-    BString owner;
-    ComPtr<IWorkspace> database;
-    if (in_database) {
-      const auto store = QueryFor<IRulLocatorImpl>(source);
-      if (!store) return E_INVALIDARG;
-      Check(in_database->GetOwnerName(owner.Out()));
-      store->GetDatabaseWorkspace(database.Out());
-    }
-    Check(SetProperties(properties.Get()));
-    if (LiesInDatabase()) {
-      Check(SetOwnerName(owner.c_str()));
-      if (database) Check(SetDatabaseWorkspace(database.Get()));
-    }
-    CopyIdentity(identity.Get());
-    return S_OK;
+    Check(WithFaces::Assign(source));
+    if (!LiesInDatabase() || !owner || !database) return S_OK;
+    BString name;
+    ComPtr<IWorkspace> workspace;
+    Check(owner->GetOwnerName(name.Out()));
+    Check(SetOwnerName(name.c_str()));
+    return Succeeded(database->GetDatabaseWorkspace(workspace.Out())) && workspace
+               ? SetDatabaseWorkspace(workspace.Get())
+               : S_OK;
   });
 }
 

@@ -58,19 +58,11 @@ HRESULT AddressLocatorStyle::Clone(IUnknown** out) {
 }
 
 HRESULT AddressLocatorStyle::Assign(IUnknown* source) {
-  if (!source) return E_POINTER;
-  const auto identity = QueryFor<ILocator>(source);
-  const auto implementation = QueryFor<ILocatorImpl>(source);
-  if (!identity || !implementation || !QueryFor<IGeocodingProperties>(source)) return E_INVALIDARG;
-  return Guard([&] {
-    ComPtr<IPropertySet> properties;
-    Check(implementation->GetProperties(properties.Out()));
-    if (Failed(SetProperties(properties.Get()))) return E_FAIL;
-    CopyIdentity(identity.Get());
-    // Takes over the preferred field names, which the properties of a locator no longer hold.
-    CopyReferenceDataTables(source);
-    return S_OK;
-  });
+  if (source && !QueryFor<IGeocodingProperties>(source)) return Refused(E_INVALIDARG);
+  const HRESULT hr = WithFaces::Assign(source);
+  // Takes over the preferred field names, which the properties of a locator no longer hold.
+  if (Succeeded(hr)) CopyReferenceDataTables(source);
+  return hr;
 }
 
 HRESULT AddressLocatorStyle::IsEqual(IUnknown* other, VARIANT_BOOL* out) {

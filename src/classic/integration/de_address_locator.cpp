@@ -51,9 +51,7 @@ HRESULT DEAddressLocator::SetLocatorFlag(VARIANT_BOOL complete) {
 }
 
 HRESULT DEAddressLocator::GetDefaultInputFieldName(const char16_t* field, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Variant* names = members_.default_names.Find(field);
     return names ? names->CopyTo(out) : E_UNEXPECTED;
   });

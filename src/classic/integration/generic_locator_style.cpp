@@ -21,17 +21,4 @@ HRESULT GenericLocatorStyle::Clone(IUnknown** out) {
   });
 }
 
-HRESULT GenericLocatorStyle::Assign(IUnknown* source) {
-  if (!source) return E_POINTER;
-  const auto identity = QueryFor<ILocator>(source);
-  const auto implementation = QueryFor<ILocatorImpl>(source);
-  if (!identity || !implementation) return E_INVALIDARG;
-  return Guard([&] {
-    ComPtr<IPropertySet> properties;
-    Check(implementation->GetProperties(properties.Out()));
-    Check(SetProperties(properties.Get()));
-    CopyIdentity(identity.Get());
-  });
-}
-
 }  // namespace Vrel

@@ -13,7 +13,6 @@ class GenericLocatorStyle final : public WithFaces<MinimalLocator, ILocatorStyle
   explicit GenericLocatorStyle(IUnknown* outer = nullptr) : WithFaces(outer) { is_style_ = true; }
 
   HRESULT Clone(IUnknown** out) override;
-  HRESULT Assign(IUnknown* source) override;  // from any locator, else E_INVALIDARG
   // ILocatorStyle and IPropertySet share this member: it always compares styles.
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override {
     return MinimalLocator::IsEqual(other, out);
@@ -40,11 +39,6 @@ class GenericLocatorStyle final : public WithFaces<MinimalLocator, ILocatorStyle
 
   using MinimalLocator::GetProperties;
   HRESULT SetProperties(IPropertySet* properties) override;  // keeps a copy
-
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
 
   // It has no data of its own.
   HRESULT OnDelete(int32_t) override { return S_OK; }

@@ -108,9 +108,7 @@ HRESULT GPAddressLocatorStyle::SetMatchFields(IFields* fields) {
 }
 
 HRESULT GPAddressLocatorStyle::GetDefaultInputFieldName(const char16_t* field, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  return Guard([&] {
+  return GuardOut(out, [&] {
     const Variant* names = members_.default_names.Find(field);
     return names ? names->CopyTo(out) : S_OK;
   });
@@ -215,9 +213,7 @@ HRESULT GPAddressLocatorStyle::SetReferenceDataFields(int32_t table, IFields* fi
 }
 
 HRESULT GPAddressLocatorStyle::GetDefaultFieldName(int32_t table, int32_t field, VARIANT* out) {
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  return Guard([&] { return DefaultNameAt(table, field).CopyTo(out); });
+  return GuardOut(out, [&] { return DefaultNameAt(table, field).CopyTo(out); });
 }
 HRESULT GPAddressLocatorStyle::SetDefaultFieldName(int32_t table, int32_t field,
                                                    const VARIANT& names) {

@@ -13,6 +13,7 @@
 #ifndef CLASSIC_INTEGRATION_SOUNDEX_TABLE_H_
 #define CLASSIC_INTEGRATION_SOUNDEX_TABLE_H_
 
+#include <memory>
 #include <vector>
 
 #include "classic/engine/evaluator.h"

@@ -98,18 +98,6 @@ HRESULT AddressLocatorBase::MakeReferenceDataTables() {
   });
 }
 
-HRESULT AddressLocatorBase::GetOwnerName(BSTR* out) {
-  const Turn turn(lock_);
-  return is_database_locator_ ? HandOut(owner_, out) : E_UNEXPECTED;
-}
-
-HRESULT AddressLocatorBase::SetOwnerName(const char16_t* owner) {
-  const Turn turn(lock_);
-  if (!is_database_locator_) return E_UNEXPECTED;
-  if (!owner) return E_POINTER;
-  return Guard([&] { owner_ = owner; });
-}
-
 HRESULT AddressLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
   const Turn turn(lock_);
   const HRESULT hr = database_workspace_.CopyTo(out);
@@ -149,8 +137,7 @@ HRESULT AddressLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     if (!has_reference_file_) return E_UNEXPECTED;
     String folder, path = RequiredText(properties_.Get(), kReferenceFile);
     if (!path.empty() &&
@@ -213,8 +200,7 @@ HRESULT AddressLocatorBase::ConvertStoredPaths(bool relative, const String& fold
 // ---- Place names -------------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::GetAliasTable(ITableName** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     Variant value;
     if (properties_->GetProperty(kAliasTable, value.Out()) != S_OK) return S_OK;
     const String name = value.Kind() == VT_BSTR ? VariantToText(value) : String();
@@ -253,8 +239,7 @@ HRESULT AddressLocatorBase::MakeAliasDescription(ITableName* table, String* text
 }
 
 HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     if (!table) {
       Check(properties_->RemoveProperty(kAliasWorkspace));
       return properties_->RemoveProperty(kAliasTable);
@@ -274,8 +259,7 @@ HRESULT AddressLocatorBase::SetAliasColumn(const char16_t* column) {
 }
 
 HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     StringArray columns;
     if (Failed(GetPropertyStrings(properties_.Get(), kAddressColumns, &columns))) return S_OK;
     return columns.empty() ? S_OK : HandOut(Join(columns, u", "), out);
@@ -284,8 +268,7 @@ HRESULT AddressLocatorBase::GetAddressColumns(BSTR* out) {
 
 // Trimmed, so that what the getter gives can be set again.
 HRESULT AddressLocatorBase::SetAddressColumns(const char16_t* columns) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     const StringArray names =
         DelimitedList(ViewOf(columns), u",", /*trim=*/true, /*drop_empty=*/false);
     if (names.empty()) return properties_->RemoveProperty(kAddressColumns);

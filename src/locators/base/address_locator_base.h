@@ -38,8 +38,6 @@ class AddressLocatorBase
   HRESULT SetProperties(IPropertySet* properties) override;
 
   // E_UNEXPECTED for a locator that lies in no database.
-  HRESULT GetOwnerName(BSTR* out) override;
-  HRESULT SetOwnerName(const char16_t* owner) override;
   HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
   HRESULT SetDatabaseWorkspace(IWorkspace* workspace) override;
 
@@ -92,7 +90,7 @@ class AddressLocatorBase
   using WithFaces::WithFaces;
   // The copy has no library, tables or workspace until it gets its properties.
   AddressLocatorBase(const AddressLocatorBase& other)
-      : WithFaces(other), is_database_locator_(other.is_database_locator_), owner_(other.owner_) {}
+      : WithFaces(other), is_database_locator_(other.is_database_locator_) {}
 
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   bool LiesInDatabase() const override { return is_database_locator_; }
@@ -138,8 +136,6 @@ class AddressLocatorBase
 
   bool has_reference_file_ = false;
   bool is_database_locator_ = false;
-  String owner_;
-  ComPtr<IWorkspace> database_workspace_;
   std::unique_ptr<ReferenceDataTables> tables_;
 };
 

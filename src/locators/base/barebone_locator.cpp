@@ -108,8 +108,7 @@ HRESULT BareboneLocator::WriteSetting(const LocatorSetting& setting, const Varia
 }
 
 HRESULT BareboneLocator::SetUseRelativePaths(VARIANT_BOOL relative) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(WithFaces::SetUseRelativePaths(relative));
     const String folder = RequiredText(properties_.Get(), u"DefaultPath");
     return ConvertStoredPaths(relative != 0, folder);
@@ -153,8 +152,7 @@ HRESULT BareboneLocator::SetDefaultInputFieldNames(const char16_t* field, const 
 }
 
 HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     StringArray names, aliases, required, sizes;
     GetPropertyStrings(properties_.Get(), u"Fields", &names);
     GetPropertyStrings(properties_.Get(), u"FieldAliases", &aliases);
@@ -231,8 +229,7 @@ void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
 
 HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                         IPropertySet** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     if (!metadata) return E_INVALIDARG;
     ComPtr<IUnknown> copy;
     Check(CloneObject(metadata, copy.Out()));

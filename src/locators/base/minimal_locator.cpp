@@ -27,6 +27,7 @@ MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
   description_ = other.description_;
   is_style_ = other.is_style_;
   workspace_name_ = other.workspace_name_;
+  owner_name_ = other.owner_name_;
 }
 
 HRESULT MinimalLocator::InternalQueryInterface(const GUID& iid, void** out) {
@@ -46,7 +47,20 @@ bool MinimalLocator::IsInRemoteDatabase() const {
          kind == ILocatorWorkspaceName::kEnterpriseDatabase;
 }
 
-// ---- Comparing ---------------------------------------------------------------------------------
+// ---- Copying and comparing ---------------------------------------------------------------------
+
+HRESULT MinimalLocator::Assign(IUnknown* source) {
+  if (!source) return Refused(E_POINTER);
+  const auto locator = QueryFor<ILocator>(source);
+  const auto implementation = QueryFor<ILocatorImpl>(source);
+  if (!locator || !implementation) return Refused(E_INVALIDARG);
+  return Guard([&] {
+    ComPtr<IPropertySet> properties;
+    Check(implementation->GetProperties(properties.Out()));
+    CopyIdentity(locator.Get());
+    return SetProperties(properties.Get());
+  });
+}
 
 HRESULT MinimalLocator::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
   if (!other || !out) return E_POINTER;
@@ -108,10 +122,7 @@ HRESULT MinimalLocator::CreateUserInterface(IUnknown** out) {
 }
 
 HRESULT MinimalLocator::GetRebuildStartTime(VARIANT* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  return Guard([&] {
+  return InTurn(out, [&] {
     const String text = RequiredText(properties_.Get(), u"RebuildStartTime");
     std::u16string_view rest;
     const int64_t time = ToNumber<int64_t>(text, &rest);
@@ -141,8 +152,7 @@ void MinimalLocator::WritePerformanceSettings(IPropertySet* properties) const {
 }
 
 HRESULT MinimalLocator::GetProperties(IPropertySet** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     WritePerformanceSettings(properties_.Get());
     CountSettingChange();  // the caller may write into it
     return properties_.CopyTo(out);
@@ -174,8 +184,7 @@ HRESULT MinimalLocator::SetProperties(IPropertySet* properties) {
 }
 
 HRESULT MinimalLocator::GetTextProperty(const char16_t* name, BSTR* out) const {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     Variant value;
     if (properties_->GetProperty(name, value.Out()) != S_OK || value.Kind() != VT_BSTR) return S_OK;
     return HandOut(ViewOfText(value.Get().bstrVal), out);
@@ -183,17 +192,14 @@ HRESULT MinimalLocator::GetTextProperty(const char16_t* name, BSTR* out) const {
 }
 
 HRESULT MinimalLocator::SetTextProperty(const char16_t* name, const char16_t* text) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     return ViewOf(text).empty() ? properties_->RemoveProperty(name)
                                 : properties_->SetProperty(name, Variant(text));
   });
 }
 
 HRESULT MinimalLocator::GetStringArrayProperty(const char16_t* name, VARIANT* out) const {
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Variant value;
     if (properties_->GetProperty(name, value.Out()) != S_OK) return E_FAIL;
     StringArray texts;
@@ -236,6 +242,19 @@ HRESULT IsEmptyStorageMade(HRESULT opened, const ComPtr<LE::IFileStorage>& stora
 }
 
 }  // namespace
+
+HRESULT MinimalLocator::GetOwnerName(BSTR* out) {
+  return InTurn(out, [&] { return HandOut(owner_name_, out); });
+}
+HRESULT MinimalLocator::SetOwnerName(const char16_t* owner) {
+  return InTurn([&] { owner_name_ = ViewOf(owner); });
+}
+HRESULT MinimalLocator::GetDatabaseWorkspace(IWorkspace** out) {
+  return InTurn(out, [&] { return database_workspace_.CopyTo(out); });
+}
+HRESULT MinimalLocator::SetDatabaseWorkspace(IWorkspace* workspace) {
+  return InTurn([&] { database_workspace_ = ComPtr(workspace); });
+}
 
 HRESULT MinimalLocator::GetPrivileges(int32_t* out) {
   const Turn turn(lock_);

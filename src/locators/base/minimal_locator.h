@@ -4,7 +4,6 @@
 //   class BrokerMatcher final : public WithFaces<MinimalLocator, IAddressGeocoding> {
 //    public:
 //     HRESULT Clone(IUnknown** out) override { … }
-//     HRESULT Assign(IUnknown* source) override { … }
 //     …
 //   };
 //
@@ -29,6 +28,7 @@
 #include "module/workspaces/performance_properties.h"
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
+#include "platform/data/workspace.h"
 
 namespace Vrel {
 
@@ -39,8 +39,10 @@ class MinimalLocator
                     ISettingChanges, CLocatorPerformancePropertiesImplMixin>,
           E_POINTER> {
  public:
-  // Name, description, category and the contents of the properties are equal. E_INVALIDARG for what
-  // is no locator. Clone and Assign are the concrete class's.
+  // Takes over the name, description, category and properties. E_INVALIDARG for what is no locator. Clone
+  // is the concrete class's.
+  HRESULT Assign(IUnknown* source) override;
+  // The same are equal.
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
   HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;  // S_FALSE when it is not
 
@@ -55,6 +57,11 @@ class MinimalLocator
   HRESULT SetProperties(IPropertySet* properties) override;
   uint64_t CountSettingChanges() override { return setting_changes_; }
 
+  // Told by the workspace of an enterprise database.
+  HRESULT GetOwnerName(BSTR* out) override;
+  HRESULT SetOwnerName(const char16_t* owner) override;
+  HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
+  HRESULT SetDatabaseWorkspace(IWorkspace* workspace) override;
   // Forwarded to the table that is the locator's storage in a database.
   HRESULT GetPrivileges(int32_t* out) override;
   HRESULT Grant(const char16_t* user, int32_t privileges, VARIANT_BOOL with_grant) override;
@@ -71,7 +78,7 @@ class MinimalLocator
 
  protected:
   explicit MinimalLocator(IUnknown* outer = nullptr);
-  // Takes over the name, category, description, style flag and workspace. The copy has no display
+  // Takes over the name, category, description, style flag, workspace and owner. The copy has no display
   // name, an empty property set and the usual performance settings.
   MinimalLocator(const MinimalLocator& other);
 
@@ -89,6 +96,8 @@ class MinimalLocator
   HRESULT GetStringArrayProperty(const char16_t* name, VARIANT* out) const;
 
   ComPtr<IPropertySet> properties_;  // never null
+  String owner_name_;                // both only in an enterprise database
+  ComPtr<IWorkspace> database_workspace_;
 };
 
 }  // namespace Vrel

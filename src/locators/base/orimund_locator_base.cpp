@@ -61,28 +61,21 @@ HRESULT OrimundLocatorBase::SetProperties(IPropertySet* properties) {
 }
 
 HRESULT OrimundLocatorBase::GetVersion(BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureInitialized();
-  return Failed(hr) ? hr : HandOut(definition_->version(), out);
+  return WhenReady(out, [&] { return HandOut(definition_->version(), out); });
 }
 
 HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IXMLDOMNode> document;
-  if (!definition_) return E_FAIL;
-  if (HRESULT hr = definition_->GetDocument(document.Out()); Failed(hr)) return hr;
-  if (!document) return E_FAIL;
-  ComPtr<IXMLDOMNode> ui;
-  const HRESULT hr = document->selectSingleNode(u"locators/locator/ui", ui.Out());
-  if (hr != S_OK) return Failed(hr) ? hr : E_FAIL;
-  return ui->cloneNode(out);  // others read the same document
+  return InTurn(out, [&] {
+    ComPtr<IXMLDOMNode> document, ui;
+    if (!definition_) return E_FAIL;
+    Check(definition_->GetDocument(document.Out()));
+    if (!document) return E_FAIL;
+    Check(document->selectSingleNode(u"locators/locator/ui", ui.Out()));
+    return ui ? ui->cloneNode(out) : E_FAIL;  // others read the same document
+  });
 }
 
-// ---- Copying and comparing ---------------------------------------------------------------------
+// ---- Copying ------------------------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::Clone(IUnknown** out) {
   if (!out) return E_INVALIDARG;
@@ -91,91 +84,22 @@ HRESULT OrimundLocatorBase::Clone(IUnknown** out) {
 }
 
 HRESULT OrimundLocatorBase::Assign(IUnknown* source) {
-  if (!source) return E_INVALIDARG;
-  const auto locator = QueryFor<ILocator>(source);
-  const auto implementation = QueryFor<ILocatorImpl>(source);
+  const HRESULT hr = MinimalLocator::Assign(source);
   const auto dataset = QueryFor<ILocatorDataset>(source);
-  const auto reverse = QueryFor<IReverseGeocodingProperties>(source);
-  if (!locator || !implementation || !dataset) return E_NOINTERFACE;
+  if (Failed(hr) || !dataset) return hr;
   return Guard([&] {
-    ComPtr<IPropertySet> properties;
-    BString name, category, description;
-    Check(implementation->GetProperties(properties.Out()));
-    Check(SetProperties(properties.Get()));
-    Check(locator->GetName(name.Out()));
-    Check(locator->GetCategory(category.Out()));
-    Check(locator->GetDescription(description.Out()));
-    Check(SetName(name.c_str()));
-    Check(SetCategory(category.c_str()));
-    Check(SetDescription(description.c_str()));
-
     ComPtr<ILocatorName> stored;
     ComPtr<ILocatorWorkspaceName> workspace;
     Check(dataset->GetLocatorName(stored.Out()));
     Check(stored->GetWorkspaceName(workspace.Out()));
     if (workspace) Check(SetLocatorWorkspaceName(workspace.Get()));
-
-    if (!reverse) return E_POINTER;
-    int32_t units = 0;
-    double distance = 0;
-    if (Succeeded(reverse->GetReverseDistanceUnits(&units))) Check(SetReverseDistanceUnits(units));
-    const bool has_distance = Succeeded(reverse->GetReverseDistance(&distance));
-    return has_distance ? SetReverseDistance(distance) : S_OK;
   });
-}
-
-HRESULT OrimundLocatorBase::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
-  if (!other || !out) return E_INVALIDARG;
-  *out = VARIANT_FALSE;
-  const auto reverse = QueryFor<IReverseGeocodingProperties>(other);
-  if (!reverse || !QueryFor<ILocator>(other) || !QueryFor<ILocatorImpl>(other)) return S_OK;
-  VARIANT_BOOL is_equal = VARIANT_FALSE;
-  if (HRESULT hr = MinimalLocator::IsEqual(other, &is_equal); Failed(hr)) return hr;
-  if (!is_equal) return S_OK;
-  struct Distance {
-    explicit Distance(IReverseGeocodingProperties* locator)
-        : has_units(locator->GetReverseDistanceUnits(&units)),
-          has_length(locator->GetReverseDistance(&length)) {}
-    int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
-    double length = 0;
-    HRESULT has_units, has_length;
-    bool operator==(const Distance&) const = default;
-  };
-  return HandOut(Distance(this) == Distance(reverse.Get()), out);
-}
-
-HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
-  if (!other || !out) return E_INVALIDARG;
-  MinimalLocator::IsIdentical(other, out);
-  return S_OK;
-}
-
-// ---- Database ----------------------------------------------------------------------------------
-
-HRESULT OrimundLocatorBase::GetOwnerName(BSTR* out) {
-  const Turn turn(lock_);
-  return HandOut(owner_name_, out);
-}
-HRESULT OrimundLocatorBase::SetOwnerName(const char16_t* owner) {
-  const Turn turn(lock_);
-  return Guard([&] { owner_name_ = ViewOf(owner); });
-}
-HRESULT OrimundLocatorBase::GetDatabaseWorkspace(IWorkspace** out) {
-  const Turn turn(lock_);
-  return database_workspace_.CopyTo(out);
-}
-HRESULT OrimundLocatorBase::SetDatabaseWorkspace(IWorkspace* workspace) {
-  const Turn turn(lock_);
-  database_workspace_ = ComPtr(workspace);
-  return S_OK;
 }
 
 // ---- Reference data ----------------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
-    Check(EnsureInitialized());
+  return WhenReady(out, [&] {
     if (table_roles_.empty()) return S_OK;
     const auto list = MakeObject<LE::BasicEnumerator<IEnumReferenceDataTable>>();
     for (const auto& role : table_roles_) list->Add(ComPtr(role->Face()));
@@ -184,30 +108,24 @@ HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
 }
 
 HRESULT OrimundLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  const bool are_complete = std::ranges::all_of(table_roles_, [](const auto& table) {
-    const LE::TableRole& role = table->Role();
-    if (!role.dataset) return !role.required;
-    return std::ranges::all_of(role.fields, [](const auto& field) {
-      return !field->Role().required || !field->Role().field_name.empty();
+  return WhenReady(out, [&] {
+    const bool are_complete = std::ranges::all_of(table_roles_, [](const auto& table) {
+      const LE::TableRole& role = table->Role();
+      if (!role.dataset) return !role.required;
+      return std::ranges::all_of(role.fields, [](const auto& field) {
+        return !field->Role().required || !field->Role().field_name.empty();
+      });
     });
+    return HandOut(are_complete, out);
   });
-  return HandOut(are_complete, out);
 }
 
 HRESULT OrimundLocatorBase::GetAliasTable(ITableName** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureInitialized();
-  return Failed(hr) ? hr : ComPtr(AliasTable()).CopyTo(out);
+  return WhenReady(out, [&] { return ComPtr(AliasTable()).CopyTo(out); });
 }
 
 HRESULT OrimundLocatorBase::SetAliasTable(ITableName* table) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(PrepareChange());
     Check(EnsureInitialized());  // a later reading of the definition would bring the old one back
     return ReplaceAliasTable(table);
@@ -215,16 +133,11 @@ HRESULT OrimundLocatorBase::SetAliasTable(ITableName* table) {
 }
 
 HRESULT OrimundLocatorBase::GetAliasColumn(BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureInitialized();
-  return Failed(hr) || AliasField().empty() ? hr : HandOut(AliasField(), out);
+  return WhenReady(out, [&] { return AliasField().empty() ? S_OK : HandOut(AliasField(), out); });
 }
 
 HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(PrepareChange());
     Check(EnsureInitialized());
     SetAliasField(ViewOf(column));
@@ -232,17 +145,14 @@ HRESULT OrimundLocatorBase::SetAliasColumn(const char16_t* column) {
 }
 
 HRESULT OrimundLocatorBase::GetAddressColumns(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
-    Check(EnsureInitialized());
+  return WhenReady(out, [&] {
     return AddressFields().empty() ? S_OK : HandOut(Join(AddressFields(), u", "), out);
   });
 }
 
 // Each column belongs to the input field at its place, so an empty one between commas counts.
 HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     Check(PrepareChange());
     Check(EnsureInitialized());
     SetAddressFields(
@@ -251,16 +161,11 @@ HRESULT OrimundLocatorBase::SetAddressColumns(const char16_t* columns) {
 }
 
 HRESULT OrimundLocatorBase::GetDefaultFieldNames(VARIANT* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  const HRESULT hr = EnsureInitialized();
-  return Failed(hr) ? hr : DefaultFieldNames().CopyTo(out);
+  return WhenReady(out, [&] { return DefaultFieldNames().CopyTo(out); });
 }
 
 HRESULT OrimundLocatorBase::SetDefaultFieldNames(const VARIANT& names) {
-  const Turn turn(lock_);
-  return Guard([&] { PlaceNameAliasSupport::SetDefaultFieldNames(names); });
+  return InTurn([&] { PlaceNameAliasSupport::SetDefaultFieldNames(names); });
 }
 
 HRESULT OrimundLocatorBase::GetEmbedGeocodingRules(VARIANT_BOOL* out) { return HandOut(true, out); }
@@ -278,71 +183,51 @@ HRESULT OrimundLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
 // ---- Requests ----------------------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::GetAddressFields(IFields** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return CloneAs(input_fields_.Get(), out);
+  return WhenReady(out, [&] { return CloneAs(input_fields_.Get(), out); });
 }
 
 HRESULT OrimundLocatorBase::GetDefaultInputFieldNames(const char16_t* field, VARIANT* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  if (!field) return E_INVALIDARG;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return recognized_names_->GetProperty(field, out) == S_OK ? S_OK : E_INVALIDARG;
+  return WhenReady(out, [&] {
+    const bool is_known = field && recognized_names_->GetProperty(field, out) == S_OK;
+    return is_known ? S_OK : E_INVALIDARG;
+  });
 }
 
 HRESULT OrimundLocatorBase::SetDefaultInputFieldNames(const char16_t* field, const VARIANT& names) {
-  const Turn turn(lock_);
-  if (!field) return E_INVALIDARG;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return recognized_names_->SetProperty(field, names);
+  if (!field) return Refused(E_INVALIDARG);
+  return InTurn([&] {
+    Check(EnsureInitialized());
+    return recognized_names_->SetProperty(field, names);
+  });
 }
 
 HRESULT OrimundLocatorBase::GetSingleLineAddressField(IField** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return CloneAs(default_input_field_.Get(), out);
+  return WhenReady(out, [&] { return CloneAs(default_input_field_.Get(), out); });
 }
 
 HRESULT OrimundLocatorBase::GetSingleLineFieldNames(VARIANT* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  VariantInit(out);
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  BString name;
-  const HRESULT hr = default_input_field_->GetName(name.Out());
-  return Failed(hr) ? hr : GetDefaultInputFieldNames(name.c_str(), out);
+  return WhenReady(out, [&] {
+    BString name;
+    Check(default_input_field_->GetName(name.Out()));
+    return GetDefaultInputFieldNames(name.c_str(), out);
+  });
 }
 
-HRESULT OrimundLocatorBase::EnsureStandardizer() {
-  const Turn turn(lock_);
-  if (tool_standardizer_) return S_OK;
-  const HRESULT hr = EnsureInitialized(/*prepare=*/false);
-  return Failed(hr)
-             ? hr
-             : definition_->CreateStandardizer(/*for_building=*/false, tool_standardizer_.Out());
+IStanParser* OrimundLocatorBase::Standardizer() {
+  if (!tool_standardizer_) {
+    Check(EnsureInitialized(/*prepare=*/false));
+    Check(definition_->CreateStandardizer(/*for_building=*/false, tool_standardizer_.Out()));
+  }
+  return tool_standardizer_.Get();
 }
 
 HRESULT OrimundLocatorBase::GetStandardizationFields(IFields** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureStandardizer();
-  return Failed(hr) ? hr : tool_standardizer_->GetOutputFields(out);
+  return InTurn(out, [&] { return Standardizer()->GetOutputFields(out); });
 }
 
 HRESULT OrimundLocatorBase::StandardizeAddress(const char16_t* address, IPropertySet** out) {
-  const Turn turn(lock_);
-  if (!address) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureStandardizer();
-  return Failed(hr) ? hr : tool_standardizer_->Standardize(address, out);
+  if (!address) return Refused(E_INVALIDARG);
+  return InTurn(out, [&] { return Standardizer()->Standardize(address, out); });
 }
 
 // Successive rows often have the same address, which is then standardized only once.
@@ -352,7 +237,7 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
                                              IPropertySet* properties, ITrackCancel* tracker) {
   SetErrorInfo(nullptr);
   if (!input || !address_fields || !output || !output_fields || !properties) return E_INVALIDARG;
-  if (HRESULT hr = EnsureStandardizer(); Failed(hr)) return hr;
+  if (HRESULT hr = InTurn([&] { Standardizer(); }); Failed(hr)) return hr;
   const bool is_separate = !IsSameObject(input, output);
   return EditTable(output, [&] {
     const OutputSwitchGuard load_mode(is_separate ? output : nullptr);

@@ -47,22 +47,12 @@ class OrimundLocatorBase
                           ILocatorMetadata, CategorySupportMixin>,
       protected LE::PlaceNameAliasSupport {
  public:
-  // ---- Copying and comparing -------------------------------------------------------------------
+  // ---- Copying and properties ------------------------------------------------------------------
 
   HRESULT Clone(IUnknown** out) override;
-  // Properties, name, category, description, workspace and search distance.
-  HRESULT Assign(IUnknown* source) override;
-  HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;  // the same, but the workspace
-  HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;
-
-  // ---- Properties and database -----------------------------------------------------------------
-
+  HRESULT Assign(IUnknown* source) override;  // the workspace, too
   // Keeps a copy; the definition is read anew at the next use.
   HRESULT SetProperties(IPropertySet* properties) override;
-  HRESULT GetOwnerName(BSTR* out) override;
-  HRESULT SetOwnerName(const char16_t* owner) override;
-  HRESULT GetDatabaseWorkspace(IWorkspace** out) override;
-  HRESULT SetDatabaseWorkspace(IWorkspace* workspace) override;
 
   // ---- Reference data --------------------------------------------------------------------------
 
@@ -116,6 +106,14 @@ class OrimundLocatorBase
 
   // With `prepare`, changed settings reach the plug-in methods too.
   HRESULT EnsureInitialized(bool prepare = true);
+  // InTurn for a member that needs the definition.
+  template <class T, class Body>
+  HRESULT WhenReady(T* out, Body&& body) {
+    return InTurn(out, [&] {
+      Check(EnsureInitialized());
+      return body();
+    });
+  }
 
   // ---- Writing back into a definition (definition_write_back.cpp) ------------------------------
   //
@@ -152,14 +150,12 @@ class OrimundLocatorBase
   ComPtr<IField> default_input_field_;     // takes a whole address
   ComPtr<IPropertySet> recognized_names_;  // by the names of the input fields
   std::vector<ComPtr<LE::TableRoleInfo>> table_roles_;
-  ComPtr<IStanParser> tool_standardizer_;  // made when it is first needed
+  ComPtr<IStanParser> tool_standardizer_;  // null until then
 
  private:
-  HRESULT EnsureStandardizer();
+  IStanParser* Standardizer();  // made when it is first needed; throws
   HRESULT WriteRecognizedNames(IXMLDOMNode* input);
 
-  String owner_name_;
-  ComPtr<IWorkspace> database_workspace_;
   bool is_initialized_ = false;
 };
 

@@ -19,8 +19,7 @@ StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
 }
 
 HRESULT StoredLocator::GetLocatorName(ILocatorName** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     ComPtr<ILocatorName> name;
     Check(CreateInstance(kLocatorNameClass, name.Out()));
     Check(name->SetName(name_.c_str()));

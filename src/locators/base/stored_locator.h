@@ -31,6 +31,17 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
   // table, too. Remote and completing locators take it only here.
   using Turn = std::lock_guard<std::recursive_mutex>;
   mutable std::recursive_mutex lock_;
+  // For the members that hosts call: GuardOut and Guard in the caller's turn.
+  template <class T, class Body>
+  HRESULT InTurn(T* out, Body&& body) const {
+    const Turn turn(lock_);
+    return GuardOut(out, body);
+  }
+  template <class Body>
+  HRESULT InTurn(Body&& body) const {
+    const Turn turn(lock_);
+    return Guard(body);
+  }
 
   // Takes over the name, description and category of another one. Throws a StatusError.
   void CopyIdentity(ILocator* source);

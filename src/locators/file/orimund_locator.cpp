@@ -66,11 +66,9 @@ HRESULT OrimundLocator::WriteSetting(const LocatorSetting& setting, const Varian
 // ---- Addresses ---------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return context_->outputs().CreateFields(for_candidates, opened_->shape.Get(), out);
+  return WhenReady(out, [&] {
+    return context_->outputs().CreateFields(for_candidates, opened_->shape.Get(), out);
+  });
 }
 
 HRESULT OrimundLocator::GetMatchFields(IFields** out) { return GetFields(false, out); }
@@ -146,11 +144,8 @@ HRESULT OrimundLocator::FindMatchingCandidates(IPropertySet* address, IArray** o
 // ---- Crossings ---------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetIntersectionCandidateFields(IFields** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (HRESULT hr = EnsureInitialized(); Failed(hr)) return hr;
-  return context_->outputs().CreateFilteredFields(opened_->shape.Get(), out);
+  return WhenReady(
+      out, [&] { return context_->outputs().CreateFilteredFields(opened_->shape.Get(), out); });
 }
 
 HRESULT OrimundLocator::DetectIntersection(IPropertySet* address, VARIANT_BOOL* out) {
@@ -240,8 +235,7 @@ HRESULT OrimundLocator::AnalyzeForServerSharing(IMessageCollection* messages, in
 HRESULT OrimundLocator::Analyze(IMessageCollection* messages, uint32_t flag, IUnknown* options,
                                 bool* is_valid) {
   if (!messages) return E_INVALIDARG;
-  const Turn turn(lock_);
-  return Guard([&] {
+  return InTurn([&] {
     ComPtr<ILocatorName> name;
     Check(GetLocatorName(name.Out()));
     const auto add = [&](AnalyzerCode code) {

@@ -53,8 +53,7 @@ HRESULT OrimundLocator::GetLocatorName(ILocatorName** out) {
 }
 
 HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     const bool opens = Succeeded(EnsureInitialized());
     ComPtr<IPropertySet> all;
     Check(CopyPropertySet(opens ? definition_->settings().definition.Get() : properties_.Get(),
@@ -68,8 +67,7 @@ HRESULT OrimundLocator::GetProperties(IPropertySet** out) {
 
 HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                                        IPropertySet** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     if (!metadata) return E_INVALIDARG;
     Check(EnsureInitialized());
     ComPtr<IPropertySet> copy, description;
@@ -115,11 +113,10 @@ HRESULT OrimundLocator::WriteReferenceData(IXMLDOMNode* locator) {
 
 // The definition tells them, so it has to be read first.
 HRESULT OrimundLocator::GetCategoryHierarchy(IArray** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureInitialized(/*prepare=*/false);
-  return Failed(hr) ? hr : CategorySupportMixin::GetCategoryHierarchy(out);
+  return InTurn(out, [&] {
+    Check(EnsureInitialized(/*prepare=*/false));
+    return CategorySupportMixin::GetCategoryHierarchy(out);
+  });
 }
 
 // ---- Memory ------------------------------------------------------------------------------------
@@ -149,11 +146,7 @@ HRESULT OrimundLocator::GetIndexSizeKB(int32_t* out) {
 // ---- Style -------------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetStyleText(String StyleTexts::*text, BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const HRESULT hr = EnsureInitialized();
-  return Failed(hr) ? hr : HandOut(style_.*text, out);
+  return WhenReady(out, [&] { return HandOut(style_.*text, out); });
 }
 
 HRESULT OrimundLocator::GetStyleName(BSTR* out) { return GetStyleText(&StyleTexts::name, out); }
@@ -167,9 +160,7 @@ HRESULT OrimundLocator::GetStyleDescription(BSTR* out) {
 // ---- Extents -----------------------------------------------------------------------------------
 
 HRESULT OrimundLocator::GetIndexExtent(IEnvelope** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
-    Check(EnsureInitialized());
+  return WhenReady(out, [&] {
     if (!opened_->index) return E_UNEXPECTED;
     ShapeExtent bounds;
     ComPtr<IEnvelope> extent;

@@ -186,8 +186,7 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(LE::Configuration* definitio
 }
 
 HRESULT OrimundLocator::GetVersion(BSTR* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     String version = u"10.0";
     if (definition_) return HandOut(definition_->version(), out);
     const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(LoadDefinition().Get());

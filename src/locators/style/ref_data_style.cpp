@@ -106,8 +106,7 @@ HRESULT RefDataStyle::SetDescription(const char16_t* text) {
 }
 
 HRESULT RefDataStyle::GetOutputFields(IFields** out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&] {
+  return InTurn(out, [&] {
     Check(EnsureInitialized());
     OutputDefs outputs;
     Check(definition_->ReadOutputs(&outputs));

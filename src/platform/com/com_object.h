@@ -292,16 +292,16 @@ inline HRESULT Refused(HRESULT code) {
   return Guard([&] { return code; });
 }
 
-// Guard for a member that hands out an object, or a text: first the pointer is checked and what it
-// points to cleared.
+// Guard for a member that hands out something: first the pointer is checked and what it points to
+// cleared.
 //
 //   HRESULT GetField(int32_t index, IField** out) override {
 //     return GuardOut(out, [&] { return fields_.at(index).CopyTo(out); });
 //   }
 template <class T, class Body>
-HRESULT GuardOut(T** out, Body&& body) noexcept {
+HRESULT GuardOut(T* out, Body&& body) noexcept {
   if (!out) return Refused(E_POINTER);
-  *out = nullptr;
+  *out = {};
   return Guard(body);
 }
 

@@ -34,7 +34,7 @@ BString::BString(const BString& other)
     : text_(other.text_ ? CopyTextOrThrow(other.View()) : nullptr) {}
 
 HRESULT HandOut(std::u16string_view text, BSTR* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = CopyText(text);
   return *out ? S_OK : E_OUTOFMEMORY;
 }

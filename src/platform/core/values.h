@@ -6,7 +6,7 @@
 #ifndef PLATFORM_CORE_VALUES_H_
 #define PLATFORM_CORE_VALUES_H_
 
-#include "platform/com/com.h"
+#include "platform/com/com_object.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -59,13 +59,13 @@ class BString {
 HRESULT HandOut(std::u16string_view text, BSTR* out);
 template <std::same_as<bool> T>
 HRESULT HandOut(T flag, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = ToVariantBool(flag);
   return S_OK;
 }
 template <class T>
 requires(!std::is_pointer_v<T>) HRESULT HandOut(const T& value, T* out) {
-  if (!out) return E_POINTER;
+  if (!out) return Refused(E_POINTER);
   *out = value;
   return S_OK;
 }

@@ -64,7 +64,6 @@ class Library final : public TestLocatorLibWith<IRulLocatorLibrary> {
 class Locator final : public AddressLocatorBase {
  public:
   HRESULT Clone(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
   HRESULT GetAddressFields(IFields** out) override { return CreateAddressFields(out); }
   HRESULT GetPlaceNameAliasWorkspaceName(IWorkspaceName** out) override {
     return alias_workspace.CopyTo(out);
@@ -111,7 +110,6 @@ TEST_F(AddressLocatorBaseTest, HasAReferenceFileOrTables) {
   EXPECT_EQ(locator_->AreTablesComplete(&complete), S_OK);
   BString text;
   EXPECT_EQ(locator_->GetReferenceDataFile(text.Out()), E_UNEXPECTED);
-  EXPECT_EQ(locator_->GetOwnerName(text.Out()), E_UNEXPECTED);
 
   ASSERT_EQ(Configure({{u"CLSID", kLocal},
                        {u"Ref.File", u"..\\Ref\\a.ref"},

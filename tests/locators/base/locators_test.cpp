@@ -25,11 +25,6 @@ class Locator final : public BareboneLocator {
   Locator() = default;
   Locator(const Locator&) = default;
   HRESULT Clone(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
   HRESULT GetAddressFields(IFields** out) override { return CreateAddressFields(out); }
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override {
     converted = (relative ? u"relative to " : u"absolute from ") + folder;

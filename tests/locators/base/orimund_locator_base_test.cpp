@@ -235,7 +235,6 @@ TEST_F(OrimundLocatorBaseTest, TakesOverAnotherLocator) {
   locator_->SetDescription(u"All streets");
   auto workspace = MakeObject<TestWorkspaceName>();
   locator_->SetLocatorWorkspaceName(workspace.Get());
-  locator_->SetReverseDistance(5);
   ComPtr<IPropertySet> set;
   locator_->GetProperties(set.Out());
   set->SetProperty(u"a", Variant(1));
@@ -255,12 +254,8 @@ TEST_F(OrimundLocatorBaseTest, TakesOverAnotherLocator) {
   EXPECT_EQ(category, u"Address");
   ComPtr<ILocatorWorkspace> opened;
   EXPECT_EQ(copy->GetLocatorWorkspace(opened.Out()), S_OK);
-  copy->SetReverseDistance(6);
-  EXPECT_EQ(copy->IsEqual(locator_->Identity(), &equal), S_OK);
-  EXPECT_EQ(equal, VARIANT_FALSE);
-  EXPECT_EQ(copy->IsEqual(workspace->Identity(), &equal), S_OK);
-  EXPECT_EQ(equal, VARIANT_FALSE);
-  EXPECT_EQ(copy->Assign(workspace->Identity()), E_NOINTERFACE);
+  EXPECT_EQ(copy->IsEqual(workspace->Identity(), &equal), E_INVALIDARG);
+  EXPECT_EQ(copy->Assign(workspace->Identity()), E_INVALIDARG);
 }
 
 }  // namespace

@@ -393,7 +393,12 @@ TEST_F(FileLocatorTest, AChangeOfOneObjectIsNoneOfOthers) {
     EXPECT_EQ(u"StreetInt", answer(each, u"Main St & Elm St"));
     EXPECT_NE(u"StreetInt", answer(each, u"Main St near Elm St"));
   }
+  VARIANT_BOOL is_equal = VARIANT_FALSE;
+  EXPECT_EQ(S_OK, first.As<IClone>()->IsEqual(second.Get(), &is_equal));
+  EXPECT_TRUE(is_equal);
   EXPECT_EQ(S_OK, first.As<IGeocodingProperties2>()->SetIntersectionConnectors(u"near"));
+  EXPECT_EQ(S_OK, first.As<IClone>()->IsEqual(second.Get(), &is_equal));
+  EXPECT_FALSE(is_equal);
   const auto third = OpenAs<IAddressGeocoding>();
   EXPECT_NE(u"StreetInt", answer(first, u"Main St & Elm St"));
   EXPECT_EQ(u"StreetInt", answer(first, u"Main St near Elm St"));

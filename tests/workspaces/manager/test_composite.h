@@ -19,11 +19,6 @@ class TestComposite : public WithFaces<BareboneLocator, ICompositeLocator, IComp
   explicit TestComposite(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
   HRESULT Clone(IUnknown**) override { return E_NOTIMPL; }
-  HRESULT Assign(IUnknown*) override { return E_NOTIMPL; }
-  HRESULT GetOwnerName(BSTR*) override { return E_NOTIMPL; }
-  HRESULT SetOwnerName(const char16_t*) override { return E_NOTIMPL; }
-  HRESULT GetDatabaseWorkspace(IWorkspace**) override { return E_NOTIMPL; }
-  HRESULT SetDatabaseWorkspace(IWorkspace*) override { return E_NOTIMPL; }
   HRESULT GetAddressFields(IFields** out) override { return CreateAddressFields(out); }
   HRESULT SetProperties(IPropertySet* set) override {
     ComPtr<IPropertySet> copy;
