@@ -102,13 +102,16 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     FillParts();
     // The middle of a town is no answer for a house: whoever wants it says so with --column.
     const bool needs_street = chosen.empty() && street && KnowsStreets(ComPtr<ILocator>(locator));
-    if (needs_street ? street->pieces.empty() : Columns().empty()) {
+    const auto is_filled = [&](const Part& part) {
+      return !part.pieces.empty() && (part.kind == kStreet || !needs_street);
+    };
+    if (std::ranges::none_of(parts_, is_filled)) {
       throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
                         ListColumns(table_.Get()) + ". Name the one that does",
                     command_ + " --column NAME");
     }
   }
-  ChooseFields();
+  FillFields();
 }
 
 // ---- What the names of columns say -------------------------------------------------------------
@@ -410,10 +413,13 @@ void AddressColumns::FillParts() {
       part.pieces = {{column}};
     }
   }
-  // Nobody knows which word of "City State Zip" belongs to which field.
-  const StringArray taken = Columns();
-  is_line_ |= std::ranges::any_of(
-      taken, [&](const String& column) { return std::ranges::count(taken, column) > 1; });
+  for (const Column& column : columns_) {
+    const auto has_it = [&](const Part& part) {
+      return std::ranges::count(part.pieces, column.column, &Piece::column) > 0;
+    };
+    // Nobody knows which word of "City State Zip" belongs to which field.
+    is_line_ |= column.kinds.size() > 1 && std::ranges::count_if(parts_, has_it) > 1;
+  }
 }
 
 void AddressColumns::FillStreet(std::vector<Piece>* pieces) {
@@ -443,53 +449,44 @@ void AddressColumns::FillStreet(std::vector<Piece>* pieces) {
 // ---- The fields of requests --------------------------------------------------------------------
 
 // Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
-void AddressColumns::ChooseFields() {
+void AddressColumns::FillFields() {
   is_line_ |= std::ranges::none_of(parts_, [&](const Part& part) {
     return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
   });
   is_line_ &= !whole_.empty();
-  for (Part& part : parts_) {
-    if (!is_line_ && !IsAsked(part)) part.pieces.clear();
-  }
-}
-
-std::vector<AddressColumns::Piece> AddressColumns::PiecesOf(const String& field) const {
-  std::vector<Piece> pieces;
-  for (const Part& part : parts_) {
-    if (field != (is_line_ ? whole_ : part.field)) continue;
-    for (const Piece& piece : part.pieces) {
-      if (std::ranges::count(pieces, piece.column, &Piece::column) > 0) continue;
-      pieces.push_back(piece);
-      if (&piece == &part.pieces[0]) pieces.back().before = u", ";
-      pieces.back().is_spare &= !is_line_;
+  for (const String& name : inputs_) {
+    Field& field = fields_.emplace_back(Field{name});
+    for (const Part& part : parts_) {
+      if (name != (is_line_ ? whole_ : part.field)) continue;
+      for (const Piece& piece : part.pieces) {
+        if (std::ranges::count(field.pieces, piece.column, &Piece::column) > 0) continue;
+        field.pieces.push_back(piece);
+        if (&piece == &part.pieces[0]) field.pieces.back().before = u", ";
+        field.pieces.back().is_spare &= !is_line_;
+      }
     }
+    if (field.pieces.empty()) continue;
+    const bool is_joined = field.pieces.size() > 1;
+    field.column = is_joined ? name : field.pieces[0].column;
+    while (is_joined && FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
   }
-  return pieces;
-}
-
-String AddressColumns::ColumnFor(const String& field) const {
-  const std::vector<Piece> pieces = PiecesOf(field);
-  if (pieces.size() < 2) return pieces.empty() ? String() : pieces[0].column;
-  String joined = field;
-  while (FindField(table_.Get(), joined.c_str()) >= 0) joined += u'_';
-  return joined;
+  std::erase_if(parts_, [this](const Part& part) { return !is_line_ && !IsAsked(part); });
 }
 
 String AddressColumns::List() const {
   String list;
-  for (const String& field : inputs_) {
-    list += (&field == &inputs_[0] ? u"" : u",") + ListedName(ColumnFor(field));
+  for (const Field& field : fields_) {
+    list += (&field == &fields_[0] ? u"" : u",") + ListedName(field.column);
   }
   return list;
 }
 
 ITable* AddressColumns::Table() {
   std::vector<MadeColumn> joined;
-  for (const String& field : inputs_) {
-    const std::vector<Piece> pieces = PiecesOf(field);
+  for (const auto& [name, pieces, column] : fields_) {
     if (pieces.size() < 2) continue;
     const StringArray columns = NamesOf(pieces);
-    joined.push_back({ColumnFor(field), columns, [=, this](const StringArray& texts) {
+    joined.push_back({column, columns, [=, this](const StringArray& texts) {
                         if (pieces[0].is_number) spoilt_.Add(columns, {texts[0]}, IsSpoiltNumber);
                         String text;
                         for (size_t i = 0; i < pieces.size(); ++i) {
@@ -518,24 +515,13 @@ StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
   return columns;
 }
 
-StringArray AddressColumns::Columns() const {
-  StringArray columns;
-  for (const Part& part : parts_)
-    std::ranges::copy(NamesOf(part.pieces), std::back_inserter(columns));
-  return columns;
-}
-
-StringArray AddressColumns::PlaceColumns() const {
+StringArray AddressColumns::Columns(bool of_places) const {
   StringArray columns;
   for (const Part& part : parts_) {
-    if (TellsTown(part.kind) && !part.pieces.empty()) columns.push_back(part.pieces[0].column);
+    if (TellsTown(part.kind) != of_places) continue;
+    std::ranges::copy(NamesOf(part.pieces), std::back_inserter(columns));
   }
   return columns;
-}
-
-String AddressColumns::TownColumn() const {
-  const auto part = std::ranges::find(parts_, kCity, &Part::kind);
-  return part == parts_.end() || part->pieces.size() != 1 ? String() : part->pieces[0].column;
 }
 
 String AddressColumns::OtherTown() const {
@@ -546,12 +532,12 @@ String AddressColumns::OtherTown() const {
 std::vector<Remark> AddressColumns::Tell() const {
   std::string taken;
   StringArray missing;
-  for (const String& field : inputs_) {
-    const StringArray columns = NamesOf(PiecesOf(field));
-    if (!columns.empty()) {
-      Append(&taken, ToUtf8(field) + " from " + Joined(columns, " and "), ", ");
-    } else if (!is_line_ && field != whole_) {
-      missing.push_back(field);
+  for (const Field& field : fields_) {
+    if (!field.pieces.empty()) {
+      const StringArray columns = NamesOf(field.pieces);
+      Append(&taken, ToUtf8(field.name) + " from " + Joined(columns, " and "), ", ");
+    } else if (!is_line_ && field.name != whole_) {
+      missing.push_back(field.name);
     }
   }
   std::vector<Remark> told = {{taken}};
@@ -564,7 +550,7 @@ std::vector<Remark> AddressColumns::Tell() const {
                     "adds a locator of places"});
   }
   const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
-  if (!PlaceColumns().empty() && std::ranges::none_of(parts_, is_known)) {
+  if (!Columns(true).empty() && std::ranges::none_of(parts_, is_known)) {
     told.push_back(
         {"This locator does not know towns, and finds no address that names one: \"create\" shows "
          "how to tell it its town"});

@@ -47,10 +47,9 @@ class AddressColumns {
   std::vector<Remark> Tell() const;
   // The same of house numbers such as "12-Jan", once the rows are matched; empty without any.
   std::string TellSpoiltNumbers() const { return spoilt_.rows == 0 ? "" : TellOddNumbers(spoilt_); }
-  StringArray Columns() const;       // all that belong to the address
-  StringArray PlaceColumns() const;  // which tell the town or its code
-  String TownColumn() const;         // empty without one
-  String OtherTown() const;          // the first one by its name, of any address
+  // All that belong to the address: those that tell the town or its code, or the others.
+  StringArray Columns(bool of_places) const;
+  String OtherTown() const;  // the first one by its name, of any address
 
  private:
   struct Piece {
@@ -63,6 +62,11 @@ class AddressColumns {
     String field, kind;
     std::vector<Piece> pieces = {};
     bool is_exact = false;  // as the user says
+  };
+  struct Field {
+    String name;                     // of requests
+    std::vector<Piece> pieces = {};  // each column once
+    String column = {};              // of Table()
   };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
@@ -78,9 +82,7 @@ class AddressColumns {
   void FillParts();
   void FillStreet(std::vector<Piece>* pieces);
 
-  void ChooseFields();
-  std::vector<Piece> PiecesOf(const String& field) const;  // each column once
-  String ColumnFor(const String& field) const;             // of Table()
+  void FillFields();
   static StringArray NamesOf(const std::vector<Piece>& pieces);
 
   bool Holds(const Column& column, const TableSample::Condition& condition,
@@ -107,6 +109,7 @@ class AddressColumns {
   StringArray inputs_;       // the fields of the locator
   String whole_;             // the last one, when it is for an address in one line, else empty
   std::vector<Part> parts_;  // in the order of an address
+  std::vector<Field> fields_;
   std::vector<Column> columns_;
   // Of which each address has one: the street, or the town or code where the locator or the table has no streets.
   String head_ = kStreet;

@@ -87,19 +87,17 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
                {u"StreetName", "street", "streets"},
                {u"StreetInt", "crossing", "crossings"},
                {u"", "other", "others"}};
-  StringArray columns = {u"Status", u"Addr_type", u"City", copies[addresses.TownColumn()]};
-  const StringArray places = addresses.PlaceColumns();
-  StringArray own = places;
-  std::ranges::copy_if(addresses.Columns(), std::back_inserter(own), [&](const String& column) {
-    return std::ranges::count(places, column) == 0;
-  });
+  StringArray columns = {u"Status", u"Addr_type", u"City"};
+  const StringArray places = addresses.Columns(true);
   const size_t first = columns.size(), behind_places = first + places.size();
-  for (const String& column : own) columns.push_back(copies[column]);
+  for (const String& column : places) columns.push_back(copies[column]);
+  for (const String& column : addresses.Columns(false)) columns.push_back(copies[column]);
   std::map<String, int64_t> by_status, lost;  // these by their towns
   std::set<String> known_towns;
   int64_t open = 0, empty = 0;
   ForEachRow(output, columns, [&](const StringArray& texts) {
-    const String &status = texts[0], &type = texts[1], &city = texts[2], &town = texts[3];
+    const String &status = texts[0], &type = texts[1], &city = texts[2],
+                 town = places.empty() ? String() : texts[first];
     ++by_status[status];
     const auto is_filled = [](const String& text) { return !text.empty(); };
     if (status == u"U") {
@@ -214,8 +212,9 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
                            job.Command(output_path));
   // An old answer stays where the user takes it for the address.
-  for (const String& column : addresses.Columns()) {
-    if (std::ranges::count(taken, column, &InputColumn::column) == 0) {
+  for (const bool of_places : {false, true}) {
+    for (const String& column : addresses.Columns(of_places)) {
+      if (std::ranges::count(taken, column, &InputColumn::column) > 0) continue;
       taken.push_back({column, column});
     }
   }
