@@ -37,12 +37,9 @@ std::string NameOf(ILocator* locator) {
 struct Role {
   ComPtr<IReferenceDataField> field;
   std::string name;
-  bool is_required;
+  bool is_required, is_shape;
+  String column = {};  // of the user's table; empty without one
 
-  std::string Column() const {  // of the user's table; empty without one
-    BString column;
-    return Succeeded(field->FieldName(column.Out())) ? ToUtf8(column) : "";
-  }
   StringArray UsualNames() const {
     Variant names;
     if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
@@ -59,29 +56,18 @@ struct TableRole {
   ComPtr<IReferenceDataTable> table;
   std::string name;
   bool is_required;
+  std::vector<Role> roles = {};
+  ComPtr<ITable> data = {};  // the user's table
+  std::string path = {};
 
-  std::vector<Role> Roles() const {
-    std::vector<Role> all;
-    ComPtr<IEnumReferenceDataField> list;
-    Must(table->Fields(list.Out()), "The roles of a table cannot be listed");
-    list->Reset();
-    for (ComPtr<IReferenceDataField> field; list->Next(field.Out()) == S_OK;) {
-      BString role;
-      VARIANT_BOOL required = VARIANT_FALSE;
-      field->Name(role.Out());
-      field->Required(&required);
-      all.push_back({field, ToUtf8(role), required != VARIANT_FALSE});
-    }
-    return all;
-  }
   // The columns of some roles, each once.
   template <class Condition>
   StringArray Columns(Condition condition) const {
     StringArray columns;
-    for (const Role& role : Roles()) {
-      const String column = ToWide(role.Column());
-      if (condition(role) && !column.empty() && std::ranges::count(columns, column) == 0) {
-        columns.push_back(column);
+    for (const Role& role : roles) {
+      if (condition(role) && !role.column.empty() &&
+          std::ranges::count(columns, role.column) == 0) {
+        columns.push_back(role.column);
       }
     }
     return columns;
@@ -108,7 +94,18 @@ std::vector<TableRole> TablesOf(ILocator* style) {
     VARIANT_BOOL required = VARIANT_TRUE;
     table->DisplayName(name.Out());
     if (const auto more = table.As<IReferenceDataTable3>()) more->Required(&required);
-    all.push_back({table, ToUtf8(name), required != VARIANT_FALSE});
+    TableRole& role = all.emplace_back(TableRole{table, ToUtf8(name), required != VARIANT_FALSE});
+    ComPtr<IEnumReferenceDataField> fields;
+    Must(table->Fields(fields.Out()), "The roles of a table cannot be listed");
+    fields->Reset();
+    for (ComPtr<IReferenceDataField> field; fields->Next(field.Out()) == S_OK;) {
+      VARIANT_BOOL is_shape = required = VARIANT_FALSE;
+      field->Name(name.Out());
+      field->Required(&required);
+      field->IsGeometry(&is_shape);
+      role.roles.push_back(
+          {field, ToUtf8(name), required != VARIANT_FALSE, is_shape != VARIANT_FALSE});
+    }
   }
   return all;
 }
@@ -145,30 +142,29 @@ int32_t ShapeType(ITable* table) {
 }
 
 // Gives a role its column: as the user says, else as the library has found it, else one alike.
-void AssignColumn(const Role& role, ITable* data, const std::string& path,
-                  std::map<std::string, std::string>* chosen) {
-  const auto choice = chosen->extract(role.name);
-  String column;
-  if (choice) {
-    column = ToWide(choice.mapped());
-    if (!column.empty() && FindField(data, column.c_str()) < 0) {
-      throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
-                    "\" for the role \"" + role.name + "\"; it has " + ListColumns(data));
+void AssignColumn(Role* role, const TableRole& table, std::map<std::string, std::string>* chosen) {
+  ITable* const data = table.data.Get();
+  BString found;
+  if (Succeeded(role->field->FieldName(found.Out()))) role->column = found.Str();
+  if (const auto choice = chosen->extract(role->name)) {
+    role->column = ToWide(choice.mapped());
+    if (!role->column.empty() && FindField(data, role->column.c_str()) < 0) {
+      throw Trouble("The table " + table.path + " has no column \"" + choice.mapped() +
+                    "\" for the role \"" + role->name + "\"; it has " + ListColumns(data));
     }
-  } else {
-    if (!role.Column().empty()) return;
-    const StringArray alike = ColumnsLike(data, role.UsualNames());
+  } else if (role->column.empty()) {
+    const StringArray alike = ColumnsLike(data, role->UsualNames());
     if (alike.empty()) return;
     if (alike.size() > 1) {
-      throw Trouble("Several columns of " + path + " may play the role " + role.name + ": " +
+      throw Trouble("Several columns of " + table.path + " may play the role " + role->name + ": " +
                     Joined(alike) + "; choose one, as in " +
-                    ForShell(role.name + "=" + ToUtf8(alike[0])));
+                    ForShell(role->name + "=" + ToUtf8(alike[0])));
     }
-    column = alike[0];
+    role->column = alike[0];
   }
-  Must(role.field.As<IReferenceDataFieldEdit>()->SetFieldName(column.c_str()),
-       "The role \"" + role.name + "\" does not take the column \"" + Excerpt(ToUtf8(column)) +
-           "\"");
+  Must(role->field.As<IReferenceDataFieldEdit>()->SetFieldName(role->column.c_str()),
+       "The role \"" + role->name + "\" does not take the column \"" +
+           Excerpt(ToUtf8(role->column)) + "\"");
 }
 
 // GDAL's command for a new table in the same file, whose readers know the old one. It has the name of that and an
@@ -211,56 +207,39 @@ Remark WayToEach(const std::string& path, const String& column) {
                           column)};
 }
 
-// Prints what keeps houses from being found by their numbers.
-void TellNumbers(ITable* data, const std::string& path, const StringArray& columns) {
-  CellsAlike odd, ranges;
-  ForEachRow(data, columns, [&](const StringArray& texts) {
-    odd.Add(columns, texts,
-            [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
-    ranges.Add(columns, texts, IsRange);
-  });
-  if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
-  if (ranges.rows == 0) return;
-  const Remark way = WayToEach(path, ranges.column);
-  Print("  In " + Counted(ranges.rows, "row", "rows") +
-            " the house number stands for several, such as " + ToUtf8(ranges.first) +
-            ": one of them alone will be taken for a neighbour. " + way.sentence,
-        way.command);
-}
-
-// Prints where the places of a table lie, whoever made it.
-void TellPlaces(ITable* data, const std::string& path) {
-  BString name;
-  const auto shapes = ComPtr<ITable>(data).As<IFeatureClass>();
-  if (!shapes || Failed(shapes->GetShapeFieldName(name.Out())) || name.IsEmpty()) return;
-  const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
-  Extent extent;
-  std::string odd;
-  int row = 0;
-  ForEachRow(data, {name.Str()}, [&](const std::vector<Variant>& shape) {
+// Where the places of a table lie, whoever made it.
+class Places {
+ public:
+  void Add(const Variant& shape, int row) {
     ComPtr<IEnvelope> box;
     ComPtr<IPoint> middle;
     double lon = 0, lat = 0;
-    ++row;
-    if (shape[0].Kind() != VT_UNKNOWN ||
-        Failed(QueryFor<IGeometry>(shape[0].Get().punkVal)->GetEnvelope(box.Out())) ||
+    if (shape.Kind() != VT_UNKNOWN ||
+        Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
         Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
-        Failed(middle->Project(wgs84.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+        Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
       return;
     }
     if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
-      extent.Add(lon, lat, row);
-    } else if (odd.empty()) {
-      odd = ToUtf8(Format("%.1f, %.1f", lon, lat));
+      extent_.Add(lon, lat, row);
+    } else if (odd_.empty()) {
+      odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
     }
-  });
-  if (const std::string sentence = extent.Tell(); !sentence.empty()) Print("  " + sentence);
-  if (odd.empty()) return;
-  Print("  Places such as " + odd +
-            " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
-            path + "_placed that does, with its EPSG code",
-        CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
-}
+  }
+  void Tell(const std::string& path) const {
+    if (const std::string where = extent_.Tell(); !where.empty()) Print("  " + where);
+    if (odd_.empty()) return;
+    Print("  Places such as " + odd_ +
+              " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
+              path + "_placed that does, with its EPSG code",
+          CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
+  }
+
+ private:
+  const ComPtr<ISpatialReference> wgs84_ = MakeSpatialReference(kWgs84Text);
+  Extent extent_;
+  std::string odd_;  // the first one that is not in degrees
+};
 
 // Which columns hold this part of an address by their names, whosever it is.
 StringArray ColumnsNamed(ITable* data, const String& kind) {
@@ -307,15 +286,15 @@ Remark WayToSplit(const TableSample& sample, const std::string& path, const Stri
 }
 
 // Prints which column plays which role, and what keeps rows from being found. Returns how many there are.
-int64_t TellTable(const TableRole& table, ITable* data, const std::string& path) {
-  std::string played, empty, number, name, town;
-  for (const Role& role : table.Roles()) {
-    const std::string column = role.Column();
-    Append(column.empty() ? &empty : &played,
-           role.name + (column.empty() ? "" : "=" + Excerpt(column)), ", ");
-    if (role.name == "number") number = column;
-    if (role.name == "name") name = column;
-    if (town.empty() && role.name.ends_with("city")) town = role.name;
+int64_t TellTable(const TableRole& table) {
+  const std::string& path = table.path;
+  std::string played, empty;
+  for (const Role& role : table.roles) {
+    const std::string column = Excerpt(ToUtf8(role.column));
+    if (column.empty())
+      Append(&empty, role.name, ", ");
+    else
+      Append(&played, role.name + "=" + column, ", ");
   }
   Print(path + ": " + played);
   if (!empty.empty()) Print("  without a column: " + empty);
@@ -323,19 +302,46 @@ int64_t TellTable(const TableRole& table, ITable* data, const std::string& path)
     return table.Columns([&](const Role& role) { return role.name.ends_with(part); });
   };
   const StringArray numbers = table.Columns([](const Role&role) { return role.IsNumber(); }),
-                    towns = columns_for("city");
-  const int64_t rows = CountRows(data), without_town = CountRows(data, AreEmpty(towns));
-  TellPlaces(data, path);
-  if (!numbers.empty()) TellNumbers(data, path, numbers);
-  const std::string of_rows = " of " + Counted(rows, "row has", "rows have");
+                    towns = columns_for("city"),
+                    shapes = table.Columns([](const Role&role) { return role.is_shape; });
+  StringArray columns = numbers;
+  columns.insert(columns.end(), towns.begin(), towns.end());
+  columns.insert(columns.end(), shapes.begin(), shapes.end());
+  int64_t rows = 0, without_town = 0;
+  Places places;
+  CellsAlike odd, ranges;
+  ForEachRow(table.data.Get(), columns, [&](const std::vector<Variant>& row) {
+    StringArray texts(numbers.size() + towns.size());
+    std::transform(row.begin(), row.begin() + texts.size(), texts.begin(), TextIn);
+    if (++rows; !shapes.empty()) places.Add(row.back(), static_cast<int>(rows));
+    without_town += std::all_of(texts.begin() + numbers.size(), texts.end(),
+                                [](const String& text) { return text.empty(); });
+    texts.resize(numbers.size());
+    odd.Add(numbers, texts,
+            [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
+    ranges.Add(numbers, texts, IsRange);
+  });
+  places.Tell(path);
+  if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
+  if (ranges.rows > 0) {
+    const Remark way = WayToEach(path, ranges.column);
+    Print("  In " + Counted(ranges.rows, "row", "rows") +
+              " the house number stands for several, such as " + ToUtf8(ranges.first) +
+              ": one of them alone will be taken for a neighbour. " + way.sentence,
+          way.command);
+  }
   if (!towns.empty() && without_town * 2 > rows) {
-    Print("  " + std::to_string(without_town) + of_rows +
+    Print("  " + std::to_string(without_town) + " of " + Counted(rows, "row has", "rows have") +
           " no town, and will not be found with it. Where a spreadsheet has joined cells, write "
           "the town into each row.");
   }
-  if (towns.empty() && !town.empty()) TellOfTown(data, path, town, !columns_for("zip").empty());
-  if (!number.empty() && number == name) {
-    const Remark way = WayToSplit(TableSample(ComPtr<ITable>(data)), path, ToWide(name));
+  const auto town = std::ranges::find_if(
+      table.roles, [](const Role& role) { return role.name.ends_with("city"); });
+  if (towns.empty() && town != table.roles.end())
+    TellOfTown(table.data.Get(), path, town->name, !columns_for("zip").empty());
+  const StringArray names = columns_for("name");
+  if (!names.empty() && numbers == names) {
+    const Remark way = WayToSplit(TableSample(table.data), path, names[0]);
     Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
               way.sentence,
           way.command);
@@ -345,18 +351,17 @@ int64_t TellTable(const TableRole& table, ITable* data, const std::string& path)
 }
 
 // Adds the required roles that no column is known to play, as in "number=COLUMN".
-void AssignColumns(const TableRole& table, ITable* data, const std::string& path,
-                   std::map<std::string, std::string>* chosen, std::string* missing) {
-  const std::vector<Role> roles = table.Roles();
+void AssignColumns(TableRole* table, std::map<std::string, std::string>* chosen,
+                   std::string* missing) {
+  ITable* const data = table->data.Get();
+  const std::string& path = table->path;
   StringArray lacking;
-  for (const Role& role : roles) {
-    AssignColumn(role, data, path, chosen);
-    if (!role.is_required || !role.Column().empty()) continue;
-    VARIANT_BOOL is_shape = VARIANT_FALSE;
-    role.field->IsGeometry(&is_shape);
-    if (is_shape && ShapeType(data) == 0) {
+  for (Role& role : table->roles) {
+    AssignColumn(&role, *table, chosen);
+    if (!role.is_required || !role.column.empty()) continue;
+    if (role.is_shape && ShapeType(data) == 0) {
       const bool are_lines =
-          std::ranges::any_of(roles, [](const Role& each) { return each.IsEndOfRange(); });
+          std::ranges::any_of(table->roles, [](const Role& each) { return each.IsEndOfRange(); });
       throw Trouble("The table " + path + " has no places: load it from a file with " +
                     (are_lines ? "the lines of the streets in a column wkt, such as "
                                  "LINESTRING (-71.1 42.37, -71.1 42.38)"
@@ -366,7 +371,7 @@ void AssignColumns(const TableRole& table, ITable* data, const std::string& path
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
-  const TableSample sample{ComPtr<ITable>(data)};
+  const TableSample sample(table->data);
   const auto has_both = [&](const String& column) { return sample.HoldsNumbersAndStreets(column); };
   const StringArray columns = ColumnsOf(data);
   const auto both = std::ranges::find_if(columns, has_both);
@@ -408,14 +413,9 @@ Remark WayToTown(const std::string& path) {
 }
 
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
-  struct Taken {
-    TableRole role;
-    ComPtr<ITable> data;
-    std::string path;
-  };
   const AsPrivateAs originals;  // of what a command makes
   std::map<std::string, std::string> chosen = ReadChoices(arguments);
-  const std::vector<TableRole> tables = TablesOf(style);
+  std::vector<TableRole> tables = TablesOf(style);
   if (const auto table = chosen.extract("")) {
     const std::string role = RoleOf(tables, table.mapped());
     if (!chosen.emplace(role, table.mapped()).second) {
@@ -423,12 +423,12 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     }
   }
   std::string roles, missing;
-  std::vector<Taken> taken;
-  for (const TableRole& table : tables) {
+  const TableRole* first = nullptr;
+  for (TableRole& table : tables) {
     const auto choice = chosen.extract(table.name);
     const std::string as_in = ": name it, as in " + table.name + "=town.gpkg/" + table.name;
     if (tables.size() > 1) Append(&roles, table.name, ", ");
-    for (const Role& role : table.Roles()) {
+    for (const Role& role : table.roles) {
       Append(&roles, role.name, ", ");
       if (!choice && chosen.contains(role.name)) {
         throw Trouble("The role \"" + role.name + "\" is one of the table " + table.name +
@@ -440,29 +440,28 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
       throw Trouble("The table " + table.name + " is missing" + as_in);
     }
     const TablePath from(choice.mapped());
-    const std::string path = from.Text();
-    const ComPtr<ITable> data = OpenTable(path);
-    taken.push_back({table, data, path});
-    const TablePath first(taken[0].path);
-    if (!std::filesystem::equivalent(first.file, from.file)) {
-      throw Trouble("The tables " + taken[0].path + " and " + path +
+    table.path = from.Text();
+    table.data = OpenTable(table.path);
+    if (!first) first = &table;
+    if (!std::filesystem::equivalent(TablePath(first->path).file, from.file)) {
+      throw Trouble("The tables " + first->path + " and " + table.path +
                         " have to lie in one GeoPackage; GDAL makes a CSV file of the second, to "
                         "load into the first",
                     CommandForCsv(from.table, ForGdal(from.file) + ' ' + ForShell(from.table)));
     }
-    Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(data.Get()),
-         "The table " + path + " does not suit the style " + NameOf(style));
-    AssignColumns(table, data.Get(), path, &chosen, &missing);
+    Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
+         "The table " + table.path + " does not suit the style " + NameOf(style));
+    AssignColumns(&table, &chosen, &missing);
   }
   if (!chosen.empty()) {
     throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);
   }
-  if (taken.empty()) throw Trouble("No table was named");
+  if (!first) throw Trouble("No table was named");
   if (!missing.empty()) {
     throw Trouble("Some columns are not known by their names. Add " + missing);
   }
   int64_t rows = 0;
-  for (const Taken& each : taken) rows += TellTable(each.role, each.data.Get(), each.path);
+  for (const TableRole& table : tables) rows += table.data ? TellTable(table) : 0;
   return rows;
 }
 
@@ -485,7 +484,7 @@ void ListStyles() {
     }
     for (const TableRole& table : tables) {
       if (tables.size() > 1) Print(mark(table.is_required) + table.name + "=TABLE");
-      for (const Role& role : table.Roles()) {
+      for (const Role& role : table.roles) {
         StringArray names = role.UsualNames();
         if (names.size() > kShownNames) {
           names.resize(kShownNames);
