@@ -110,23 +110,6 @@ std::vector<TableRole> TablesOf(ILocator* style) {
   return all;
 }
 
-// The tables and columns that play a role, as the user has given them to "create", and without a name the one table
-// that has none.
-std::map<std::string, std::string> ReadChoices(const std::vector<std::string>& arguments) {
-  std::map<std::string, std::string> chosen;
-  for (const std::string& argument : arguments) {
-    const size_t sign = argument.find('=');
-    const std::string role = argument.substr(0, sign);
-    if (sign != std::string::npos && role.find('/') == std::string::npos) {
-      chosen[role] = argument.substr(sign + 1);
-    } else if (!chosen.emplace("", argument).second) {
-      throw Trouble("The tables " + chosen[""] + " and " + argument +
-                    " need their roles, as in streets=" + argument);
-    }
-  }
-  return chosen;
-}
-
 // Of the shapes of a table; 0 without any.
 int32_t ShapeType(ITable* table) {
   int32_t shape = 0;
@@ -404,6 +387,23 @@ std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path
                 ", as in ROLE=" + path);
 }
 
+// The tables and columns that play a role, as the user has given them to "create".
+std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tables,
+                                               const std::vector<std::string>& arguments) {
+  std::map<std::string, std::string> chosen;
+  for (const std::string& argument : arguments) {
+    const size_t sign = argument.find('=');
+    const bool is_named = sign < argument.find('/');
+    const std::string role = is_named ? argument.substr(0, sign) : RoleOf(tables, argument),
+                      one = is_named ? argument.substr(sign + 1) : argument;
+    if (const auto other = chosen.emplace(role, one); !other.second) {
+      throw Trouble("Both " + other.first->second + " and " + one + " are to play the role " +
+                    role + ": name the role of each, as in " + role + '=' + one);
+    }
+  }
+  return chosen;
+}
+
 }  // namespace
 
 Remark WayToTown(const std::string& path) {
@@ -414,31 +414,23 @@ Remark WayToTown(const std::string& path) {
 
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
   const AsPrivateAs originals;  // of what a command makes
-  std::map<std::string, std::string> chosen = ReadChoices(arguments);
   std::vector<TableRole> tables = TablesOf(style);
-  if (const auto table = chosen.extract("")) {
-    const std::string role = RoleOf(tables, table.mapped());
-    if (!chosen.emplace(role, table.mapped()).second) {
-      throw Trouble("Two tables are to play the role " + role + ": name the role of each");
-    }
-  }
+  std::map<std::string, std::string> chosen = ReadChoices(tables, arguments);
   std::string roles, missing;
   const TableRole* first = nullptr;
   for (TableRole& table : tables) {
     const auto choice = chosen.extract(table.name);
-    const std::string as_in = ": name it, as in " + table.name + "=town.gpkg/" + table.name;
     if (tables.size() > 1) Append(&roles, table.name, ", ");
+    bool is_needed = table.is_required;
     for (const Role& role : table.roles) {
       Append(&roles, role.name, ", ");
-      if (!choice && chosen.contains(role.name)) {
-        throw Trouble("The role \"" + role.name + "\" is one of the table " + table.name +
-                      ", which is missing" + as_in);
-      }
+      is_needed |= chosen.contains(role.name);
     }
-    if (!choice) {
-      if (!table.is_required) continue;
-      throw Trouble("The table " + table.name + " is missing" + as_in);
+    if (!choice && is_needed) {
+      throw Trouble("The table " + table.name + " is missing: name it, as in " + table.name +
+                    "=town.gpkg/" + table.name);
     }
+    if (!choice) continue;
     const TablePath from(choice.mapped());
     table.path = from.Text();
     table.data = OpenTable(table.path);
