@@ -6,7 +6,6 @@
 #include <filesystem>
 
 #include "library.h"
-#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -75,6 +74,7 @@ void CheckIsFile(const std::string& path) {
   if (std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error)) {
     throw Trouble(path + " is no file");
   }
+  Must(MayFollowLinks(path) ? S_OK : E_ACCESSDENIED, "The file " + path + " cannot be used");
 }
 
 CsvFile::CsvFile(const std::string& path) : path_(path) {
@@ -84,7 +84,6 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));
   }
-  AsPrivateAs::Add(path);  // its name may have led elsewhere when it was asked about
   line_end_ = FindLineEnd(file_);
   GoTo(0);
   if (!Read()) Fail("there are no column names");

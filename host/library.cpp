@@ -40,20 +40,6 @@ void CheckName(const std::string& path) {
       " is not UTF-8 or has a \"\\\": rename what is called so, and write \"/\" behind a folder");
 }
 
-// Throws where what is written at the path would lie in something of somebody else below a folder such as /tmp:
-// on the way there as the user wrote it, or where links lead.
-void CheckPlace(const std::filesystem::path& path) {
-  const std::filesystem::path whole = std::filesystem::absolute(path);
-  for (auto at : {whole, std::filesystem::weakly_canonical(whole)}) {
-    for (; at.has_relative_path(); at = at.parent_path()) {
-      if (MayBeWritten(at)) continue;
-      throw Trouble(at.string() +
-                    " is another user's, who could exchange what is written there: choose a folder "
-                    "of your own");
-    }
-  }
-}
-
 // "a/b" into "a" and "b"; without a slash the first part is empty.
 void Split(const std::string& path, std::string* first, std::string* last) {
   CheckName(path);
@@ -337,7 +323,6 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());
   }
-  CheckPlace(std::filesystem::path(path).parent_path());
   if (!std::filesystem::exists(path_.file)) {
     if (std::filesystem::is_symlink(path_.file)) {
       throw Trouble("The file " + path_.file + " is a link that leads nowhere: delete it");
@@ -358,6 +343,10 @@ NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
 
 void NewTable::Create(IFields* fields) {
   if (path_.Text() != written_) Print(written_ + " is " + path_.Text());
+  std::error_code error;  // of one that is not there yet
+  if (std::filesystem::hard_link_count(path_.file, error) > 1 && !error) {
+    Print(path_.file + " has another name, too, perhaps in a backup, which gets the table with it");
+  }
   const WaitNotice notice(path_.file);
   if (!std::filesystem::exists(path_.file)) {
     const HRESULT hr = CreateWorkspaceFile(ToWide(path_.file).c_str());
@@ -453,14 +442,7 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
 
 bool MakeFolder(const std::string& folder) {
   CheckName(folder);
-  const bool is_new = std::filesystem::create_directories(folder);
-  try {
-    CheckPlace(folder);
-  } catch (...) {
-    if (is_new) std::filesystem::remove(folder);
-    throw;
-  }
-  return is_new;
+  return std::filesystem::create_directories(folder);
 }
 
 NewLocatorFolder::NewLocatorFolder(const std::string& folder)

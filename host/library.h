@@ -143,8 +143,7 @@ ComPtr<ILocator> OpenLocator(const std::string& path);
 // Whether a locator answers with houses or streets, not only with the places of codes or towns.
 bool KnowsStreets(const ComPtr<ILocator>& locator);
 
-// Makes a folder, or answers false when it is there. Below a folder such as /tmp one of somebody else is refused, who
-// could exchange what is written into it.
+// Makes a folder, or answers false when it is there.
 bool MakeFolder(const std::string& folder);
 
 // A folder for a new locator. A folder that was made for it goes again unless it is kept.

@@ -1,53 +1,36 @@
 // What brokers have to know of their participants.
-#include <dirent.h>
 #include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <memory>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 
 namespace Host {
 
 namespace {
 
-using Folder = std::unique_ptr<DIR, int (*)(DIR*)>;
+namespace fs = std::filesystem;
 
-// Opens a folder, which is made when it is missing. What happens in it by this object does so there, whoever
-// gives its name to another one meanwhile.
-Folder OpenFolder(int around, const std::string& path) {
-  mkdirat(around, path.c_str(), 0777);
-  Folder folder(fdopendir(openat(around, path.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
-                closedir);
-  if (!folder) {
-    throw Trouble("The folder " + path + " cannot take the words: it is a link, or missing");
-  }
-  return folder;
-}
-
-// Lets a new folder change places with the old one of the same name, if there is one.
-bool Exchange(int next, int known, const char* name) {
-  if (renameat(next, name, known, name) == 0 ||  // there was none, or an empty one
-      renameat2(next, name, known, name, RENAME_EXCHANGE) == 0) {
+// Lets a new folder change places with the old one, if there is one.
+bool Exchange(const std::string& made, const std::string& known) {
+  if (renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, known.c_str(), RENAME_EXCHANGE) == 0 ||
+      rename(made.c_str(), known.c_str()) == 0) {
     return true;
   }
   // Some file systems have no exchange: for a moment there is no folder of words.
-  const std::string old = std::string(name) + ".old";
-  if (errno != EINVAL || renameat(known, name, next, old.c_str()) != 0) return false;
-  const bool is_done = renameat(next, name, known, name) == 0;
-  const int error = errno;
-  renameat(next, old.c_str(), is_done ? next : known, name);
-  errno = error;
-  return is_done;
+  const std::string old = made + ".old";
+  if (rename(known.c_str(), old.c_str()) != 0) return false;
+  if (rename(made.c_str(), known.c_str()) == 0) return true;
+  rename(old.c_str(), known.c_str());
+  return false;
 }
 
 }  // namespace
@@ -75,32 +58,33 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
 
   // Written beside the old ones, with which they change places at once: whoever looks finds a whole
   // folder of words, and a failure leaves the old one.
-  const std::filesystem::path folder =
-      (std::filesystem::absolute(data) / "").lexically_normal().parent_path();
-  MakeFolder(folder);
-  const Folder words = OpenFolder(AT_FDCWD, folder), known = OpenFolder(dirfd(words.get()), "Freq");
+  const fs::path folder = (fs::absolute(data) / "").lexically_normal().parent_path(),
+                 all = folder / "Freq", known = all / name;
+  for (const fs::path& each : {folder, all}) {
+    if (fs::is_symlink(each))
+      throw Trouble(each.string() + " is a link, and cannot take the words");
+    MakeFolder(each);
+  }
   CTempFolderPath scratch(ToWide(folder.string()));
   if (!scratch.Create()) throw Trouble("No file can be written to " + folder.string());
-  const std::filesystem::path next = NativePath(scratch.Text());
-  const Folder made = OpenFolder(dirfd(words.get()), next.filename());
-  const std::string file = at.folder + '/' + at.name + ".loc";
-  Must(writer->StoreWords(ToWide(file).c_str(), ToWide((next / name).string()).c_str(),
-                          fields.Get()),
-       "The words of the locator " + locator + " cannot be written down");
-  const std::string old = folder / "Freq" / name, entry = name + '/' + name + ".loc";
-  const auto exchange = [&] {
-    return Exchange(dirfd(made.get()), dirfd(known.get()), name.c_str());
-  };
-  if (!exchange()) {
-    throw Trouble("The folder " + old + " cannot be replaced: " + std::strerror(errno));
+  const fs::path made = fs::path(NativePath(scratch.Text())) / name;
+  const std::string sentence = "The words of the locator " + locator + " cannot be written down";
+  const AsPrivateAs originals;
+  Must(writer->StoreWords(ToWide(at.folder + '/' + at.name + ".loc").c_str(),
+                          ToWide(made.string()).c_str(), fields.Get()),
+       sentence);
+  if (fs::exists(fs::symlink_status(known))) {
+    const fs::path definition = known / (name + ".loc.xml");
+    if (!fs::exists(definition) || fs::exists(known / (name + ".loc"))) {
+      throw Trouble(known.string() + " holds something else than the words of a locator");
+    }
+    // The new ones stay theirs whose words they replace.
+    Must(AsPrivateAs::MayReplace(definition) ? S_OK : E_ACCESSDENIED, sentence);
+    for (const auto& each : fs::directory_iterator(made)) GiveRightsOf(definition, each.path());
+    GiveRightsOf(known, made);
   }
-  // What was there goes with the scratch folder, where nobody else can change it any more.
-  const auto has = [&](const std::string& path) {
-    return faccessat(dirfd(made.get()), path.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
-  };
-  if (has(name) && (!has(entry + ".xml") || has(entry))) {
-    exchange();
-    throw Trouble(old + " holds something else than the words of a locator");
+  if (!Exchange(made, known)) {
+    throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
   }
 }
 

@@ -107,20 +107,6 @@ TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
     ASSERT_EQ(0, chmod(folder_.Native().c_str(), 01777));
     ASSERT_EQ(0, lchown((folder_.Native() + "/sent.gpkg").c_str(), 65534, 65534));
     EXPECT_THAT(Run("load houses.csv sent.gpkg/again", 2), HasSubstr("is another user's"));
-    // Nor do tables go into a folder that he has made there, not even into a file of the user's own.
-    std::filesystem::create_directory(folder_.Native() + "/strange");
-    std::filesystem::copy(folder_.Native() + "/own.gpkg", folder_.Native() + "/strange");
-    ASSERT_EQ(0, chown((folder_.Native() + "/strange").c_str(), 65534, 65534));
-    // Nor through his links, wherever they lead, nor through the user's own into that folder.
-    std::filesystem::create_directory_symlink("..", folder_.Native() + "/strange/back");
-    std::filesystem::create_directory_symlink("strange", folder_.Native() + "/mine");
-    for (const std::string folder : {"strange", "strange/back", "mine"}) {
-      for (const char* file : {"/own.gpkg/more", "/new.gpkg/houses"}) {
-        EXPECT_THAT(Run("load houses.csv " + folder + file, 2), HasSubstr("is another user's"));
-      }
-      EXPECT_THAT(Run("create " + folder + "/Town" + kStyle + "own.gpkg/houses", 2),
-                  HasSubstr("is another user's"));
-    }
   }
 
   if (!HasGdal()) return;
@@ -180,30 +166,33 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
-// Somebody else who may write the shared folder has put the links there.
-TEST_F(OwnData, OfAClosedFolderIsNotOpenedByLinks) {
+// Somebody else who may write the shared folder has put links and a composite there.
+TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   Write("houses.csv", "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
-  Run("load houses.csv town.gpkg/houses");
-  const std::filesystem::path home = folder_.Native() + "/home",
-                              shared = folder_.Native() + "/shared";
-  for (const auto& each : {home, shared}) std::filesystem::create_directory(each);
-  for (const char* file : {"houses.csv", "town.gpkg"}) {
-    std::filesystem::rename(folder_.Native() + '/' + file, home / file);
-  }
-  for (const auto& [folder, rights] :
-       {std::pair(folder_.Native(), 0755), {home, 0700}, {shared, 0777}}) {
+  Run("load houses.csv home.gpkg/houses");
+  Run("create home/Town" + std::string(kStyle) + "home.gpkg/houses");
+  Run("combine shared/All home/Town");
+  const std::string home = folder_.Native() + "/home", shared = folder_.Native() + "/shared";
+  std::filesystem::rename(folder_.Native() + "/home.gpkg", home + "/town.gpkg");
+  std::filesystem::rename(folder_.Native() + "/houses.csv", home + "/houses.csv");
+  std::filesystem::create_directory_symlink("../home", shared + "/folder");
+  std::filesystem::create_symlink("../home/town.gpkg", shared + "/link.gpkg");
+  for (const auto& [folder, rights] : {std::pair(folder_.Native(), 0755), {home, 0700}}) {
     ASSERT_EQ(0, chmod(folder.c_str(), rights));
   }
-  std::filesystem::create_directory_symlink("../home", shared / "folder");
-  std::filesystem::create_symlink("../home/town.gpkg", shared / "link.gpkg");
-  Run("load shared/folder/houses.csv a.gpkg/houses");
-  Run("create Town" + std::string(kStyle) + "shared/link.gpkg/houses");
-  Run("create Far" + std::string(kStyle) + "shared/folder/town.gpkg/houses");
-  Run("table Town shared/link.gpkg/houses b.gpkg/located");
-  for (const char* file : {"/a.gpkg", "/b.gpkg", "/Town.lox", "/Far.lox"}) {
-    EXPECT_EQ(std::filesystem::status(folder_.Native() + file).permissions(),
-              std::filesystem::perms(0600))
-        << file;
+  for (const uid_t maker : {0, 65534}) {
+    for (const char* name : {"/folder", "/link.gpkg", "/All.loc"}) {
+      ASSERT_EQ(0, lchown((shared + name).c_str(), maker, maker));
+    }
+    const std::string to = maker == 0 ? "mine" : "theirs";
+    for (const std::string& command : std::vector<std::string>{
+             "load shared/folder/houses.csv " + to + ".gpkg/houses",
+             "create " + to + "/Town" + kStyle + "shared/link.gpkg/houses",
+             "find shared/folder/Town '12 Elm St, Salem'", "find shared/All '12 Elm St, Salem'"}) {
+      const std::string said = Run(command, maker == 0 ? 0 : 2);
+      if (maker != 0) EXPECT_THAT(said, HasSubstr("which not all can read")) << command;
+    }
   }
 }
 

@@ -658,13 +658,11 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   EXPECT_FALSE(std::filesystem::exists(Path("loc/Nested words")));
 }
 
-// A folder that was sent may hold links to those of the user. In one where everybody may write, somebody else
-// may have made the folder for the words, and put in such links while they are written.
+// A folder that was sent may hold links to those of the user.
 TEST_F(Town, BrokersReplaceNothingButWords) {
   for (const std::string folder :
        {"sent/Places", "sent/Freq/Places", "sent/new/Linked words",
-        "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places",
-        "sent/new/Strange words"}) {
+        "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places"}) {
     std::filesystem::create_directories(Path(folder));
     std::ofstream(Path(folder) + "/mine") << "mine";
   }
@@ -674,13 +672,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   for (const char* file : {"Places.loc.xml", "Places.loc"}) {
     std::ofstream(Path("sent/new/Located words/Freq/Places/") + file);
   }
-  std::vector<std::string> brokers = {"Linked", "Whole", "Other", "Located"};
-  if (geteuid() == 0) {  // who alone can give a folder away
-    ASSERT_EQ(0, chmod(Path("sent/new").c_str(), 01777));
-    ASSERT_EQ(0, chown(Path("sent/new/Strange words").c_str(), 12345, 12345));
-    brokers.push_back("Strange");
-  }
-  for (const std::string& broker : brokers) {
+  for (const std::string broker : {"Linked", "Whole", "Other", "Located"}) {
     const std::string path = Path("sent/new/" + broker), places = Path("loc/Places");
     EXPECT_EQ(Run("combine --broker " + path + ' ' + places).status, 2) << broker;
     EXPECT_EQ(Run("words '" + path + " words' " + places).status, 2) << broker;
@@ -694,11 +686,6 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
 
   EXPECT_THAT(Run("words 'sent\\x' loc/Places").text,
               testing::HasSubstr("rename what is called so"));
-  // Nor does a locator come into what somebody else has made in a folder of everybody.
-  if (geteuid() == 0) {
-    EXPECT_THAT(Run("combine 'sent/new/Strange words/deep/All' loc/Places").text,
-                testing::HasSubstr("is another user's"));
-  }
 
   // Also what comes while the words are being written.
   const std::string late = "'" + Path("sent/Late words") + "'";

@@ -30,6 +30,7 @@
 #include "platform/core/path.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "storage/locator/locator_storage.h"
 #include "styles/dataset_name.h"
 
@@ -164,20 +165,34 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   return document;
 }
 
-ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(LE::Configuration* definition) {
-  BString folder, index;
+String OrimundLocator::GetDefinitionPath() {
+  BString place, index;
   ComPtr<ILocatorWorkspaceImpl> workspace;
-  Check(workspace_name_->GetPath(folder.Out()));
-  if (folder.IsEmpty() || custom_format_) return nullptr;
+  Check(workspace_name_->GetPath(place.Out()));
+  if (place.IsEmpty()) return {};
   Check(OpenName(workspace_name_.Get(), workspace.Out()));
   Check(workspace->GetIndexTableName(name_.c_str(), index.Out()));
   FileSystemPath path(index.Str());
   path.SetExtension(u".loc.xml");
+  return FileExists(path.Text()) ? path.Text() : place.Str();
+}
+
+void OrimundLocator::CheckNamed(IWorkspaceName* tables) {
+  BString path;
+  if (!tables || Failed(tables->GetPath(path.Out())) || path.IsEmpty()) return;
+  if (!MayBeNamedIn(NativePath(path), NativePath(GetDefinitionPath()))) {
+    throw StatusError{E_ACCESSDENIED};
+  }
+}
+
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(LE::Configuration* definition) {
+  if (custom_format_) return nullptr;
   // Where a link may lead the workspace knows.
+  const String path = GetDefinitionPath();
   std::string text;
   std::error_code error;
-  if (std::filesystem::is_symlink(NativePath(path.Text()), error) ||
-      !ReadWholeFile(path.Text(), &text, kLargestDocument)) {
+  if (path.empty() || std::filesystem::is_symlink(NativePath(path), error) ||
+      !path.ends_with(u".xml") || !ReadWholeFile(path, &text, kLargestDocument)) {
     return nullptr;
   }
   const LE::DefinitionParts parts = LE::ReadInParts(std::move(text), path.c_str());
@@ -277,6 +292,10 @@ void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, IXMLDOMNode* own,
   String folder;
   GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder);
   ReadAliasTable(locator, folder);
+  if (ITableName* const aliases = AliasTable()) {
+    Check(aliases->GetWorkspaceName(workspace.Out()));
+    CheckNamed(workspace.Get());
+  }
   table_roles_ = std::move(roles);
   input_fields_.Reset();
   default_input_field_.Reset();

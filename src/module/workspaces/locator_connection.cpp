@@ -308,6 +308,28 @@ String GetConnectionPath(std::u16string_view text, std::u16string_view base_fold
   return NormalizeFolderPath(FindConnectionPath(text), base_folder);
 }
 
+String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) {
+  String place;
+  Guard([&] {
+    std::u16string_view value;
+    const Form* const form = ParseForm(text, &value);
+    if (form == &kLocal) {
+      place = value;
+    } else if (form == &kDatabase) {
+      ComPtr<IWorkspaceName> name;
+      BString path;
+      Check(OpenWorkspaceFromDescription(value, base_folder, name.Out()));
+      Check(name->GetPath(path.Out()));
+      place = path.Str();
+    } else if (form == &kRemote && ParseKeyValue(value, kProperties, &value)) {
+      const ComPtr<IPropertySet> set = NewPropertySet();
+      Check(ParseConnectionProperties(value, set.Get()));
+      GetPropertyAsString(set.Get(), u"ConnectionFile", &place);
+    }
+  });
+  return place.empty() ? place : NormalizeFolderPath(place, base_folder);
+}
+
 // ---- As the server sees it ---------------------------------------------------------------------
 
 namespace {

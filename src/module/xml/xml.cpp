@@ -189,10 +189,15 @@ class IncludeResolver {
             u"with its links followed, it neither lies beside this file or below it nor belongs "
             u"to the installed styles");
       }
-      if (!MayBeNamedIn(file, NativePath(level.path))) {
+      const std::string by = NativePath(level.path);
+      if (!MayBeNamedIn(file, by)) {
         RefuseFile(level, uri, u"not all who may change this file can read it");
       }
-      AsPrivateAs::Add(file, /*is_definition=*/true);
+      if (!MayBePartOf(by, file)) {
+        RefuseFile(level, uri,
+                   u"others may change it, but not this file: put a copy of your own there");
+      }
+      AsPrivateAs::Add(file);
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");

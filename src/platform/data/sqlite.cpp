@@ -256,7 +256,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
       // Nobody can give a file to a group that he is not in.
       const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH ||
                              (file.st_mode & S_IWGRP && left.st_gid == file.st_gid);
-      if (may_write || IsReliable(left.st_uid, each, kOfEverybody | kEachHisOwn)) continue;
+      if (may_write || IsReliable(left.st_uid, each)) continue;
       return FailWith(E_FAIL, ToWide(each) +
                                   u" is from a user who may not write the file that it belongs to. "
                                   u"Move one of them elsewhere.");

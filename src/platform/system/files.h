@@ -43,7 +43,9 @@ constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and li
 // and group; refuses one that is read-only. A link gives way to the new file: nothing is written where it
 // leads, as somebody else may have made it.
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
-// Makes an empty file with the owner, group and rights of another one. What is there stays.
+// The owner, group and rights of another file or folder, as far as the user may give them.
+void GiveRightsOf(const std::string& native_original, const std::string& native_path);
+// Makes an empty file with them. What is there stays.
 void CreateWithRightsOf(const std::string& native_original, const std::string& native_path);
 // Whether WriteWholeFile would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
@@ -54,8 +56,8 @@ bool CanWriteWholeFile(std::u16string_view path);
 //   if (!IsFreeOrOurs(settings.path, {u".log"}, BeginsAsLog)) …
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start));
-// For files that are opened by other means: false when the path is, or leads to, another user's link in a
-// folder of everybody. The file, and who may have led the user there, counts for what is made of it.
+// Asked whenever a file is read, and for those that are opened by other means: false when a link on the way may be from
+// somebody who cannot read what it leads to, or is another user's in a folder of everybody.
 bool MayFollowLinks(const std::string& native_path);
 // The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
 // or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what

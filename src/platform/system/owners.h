@@ -40,16 +40,13 @@ struct FileRights {
   std::string list;
 };
 
-// Folders in which something of others may not be what the user takes it for: a link where strangers can make one
-// that leads to a file of his, and what changes or deletes other files where only their owners may do that.
-constexpr mode_t kOfEverybody = S_IWOTH, kEachHisOwn = S_ISVTX;
-
-// Whether the user can rely on what `maker` has put at the path: not in such a folder, unless `maker` owns it.
-inline bool IsReliable(uid_t maker, const std::string& path, mode_t doubtful) {
+// Whether the user can rely on what `maker` has put at the path. Not in a folder such as /tmp, where each may delete only
+// his own files, unless `maker` owns it: elsewhere those who may write are no strangers.
+inline bool IsReliable(uid_t maker, const std::string& path, mode_t such = S_ISVTX) {
   struct stat folder;
   return stat(FolderOf(path).c_str(), &folder) == 0 &&
          (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
-          !(folder.st_mode & doubtful));
+          (folder.st_mode & such) != such);
 }
 
 // Each link that is followed on the way to a file, by a path without others.
@@ -71,10 +68,10 @@ inline std::vector<std::string> LinksTo(const std::string& to) {
   return links;
 }
 
-// Whether the user may write into a file that is there, or replace it. In a folder such as /tmp, which is both,
-// somebody else may have put it where he expects a new one, to read that. Elsewhere people share files on purpose.
+// Whether the user may write into a file that is there, or replace it. Somebody else may have put it where he expects a new
+// one, to read that. In such a folder of a group people share files on purpose.
 inline bool MayBeWritten(uid_t maker, const std::string& path) {
-  return IsReliable(maker, path, kOfEverybody) || IsReliable(maker, path, kEachHisOwn);
+  return IsReliable(maker, path, S_ISVTX | S_IWOTH);
 }
 inline bool MayBeWritten(const std::string& path) {
   struct stat file;
@@ -86,8 +83,7 @@ inline bool MayBeReplaced(const std::string& path) {
   const uid_t user = geteuid();
   struct stat file, folder;
   return lstat(path.c_str(), &file) != 0 || stat(FolderOf(path).c_str(), &folder) != 0 ||
-         user == 0 || user == file.st_uid || user == folder.st_uid ||
-         !(folder.st_mode & kEachHisOwn);
+         user == 0 || user == file.st_uid || user == folder.st_uid || !(folder.st_mode & S_ISVTX);
 }
 
 // Whether the user can write into a folder, and nobody else can exchange what he makes there.
@@ -95,7 +91,7 @@ inline bool KeepsNewFiles(const std::string& path) {
   struct stat folder;
   return access(path.c_str(), W_OK) == 0 && stat(path.c_str(), &folder) == 0 &&
          (folder.st_uid == geteuid() || folder.st_uid == 0) &&
-         (!(folder.st_mode & (S_IWGRP | S_IWOTH)) || folder.st_mode & kEachHisOwn);
+         (!(folder.st_mode & (S_IWGRP | S_IWOTH)) || folder.st_mode & S_ISVTX);
 }
 
 // Whether a file has the owner of its folder.

@@ -1,8 +1,10 @@
 #include "platform/system/privacy.h"
 
-#include <unistd.h>
+#include <grp.h>
+#include <pwd.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
 
 #include "platform/com/failure.h"
@@ -13,126 +15,106 @@ namespace Vrel {
 
 namespace {
 
+namespace fs = std::filesystem;
+
 constinit thread_local AsPrivateAs* innermost = nullptr;
 
-// An access list, of which only the one right counts. Lists are compared, and not understood.
-std::string OnlyRight(std::string list, mode_t right) {
-  // Behind four bytes of its version stand eight for each entry. The third holds the rights.
-  for (size_t i = 6; i < list.size(); i += 8) list[i] = list[i] & right >> 6 ? 1 : 0;
-  return list;
+bool Refuse(const String& sentence) {
+  FailWith(E_ACCESSDENIED, sentence);
+  SetLastError(kErrorAccessDenied);
+  return false;
+}
+
+// Many systems give each user a group of his name, in which nobody else is.
+bool IsOwnGroup(const FileRights& file) {
+  char user_texts[4096], group_texts[4096];
+  passwd user, *found_user = nullptr;
+  group own, *found_group = nullptr;
+  getpwuid_r(file.status.st_uid, &user, user_texts, sizeof user_texts, &found_user);
+  getgrgid_r(file.status.st_gid, &own, group_texts, sizeof group_texts, &found_group);
+  return file.list.empty() && found_user && found_group &&
+         std::strcmp(user.pw_name, own.gr_name) == 0;
+}
+
+// Who may read a file. For the others below, the right that counts stands in the place of that to read.
+using Readers = FileRights;
+
+// Who may enter a folder, or read a file.
+Readers ThoseWhoPass(const fs::path& path) {
+  Readers all(path);
+  if (S_ISDIR(all.status.st_mode)) all.status.st_mode <<= 2;
+  return all;
+}
+
+// Who may have written what a file says, or a link, which nobody changes. Whoever may write its folder can only put one
+// of his own there, and is asked then.
+Readers WritersOf(const std::string& path) {
+  Readers all(path);
+  mode_t& rights = all.status.st_mode;
+  rights = S_ISREG(rights) ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
+  if (rights & S_IRGRP && IsOwnGroup(all)) rights &= ~S_IRGRP;
+  return all;
+}
+
+// Whom a group or an access list names. Their rights are at most those of the group.
+std::string NamedBy(const FileRights& file) {
+  if (file.list.empty()) return std::to_string(file.status.st_gid);
+  std::string named;
+  // Behind four bytes of its version stand eight for each entry. The first tells its kind.
+  constexpr char kUser = 2, kOwnGroup = 4, kGroup = 8;
+  for (size_t i = 4; i < file.list.size(); i += 8) {
+    if (file.list[i] & (kUser | kOwnGroup | kGroup)) named += file.list.substr(i, 8);
+  }
+  return named;
+}
+
+bool IsUserOrRoot(const Readers& all) {
+  const uid_t owner = all.status.st_uid;
+  return (owner == geteuid() || owner == 0) && !(all.status.st_mode & (S_IRGRP | S_IROTH));
+}
+
+// Whether all of them are among others. In doubt they are not.
+bool AreAmong(const Readers& others, const Readers& all) {
+  const mode_t rights = all.status.st_mode;
+  if (others.status.st_mode & S_IROTH || IsUserOrRoot(all)) return true;
+  if (rights & S_IROTH) return false;
+  if (others.status.st_mode & S_IRGRP && NamedBy(others) == NamedBy(all)) return true;
+  return !(rights & S_IRGRP) && all.status.st_uid == others.status.st_uid;
 }
 
 }  // namespace
 
-// Who has a right to a file or folder: its owner, who can always take it, and perhaps those who share it (its group and
-// all of its access list) or everybody. The rights of the group are the most that a list gives.
-struct Holders {
-  std::filesystem::path path;
-  uid_t owner = 0;
-  gid_t group = 0;
-  std::string list;
-  bool is_shared = false, is_for_others = false;
+bool IsFromUser(const std::string& file) { return IsUserOrRoot(WritersOf(file)); }
 
-  // S_IRUSR, S_IWUSR or S_IXUSR, by which one enters a folder. Nobody has a right to what is missing, nor reads a link.
-  Holders(std::filesystem::path place, mode_t right) : Holders(place, right, FileRights(place)) {}
-  Holders(std::filesystem::path place, mode_t right, const FileRights& rights)
-      : path(std::move(place)) {
-    const struct stat& status = rights.status;
-    if (status.st_mode == 0) return;
-    const bool is_link = S_ISLNK(status.st_mode);
-    if (is_link && right == S_IRUSR) return;
-    owner = status.st_uid;
-    group = status.st_gid;
-    list = OnlyRight(rights.list, right);
-    // In a folder such as /tmp nobody changes what belongs to others.
-    if (is_link || (right == S_IWUSR && S_ISDIR(status.st_mode) && status.st_mode & kEachHisOwn)) {
-      return;
-    }
-    is_shared = status.st_mode & right >> 3;
-    is_for_others = status.st_mode & right >> 6;
-  }
-
-  // Who could read a new file of the folder.
-  static Holders OfNewIn(const std::string& folder, bool for_others) {
-    Holders readers("", S_IRUSR);
-    struct stat status;
-    const bool keeps_group = stat(folder.c_str(), &status) == 0 && status.st_mode & S_ISGID;
-    readers.owner = geteuid();
-    readers.group = keeps_group ? status.st_gid : getegid();
-    readers.list = OnlyRight(
-        FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default"), S_IRUSR);
-    readers.is_shared = true;
-    readers.is_for_others = for_others;
-    return readers;
-  }
-
-  // Whether all of them have the other right, too. In doubt they have not. The user and root need not be asked.
-  bool AllHave(const Holders& other) const {
-    if (other.is_shared && other.is_for_others && !other.LeavesSomebodyOut()) return true;
-    if (other.is_shared && other.group == group && other.list == list) {
-      return other.is_for_others || !is_for_others;
-    }
-    return !is_for_others && !is_shared &&
-           (owner == other.owner || owner == geteuid() || owner == 0);
-  }
-
-  // As an access list can do it where all others have the right.
-  bool LeavesSomebodyOut() const {
-    for (size_t i = 6; i < list.size(); i += 8) {
-      if (!list[i]) return true;
-    }
-    return false;
-  }
-};
-
-namespace {
-
-// Those of a file or folder, and those of each folder on the way there.
-std::vector<Holders> WayTo(Holders end) {
-  std::filesystem::path path = end.path;
-  std::vector<Holders> way = {std::move(end)};
-  while (path.has_relative_path()) way.emplace_back(path = path.parent_path(), S_IXUSR);
-  return way;
-}
-
-// Who gets to the end of the way has passed each step: he has the right to it, and all that those have whom it lets pass.
-bool AllHave(const std::vector<Holders>& way, const Holders& other) {
-  return std::ranges::any_of(
-      way, [&](const Holders& step) { return step.path == other.path || step.AllHave(other); });
-}
-
-}  // namespace
-
-static bool MayBeNamedIn(const std::vector<Holders>& readers, const std::string& by) {
+bool MayBeNamedIn(const std::string& target, const std::string& by) {
+  const Readers writers = WritersOf(by);
+  if (IsUserOrRoot(writers)) return true;
   std::error_code error;
-  std::vector<std::string> places = LinksTo(by);
-  places.push_back(std::filesystem::weakly_canonical(std::filesystem::absolute(by, error), error));
-  return std::ranges::all_of(places, [&](const std::filesystem::path& place) {
-    const auto writers = {WayTo({place, S_IWUSR}), WayTo({place.parent_path(), S_IWUSR})};
-    return std::ranges::all_of(readers, [&](const Holders& step) {
-      return std::ranges::all_of(writers, [&](const auto& way) { return AllHave(way, step); });
-    });
-  });
+  const std::string place = fs::weakly_canonical(FolderOf(by), error) / "";
+  const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
+  // Whoever gets to the file has passed all folders around it.
+  for (fs::path step = end; !place.starts_with((step / "").native()); step = step.parent_path()) {
+    if (AreAmong(ThoseWhoPass(step), writers) || access(step.c_str(), F_OK) != 0) continue;
+    return Refuse(ToWide(by) + u" leads to " + ToWide(end.native()) +
+                  u", which not all can read who may write the former. Change the rights of one of "
+                  u"them, or name the latter yourself.");
+  }
+  return true;
 }
 
-bool MayBeNamedIn(const std::string& file, const std::string& by) {
-  std::error_code error;
-  return MayBeNamedIn(WayTo({std::filesystem::canonical(file, error), S_IRUSR}), by);
+bool MayBePartOf(const std::string& whole, const std::string& part) {
+  return AreAmong(WritersOf(whole), WritersOf(part));
 }
 
-AsPrivateAs::AsPrivateAs(const StringArray& originals, NamedBy by)
-    : named_by_(by), outer_(innermost) {
+AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
   for (const String& original : originals) Put(NativePath(original));
   innermost = this;  // last: without memory there is no object
 }
 
 AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 
-void AsPrivateAs::Add(const std::string& path, bool is_definition) {
-  for (AsPrivateAs* each = innermost; each; each = each->outer_) {
-    each->Put(path);
-    if (is_definition && each->named_by_ == kWriters) each->definitions_.push_back(path);
-  }
+void AsPrivateAs::Add(const std::string& path) {
+  for (AsPrivateAs* each = innermost; each; each = each->outer_) each->Put(path);
 }
 
 void AsPrivateAs::Put(const std::string& path) {
@@ -140,58 +122,53 @@ void AsPrivateAs::Put(const std::string& path) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
   if (originals_.contains({path, status.st_ino})) return;  // a table is read page by page
+  if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
   std::error_code error;
-  // One that is open may have a passing name.
-  const std::string file = std::filesystem::canonical(path, error);
-  if (ScratchHold::IsName(file.substr(file.rfind('/') + 1))) return;
-  Original& original = originals_[{file, status.st_ino}];
-  if (original.readers.empty()) original.readers = WayTo({file, S_IRUSR});
-  original.may_be_led |= !MayBeNamedIn(original.readers, path);
+  originals_.emplace(std::pair(path, status.st_ino), FileRights(fs::canonical(path, error)));
 }
 
-// The original that some of the readers may not read, and the file or folder that keeps them out.
-std::pair<std::string, std::string> AsPrivateAs::FindClosed(const std::string& target,
-                                                            const std::vector<Holders>& readers) {
+const std::string* AsPrivateAs::FindClosed(const std::function<bool(const FileRights&)>& is_open) {
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const auto& [file, original] : each->originals_) {
-      const auto may_name = [&](const std::string& by) {
-        return MayBeNamedIn(original.readers, by);
-      };
-      const bool is_named_by_user = !original.may_be_led &&
-                                    (each->named_by_ == kUser || may_name(target)) &&
-                                    std::ranges::all_of(each->definitions_, may_name);
-      for (const Holders& step : original.readers) {
-        if (!AllHave(readers, step)) return {file.first, step.path};
-        if (is_named_by_user) break;  // the folders do not count
-      }
+    for (const auto& [file, rights] : each->originals_) {
+      if (!is_open(rights)) return &file.first;
     }
   }
-  return {};
+  return nullptr;
 }
 
 mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   if (!innermost) return 0666;
-  const auto may_be_read = [&](bool by_others) {
-    return FindClosed(path, {Holders::OfNewIn(FolderOf(path), by_others)}).first.empty();
-  };
-  return may_be_read(true) ? 0666 : may_be_read(false) ? 0660 : 0600;
+  const std::string folder = FolderOf(path);
+  const struct stat around = FileRights(folder + "/.").status;
+  FileRights made("");
+  made.status.st_uid = geteuid();
+  made.status.st_gid = around.st_mode & S_ISGID ? around.st_gid : getegid();
+  made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
+  for (const mode_t rights : {0666, 0660}) {
+    made.status.st_mode = rights;
+    if (!FindClosed([&](const FileRights& original) { return AreAmong(original, made); })) {
+      return rights;
+    }
+  }
+  return 0600;
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, FileRights(path)); }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
-  if (!innermost) return true;
+  if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
   std::error_code error;
-  const std::filesystem::path target =
-      std::filesystem::canonical(FolderOf(path), error) / std::filesystem::path(path).filename();
-  const auto [original, closed] = FindClosed(target, WayTo({target, S_IRUSR, there}));
-  if (original.empty()) return true;
-  const String reason = closed == original ? u"" : u": " + ToWide(closed) + u" is closed to them";
-  FailWith(E_ACCESSDENIED, ToWide(path) + u" is open to users who may not read " +
-                               ToWide(original) + u", of which it would be made" + reason +
-                               u". Change the rights of one of them.");
-  SetLastError(kErrorAccessDenied);
-  return false;
+  const std::string* const closed = FindClosed([&](const FileRights& original) {
+    // Nobody reads it whom a folder on the way keeps out.
+    Readers readers = there;
+    for (fs::path at = fs::weakly_canonical(path, error); !AreAmong(original, readers);) {
+      if (!at.has_relative_path()) return false;
+      readers = ThoseWhoPass(at = at.parent_path());
+    }
+    return true;
+  });
+  return !closed || Refuse(ToWide(path) + u" is open to users who may not read " + ToWide(*closed) +
+                           u", of which it would be made. Change the rights of one of them.");
 }
 
 }  // namespace Vrel

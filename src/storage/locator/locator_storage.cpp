@@ -139,13 +139,7 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 }
 
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
-  // A link in the place of an index that is replaced may lead to somebody else's.
-  const std::string file = NativePath(place.name);
-  std::error_code error;  // opening it tells what is wrong
-  if (mode == kReadStorage && !place.database &&
-      (!IndexReplacement::Find(place.name) || std::filesystem::is_symlink(file, error))) {
-    AsPrivateAs::Add(file);
-  }
+  if (mode == kReadStorage && !place.database) AsPrivateAs::Add(NativePath(place.name));
   ComPtr<LE::FTblStorage> storage;
   if (place.database) {
     storage = MakeObject<LE::TableStorage>();
@@ -185,12 +179,6 @@ IndexReplacement::IndexReplacement(const String& path)
 IndexReplacement::~IndexReplacement() { replacement_of_thread = outer_; }
 
 bool IndexReplacement::Finish() {
-  // The other files are asked, too: who may write them has named the tables.
-  for (const IndexReplacement* each = this; each; each = each->outer_) {
-    for (const String& file : FilesOfLocator(each->path_)) {
-      if (!AsPrivateAs::MayReplace(NativePath(file))) return false;
-    }
-  }
   if (!next_->Finish()) return false;
   next_.reset();  // from now on it is found where it belongs
   return true;

@@ -179,13 +179,7 @@ class PGDBLocatorWorkspace::PGDBLocInfo final : public LocInfoBase {
 
  protected:
   String GetWorkspaceDescription() const override { return DescribeDatabase(workspace_); }
-  String GetDefaultPath() const override {
-    ComPtr<ILocatorWorkspaceName> name;
-    BString path;
-    Check(workspace_->GetLocatorWorkspaceName(name.Out()));
-    Check(name->GetPath(path.Out()));
-    return path.Str();
-  }
+  String GetDefaultPath() const override { return GetPath(); }
 
  private:
   void Write() {

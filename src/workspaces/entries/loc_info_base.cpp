@@ -9,6 +9,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
+#include "workspaces/entries/stored_paths.h"
 
 namespace Vrel {
 
@@ -26,6 +27,14 @@ void CopyProperties(IPropertySet* source, IPropertySet* target) {
 }
 
 }  // namespace
+
+String LocInfoBase::GetPath() const {
+  ComPtr<ILocatorWorkspaceName> name;
+  BString path;
+  workspace_->GetLocatorWorkspaceName(name.Out());
+  if (name) name->GetPath(path.Out());
+  return path.Str();
+}
 
 String BuildQualifiedLocatorName(const LocInfoBase& entry) {
   return entry.GetOwner().empty() ? entry.GetName() : entry.GetOwner() + u"." + entry.GetName();
@@ -61,6 +70,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   ComPtr<IPropertySet> properties = NewPropertySet();
   GetProperties(properties.Get());
   ApplyPlatformProperties(properties.Get());
+  CheckStoredPaths(properties.Get(), GetDefaultPath(), GetPath());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
   AddWorkspaceProperties(properties.Get(), with_safe_name);

@@ -61,6 +61,8 @@ class LocInfoBase {
   virtual void Save() = 0;
   virtual void Delete() = 0;
 
+  virtual String GetPath() const;  // of the file that holds it; empty for a database elsewhere
+
   // ---- Opening ---------------------------------------------------------------------------------
 
   // Makes the object that the property "CLSID" names and hands it all that is stored. The

@@ -241,6 +241,8 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
     throw StatusError{HResultFromSystemError(LastError())};
   }
   entry->Create();
+  undo.Add([&] { entry->Delete(); });
+  entry->Open();  // one that names what it may not is refused
   undo.Keep();
 
   // From here on the locator is stored, whatever fails.

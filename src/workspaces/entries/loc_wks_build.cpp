@@ -73,7 +73,7 @@ struct LocWks::Build {
 std::unique_ptr<IndexReplacement> LocWks::ReplaceIndex(const LocInfoBase&) { return nullptr; }
 
 bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run) {
-  const AsPrivateAs tables({}, AsPrivateAs::kWriters);
+  const AsPrivateAs tables;
   Build build;
   build.name = BuildQualifiedLocatorName(*entry);
   build.properties = StoredProperties(entry);

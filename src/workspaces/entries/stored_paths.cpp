@@ -5,8 +5,15 @@
 #include "interfaces/locators/locator_impl.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "module/workspaces/broker_paths.h"
+#include "module/workspaces/locator_connection.h"
+#include "module/workspaces/workspace_description.h"
 #include "platform/com/com_object.h"
+#include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -44,6 +51,41 @@ bool MakeStoredPathsAbsolute(IUnknown* locator) {
   Check(settings->GetUseRelativePaths(&relative));
   Check(settings->SetUseRelativePaths(VARIANT_FALSE));
   return relative != 0;
+}
+
+void CheckStoredPaths(IPropertySet* properties, const String& folder, const String& file) {
+  const std::string by = NativePath(file);
+  if (IsFromUser(by)) return;
+  const auto check = [&](const String& path) {
+    if (!path.empty() && !MayBeNamedIn(NativePath(path), by)) throw StatusError{E_ACCESSDENIED};
+  };
+  for (const char16_t* name : {u"RD.WorkspaceString", u"PlacenameAlias.WorkspaceString"}) {
+    Variant value;
+    ComPtr<IWorkspaceName> workspace;
+    BString path;
+    if (properties->GetProperty(name, value.Out()) == S_OK &&
+        Succeeded(OpenWorkspaceFromVariant(value, folder, workspace.Out()))) {
+      workspace->GetPath(path.Out());
+      check(path.Str());
+    }
+  }
+  PropertySetIterator all;
+  Check(all.Load(properties));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    constexpr std::u16string_view kLocators = u".LocWks";
+    const std::u16string_view name = ViewOf(all.Names()[i]);
+    String text;
+    if (name.size() > kLocators.size() &&
+        CompareNoCase(name.substr(name.size() - kLocators.size()), kLocators) == 0 &&
+        Succeeded(VariantToString(all.Values()[i], &text))) {
+      check(GetNamedPlace(text, folder));
+    }
+  }
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(properties, copy.Out()));
+  ChangeBrokerPaths(copy.Get(), [&](String* path) {
+    if (!path->empty()) check(NormalizeFolderPath(*path, folder));
+  });
 }
 
 }  // namespace Vrel

@@ -59,14 +59,6 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
   if (setxattr(original.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
-  // All but the user 1234 may read.
-  const uint32_t all_others[] = {2,    0x60001, kAll, 0x2,     1234, 0x40004,
-                                 kAll, 0x40010, kAll, 0x40020, kAll};
-  ASSERT_EQ(
-      0, setxattr(original.c_str(), "system.posix_acl_access", all_others, sizeof(all_others), 0));
-  ASSERT_TRUE(DeleteFile(folder / u"copy"));
-  ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
-  EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
 }
 
 // Whoever may write the folder can put another one in its place while something is made of it.
@@ -121,55 +113,44 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
     // In a closed folder nobody else reads it.
     ASSERT_EQ(0, chmod(folder.Native().c_str(), 0700));
     EXPECT_TRUE(CopyFile(ToWide(from), ToWide(to)));
-    // Nor do two groups keep out their common members.
-    ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup + 1));
-    ASSERT_EQ(0, chmod(folder.Native().c_str(), 0750));
-    EXPECT_FALSE(CopyFile(ToWide(from), ToWide(to)));
     ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755));
   }
 }
 
-// Whoever may write where a locator lies can put a link in the place of its index, or of a folder on the way there.
-TEST_F(Privacy, ALinkOfOthersOpensNoClosedFolder) {
-  const std::string home = folder.Native() + "/home", shared = folder.Native() + "/shared";
-  ASSERT_EQ(0, mkdir(home.c_str(), 0700));
-  ASSERT_EQ(0, mkdir(shared.c_str(), 0755));
-  Write("home/file", 0, 0, 0644);
-  ASSERT_EQ(0, symlink("../home/file", (shared + "/file").c_str()));
-  ASSERT_EQ(0, symlink("../home", (shared + "/folder").c_str()));
-  ASSERT_EQ(0, symlink("shared/folder", (folder.Native() + "/mine").c_str()));
-  for (const auto& [maker, rights, wanted] :
-       {std::tuple{0, 0755, 0644}, {0, 0775, 0600}, {kOther, 01777, 0600}, {0, 01777, 0644}}) {
-    for (const char* link : {"/file", "/folder"}) {
-      ASSERT_EQ(0, lchown((shared + link).c_str(), maker, 0));
-    }
-    ASSERT_EQ(0, chmod(shared.c_str(), rights));
-    for (const char16_t* name : {u"shared/file", u"shared/folder/file", u"mine/file"}) {
-      ASSERT_TRUE(CopyFile(folder / name, folder / u"copy"));
-      EXPECT_EQ(wanted, RightsOf(folder.Native() + "/copy")) << ToUtf8(ViewOf(name)) << rights;
-      ASSERT_TRUE(DeleteFile(folder / u"copy"));
-    }
-  }
-}
-
-// A closed folder counts, too: nobody who may write elsewhere leads the user to what lies there.
+// A closed folder counts, too: nobody leads the user to what he cannot read himself.
 TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
-  const std::string mine = folder.Native() + "/mine", shared = folder.Native() + "/shared";
-  for (const std::string& each : {mine, shared}) ASSERT_EQ(0, mkdir(each.c_str(), 0755));
-  const std::string file = Write("mine/file", 0, 0, 0644), by = Write("shared/by", 0, 0, 0644);
-  const auto may = [&](mode_t closed, uid_t owner, gid_t group, mode_t rights) {
-    EXPECT_EQ(0, chmod(mine.c_str(), closed));
-    EXPECT_EQ(0, chown(shared.c_str(), owner, group));
-    EXPECT_EQ(0, chmod(shared.c_str(), rights));
-    return MayBeNamedIn(file, by);
+  const std::string home = folder.Native() + "/home";
+  ASSERT_EQ(0, mkdir(home.c_str(), 0700));
+  const std::string file = Write("home/file", 0, 0, 0644);
+  struct Case {
+    mode_t closed;  // the folder, which belongs to a group
+    uid_t owner;
+    gid_t group;
+    mode_t rights;
+    bool is_allowed;
   };
-  EXPECT_TRUE(may(0700, 0, kGroup, 0755));
-  EXPECT_TRUE(may(0755, kOther, kGroup, 0775));
-  EXPECT_FALSE(may(0700, kOther, kGroup, 0755));
-  EXPECT_FALSE(may(0700, kOther, kGroup, 0555));  // he can take the right again
-  EXPECT_FALSE(may(0700, 0, kGroup, 0775));
-  EXPECT_FALSE(may(0700, 0, 0, 0777));
-  EXPECT_TRUE(may(0700, 0, 0, 01777));  // there nobody changes the file
+  for (const auto& [closed, owner, group, rights, is_allowed] :
+       {Case{0700, 0, 0, 0644, true}, Case{0700, kOther, 0, 0644, false},
+        Case{0755, kOther, 0, 0666, true}, Case{0700, 0, kGroup, 0664, false},
+        Case{0750, 0, kGroup, 0664, true}, Case{0750, kOther, kGroup, 0644, true},
+        Case{0750, 0, kGroup + 1, 0664, false}, Case{0750, 0, kGroup, 0666, false}}) {
+    ASSERT_EQ(0, chown(home.c_str(), 0, kGroup));
+    ASSERT_EQ(0, chmod(home.c_str(), closed));
+    const std::string by = Write("by", owner, group, rights);
+    EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << closed << ' ' << rights;
+    EXPECT_TRUE(
+        MayBeNamedIn(file, Write("home/by", owner, group, rights)));  // behind the same door
+  }
+  ASSERT_EQ(0, chmod(home.c_str(), 0700));
+  for (const char* link : {"/link", "/folder"}) {
+    const std::string path = folder.Native() + link;
+    ASSERT_EQ(0, symlink(link[1] == 'l' ? "home/file" : "home", path.c_str()));
+    const String named = ToWide(link[1] == 'l' ? path : path + "/file");
+    EXPECT_TRUE(CopyFile(named, folder / u"copy"));
+    ASSERT_EQ(0, lchown(path.c_str(), kOther, 0));
+    EXPECT_FALSE(CopyFile(named, folder / u"copy"));
+    EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
+  }
 }
 
 }  // namespace

@@ -125,8 +125,7 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
   }
 }
 
-// Who may write nothing but a part that the definition includes names the tables, too. The part is then written into the
-// definition, and not beside it. What nobody else can read may be made of any table.
+// Who may write a part that the definition includes names the tables, too.
 TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
   const std::string part = folder.Native() + "/place.xml";
@@ -142,16 +141,11 @@ TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
   std::string place = definition.substr(begin, end - begin);
   std::ofstream(part) << place.replace(place.find("town.gpkg"), 9, "private/town.gpkg");
   definition.replace(begin, end - begin, "<include uri=\"place.xml\"/>");
-  for (const auto& [owner, rights, wanted] :
-       {std::tuple{65534, 0644, E_ACCESSDENIED}, {65534, 0600, S_OK}, {0, 0644, S_OK}}) {
+  for (const uid_t owner : {65534, 0}) {
     ASSERT_TRUE(WriteWholeFile(folder / u"Streets.loc.xml", definition));
-    for (const char* file : {"/Streets.loc", "/Streets.loc.xml", "/Streets.lox"}) {
-      chmod((folder.Native() + file).c_str(), rights);
-    }
     ASSERT_EQ(0, chown(part.c_str(), owner, 0));
-    for (int times = 0; times < 2; ++times) {
-      EXPECT_EQ(wanted, workspace->RebuildLocator(u"Streets", nullptr)) << ToUtf8(TakeErrorText());
-    }
+    EXPECT_EQ(owner == 0, Succeeded(workspace->RebuildLocator(u"Streets", nullptr)));
+    EXPECT_EQ(owner != 0, TakeErrorText().starts_with(folder / u"Streets.loc.xml: cannot include"));
   }
 }
 
