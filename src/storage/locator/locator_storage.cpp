@@ -1,7 +1,6 @@
 #include "storage/locator/locator_storage.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <memory>
 #include <string_view>
 #include <utility>

@@ -14,8 +14,11 @@
 #include "platform/core/create.h"
 #include "platform/data/metadata.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/entries/rematch_section.h"
+#include "workspaces/entries/stored_paths.h"
 #include "workspaces/manager/locator_manager.h"
 
 namespace Vrel {
@@ -108,6 +111,17 @@ ComPtr<IWorkspace> OpenFolderOfLocator(ITable* table, IPropertySet* properties) 
   return folder;
 }
 
+// A shared file may remember anything.
+void CheckRemembered(ITable* table, IPropertySet* properties, const String& folder) {
+  const auto dataset = QueryFor<IDataset>(table);
+  ComPtr<IWorkspace> tables;
+  BString file;
+  if (!dataset || Failed(dataset->GetWorkspace(tables.Out()))) return;
+  Check(tables->GetPathName(file.Out()));
+  CheckStoredPaths(properties, folder, file.Str());
+  if (!MayBeNamedIn(NativePath(folder), NativePath(file))) throw StatusError{E_ACCESSDENIED};
+}
+
 String TakeText(IPropertySet* properties, const char16_t* name) {
   String text;
   GetPropertyAsString(properties, name, &text);
@@ -154,6 +168,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   Check(workspace->GetLocatorWorkspaceName(workspace_name.Out()));
   Check(workspace_name->GetPath(path.Out()));
   Check(properties->SetProperty(u"DefaultPath", Variant(path)));
+  CheckRemembered(table, properties.Get(), path.Str());
 
   const String qualified_name = TakeText(properties.Get(), u"Name"),
                category = TakeText(properties.Get(), u"Category"),
