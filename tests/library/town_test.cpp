@@ -642,11 +642,18 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
   }
   // Two at once, and what a killed one has left.
   const std::string words = "words '" + broker + " words'" + streets;
+  const std::string known = Path("loc/Any words/Freq/Streets");
+  struct stat kept = {};
+  if (geteuid() == 0) ASSERT_EQ(0, chown(known.c_str(), 12345, 12345));
+  ASSERT_EQ(0, chmod(known.c_str(), 02775));
   const std::string left = Path("loc/Any words/vrel-") + std::string(32, '0');
   std::filesystem::create_directories(left);
   std::filesystem::permissions(left, std::filesystem::perms(01700));  // as only such folders have
   EXPECT_EQ(Run(words + " & " VREL_HOST " " + words + " && wait $!").status, 0);
-  EXPECT_TRUE(std::filesystem::exists(Path("loc/Any words/Freq/Streets")));
+  // Whoever had them can write them again.
+  ASSERT_EQ(0, stat(known.c_str(), &kept));
+  EXPECT_EQ(02775, kept.st_mode & 07777);
+  EXPECT_EQ(geteuid() == 0 ? 12345 : geteuid(), kept.st_uid);
   std::vector<std::string> folders;
   for (const auto& entry : std::filesystem::directory_iterator(Path("loc/Any words"))) {
     folders.push_back(entry.path().filename());

@@ -313,8 +313,8 @@ String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) 
   Guard([&] {
     std::u16string_view value;
     const Form* const form = ParseForm(text, &value);
-    if (form == &kLocal) {
-      place = value;
+    if (!form || form == &kLocal) {
+      place = form ? value : text;
     } else if (form == &kDatabase) {
       ComPtr<IWorkspaceName> name;
       BString path;

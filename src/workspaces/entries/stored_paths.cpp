@@ -72,11 +72,9 @@ void CheckStoredPaths(IPropertySet* properties, const String& folder, const Stri
   PropertySetIterator all;
   Check(all.Load(properties));
   for (size_t i = 0; i < all.Names().size(); ++i) {
-    constexpr std::u16string_view kLocators = u".LocWks";
-    const std::u16string_view name = ViewOf(all.Names()[i]);
-    String text;
-    if (name.size() > kLocators.size() &&
-        CompareNoCase(name.substr(name.size() - kLocators.size()), kLocators) == 0 &&
+    String name(ViewOf(all.Names()[i])), text;
+    MakeLower(&name);
+    if ((name.ends_with(u".locwks") || name.ends_with(u".configpath")) &&
         Succeeded(VariantToString(all.Values()[i], &text))) {
       check(GetNamedPlace(text, folder));
     }
@@ -84,7 +82,9 @@ void CheckStoredPaths(IPropertySet* properties, const String& folder, const Stri
   ComPtr<IPropertySet> copy;
   Check(CopyPropertySet(properties, copy.Out()));
   ChangeBrokerPaths(copy.Get(), [&](String* path) {
-    if (!path->empty()) check(NormalizeFolderPath(*path, folder));
+    const String whole = NormalizeFolderPath(*path, folder);
+    // Ready answers may lie in the program's current folder.
+    if (!path->empty()) check(FileExists(whole) || !FileExists(*path) ? whole : *path);
   });
 }
 

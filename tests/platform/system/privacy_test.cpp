@@ -59,6 +59,12 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
   if (setxattr(original.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
+  // The folder's list gives new files to the same users.
+  ASSERT_EQ(0,
+            setxattr(folder.Native().c_str(), "system.posix_acl_default", list, sizeof(list), 0));
+  ASSERT_TRUE(DeleteFile(folder / u"copy"));
+  ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
+  EXPECT_EQ(0640, RightsOf(folder.Native() + "/copy"));
 }
 
 // Whoever may write the folder can put another one in its place while something is made of it.
