@@ -239,9 +239,9 @@ class TimedIndex final : public ComObject<IDataManager, IDataManagerImpl> {
  public:
   explicit TimedIndex(ComPtr<IDataManager> index)
       : index_(std::move(index)), components_(index_.As<IDataManagerImpl>()) {}
-  HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) override {
+  HRESULT CreateSearch(SearchClock* clock, IOrimundSearch** out) override {
     ComPtr<IOrimundSearch> search;
-    const HRESULT hr = index_->CreateSearch(budget, search.Out());
+    const HRESULT hr = index_->CreateSearch(clock, search.Out());
     return hr == S_OK ? MakeObject<TimedSearch>(std::move(search)).CopyTo(out) : hr;
   }
   HRESULT GetDictionary(uint32_t index, IDictionary** out) override {

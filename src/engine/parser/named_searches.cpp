@@ -33,7 +33,7 @@ bool EmptyCombinations::IsCompleted(Matches matches, IMatch* next) const {
 namespace LE {
 
 IOrimundSearch* DelayedSearch::Prepare(size_t count) {
-  if (!search_) Check(index_->CreateSearch(budget_, search_.Out()));
+  if (!search_) Check(index_->CreateSearch(clock_, search_.Out()));
   Check(search_->Reset());
   for (size_t i = 0; i < count; ++i) {
     if (!IsDone(search_->AddCondition(matches_[i].Get(), fields_[i]))) return nullptr;
@@ -46,10 +46,10 @@ bool DelayedSearch::HasRecords(size_t count) {
   return !search || IsDone(search->FindNext());  // nobody knows without an index for their fields
 }
 
-void NamedSearchArray::Open(ComPtr<IDataManager> index, SearchBudget* budget,
+void NamedSearchArray::Open(ComPtr<IDataManager> index, SearchClock* clock,
                             ComPtr<IRankingStrategy> ranking) {
   index_ = std::move(index);
-  budget_ = budget;
+  clock_ = clock;
   ranking_ = std::move(ranking);
 }
 
@@ -61,7 +61,7 @@ int16_t NamedSearchArray::GetOrAdd(std::u16string_view name) {
   if (count_ == INT16_MAX) throw StatusError{E_FAIL};
   if (count_ == searches_.size()) {
     searches_.push_back(std::make_unique<NamedSearch>(static_cast<int16_t>(count_), String(), 0,
-                                                      DelayedSearch(index_, budget_),
+                                                      DelayedSearch(index_, clock_),
                                                       MakeObject<ParserResultArray>(ranking_)));
   }
   NamedSearch& search = *searches_[count_++];

@@ -2,7 +2,7 @@
 // is searched only when the results of a search are needed.
 //
 //   LE::NamedSearchArray searches;
-//   searches.Open(index, &budget, ranking);
+//   searches.Open(index, &clock, ranking);
 //   int16_t number = searches.GetOrAdd(u"second");                   // an element opens it
 //   searches.AddCondition(ParseStep::kAllSearches, street, 3);       // goes to all that are open
 //   searches.AddCondition(number, other_street, 3);                  // to this one alone
@@ -93,9 +93,9 @@ namespace LE {
 // is needed for the first time, and kept. Members throw a StatusError when the index cannot be read.
 class DelayedSearch {
  public:
-  // The budget may be null.
-  DelayedSearch(ComPtr<IDataManager> index, SearchBudget* budget)
-      : index_(std::move(index)), budget_(budget) {}
+  // The clock may be null.
+  DelayedSearch(ComPtr<IDataManager> index, SearchClock* clock)
+      : index_(std::move(index)), clock_(clock) {}
 
   void AddCondition(IMatch* match, uint32_t field) {
     matches_.emplace_back(match);
@@ -125,7 +125,7 @@ class DelayedSearch {
   IOrimundSearch* Prepare(size_t count);
 
   const ComPtr<IDataManager> index_;
-  SearchBudget* const budget_;
+  SearchClock* const clock_;
   ComPtr<IOrimundSearch> search_;
   SearchResultCache::Matches matches_;
   std::vector<uint32_t> fields_;
@@ -142,8 +142,8 @@ struct NamedSearch {
 // All searches that are open.
 class NamedSearchArray {
  public:
-  // The budget and the ranking may be null.
-  void Open(ComPtr<IDataManager> index, SearchBudget* budget, ComPtr<IRankingStrategy> ranking);
+  // The clock and the ranking may be null.
+  void Open(ComPtr<IDataManager> index, SearchClock* clock, ComPtr<IRankingStrategy> ranking);
 
   // Opens the search of that exact name, or the same one once more, and gives its number. Searches
   // are closed in the reverse order, and each as often as it was opened.
@@ -170,7 +170,7 @@ class NamedSearchArray {
   }
 
   ComPtr<IDataManager> index_;
-  SearchBudget* budget_ = nullptr;
+  SearchClock* clock_ = nullptr;
   ComPtr<IRankingStrategy> ranking_;
   // The first ones are open. Those behind wait to be used again.
   std::vector<std::unique_ptr<NamedSearch>> searches_;

@@ -23,7 +23,7 @@
 #define ENGINE_PARSER_PARSE_LOOP_H_
 
 #include "engine/parser/parse_tree.h"
-#include "engine/parser/search_clock.h"
+#include "module/diag/search_clock.h"
 
 namespace Vrel {
 

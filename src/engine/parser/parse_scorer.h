@@ -30,11 +30,11 @@
 #include <tuple>
 
 #include "engine/parser/parse_tree.h"
-#include "engine/parser/search_clock.h"
 #include "engine/plugins/candidate.h"
 #include "interfaces/engine/definition/virtual_row.h"
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/record_batch.h"
+#include "module/diag/search_clock.h"
 
 namespace Vrel {
 

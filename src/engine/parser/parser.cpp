@@ -96,9 +96,7 @@ void Parser::Connect(bool all_results) {
   state_.spellings.Open(model.definition.Get(), *state_.grammar);
   Check(model.definition->CreateRankingStrategy(state_.ranking.Out()));
   state_.candidates = MakeObject<LE::ParserResultArray>(state_.ranking);
-  if (model.search_timeout < std::numeric_limits<double>::max()) {
-    state_.clock.SetLimit(model.search_timeout);
-  }
+  state_.clock.SetLimit(model.search_timeout);
   Check(model.definition->ReadOutputs(&outputs_));
   if (model.index) {
     search_.Open(values_.Get());

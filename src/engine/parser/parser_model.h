@@ -21,6 +21,7 @@
 #include "interfaces/engine/definition/virtual_row.h"
 #include "interfaces/index/search/coordref.h"
 #include "interfaces/index/search/data_manager.h"
+#include "platform/com/com_object.h"
 #include "platform/data/fields.h"
 #include "platform/geometry/geometry.h"
 

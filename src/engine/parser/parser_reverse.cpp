@@ -376,7 +376,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
     }
     if (!state_.model->index) return E_FAIL;
     ComPtr<IOrimundSearch> search;
-    Check(state_.model->index->CreateSearch(state_.clock.budget(), search.Out()));
+    Check(state_.model->index->CreateSearch(&state_.clock, search.Out()));
     if (const auto session = method.As<IPluginMethodSession>()) {
       ComPtr<ISearchResult> records;
       Check(search->FindNear(point, search_distance, records.Out()));

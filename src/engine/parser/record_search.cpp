@@ -30,7 +30,7 @@ void RecordSearch::Open(ParseScorer::Context* values) {
                .spellings = state_.spellings.all(),
                .unmapped = model.unmapped},
               *state_.grammar);
-  searches_.Open(model.index, state_.clock.budget(), state_.ranking);
+  searches_.Open(model.index, &state_.clock, state_.ranking);
 }
 
 void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
@@ -97,7 +97,7 @@ IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
   if (!is_new) return shared->second.Get();
   size_t most = 1;
   std::set<uint32_t> found;
-  LE::DelayedSearch search(state_.model->index, state_.clock.budget());
+  LE::DelayedSearch search(state_.model->index, &state_.clock);
   search.AddCondition(keys, field);
   IOrimundSearch* const index = search.Prepare();
   std::vector<uint32_t> ids;

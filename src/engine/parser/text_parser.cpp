@@ -14,10 +14,8 @@ void TextParser::Open(IConfiguration* definition, IXMLDOMNode* element,
   uint32_t version = 0;
   model_.UpdateGrammar(&grammar_, &version);
   spellings_.Open(definition, *grammar_);
-  if (model_.search_timeout < std::numeric_limits<double>::max()) {
-    // An index loses nothing because the machine was busy or asleep.
-    clock_.SetLimit(model_.search_timeout, /*gives_own_time=*/true);
-  }
+  // An index loses nothing because the machine was busy or asleep.
+  clock_.SetLimit(model_.search_timeout, /*gives_own_time=*/true);
 }
 
 bool TextParser::Parse(std::u16string_view text) {

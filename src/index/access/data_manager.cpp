@@ -84,8 +84,8 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
 
   // ---- Searches and records ----
 
-  HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) override {
-    return ReadIndex(out, [&] { return Wrap(index_->CreateSearch(budget), out); });
+  HRESULT CreateSearch(SearchClock* clock, IOrimundSearch** out) override {
+    return ReadIndex(out, [&] { return Wrap(index_->CreateSearch(clock), out); });
   }
   HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) override {
     return ReadIndex(out, [&] {

@@ -415,14 +415,14 @@ bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-CHndl<CGGSearchI> CGGDataManager::CreateSearch(SearchBudget* budget) {
+CHndl<CGGSearchI> CGGDataManager::CreateSearch(SearchClock* clock) {
   std::unique_ptr<CGGSearch> search = TakeIdleSearch();
   if (!search) {
     HmAutoLock guard(lock_);
     search = std::make_unique<CGGSearch>(*this, opening_);
   }
   search->Reset();
-  return search.release()->HandOut(CHndl<CGGDataManagerI>(this), budget);
+  return search.release()->HandOut(CHndl<CGGDataManagerI>(this), clock);
 }
 
 std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {

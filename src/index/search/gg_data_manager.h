@@ -57,7 +57,7 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
   // index is built.
   bool GetHelpingCache(uint32_t field, CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>* out);
 
-  CHndl<CGGSearchI> CreateSearch(SearchBudget* budget) override;
+  CHndl<CGGSearchI> CreateSearch(SearchClock* clock) override;
   void ReturnSearch(CGGSearch* search) override;
 
   void CheckDictionaries() override;

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "index/structures/component.h"
+#include "module/diag/search_clock.h"
 #include "platform/com/com_object.h"
-#include "platform/other/timing_service.h"
 
 namespace Vrel {
 
@@ -68,9 +68,9 @@ CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
   }
 }
 
-CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget) {
+CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManagerI>& index, SearchClock* clock) {
   index_ = index;
-  budget_ = budget;
+  clock_ = clock;
   return CHndl<CGGSearchI>(this);
 }
 
@@ -255,16 +255,7 @@ bool CGGSearch::FindAroundLocation() {
   return count > 0;
 }
 
-bool CGGSearch::IsStopped() {
-  if (!budget_) return false;
-  if (!budget_->stopped && ++budget_->counter >= budget_->period) {
-    budget_->counter = 0;
-    double elapsed = 0;
-    if (budget_->timer) budget_->timer->Elapsed(budget_->timer_id, &elapsed);
-    budget_->stopped = elapsed > budget_->limit;
-  }
-  return budget_->stopped;
-}
+bool CGGSearch::IsStopped() { return clock_ && clock_->IsExpiredAfter(1); }
 
 CHndl<CGGSearchResultI> CGGSearch::FindNear(const double* point, double radius) {
   const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();

@@ -100,7 +100,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   CGGSearch(CGGDataManagerI& index, uint64_t opening);
   uint64_t GetOpening() const { return opening_; }  // which opening of the index it belongs to
   // The first reference is the caller's; the last one returns the search to the index.
-  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchBudget* budget);
+  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchClock* clock);
 
   void Reset() override;
   void SetLocation(double x, double y) override;
@@ -149,7 +149,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   const CHndl<CGGResultRecordAssembler> rows_;
   std::atomic<uint32_t> reference_count_{0};
   CHndl<CGGDataManagerI> index_;  // empty while no one has the search
-  SearchBudget* budget_ = nullptr;
+  SearchClock* clock_ = nullptr;
 
   // ---- The request ----
 

@@ -6,7 +6,6 @@
 #include <random>
 #include <thread>
 
-#include "class_for_test.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "module/diag/locator_log.h"
 #include "stand_in_methods.h"
@@ -542,43 +541,31 @@ TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
   EXPECT_THAT(found, SizeIs(1));
 }
 
-// Stands still but while a parser reads the words of its index, which then writes a line into the log.
-class ReadingClock final : public ComObject<ITimingService> {
- public:
-  struct Log final : ComObject<ILocatorLogger> {
-    HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t*) override {
-      now += 1e6;
-      return S_OK;
-    }
-    HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
-    HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
-                                  const char16_t*) override {
-      return E_NOTIMPL;
-    }
-  };
-  HRESULT Start(int32_t* measurement) override { return *measurement = 0, S_OK; }
-  HRESULT Restart(int32_t, double*) override { return start_ = now, S_OK; }
-  HRESULT Elapsed(int32_t, double* milliseconds) override {
-    return *milliseconds = now - start_, S_OK;
+// A parser that reads the words of its index writes a line into the log, for which it has to wait once.
+struct SlowLog final : ComObject<ILocatorLogger> {
+  HRESULT LogMessage(int32_t, int32_t, const char16_t*, const char16_t*) override {
+    if (!std::exchange(has_waited, true)) std::this_thread::sleep_for(std::chrono::seconds(2));
+    return S_OK;
   }
-  HRESULT Stop(int32_t, double*) override { return S_OK; }
-  static inline double now = 0;
-
- private:
-  double start_ = 0;
+  HRESULT WillLog(int32_t, VARIANT_BOOL* out) override { return *out = VARIANT_TRUE, S_OK; }
+  HRESULT LogMessageWithElapsed(int32_t, int32_t, double, const char16_t*,
+                                const char16_t*) override {
+    return E_NOTIMPL;
+  }
+  bool has_waited = false;
 };
 
 TEST(ParserTest, HasItsWholeTimeForTheFirstSearch) {
-  const ClassForTest<ReadingClock, kTimingServiceClass> clocks;
   StreetLocator town([](String* xml) {  // a pattern is no word
+    ReplaceAll(xml, u"\"SearchTimeout\">60000", u"\"SearchTimeout\">1500");
     ReplaceAll(xml, u"<def name=\"Region\" optimize=\"true\">",
                u"<def name=\"Region\" optimize=\"true\"><alt>`[0-9]#`</alt>");
   });
-  const auto log = MakeObject<ReadingClock::Log>();
+  const auto log = MakeObject<SlowLog>();
   PushLocatorLogger(log.Get());
   const StringArray found = Best(town.OpenParser(), u"4 Elm St");
   PopLocatorLogger();
-  EXPECT_GT(ReadingClock::now, 0);
+  EXPECT_TRUE(log->has_waited);
   EXPECT_THAT(found, SizeIs(1));
 }
 

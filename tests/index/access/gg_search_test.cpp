@@ -9,7 +9,7 @@
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/town_index.h"
 #include "module/core/basic_enumerator.h"
-#include "platform/other/timing_service.h"
+#include "module/diag/search_clock.h"
 #include "storage/index-files/comp_storage_writer.h"
 
 namespace Vrel {
@@ -212,43 +212,27 @@ TEST_F(Search, DoesNotCopyALargeSet) {
 
 // ---- Time --------------------------------------------------------------------------------------
 
-class Clock final : public ComObject<ITimingService> {
- public:
-  HRESULT Start(int32_t*) override { return E_NOTIMPL; }
-  HRESULT Restart(int32_t, double*) override { return E_NOTIMPL; }
-  HRESULT Elapsed(int32_t, double* milliseconds) override {
-    ++asked;
-    return *milliseconds = now, S_OK;
-  }
-  HRESULT Stop(int32_t, double*) override { return E_NOTIMPL; }
-  double now = 0;
-  int asked = 0;
-};
-
 TEST_F(Search, StopsWhenTheTimeIsUp) {
-  const auto clock = MakeObject<Clock>();
-  SearchBudget budget;
-  budget.limit = 5;
-  budget.period = 2;
-  budget.timer = clock.Get();
-  search_ = index_->CreateSearch(&budget);
+  SearchClock clock;
+  clock.SetLimit(-1);  // over when the clock is read, after a hundred steps
+  search_ = index_->CreateSearch(&clock);
+  ASSERT_FALSE(clock.IsExpiredAfter(98));
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}, {u"City 2", 0}, {u"City 3", 0}, {u"City 4", 1}}));
-  ASSERT_TRUE(search_->Prepare() && search_->FindNext() && search_->FindNext());
-  EXPECT_EQ(clock->asked, 1);
-  clock->now = 6;
+  ASSERT_TRUE(search_->Prepare() && search_->FindNext());
+  EXPECT_FALSE(clock.has_expired());
   EXPECT_TRUE(search_->FindNext());
-  EXPECT_TRUE(search_->FindNext());
-  EXPECT_TRUE(budget.stopped);
+  EXPECT_TRUE(clock.has_expired());
   EXPECT_FALSE(search_->FindNext());
 
   // Keys that are passed over take time, too.
-  budget.stopped = false;
+  clock.Restart();
+  ASSERT_FALSE(clock.IsExpiredAfter(98));
   const double weight = 1;
   search_->SetWeights(&weight, 1);
   search_->SetThreshold(2);
   ASSERT_TRUE(search_->Prepare());
   EXPECT_FALSE(search_->FindNext());
-  EXPECT_TRUE(budget.stopped);
+  EXPECT_TRUE(clock.has_expired());
 }
 
 // Two indexes over the same fields number their compound keys differently.

@@ -2,7 +2,7 @@
 // each makes a search of its own.
 //
 //   ComPtr<IOrimundSearch> search;
-//   if (HRESULT hr = index->CreateSearch(&budget, search.Out()); Failed(hr)) return hr;
+//   if (HRESULT hr = index->CreateSearch(&clock, search.Out()); Failed(hr)) return hr;
 //
 // Before the index is open, members answer E_UNEXPECTED.
 //
@@ -29,7 +29,7 @@ struct IOrimundSearch;
 struct ISearchResult;
 struct IShapeStorage;
 struct ISpatialReference;
-struct SearchBudget;
+class SearchClock;
 namespace LE {
 struct IFileStorageOpener;
 }
@@ -39,8 +39,8 @@ constexpr HRESULT kIndexUnreadable = HRESULT(0x8007001E);
 
 struct IDataManager : IUnknown {
   static constexpr GUID kIid = Uuid("90ACA4B8-517D-45AC-A536-510842610570");
-  // The budget is the caller's and outlives the search; null: no limit.
-  virtual HRESULT CreateSearch(SearchBudget* budget, IOrimundSearch** out) = 0;
+  // The clock is the caller's and outlives the search; null: no limit.
+  virtual HRESULT CreateSearch(SearchClock* clock, IOrimundSearch** out) = 0;
   // Rows in the order of the ids; one beyond the record count gives E_INVALIDARG.
   virtual HRESULT GetRecords(const uint32_t* ids, uint32_t count, ISearchResult** out) = 0;
   virtual HRESULT GetAllRecords(ISearchResult** out) = 0;

@@ -30,24 +30,14 @@
 namespace Vrel {
 
 class CGGSearch;
+class SearchClock;
 struct CGGSearchI;
-struct ITimingService;
 struct IUnknownEnum;
 
-// The time that a request may take. Its caller keeps it, and the search counts in it: it must
-// outlive the search.
-struct SearchBudget {
-  double limit = 0;                 // milliseconds
-  bool stopped = false;             // the limit was passed; the search ends with what it has
-  uint64_t counter = 0;             // steps since the clock was last asked
-  uint64_t period = 0;              // steps from one look at the clock to the next
-  int32_t timer_id = -1;            // the measurement that runs
-  ITimingService* timer = nullptr;  // null: never stopped by time
-};
-
 struct CGGDataManagerI {
-  // A null budget sets no limit. Searches are pooled: the last release of one calls ReturnSearch.
-  virtual CHndl<CGGSearchI> CreateSearch(SearchBudget* budget) = 0;
+  // Without a clock there is no limit; when it expires, the search ends with what it has. Searches are
+  // pooled: the last release of one calls ReturnSearch.
+  virtual CHndl<CGGSearchI> CreateSearch(SearchClock* clock) = 0;
   virtual void ReturnSearch(CGGSearch* search) = 0;
 
   // Dictionaries of the fields: own copies.
