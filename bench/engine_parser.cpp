@@ -24,7 +24,6 @@
 #include "goals.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "interfaces/index/search/match_result.h"
 #include "module/values/variants.h"
 #include "reference_index.h"
 
@@ -168,8 +167,8 @@ class TimedSearch final : public ComObject<IOrimundSearch> {
   HRESULT FindInCache(SearchResultCache* cache, bool dots, CachedResults** out) override {
     return search_->FindInCache(cache, dots, out);
   }
-  HRESULT AddCondition(IMatch* match, uint32_t field) override {
-    return Timed([&] { return search_->AddCondition(match, field); });
+  HRESULT AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override {
+    return Timed([&] { return search_->AddCondition(keys, field); });
   }
   HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) override {
     return search_->GetCondition(index, field, score);
@@ -207,7 +206,8 @@ class TimedDictionary final : public ComObject<IDictionary, IDictionaryEx> {
   explicit TimedDictionary(ComPtr<IDictionary> words)
       : words_(std::move(words)), keys_(words_.As<IDictionaryEx>()) {}
   HRESULT Match(const char16_t* text, uint32_t length, const uint8_t* exact, bool own_words_only,
-                ISearchStrategy* strategy, bool prefix_mode, IMatchResult** out) override {
+                ISearchStrategy* strategy, bool prefix_mode,
+                std::vector<DictionaryMatch>* out) override {
     ++match_count;
     return Timed([&] {
       return words_->Match(text, length, exact, own_words_only, strategy, prefix_mode, out);
@@ -371,15 +371,14 @@ void SearchBare(IDataManager* index, std::span<const Request> requests) {
   Check(index->CreateSearch(nullptr, search.Out()));
   for (const Request& request : requests) {
     const String text = request.text.substr(request.number.size());
-    ComPtr<IMatchResult> matches;
-    ComPtr<IMatch> match;
+    std::vector<DictionaryMatch> matches;
     if (streets->Match(text.c_str(), static_cast<uint32_t>(text.size()), nullptr, false,
-                       strategy.Get(), false, matches.Out()) != S_OK ||
-        matches->Next(match.Out()) != S_OK) {
+                       strategy.Get(), false, &matches) != S_OK ||
+        matches.empty()) {
       continue;
     }
     Check(search->Reset());
-    if (Failed(search->AddCondition(match.Get(), 1)) || Failed(search->Prepare())) continue;
+    if (Failed(search->AddCondition(matches[0].keys, 1)) || Failed(search->Prepare())) continue;
     while (search->FindNext() == S_OK) {
       bool all = true;
       ComPtr<ISearchResult> records;

@@ -15,7 +15,7 @@
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "interfaces/index/search/database_record.h"
-#include "interfaces/index/search/match_result.h"
+#include "interfaces/index/search/find_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "spelling_table.h"
@@ -82,14 +82,12 @@ class IndexSession {
             Row&& row) {
     search_->Reset();
     for (const Condition& condition : conditions) {
-      ComPtr<IMatchResult> matches;
-      ComPtr<IMatch> keys;
-      uint32_t length = 0;
+      std::vector<DictionaryMatch> matches;
       const auto size = static_cast<uint32_t>(condition.text.size());
       if (dictionaries_[condition.field]->Match(condition.text.data(), size, nullptr, !words,
-                                                strategy, false, matches.Out()) != S_OK ||
-          matches->Next(keys.Out()) != S_OK || Failed(keys->GetValue(&length)) || length != size ||
-          search_->AddCondition(keys.Get(), condition.field) != S_OK) {
+                                                strategy, false, &matches) != S_OK ||
+          matches.empty() || matches[0].length != size ||
+          search_->AddCondition(matches[0].keys, condition.field) != S_OK) {
         return false;
       }
     }

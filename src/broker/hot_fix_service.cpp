@@ -6,7 +6,6 @@
 
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "interfaces/index/search/match_result.h"
 #include "module/diag/locator_log.h"
 #include "module/values/char_set.h"
 #include "module/values/field_names.h"
@@ -128,22 +127,13 @@ class HotFixList {
   ComPtr<IPropertySet> Find(const String& text, IEnvelope* extent) const {
     const String key = KeyOf(text);
     const auto length = static_cast<uint32_t>(key.size());
-    ComPtr<IMatchResult> matches;
-    ComPtr<IMatch> match;
-    uint32_t matched = 0;
+    std::vector<DictionaryMatch> matches;
     if (length == 0 || entries_of_key_.empty()) return {};
-    const HRESULT hr = dictionary_->Match(key.c_str(), length, nullptr, /*own_words_only=*/true,
-                                          strategy_.Get(), /*prefix_mode=*/false, matches.Out());
-    if (hr == E_FAIL) return {};  // nothing sounds like it
-    Check(hr);
-    Check(matches->Reset());
-    if (!IsThere(matches->Next(match.Out()))) return {};
-    Check(match->GetValue(&matched));
-    if (matched < length) return {};
+    Check(dictionary_->Match(key.c_str(), length, nullptr, /*own_words_only=*/true, strategy_.Get(),
+                             /*prefix_mode=*/false, &matches));
+    if (matches.empty() || matches[0].length < length) return {};  // nothing sounds like it
 
-    std::vector<CGGSDHit> hits;
-    Check(match->Reset());
-    for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
+    std::vector<CGGSDHit>& hits = matches[0].keys;
     std::ranges::stable_partition(hits, &CGGSDHit::exact);
     for (const CGGSDHit& hit : hits) {
       for (const size_t at : entries_of_key_.at(hit.id)) {

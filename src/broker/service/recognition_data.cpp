@@ -8,7 +8,6 @@
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "index/writers/broker/broker_index.h"
-#include "interfaces/index/search/match_result.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -124,19 +123,11 @@ static std::vector<uint32_t> FindLikeKeys(IDictionaryEx* dictionary, std::u16str
                                           ISearchStrategy* strategy) {
   std::vector<uint32_t> keys;
   const auto size = static_cast<uint32_t>(text.size());
-  ComPtr<IMatchResult> found;
-  const HRESULT hr = QueryFor<IDictionary>(dictionary)
-                         ->Match(text.data(), size, nullptr, true, strategy, false, found.Out());
-  if (hr == E_FAIL) return keys;  // nothing there
-  Check(hr);
-  Check(found->Reset());
-  for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
-    uint32_t length = 0;
-    Check(match->GetValue(&length));
-    if (length != size) continue;
-    Check(match->Reset());
-    for (uint32_t key = 0; IsThere(match->Next(&key));) keys.push_back(key);
-  }
+  std::vector<DictionaryMatch> found;
+  Check(QueryFor<IDictionary>(dictionary)
+            ->Match(text.data(), size, nullptr, true, strategy, false, &found));
+  if (found.empty() || found[0].length != size) return keys;
+  for (const CGGSDHit& hit : found[0].keys) keys.push_back(hit.id);
   return keys;
 }
 

@@ -113,7 +113,7 @@ void IndexWords::Begin(const Grammar* grammar, std::span<const std::u16string_vi
   }
   inputs_.assign(inputs.begin(), inputs.end());
   matches_.resize(dictionaries_.size());
-  for (std::vector<ComPtr<PIMatch>>& each : matches_) each.clear();
+  for (KnownMatches& each : matches_) each.clear();
   found_.resize(inputs.size());
   for (auto& each : found_) each.clear();
 }
@@ -129,27 +129,27 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   return found->second.matches();
 }
 
-IMatch* IndexWords::FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) {
+const DictionaryMatch* IndexWords::FindOthers(const Symbol& symbol, const DictionaryMatch* keys,
+                                              const DictionaryMatch* known) {
   if (keys == known) return nullptr;
-  return static_cast<PIMatch*>(keys)->Without(
-      *static_cast<PIMatch*>(known), &matches_[static_cast<size_t>(symbol.dictionary_field)]);
+  return GetMatchWithout(*keys, *known, &matches_[static_cast<size_t>(symbol.dictionary_field)]);
 }
 
-ComPtr<IMatch> IndexWords::FindKeys(int32_t field,
-                                    const std::function<bool(std::u16string_view)>& fit) const {
+std::optional<DictionaryMatch> IndexWords::FindKeys(
+    int32_t field, const std::function<bool(std::u16string_view)>& fit) const {
   const auto number = static_cast<size_t>(field);
   const ComPtr<IDictionaryEx> dictionary =
       number < dictionaries_.size() ? dictionaries_[number].As<IDictionaryEx>() : nullptr;
-  if (!dictionary) return nullptr;
-  std::vector<CGGSDHit> hits;
+  if (!dictionary) return {};
+  DictionaryMatch match;
   uint32_t count = 0;
   Check(dictionary->GetKeyCount(&count));
   for (uint32_t key = 0; key < count; ++key) {
     BString text;
     Check(dictionary->GetKeyText(key, text.Out()));
-    if (fit(text)) hits.push_back({.id = key, .score = 1});
+    if (fit(text)) match.keys.push_back({.id = key, .score = 1});
   }
-  return MakeObject<PIMatch>(0, std::move(hits));
+  return match;
 }
 
 bool IndexWords::HasText(uint32_t field, uint32_t key) const {
@@ -169,13 +169,11 @@ String IndexWords::Describe(const Symbol& symbol, const IndexMatch& match,
              symbol.name, text, String(match.length, u' '));
   const auto dictionary =
       dictionaries_[static_cast<size_t>(symbol.dictionary_field)].As<IDictionaryEx>();
-  HRESULT hr = match.keys->Reset();
-  for (CGGSDHit hit; hr == S_OK && (hr = match.keys->NextRecord(&hit)) == S_OK;) {
+  for (const CGGSDHit& hit : match.keys->keys) {
     BString key;
     Check(dictionary->GetKeyText(hit.id, key.Out()));
     lines += Format(u">>               [%u](%5.3f) '%s'\n", hit.id, hit.score, key.Str());
   }
-  Check(hr);
   return lines;
 }
 
@@ -207,13 +205,11 @@ void IndexWords::AddMatches(const LookUp& look_up, std::u16string_view text,
                             PIMatchResult* result) {
   ISearchStrategy* const strategy =
       look_up.search_exact ? exact_.Get() : strategies_[look_up.character_table].Get();
-  ComPtr<IMatchResult> matches;
-  const HRESULT hr = dictionaries_[static_cast<size_t>(look_up.field)]->Match(
+  std::vector<DictionaryMatch> matches;
+  Check(dictionaries_[static_cast<size_t>(look_up.field)]->Match(
       text.data(), static_cast<uint32_t>(text.size()), exact_positions,
-      look_up.search_exact || exact_only_, strategy, false, matches.Out());
-  if (hr == E_FAIL) return;  // nothing there
-  Check(hr);
-  result->Add(matches.Get(), ends);
+      look_up.search_exact || exact_only_, strategy, false, &matches));
+  result->Add(std::move(matches), ends);
 }
 
 }  // namespace Vrel

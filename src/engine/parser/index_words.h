@@ -14,6 +14,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 #include <tuple>
 #include <unordered_map>
 #include <vector>
@@ -47,9 +48,11 @@ class IndexWords {
   std::span<const IndexMatch> Find(const GrammarItem& item, uint16_t separator_set, uint32_t input,
                                    uint32_t text);
   // What Find gave: see ParseIndex::FindOthers.
-  IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known);
-  // All keys of a field that fit(text) accepts, as a match; null when the field has no dictionary.
-  ComPtr<IMatch> FindKeys(int32_t field, const std::function<bool(std::u16string_view)>& fit) const;
+  const DictionaryMatch* FindOthers(const Symbol& symbol, const DictionaryMatch* keys,
+                                    const DictionaryMatch* known);
+  // All keys of a field that fit(text) accepts, as a match; nothing when the field has no dictionary.
+  std::optional<DictionaryMatch> FindKeys(
+      int32_t field, const std::function<bool(std::u16string_view)>& fit) const;
   bool HasText(uint32_t field, uint32_t key) const;  // false for that of empty cells, and for none
   // A match as lines of a trace: what stands at `text`, how far it matches, and the keys.
   String Describe(const Symbol& symbol, const IndexMatch& match, std::u16string_view text) const;
@@ -89,7 +92,7 @@ class IndexWords {
   std::vector<std::u16string_view> inputs_;
   // What was found in each input, by the place and the number of the look-up: nothing is looked up twice.
   std::vector<std::unordered_map<uint64_t, PIMatchResult>> found_;
-  std::vector<std::vector<ComPtr<PIMatch>>> matches_;  // of the request, by field
+  std::vector<KnownMatches> matches_;  // of the request, by field
   bool exact_only_ = false;
 };
 

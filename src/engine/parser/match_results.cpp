@@ -1,9 +1,8 @@
 #include "engine/parser/match_results.h"
 
 #include <algorithm>
+#include <functional>
 #include <tuple>
-
-#include "platform/core/values.h"
 
 namespace Vrel {
 
@@ -35,64 +34,26 @@ void KeepBest(std::vector<CGGSDHit>* hits) {
 
 }  // namespace
 
-// ---- One match ---------------------------------------------------------------------------------
-
-HRESULT PIMatch::GetValue(uint32_t* length) { return HandOut(length_, length); }
-
-HRESULT PIMatch::Reset() {
-  next_ = 0;
-  return S_OK;
+const DictionaryMatch* GetMatch(DictionaryMatch match, KnownMatches* known) {
+  if (match.keys.empty()) return nullptr;
+  const auto same = std::ranges::find(*known, match);
+  return same != known->end() ? &*same : &known->emplace_back(std::move(match));
 }
 
-HRESULT PIMatch::NextRecord(CGGSDHit* out) {
-  if (!out) return E_POINTER;
-  if (next_ == hits_.size()) return S_FALSE;
-  *out = hits_[next_++];
-  return S_OK;
+const DictionaryMatch* GetMatchWithout(DictionaryMatch match, const DictionaryMatch& other,
+                                       KnownMatches* known) {
+  std::vector<uint32_t> ids;
+  for (const CGGSDHit& hit : other.keys) ids.push_back(hit.id);
+  std::ranges::sort(ids);
+  std::erase_if(match.keys,
+                [&](const CGGSDHit& hit) { return std::ranges::binary_search(ids, hit.id); });
+  return GetMatch(std::move(match), known);
 }
 
-HRESULT PIMatch::Next(uint32_t* key) {
-  if (!key) return E_POINTER;
-  *key = kNoId;
-  if (next_ == hits_.size()) return S_FALSE;
-  *key = hits_[next_++].id;
-  return S_OK;
-}
-
-HRESULT PIMatch::GetKeyText(uint32_t, BSTR* out) {
-  const HRESULT hr = HandOut(u"", out);
-  return Failed(hr) ? hr : S_FALSE;
-}
-
-PIMatch* PIMatch::Get(uint32_t length, std::vector<CGGSDHit> hits,
-                      std::vector<ComPtr<PIMatch>>* known) {
-  if (hits.empty()) return nullptr;
-  auto same = std::ranges::find_if(*known, [&](const ComPtr<PIMatch>& each) {
-    return each->length_ == length && each->hits_ == hits;
-  });
-  if (same == known->end()) {
-    same = known->insert(same, MakeObject<PIMatch>(length, std::move(hits)));
-  }
-  return same->Get();
-}
-
-PIMatch* PIMatch::Without(const PIMatch& other, std::vector<ComPtr<PIMatch>>* known) const {
-  std::vector<CGGSDHit> hits = hits_;
-  std::vector<uint32_t> known_ids;
-  for (const CGGSDHit& hit : other.hits_) known_ids.push_back(hit.id);
-  std::ranges::sort(known_ids);
-  std::erase_if(hits,
-                [&](const CGGSDHit& hit) { return std::ranges::binary_search(known_ids, hit.id); });
-  return Get(length_, std::move(hits), known);
-}
-
-// ---- All matches at one place ------------------------------------------------------------------
-
-void PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::SegmentEnd> ends) {
-  Check(found->Reset());
-  for (ComPtr<IMatch> match; IsThere(found->Next(match.Out()));) {
-    uint32_t length = 0;
-    Check(match->GetValue(&length));
+void PIMatchResult::Add(std::vector<DictionaryMatch> found,
+                        std::span<const SynonymMatcher::SegmentEnd> ends) {
+  for (DictionaryMatch& match : found) {
+    uint32_t& length = match.length;
     if (length > 0 && !ends.empty()) {
       // Where a match ends within a segment, as many units of the text's segment stay unmatched.
       const auto end = std::ranges::find_if(
@@ -100,19 +61,23 @@ void PIMatchResult::Add(IMatchResult* found, std::span<const SynonymMatcher::Seg
       if (end == ends.end() || end->text < end->variant - length) continue;
       length = end->text - (end->variant - length);
     }
-    std::vector<CGGSDHit>& hits = hits_[length];
-    Check(match->Reset());
-    for (CGGSDHit hit; IsThere(match->NextRecord(&hit));) hits.push_back(hit);
+    const auto same = std::ranges::find(found_, length, &DictionaryMatch::length);
+    if (same == found_.end()) {
+      found_.push_back(std::move(match));
+    } else {
+      same->keys.insert(same->keys.end(), match.keys.begin(), match.keys.end());
+    }
   }
 }
 
-void PIMatchResult::Finish(std::vector<ComPtr<PIMatch>>* known) {
-  for (auto& [length, hits] : hits_) {
-    if (hits.empty()) continue;
-    KeepBest(&hits);
-    matches_.push_back({length, PIMatch::Get(length, std::move(hits), known)});
+void PIMatchResult::Finish(KnownMatches* known) {
+  std::ranges::sort(found_, std::greater(), &DictionaryMatch::length);
+  for (DictionaryMatch& match : found_) {
+    KeepBest(&match.keys);
+    if (match.keys.empty()) continue;
+    matches_.push_back({match.length, GetMatch(std::move(match), known)});
   }
-  hits_.clear();
+  found_.clear();
 }
 
 }  // namespace Vrel

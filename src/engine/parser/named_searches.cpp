@@ -19,13 +19,10 @@ CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bo
 
 // ---- Combinations without records --------------------------------------------------------------
 
-bool EmptyCombinations::IsCompleted(Matches matches, IMatch* next) const {
-  const auto has = [](Matches where, IMatch* match) {
-    return std::ranges::any_of(where, [&](const auto& each) { return each.Get() == match; });
-  };
+bool EmptyCombinations::IsCompleted(Matches matches, const DictionaryMatch* next) const {
   return std::ranges::any_of(all_, [&](Matches each) {
-    return has(each, next) && std::ranges::all_of(each, [&](const ComPtr<IMatch>& match) {
-             return match.Get() == next || has(matches, match.Get());
+    return std::ranges::count(each, next) && std::ranges::all_of(each, [&](const auto* match) {
+             return match == next || std::ranges::count(matches, match);
            });
   });
 }
@@ -36,7 +33,7 @@ IOrimundSearch* DelayedSearch::Prepare(size_t count) {
   if (!search_) Check(index_->CreateSearch(clock_, search_.Out()));
   Check(search_->Reset());
   for (size_t i = 0; i < count; ++i) {
-    if (!IsDone(search_->AddCondition(matches_[i].Get(), fields_[i]))) return nullptr;
+    if (!IsDone(search_->AddCondition(matches_[i]->keys, fields_[i]))) return nullptr;
   }
   return IsDone(search_->Prepare()) ? search_.Get() : nullptr;
 }

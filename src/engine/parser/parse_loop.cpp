@@ -259,12 +259,13 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, int16_t search) {
 
 // The alternatives of a symbol may look the same piece up in several ways, from strict to lenient. What a strict one
 // has found leads to nothing new.
-IMatch* ParseLoop::FindNewKeys(const GrammarItem& item, const IndexMatch& match, size_t begin) {
+const DictionaryMatch* ParseLoop::FindNewKeys(const GrammarItem& item, const IndexMatch& match,
+                                              size_t begin) {
   const auto is_alone = [&](uint32_t alternative) {
     const Alternative& each = grammar_->alternatives[alternative];
     return each.end == each.begin + 1 && each.result == kNoIndex;
   };
-  IMatch* keys = match.keys;
+  const DictionaryMatch* keys = match.keys;
   if (options_.observer || !is_alone(item.alternative)) return keys;
   const uint32_t symbol = grammar_->alternatives[item.alternative].symbol;
   for (uint32_t i = grammar_->symbols[symbol].begin; keys && i < item.alternative; ++i) {

@@ -79,7 +79,7 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
     state_.trace.AddMessage(state_.loop,
                             words_.Describe(symbol, match, TrimLeft(state_.loop.Rest())));
   }
-  IMatch* keys = match.keys;
+  const DictionaryMatch* keys = match.keys;
   auto field = static_cast<uint32_t>(symbol.dictionary_field);
   if (item.search_shared != kNoIndex) {
     const auto other =
@@ -92,9 +92,11 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
   return true;
 }
 
-IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
+const DictionaryMatch* RecordSearch::FindShared(const DictionaryMatch* keys, uint32_t field,
+                                                uint32_t other) {
   const auto [shared, is_new] = shared_.try_emplace({keys, other});
-  if (!is_new) return shared->second.Get();
+  std::vector<CGGSDHit>& hits = shared->second.keys;
+  if (!is_new) return hits.empty() ? nullptr : &shared->second;
   size_t most = 1;
   std::set<uint32_t> found;
   LE::DelayedSearch search(state_.model->index, &state_.clock);
@@ -115,10 +117,8 @@ IMatch* RecordSearch::FindShared(IMatch* keys, uint32_t field, uint32_t other) {
     most = ids.size();
     found.insert(key);
   }
-  std::vector<CGGSDHit> hits;
   for (const uint32_t key : found) hits.push_back({.id = key, .score = 1});
-  if (!hits.empty()) shared->second = MakeObject<PIMatch>(0, std::move(hits));
-  return shared->second.Get();
+  return hits.empty() ? nullptr : &shared->second;
 }
 
 namespace {
@@ -312,21 +312,21 @@ std::optional<double> RecordSearch::AddRegion(SearchRun* run, double score) {
   for (const ParseScorer::NeededWord& word : run->scorer->FindNeededWords(score, row_fields_)) {
     const auto field = static_cast<uint32_t>(word.field());
     if (std::ranges::count(state_.model->regions, field) == 0) continue;
-    const ComPtr<IMatch> keys = FindKeys(word);
+    const DictionaryMatch* const keys = FindKeys(word);
     if (!keys) continue;
-    search.AddCondition(keys.Get(), field);
+    search.AddCondition(keys, field);
     if (search.Prepare()) return word.limit();
     search.Undo();  // no relationship has both fields
   }
   return {};
 }
 
-ComPtr<IMatch> RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
-  ComPtr<IMatch>& keys = needed_words_[word.meaning()];
+const DictionaryMatch* RecordSearch::FindKeys(const ParseScorer::NeededWord& word) {
+  std::optional<DictionaryMatch>& keys = needed_words_[word.meaning()];
   if (!keys) {
     keys = words_.FindKeys(word.field(), [&](std::u16string_view text) { return word.Fits(text); });
   }
-  return keys;
+  return keys ? &*keys : nullptr;
 }
 
 void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids) {
@@ -962,7 +962,7 @@ const LE::NamedSearch* RecordSearch::FindDecidingSearch(uint32_t result) const {
   return searches_.Find(state_.grammar->results[result].search);
 }
 
-bool RecordSearch::IsHopeless(int16_t search, IMatch* next) const {
+bool RecordSearch::IsHopeless(int16_t search, const DictionaryMatch* next) const {
   if (empty_combinations_.empty()) return false;
   uint32_t step = ParseTree::kTop;
   const LE::NamedSearch* const deciding = FindDecidingSearch(state_.loop.Tree().FindResult(&step));
@@ -1000,7 +1000,7 @@ void RecordSearch::LeaveOutHopelessParses(uint32_t result, uint32_t step) {
   if (!deciding) return;
   const EmptyCombinations::Matches matches = deciding->search.matches();
   for (size_t i = 1; i < matches.size(); ++i) {
-    if (!empty_combinations_.IsCompleted(matches.first(i), matches[i].Get())) continue;
+    if (!empty_combinations_.IsCompleted(matches.first(i), matches[i])) continue;
     return state_.loop.LeaveOut(deciding->number, matches.size() - 1 - i, step);
   }
 }

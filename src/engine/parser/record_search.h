@@ -78,7 +78,8 @@ class RecordSearch final : public ParseIndex {
   void CloseSearch(int16_t search) override { searches_.Close(search); }
   bool AddCondition(int16_t search, const IndexMatch& match, const GrammarItem& item) override;
   void RemoveLastCondition(int16_t search) override { searches_.RemoveLastCondition(search); }
-  IMatch* FindOthers(const Symbol& symbol, IMatch* keys, IMatch* known) override {
+  const DictionaryMatch* FindOthers(const Symbol& symbol, const DictionaryMatch* keys,
+                                    const DictionaryMatch* known) override {
     return words_.FindOthers(symbol, keys, known);
   }
 
@@ -90,10 +91,10 @@ class RecordSearch final : public ParseIndex {
   // A street alone has a million records in a large country, and few of them lie in a state. If there is another
   // condition now, gives what the records without that state score at most, which is less than `score`.
   std::optional<double> AddRegion(SearchRun* run, double score);
-  ComPtr<IMatch> FindKeys(const ParseScorer::NeededWord& word);
+  const DictionaryMatch* FindKeys(const ParseScorer::NeededWord& word);
   // What most records with these keys have in another field, such as the postal code of a town; null for nothing. The
   // smallest relationship of `field` must have both.
-  IMatch* FindShared(IMatch* keys, uint32_t field, uint32_t other);
+  const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other);
 
   // ---- Lists of records ------------------------------------------------------------------------
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
@@ -132,7 +133,7 @@ class RecordSearch final : public ParseIndex {
   void NoteFruitless(uint32_t result);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   // Whether a search finds nothing once it has this condition, too.
-  bool IsHopeless(int16_t search, IMatch* next) const;
+  bool IsHopeless(int16_t search, const DictionaryMatch* next) const;
   const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
 
   ParserState& state_;
@@ -154,12 +155,12 @@ class RecordSearch final : public ParseIndex {
   std::vector<FruitlessLists> fruitless_;
   // Kept for later requests, as long as the grammar stays: all words of the field are compared for each.
   static constexpr size_t kMostNeededWords = 1000;
-  std::map<ParseScorer::NeededWord::Meaning, ComPtr<IMatch>> needed_words_;
+  std::map<ParseScorer::NeededWord::Meaning, std::optional<DictionaryMatch>> needed_words_;
   std::shared_ptr<const Grammar> grammar_of_words_;
   // Large towns have several postal codes, and may share their names: where so many records have a value, it counts
   // beside those that more have.
   static constexpr uint32_t kManyShared = 500;
-  std::map<std::pair<IMatch*, uint32_t>, ComPtr<IMatch>> shared_;  // by FindShared
+  std::map<std::pair<const DictionaryMatch*, uint32_t>, DictionaryMatch> shared_;  // by FindShared
   Neighbours neighbours_;
   // Where the best house has another number than the one that is asked for: all records of its street, and of the one to
   // which the house elsewhere belongs.

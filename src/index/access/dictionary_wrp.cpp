@@ -7,7 +7,6 @@
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/index/search/find_result.h"
 #include "interfaces/index/search/index_relationship.h"
-#include "interfaces/index/search/match_result.h"
 
 namespace Vrel {
 
@@ -35,54 +34,6 @@ class FindResultWrp final : public Adapter<CGGSearchResultI, IFindResult> {
   }
 };
 
-class MatchResultItem final : public Adapter<CGGSearchResultI, IMatch, IMatchResultItemImpl> {
- public:
-  MatchResultItem(uint32_t length, CHndl<CGGSearchResultI> keys, CHndl<CGGDictionaryI> dictionary)
-      : Adapter(std::move(keys)), length_(length), dictionary_(std::move(dictionary)) {}
-
-  HRESULT GetValue(uint32_t* length) override { return HandOut(length_, length); }
-  HRESULT Reset() override {
-    return ReadIndex([&] { object_->Reset(nullptr); });
-  }
-  HRESULT NextRecord(CGGSDHit* out) override {
-    if (!out) return E_POINTER;
-    return ReadIndex([&] { return AnswerNext(object_->NextItem(out)); });
-  }
-  HRESULT Next(uint32_t* key) override {
-    if (!key) return E_POINTER;
-    return ReadIndex([&] { return AnswerNext(object_->Next(key)); });
-  }
-  HRESULT GetKeyText(uint32_t key, BSTR* out) override { return GetWord(*dictionary_, key, out); }
-  void GetKeys(CHndl<CGGSearchResultI>* out) override { *out = object_; }
-
- private:
-  const uint32_t length_;
-  const CHndl<CGGDictionaryI> dictionary_;
-};
-
-class MatchResultWrp final : public Adapter<CGGMatchResultI, IMatchResult> {
- public:
-  MatchResultWrp(CHndl<CGGMatchResultI> matches, CHndl<CGGDictionaryI> dictionary)
-      : Adapter(std::move(matches)), dictionary_(std::move(dictionary)) {
-    object_->Reset();
-  }
-  HRESULT Reset() override {
-    object_->Reset();
-    return S_OK;
-  }
-  HRESULT Next(IMatch** out) override {
-    return ReadIndex(out, [&] {
-      uint32_t length = 0;
-      CHndl<CGGSearchResultI> keys;
-      if (!object_->Next(&length, &keys)) return S_FALSE;
-      return HandOutNew<MatchResultItem>(out, length, keys, dictionary_);
-    });
-  }
-
- private:
-  const CHndl<CGGDictionaryI> dictionary_;
-};
-
 // ---- Dictionaries of words ---------------------------------------------------------------------
 
 class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDictionaryEx> {
@@ -91,15 +42,22 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
 
   HRESULT Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
                 bool own_words_only, ISearchStrategy* strategy, bool prefix_mode,
-                IMatchResult** out) override {
-    return ReadIndex(out, [&] {
-      if (!text || !strategy) return E_INVALIDARG;
+                std::vector<DictionaryMatch>* out) override {
+    if (!text || !strategy || !out) return E_INVALIDARG;
+    out->clear();
+    return ReadIndex([&] {
       CHndl<CGGMatchResultI> matches;
       if (!object_->Match(text, length, exact_positions, own_words_only, ForEngine(strategy),
                           prefix_mode, &matches)) {
-        return E_FAIL;
+        return;
       }
-      return HandOutNew<MatchResultWrp>(out, matches, object_);
+      matches->Reset();
+      CHndl<CGGSearchResultI> keys;
+      for (uint32_t matched; matches->Next(&matched, &keys);) {
+        DictionaryMatch& match = out->emplace_back(matched);
+        keys->Reset(nullptr);
+        for (CGGSDHit hit; keys->NextItem(&hit);) match.keys.push_back(hit);
+      }
     });
   }
   HRESULT Find(const char16_t* text, uint32_t length, ISearchStrategy* strategy,

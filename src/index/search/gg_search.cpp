@@ -12,13 +12,6 @@ namespace Vrel {
 
 namespace {
 
-std::vector<KeyCandidate> ReadCandidates(CGGSearchResultI& keys) {
-  std::vector<KeyCandidate> candidates;
-  keys.Reset(nullptr);
-  for (CGGSDHit hit; keys.NextItem(&hit);) candidates.push_back({hit.id, hit.score});
-  return candidates;
-}
-
 // The candidates that are among `others`, best first.
 std::vector<KeyCandidate> Intersect(std::vector<KeyCandidate> candidates,
                                     std::vector<KeyCandidate> others) {
@@ -102,8 +95,9 @@ void CGGSearch::SetLocation(double x, double y) {
   y_ = y;
 }
 
-bool CGGSearch::AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) {
-  std::vector<KeyCandidate> candidates = ReadCandidates(*keys);
+bool CGGSearch::AddCondition(std::span<const CGGSDHit> keys, uint32_t field) {
+  std::vector<KeyCandidate> candidates;
+  for (const CGGSDHit& key : keys) candidates.push_back({key.id, key.score});
   const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
   const bool is_new = condition == conditions_.end();
   steps_.reserve(steps_.size() + 1);

@@ -37,7 +37,7 @@ struct CGGSearchI {
   virtual void Reset() = 0;
   virtual void SetLocation(double x, double y) = 0;  // resets the threshold, too
   // Keys for a field that has a condition narrow it; false when none would be left.
-  virtual bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) = 0;
+  virtual bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) = 0;
   // Takes the last AddCondition back. Keys that it narrowed stay so.
   virtual void Undo() = 0;
   virtual bool HasConditions() = 0;  // since the last Reset, whether undone or not
@@ -104,7 +104,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
 
   void Reset() override;
   void SetLocation(double x, double y) override;
-  bool AddCondition(const CHndl<CGGSearchResultI>& keys, uint32_t field) override;
+  bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override;
   void Undo() override;
   bool HasConditions() override { return has_conditions_; }
   bool FindNext() override;

@@ -53,11 +53,9 @@ struct IndexWordsTest : testing::Test {
     ComPtr<IDictionary> dictionary;
     EXPECT_EQ(index->GetDictionary(0, dictionary.Out()), S_OK);
     for (const IndexMatch& match : words.Find(item, 0, 0, at)) {
-      uint32_t key = 0;
       BString name;
-      match.keys->Reset();
-      EXPECT_EQ(match.keys->Next(&key), S_OK);
-      EXPECT_EQ(dictionary.As<IDictionaryEx>()->GetKeyText(key, name.Out()), S_OK);
+      EXPECT_EQ(dictionary.As<IDictionaryEx>()->GetKeyText(match.keys->keys[0].id, name.Out()),
+                S_OK);
       found.push_back(std::to_string(match.length) + ":" + ToUtf8(name.Str()));
     }
     return found;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "index/access/data_manager.h"
-#include "index/other_match.h"
 #include "index/town_index.h"
 #include "interfaces/index/search/database_record.h"
 #include "test_definition.h"
@@ -45,14 +44,16 @@ struct NamedSearches : testing::Test {
   TownIndex town;
   ComPtr<TestDefinition> definition = MakeObject<TestDefinition>();
   ComPtr<IDataManager> index;
-  ComPtr<IMatch> fir = MakeObject<OtherMatch>(Ids{1}), ulm = MakeObject<OtherMatch>(Ids{0}),
-                 wien = MakeObject<OtherMatch>(Ids{1});
+  const DictionaryMatch keys[4] = {
+      {0, {{.id = 1}}}, {0, {{.id = 0}}}, {0, {{.id = 1}}}, {0, {{.id = 2}}}};
+  const DictionaryMatch *const fir = &keys[0], *const ulm = &keys[1], *const wien = &keys[2],
+                               *const oak = &keys[3];
 };
 
 TEST_F(NamedSearches, AskTheIndexWhenTheyAreRun) {
   LE::DelayedSearch search(index, nullptr);
-  search.AddCondition(fir.Get(), 0);
-  search.AddCondition(ulm.Get(), 1);
+  search.AddCondition(fir, 0);
+  search.AddCondition(ulm, 1);
   EXPECT_THAT(Run(search), ElementsAre(2));
 
   // What was asked before leaves nothing behind.
@@ -60,9 +61,9 @@ TEST_F(NamedSearches, AskTheIndexWhenTheyAreRun) {
   search.Undo();
   EXPECT_THAT(Run(search), ElementsAre(2, 3));
   EXPECT_THAT(Run(search), ElementsAre(2, 3));
-  search.AddCondition(wien.Get(), 1);
+  search.AddCondition(wien, 1);
   EXPECT_THAT(Run(search), ElementsAre(3));
-  search.AddCondition(ulm.Get(), 1);  // both at once
+  search.AddCondition(ulm, 1);  // both at once
   EXPECT_FALSE(search.Prepare());
   search.Reset();
   EXPECT_FALSE(search.Prepare());
@@ -72,14 +73,14 @@ TEST_F(NamedSearches, HearOfWhatHappensWhileTheyAreOpen) {
   constexpr int16_t kAll = ParseStep::kAllSearches;
   LE::NamedSearchArray searches;
   searches.Open(index, nullptr, nullptr);
-  searches.AddCondition(kAll, fir.Get(), 0);  // nobody listens
+  searches.AddCondition(kAll, fir, 0);  // nobody listens
   LE::NamedSearch& first = searches[searches.GetOrAdd(u"a")];
-  searches.AddCondition(kAll, fir.Get(), 0);
+  searches.AddCondition(kAll, fir, 0);
   LE::NamedSearch& second = searches[searches.GetOrAdd(u"b")];
-  searches.AddCondition(kAll, ulm.Get(), 1);
+  searches.AddCondition(kAll, ulm, 1);
   EXPECT_THAT(Run(first.search), ElementsAre(2));
   EXPECT_THAT(Run(second.search), ElementsAre(0, 2, 4));
-  searches.AddCondition(1, fir.Get(), 0);
+  searches.AddCondition(1, fir, 0);
   EXPECT_THAT(Run(second.search), ElementsAre(2));
   searches.RemoveLastCondition(1);
 
@@ -97,9 +98,8 @@ TEST_F(NamedSearches, HearOfWhatHappensWhileTheyAreOpen) {
 
 TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
   LE::DelayedSearch search(index, nullptr);
-  const ComPtr<IMatch> oak = MakeObject<OtherMatch>(Ids{2});
-  search.AddCondition(oak.Get(), 0);
-  search.AddCondition(wien.Get(), 1);
+  search.AddCondition(oak, 0);
+  search.AddCondition(wien, 1);
   EXPECT_TRUE(search.HasRecords(1));
   EXPECT_FALSE(search.HasRecords(2));
   EXPECT_TRUE(search.HasRecords(0));  // there is no index for this
@@ -108,13 +108,12 @@ TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
   empty.Add(search.matches());
   const struct {
     SearchResultCache::Matches matches;
-    ComPtr<IMatch> next;
+    const DictionaryMatch* next;
     bool is_completed;
   } kCases[] = {{{oak}, wien, true},       {{wien}, oak, true},  {{oak, ulm}, wien, true},
                 {{oak, wien}, ulm, false}, {{fir}, wien, false}, {{}, wien, false}};
   for (const auto& each : kCases) {
-    EXPECT_EQ(empty.IsCompleted(each.matches, each.next.Get()), each.is_completed)
-        << &each - kCases;
+    EXPECT_EQ(empty.IsCompleted(each.matches, each.next), each.is_completed) << &each - kCases;
   }
 }
 

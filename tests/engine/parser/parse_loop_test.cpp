@@ -48,7 +48,8 @@ class Collector final : public ParseHost, public ParseIndex {
     for (std::u16string_view word : kIndexWords) {
       if (inputs_[input].substr(text).starts_with(word)) {
         // Nobody looks at the keys.
-        found.push_back({static_cast<uint32_t>(word.size()), reinterpret_cast<IMatch*>(++keys_)});
+        found.push_back({static_cast<uint32_t>(word.size()),
+                         reinterpret_cast<const DictionaryMatch*>(++keys_)});
       }
     }
     return found;
@@ -72,7 +73,8 @@ class Collector final : public ParseHost, public ParseIndex {
     conditions_.pop_back();
   }
 
-  IMatch* FindOthers(const Symbol&, IMatch* keys, IMatch* known) override {
+  const DictionaryMatch* FindOthers(const Symbol&, const DictionaryMatch* keys,
+                                    const DictionaryMatch* known) override {
     return keys == known ? nullptr : keys;
   }
 

@@ -7,7 +7,6 @@
 #include <thread>
 
 #include "index/access/adapters.h"
-#include "index/other_match.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/component_fixture.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
@@ -16,7 +15,6 @@
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/index_relationship.h"
-#include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "interfaces/locators/completer.h"
 #include "platform/com/failure.h"
@@ -33,6 +31,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using Ids = std::vector<uint32_t>;
 
 std::vector<MadeRecord> MakeTowns(uint32_t count) {
@@ -224,16 +223,15 @@ TEST(HashDictionary, IsNotHandedOutDamaged) {
 
 // ---- Searching ---------------------------------------------------------------------------------
 
-TEST_F(DataManager, SearchesWithTheKeysOfAnyMatch) {
+TEST_F(DataManager, SearchesWithAnyKeys) {
+  constexpr CGGSDHit kTwoKeys[] = {{.id = 0}, {.id = 1}};
   const ComPtr<IDataManager> index = Open();
   ComPtr<IOrimundSearch> search;
   ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
   ASSERT_EQ(search->Reset(), S_OK);
   EXPECT_EQ(search->FindInCache(nullptr, false, nullptr), S_FALSE);
-  EXPECT_EQ(search->AddCondition(nullptr, 0), E_FAIL);
-  EXPECT_EQ(search->AddCondition(MakeObject<OtherMatch>(Ids{1}, E_ABORT).Get(), 0), E_ABORT);
   EXPECT_EQ(search->HasConditions(), S_FALSE);
-  ASSERT_EQ(search->AddCondition(MakeObject<OtherMatch>(Ids{0, 1}).Get(), 0), S_OK);
+  ASSERT_EQ(search->AddCondition(kTwoKeys, 0), S_OK);
   EXPECT_EQ(search->HasConditions(), S_OK);
   ASSERT_EQ(search->Prepare(), S_OK);
   Ids found;
@@ -263,20 +261,16 @@ TEST_F(DataManager, MatchesAsTheStrategyWants) {
   spelling->transitions = {{u"a", u"o"}};
   ASSERT_EQ(CreateSoundexLikeStrategy(spelling.Get(), nullptr, alike.Out()), S_OK);
   for (int i = 0; i < 2; ++i) {
-    ComPtr<IMatchResult> matches;
-    EXPECT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, exact.Get(), false, matches.Out()),
-              E_FAIL);
-    ASSERT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, alike.Get(), false, matches.Out()),
-              S_OK);
-    ComPtr<IMatch> match;
-    uint32_t length = 0;
-    CGGSDHit hit;
+    std::vector<DictionaryMatch> matches;
+    EXPECT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, exact.Get(), false, &matches), S_OK);
+    EXPECT_THAT(matches, IsEmpty());
+    EXPECT_EQ(names->Match(u"tawn 7 x", 8, nullptr, false, alike.Get(), false, &matches), S_OK);
     BString text;
-    ASSERT_EQ(matches->Next(match.Out()), S_OK);
-    EXPECT_EQ(match->GetValue(&length), S_OK);
-    EXPECT_EQ(length, 6);
-    ASSERT_EQ(match->NextRecord(&hit), S_OK);
-    EXPECT_EQ(match->GetKeyText(hit.id, text.Out()), S_OK);
+    ASSERT_FALSE(matches.empty());
+    EXPECT_EQ(matches[0].length, 6);
+    ASSERT_THAT(matches[0].keys, SizeIs(1));
+    const CGGSDHit& hit = matches[0].keys[0];
+    EXPECT_EQ(names.As<IDictionaryEx>()->GetKeyText(hit.id, text.Out()), S_OK);
     EXPECT_EQ(text, u"Town 7");
     EXPECT_FALSE(hit.exact);
     EXPECT_DOUBLE_EQ(hit.score, 1 - 1.0 / 9);
@@ -302,7 +296,8 @@ TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {
     ComPtr<IOrimundSearch> search;
     ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
     search->Reset();
-    search->AddCondition(MakeObject<OtherMatch>(Ids{key}).Get(), 0);
+    const CGGSDHit hit = {.id = key};
+    search->AddCondition({&hit, 1}, 0);
     ASSERT_EQ(search->Prepare(), S_OK);
     ASSERT_EQ(search->FindNext(), S_OK);
     bool unfiltered = true;
@@ -433,9 +428,9 @@ TEST_F(DataManager, IsSharedWhileSomeoneHoldsIt) {
 bool FindsATown(IOrimundSearch& search, uint32_t key) {
   ComPtr<ISearchResult> rows;
   bool unfiltered = true;
-  if (search.Reset() != S_OK || search.AddCondition(MakeObject<OtherMatch>(Ids{key}).Get(), 0) ||
-      search.Prepare() != S_OK || search.FindNext() != S_OK ||
-      search.GetResult(nullptr, &unfiltered, rows.Out()) != S_OK) {
+  const CGGSDHit hit = {.id = key};
+  if (search.Reset() != S_OK || search.AddCondition({&hit, 1}, 0) || search.Prepare() != S_OK ||
+      search.FindNext() != S_OK || search.GetResult(nullptr, &unfiltered, rows.Out()) != S_OK) {
     return false;
   }
   uint32_t count = 0, first = 0;

@@ -5,7 +5,6 @@
 #include <cmath>
 #include <set>
 
-#include "index/structures/dictionary/gg_s_search_result.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/town_index.h"
 #include "module/core/basic_enumerator.h"
@@ -52,15 +51,14 @@ class Search : public testing::Test {
   Search() : search_(index_->CreateSearch(nullptr)) {}
 
   // Keys of a field with their scores.
-  CHndl<CGGSearchResultI> Keys(uint32_t field,
-                               const std::vector<std::pair<String, double>>& words) {
+  std::vector<CGGSDHit> Keys(uint32_t field, const std::vector<std::pair<String, double>>& words) {
     CHndl<CGGDictionaryI> dictionary;
     EXPECT_TRUE(index_->GetDictionaryByField(field, &dictionary));
-    auto keys = MakeEngineObject<CGGSDSearchResultM>();
+    std::vector<CGGSDHit> keys;
     for (const auto& [word, score] : words) {
       const char16_t* other;
       for (uint32_t id = 0; dictionary->GetWord(id, &other); ++id) {
-        if (word == other) keys->Add({.id = id, .score = score});
+        if (word == other) keys.push_back({.id = id, .score = score});
       }
     }
     return keys;
@@ -249,9 +247,8 @@ TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
   for (uint32_t i = 0; i < 15; ++i) {
     const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
     for (const uint32_t field : {0, 1}) {
-      const auto keys = MakeEngineObject<CGGSDSearchResultM>();
-      keys->Add({.id = i % (field == 0 ? 5 : 3)});
-      ASSERT_TRUE(search->AddCondition(keys, field));
+      const CGGSDHit key = {.id = i % (field == 0 ? 5 : 3)};
+      ASSERT_TRUE(search->AddCondition({&key, 1}, field));
     }
     ASSERT_TRUE(search->Prepare() && search->FindNext());
     const CHndl<CGGSearchResultI> result = search->GetResult();

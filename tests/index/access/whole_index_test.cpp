@@ -18,13 +18,11 @@
 #include "full_disk.h"
 #include "in_child.h"
 #include "index/access/data_manager.h"
-#include "index/other_match.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
-#include "interfaces/index/search/match_result.h"
 #include "interfaces/index/search/orimund_search.h"
 #include "made_records.h"
 #include "memory_storage.h"
@@ -210,12 +208,12 @@ class Reader {
   bool AddKey(Field field, const String& text) {
     ComPtr<IFindResult> found;
     const uint32_t length = static_cast<uint32_t>(text.size());
-    Ids keys;
+    std::vector<CGGSDHit> keys;
     if (dictionaries_[field]->Find(text.c_str(), length, exact_.Get(), found.Out()) != S_OK) {
       return false;
     }
-    for (uint32_t key; found->Next(&key) == S_OK;) keys.push_back(key);
-    return search_->AddCondition(MakeObject<OtherMatch>(keys).Get(), field) == S_OK;
+    for (uint32_t key; found->Next(&key) == S_OK;) keys.push_back({.id = key});
+    return search_->AddCondition(keys, field) == S_OK;
   }
 
   // The rows' records. Each must have the values and the shape that went in.
@@ -400,17 +398,16 @@ class Answers {
 
   void Search(const std::string& question, ISearchStrategy& strategy,
               const std::vector<Condition>& conditions) {
-    ComPtr<IMatchResult> matches;
-    ComPtr<IMatch> match;
+    std::vector<DictionaryMatch> matches;
     for (const auto& [field, text] : conditions) {
       const ComPtr<IDictionary>& dictionary = dictionaries_[field];
       if (!dictionary ||
           dictionary->Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
-                            &strategy, false, matches.Out()) != S_OK ||
-          matches->Next(match.Out()) != S_OK) {
+                            &strategy, false, &matches) != S_OK ||
+          matches.empty()) {
         return;
       }
-      search_->AddCondition(match.Get(), field);
+      search_->AddCondition(matches[0].keys, field);
     }
     if (search_->Prepare() == S_OK) {
       for (int batch = 0; batch < 10 && search_->FindNext() == S_OK; ++batch) {
@@ -598,12 +595,11 @@ class StreetSearch {
 
  private:
   void AddMatches(IDictionary& dictionary, Field field, std::u16string_view text) {
-    ComPtr<IMatchResult> matches;
-    ComPtr<IMatch> match;
+    std::vector<DictionaryMatch> matches;
     Check(dictionary.Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
-                           alike_.Get(), false, matches.Out()));
-    ASSERT_TRUE(IsThere(matches->Next(match.Out())));
-    Check(search_->AddCondition(match.Get(), field));
+                           alike_.Get(), false, &matches));
+    ASSERT_FALSE(matches.empty());
+    Check(search_->AddCondition(matches[0].keys, field));
   }
   static void ReadRows(ISearchResult& batch, std::string* rows) {
     for (ComPtr<IDatabaseRecord> row;;) {

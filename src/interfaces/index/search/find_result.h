@@ -4,12 +4,13 @@
 #define INTERFACES_INDEX_SEARCH_FIND_RESULT_H_
 
 #include <cstdint>
+#include <vector>
 
+#include "interfaces/index/structures/gg_search_result.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
 
-struct IMatchResult;
 struct ISearchStrategy;
 struct IUnknownEnum;
 
@@ -19,12 +20,19 @@ struct IFindResult : IUnknown {
   virtual HRESULT Next(uint32_t* id) = 0;  // S_FALSE at the end
 };
 
+// The words with which an input begins, all by as many of its units.
+struct DictionaryMatch {
+  uint32_t length = 0;
+  std::vector<CGGSDHit> keys;
+  bool operator==(const DictionaryMatch&) const = default;
+};
+
 struct IDictionary : IUnknown {
   static constexpr GUID kIid = Uuid("4CBCBC78-1D83-45C0-8ECA-F805347EB43A");
-  // `exact_positions` is null or one byte for each position.
+  // The longest match first. `exact_positions` is null or one byte for each position.
   virtual HRESULT Match(const char16_t* text, uint32_t length, const uint8_t* exact_positions,
                         bool own_words_only, ISearchStrategy* strategy, bool prefix_mode,
-                        IMatchResult** out) = 0;
+                        std::vector<DictionaryMatch>* out) = 0;
   virtual HRESULT GetField(uint32_t* out) = 0;
   virtual HRESULT ClearCache() = 0;
   virtual HRESULT SetOption(bool empty_text_matches_all) = 0;

@@ -1,8 +1,8 @@
 // One search over an index: conditions in, rows out, best combinations of keys first.
 //
 //   Check(search->Reset());
-//   Check(search->AddCondition(street_match, 3));
-//   Check(search->AddCondition(city_match, 5));
+//   Check(search->AddCondition(streets, 3));
+//   Check(search->AddCondition(cities, 5));
 //   double weights[] = {2.0, 1.0};
 //   Check(search->SetWeights(weights, 2));
 //   Check(search->Prepare());
@@ -18,7 +18,9 @@
 #define INTERFACES_INDEX_SEARCH_ORIMUND_SEARCH_H_
 
 #include <cstdint>
+#include <span>
 
+#include "interfaces/index/structures/gg_search_result.h"
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -26,7 +28,6 @@ namespace Vrel {
 class CachedResults;
 class SearchResultCache;
 struct IGeometry;
-struct IMatch;
 struct ISearchResult;
 
 struct IOrimundSearch : IUnknown {
@@ -36,8 +37,8 @@ struct IOrimundSearch : IUnknown {
   // Results of an earlier search with these conditions; they stay the cache's. S_FALSE: none, as
   // always with an index; search yourself.
   virtual HRESULT FindInCache(SearchResultCache* cache, bool original, CachedResults** out) = 0;
-  // A second match for the same field narrows its condition; E_FAIL when nothing is left.
-  virtual HRESULT AddCondition(IMatch* match, uint32_t field) = 0;
+  // Keys of the field's dictionary. More for the same field narrow its condition; E_FAIL when nothing is left.
+  virtual HRESULT AddCondition(std::span<const CGGSDHit> keys, uint32_t field) = 0;
   // The field of a condition and the score of its current key.
   virtual HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
   // Factors of the conditions' scores, for the first min(count, conditions).
