@@ -520,12 +520,9 @@ bool CompositeLocator::SetOnParticipant(const SharedSettings& settings, WL* part
   ILocator* const locator = participant->locator.Get();
   bool is_done = true;
   for (const auto& [setting, value] : settings) {
-    // Setting a flag can do more than store it: that of the paths writes all of them anew.
+    // Setting one can do more than store it: that of the paths writes all of them anew.
     Variant old;
-    if (setting->values.kind == LocatorSetting::kFlag && Succeeded(setting->get(locator, &old)) &&
-        old == value) {
-      continue;
-    }
+    if (Succeeded(setting->get(locator, &old)) && old == value) continue;
     const HRESULT hr = setting->set(locator, value);
     if (Failed(hr)) SetErrorInfo(nullptr);
     is_done = is_done && hr != E_ACCESSDENIED;
