@@ -114,8 +114,7 @@ void IndexWords::Begin(const Grammar* grammar, std::span<const std::u16string_vi
   inputs_.assign(inputs.begin(), inputs.end());
   matches_.resize(dictionaries_.size());
   for (KnownMatches& each : matches_) each.clear();
-  found_.resize(inputs.size());
-  for (auto& each : found_) each.clear();
+  found_.clear();
 }
 
 std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t separator_set,
@@ -124,7 +123,7 @@ std::span<const IndexMatch> IndexWords::Find(const GrammarItem& item, uint16_t s
   if (rest.empty() && text > 0) return {};  // only a whole input may be empty
   const auto [first, by_words] = numbers_[static_cast<size_t>(&item - grammar_->items.data())];
   const uint32_t number = first + (by_words ? separator_set : 0);
-  const auto [found, is_new] = found_[input].try_emplace(uint64_t{text} << 32 | number);
+  const auto [found, is_new] = found_.try_emplace({rest.data(), number});
   if (is_new) found->second = Match(look_ups_[number], rest);
   return found->second.matches();
 }

@@ -16,7 +16,6 @@
 #include <map>
 #include <optional>
 #include <tuple>
-#include <unordered_map>
 #include <vector>
 
 #include "engine/parser/match_results.h"
@@ -90,8 +89,8 @@ class IndexWords {
   std::vector<LookUp> look_ups_;  // by number
 
   std::vector<std::u16string_view> inputs_;
-  // What was found in each input, by the place and the number of the look-up: nothing is looked up twice.
-  std::vector<std::unordered_map<uint64_t, PIMatchResult>> found_;
+  // What was found, by the place in an input and the number of the look-up: nothing is looked up twice.
+  std::map<std::pair<const char16_t*, uint32_t>, PIMatchResult> found_;
   std::vector<KnownMatches> matches_;  // of the request, by field
   bool exact_only_ = false;
 };
