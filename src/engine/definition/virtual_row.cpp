@@ -49,6 +49,7 @@ void RealField::Bind(IConfiguration* definition, const StringArray& field_names)
   field_ = FindName(field_names, name());
   if (field_ < 0) Refuse(nullptr, u"there is no field " + name());
   VirtualFieldBase::Bind(definition, field_names);
+  if (!scoring_ || scoring_->DependsOnlyOn(field_)) known_.deciding = static_cast<uint32_t>(field_);
 }
 
 HRESULT RealField::GetText(const char16_t** out) {
@@ -63,12 +64,6 @@ HRESULT RealField::GetReverseValue(IPrimitiveShape*, IPrimitiveShape** shape, VA
   const char16_t* text = nullptr;
   if (HRESULT hr = GetText(&text); Failed(hr)) return hr;
   return Guard([&] { *out = Variant(BString(ViewOf(text))).Detach(); });
-}
-
-HRESULT RealField::GetDecidingField(uint32_t* out) {
-  if (!out) return E_POINTER;
-  *out = static_cast<uint32_t>(field_);
-  return field_ >= 0 && (!scoring_ || scoring_->DependsOnlyOn(field_)) ? S_OK : S_FALSE;
 }
 
 HRESULT RealField::Clone(IVirtualField** out) {

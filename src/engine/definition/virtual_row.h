@@ -64,7 +64,6 @@ class RealField final : public VirtualFieldBase {
   void Bind(IConfiguration* definition, const StringArray& field_names) override;
   HRESULT GetText(const char16_t** out) override;
   HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape, VARIANT* out) override;
-  HRESULT GetDecidingField(uint32_t* out) override;
   HRESULT Clone(IVirtualField** out) override;
 
  private:

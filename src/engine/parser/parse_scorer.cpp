@@ -169,10 +169,10 @@ void ParseScorer::PrepareLeaves(std::span<const ComPtr<IVirtualField>> fields) {
   keys_.clear();
   for (Leaf& leaf : leaves_) {
     IVirtualField* const field = fields[leaf.symbol->row_field].Get();
-    if (field->GetDecidingField(&leaf.deciding_field) != S_OK) leaf.deciding_field = kNoField;
-    deciding_fields_.push_back(leaf.deciding_field);
     FieldScoring scoring;
     Check(field->GetScoring(&scoring));
+    leaf.deciding_field = scoring.deciding;
+    deciding_fields_.push_back(scoring.deciding);
     has_limits_ = has_limits_ && scoring.is_bounded;
     leaf.empty_fits = scoring.empty_fits;
     if (!scoring.numbers) continue;

@@ -173,7 +173,7 @@ class ParseScorer {
     std::array<KnownScore, kMostKnown> known;
     bool knows_low = false;  // a score below 1 of any of them
   };
-  static constexpr uint32_t kNoField = 0xFFFFFFFF;  // no record has it, so its value has no key
+  static constexpr uint32_t kNoField = FieldScoring::kNoField;
   struct Operation {
     enum Kind : uint8_t { kLeaf, kOpen, kClose } kind;
     double weight = 0;

@@ -106,11 +106,11 @@ TEST(VirtualRow, ScoresRealAndComputedFields) {
   EXPECT_EQ(score(5, u"14"), 1);
   // Its own value decides the score of a name. A house is matched to a range, and the method tells
   // the candidate more.
-  uint32_t deciding = 0;
-  EXPECT_EQ(field(row.Get(), 1)->GetDecidingField(&deciding), S_OK);
-  EXPECT_EQ(deciding, 1);
-  EXPECT_EQ(field(row.Get(), 2)->GetDecidingField(&deciding), S_OK);
-  EXPECT_EQ(field(row.Get(), 5)->GetDecidingField(&deciding), S_FALSE);
+  for (const auto& [index, deciding] : {std::pair(1u, 1u), {2, 2}, {5, FieldScoring::kNoField}}) {
+    FieldScoring scoring;
+    EXPECT_EQ(field(row.Get(), index)->GetScoring(&scoring), S_OK);
+    EXPECT_EQ(scoring.deciding, deciding);
+  }
   const auto record = row.As<IDatabaseRecord>();
   const char16_t* text = nullptr;
   ASSERT_EQ(record->GetFieldValue(5, &text), S_OK);  // the method has told the candidate

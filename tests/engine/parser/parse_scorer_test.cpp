@@ -28,17 +28,12 @@ class TestField final : public ComObject<IVirtualField> {
   HRESULT GetReverseValue(IPrimitiveShape*, IPrimitiveShape**, VARIANT*) override {
     return E_NOTIMPL;
   }
-  HRESULT GetDecidingField(uint32_t* out) override {
-    *out = deciding_field.value_or(0);
-    return deciding_field ? S_OK : S_FALSE;
-  }
   HRESULT GetScoring(FieldScoring* out) override { return *out = scoring, S_OK; }
   HRESULT Reset() override { return S_OK; }
   HRESULT Clone(IVirtualField**) override { return E_NOTIMPL; }
 
   int reads = 0;
   FieldScoring scoring;
-  std::optional<uint32_t> deciding_field;
 
  private:
   const String text_;
@@ -207,7 +202,7 @@ TEST(ParseScorerTest, ComparesWordsByTheirMeaning) {
 TEST(ParseScorerTest, ComparesEachValueOnce) {
   ScorerHost host(u"<def name='Start'><alt ref='F0'/></def>" + String(kWords), u"main");
   const auto field = MakeObject<TestField>(u"MAIN", std::map<String, double>());
-  field->deciding_field = 7;
+  field->scoring.deciding = 7;
   const std::vector<ComPtr<IVirtualField>> fields{field};
   host.score_more = [&](ParseScorer* scorer) {
     const struct {
@@ -244,7 +239,7 @@ TEST(ParseScorerTest, KnowsWhatRecordsCanScoreBeforeTheyAreRead) {
   const auto number = MakeObject<TestField>(u"", std::map<String, double>{{u"st", 0.5}});
   const auto other = MakeObject<TestField>(u"EAST", std::map<String, double>());
   const auto houses = MakeObject<Houses>();
-  name->deciding_field = 7;
+  name->scoring.deciding = 7;
   name->scoring.is_bounded = other->scoring.is_bounded = true;
   number->scoring = {true, houses.Get(), 8, 8};
   const std::vector<ComPtr<IVirtualField>> fields{name, number, other};

@@ -26,6 +26,9 @@ struct FieldScoring {
   INumberScoring* numbers = nullptr;
   uint32_t from = 0, to = 0;
   bool empty_fits = false;  // an empty value is not known, and fits any text
+  // The field of the record on whose value alone the text and the scores depend.
+  uint32_t deciding = kNoField;
+  static constexpr uint32_t kNoField = 0xFFFFFFFF;  // no record has it, so its value has no key
 };
 
 struct IVirtualField : IUnknown {
@@ -38,12 +41,6 @@ struct IVirtualField : IUnknown {
   // The field's value for a place that was asked for, and the shape that it was read from.
   virtual HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape,
                                   VARIANT* out) = 0;
-  // The field of the record on whose value alone the text and the scores depend; S_FALSE when there
-  // is none.
-  virtual HRESULT GetDecidingField(uint32_t* out) {
-    (void)out;
-    return S_FALSE;
-  }
   virtual HRESULT GetScoring(FieldScoring* out) {
     *out = {};
     return S_OK;
