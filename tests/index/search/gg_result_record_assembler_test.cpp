@@ -107,12 +107,12 @@ class ResultRecords : public testing::Test {
   }
   Ids Rest() {
     Ids ids;
-    for (CHndl<CGGDatabaseRecordI> row; rows_->NextRecord(&row);) ids.push_back(row->GetRecordId());
+    for (uint32_t record; rows_->Next(&record);) ids.push_back(record);
     return ids;
   }
-  static String Field(CGGDatabaseRecordI& row, uint32_t field) {
-    const char16_t* text = u"old";
-    return row.GetFieldValue(field, &text) ? text : u"?";
+  String Field(uint32_t record, uint32_t field) {
+    String text = u"old";
+    return rows_->GetFieldValue(record, field, &text) ? text : u"?";
   }
 
   ComPtr<MemoryStorageOpener> storage_ = MakeObject<MemoryStorageOpener>();
@@ -162,41 +162,42 @@ TEST_F(ResultRecords, GiveTheNumbersOfManyAtOnce) {
   EXPECT_EQ(read[0], 5);
   EXPECT_FALSE(rows_->NextIds(8, &ids));
   EXPECT_TRUE(ids.empty());
-  EXPECT_EQ(Field(*rows_->GetRecord(6), 4), u"12");
+  EXPECT_EQ(Field(6, 4), u"12");
 }
 
 TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
   ASSERT_TRUE(Open());
-  CHndl<CGGDatabaseRecordI> row;
-  EXPECT_FALSE(rows_->NextRecord(&row));  // no result yet
+  uint32_t row = 0;
+  EXPECT_FALSE(rows_->Next(&row));  // no result yet
   rows_->SetResult(MakeEngineObject<FoundIds>(Ids{1, 2, 3}), nullptr);
-  ASSERT_TRUE(rows_->NextRecord(&row));
+  ASSERT_TRUE(rows_->Next(&row));
   index_->Unload();  // rows outlive the index
 
-  EXPECT_EQ(row->GetRecordId(), 1);
-  EXPECT_EQ(Field(*row, 2), u"Aarau");
-  EXPECT_EQ(Field(*row, 4), u"b");  // stored twice: the later column
-  EXPECT_EQ(Field(*row, 3), u"");   // not stored
-  EXPECT_EQ(Field(*row, 8), u"?");
-  const uint32_t kFields[] = {2, 4, 8};
-  uint32_t keys[3];
-  ASSERT_TRUE(row->GetFieldKeys(kFields, 3, keys));
-  EXPECT_THAT(keys, ElementsAre(0, IDatabaseRecord::kNotNumbered, IDatabaseRecord::kNotNumbered));
-  ComPtr<IPrimitiveShape> shape, again;
-  ASSERT_TRUE(row->GetShape(shape.Out()));
-  ASSERT_TRUE(row->GetShape(again.Out()));
-  EXPECT_TRUE(shape == again);
+  EXPECT_EQ(row, 1);
+  EXPECT_EQ(Field(row, 2), u"Aarau");
+  EXPECT_EQ(Field(row, 4), u"b");  // stored twice: the later column
+  EXPECT_EQ(Field(row, 3), u"");   // not stored
+  EXPECT_EQ(Field(row, 8), u"?");
+  const auto key = [&](uint32_t field) {
+    uint32_t key = 0;
+    rows_->GetKeys({&row, 1}, field, &key);
+    return key;
+  };
+  EXPECT_EQ(key(2), 0);
+  EXPECT_EQ(key(4), IDatabaseRecord::kNotNumbered);
+  EXPECT_EQ(key(8), IDatabaseRecord::kNotNumbered);
+  ComPtr<IPrimitiveShape> shape;
+  ASSERT_TRUE(rows_->GetShape(row, shape.Out()));
   ShapeExtent extent;
   EXPECT_EQ(shape->GetExtent(0, &extent), S_OK);
   EXPECT_NEAR(extent.x_min, 20, 1e-6);
 
-  ASSERT_TRUE(rows_->NextRecord(&row));
-  EXPECT_EQ(Field(*row, 2), u"");  // a record without a key
-  ASSERT_TRUE(row->GetFieldKeys(kFields, 1, keys));
-  EXPECT_EQ(keys[0], kNoId);
-  ASSERT_TRUE(rows_->NextRecord(&row));
-  EXPECT_FALSE(row->GetShape(shape.Out()));
-  EXPECT_FALSE(rows_->NextRecord(&row));
+  ASSERT_TRUE(rows_->Next(&row));
+  EXPECT_EQ(Field(row, 2), u"");  // a record without a key
+  EXPECT_EQ(key(2), kNoId);
+  ASSERT_TRUE(rows_->Next(&row));
+  EXPECT_FALSE(rows_->GetShape(row, shape.Out()));
+  EXPECT_FALSE(rows_->Next(&row));
 }
 
 TEST_F(ResultRecords, LieInTheArea) {
@@ -221,12 +222,12 @@ TEST_F(ResultRecords, NeedStoredValuesButNoShapes) {
   ASSERT_TRUE(Open());
   const XYExtent area{15, 0, 40, 60};
   rows_->SetResult(MakeEngineObject<FoundIds>(Ids{0, 4}), &area);
-  CHndl<CGGDatabaseRecordI> row;
-  ASSERT_TRUE(rows_->NextRecord(&row));
+  uint32_t row = 0;
+  ASSERT_TRUE(rows_->Next(&row));
   ComPtr<IPrimitiveShape> shape;
-  EXPECT_FALSE(row->GetShape(shape.Out()));
-  ASSERT_TRUE(rows_->NextRecord(&row));
-  EXPECT_THROW(Field(*row, 2), CException);  // no such record
+  EXPECT_FALSE(rows_->GetShape(row, shape.Out()));
+  ASSERT_TRUE(rows_->Next(&row));
+  EXPECT_THROW(Field(row, 2), CException);  // no such record
   storage_->files.erase("2_4_7.rev");
   EXPECT_FALSE(Open());
 }
@@ -238,8 +239,8 @@ TEST_F(ResultRecords, AreReadBySeveralThreads) {
   std::vector<std::jthread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([&] {
-      for (CHndl<CGGDatabaseRecordI> row; rows_->NextRecord(&row);) {
-        good += Field(*row, 2) == u"Bern" && Field(*row, 4) == u"d";
+      for (uint32_t row; rows_->Next(&row);) {
+        good += Field(row, 2) == u"Bern" && Field(row, 4) == u"d";
       }
     });
   }
