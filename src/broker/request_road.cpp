@@ -21,7 +21,7 @@ HRESULT RequestRoad::Run(IPropertySet* values) {
   if (request_.text.empty() && !has_category) return S_OK;
 
   Check(broker_.EnsureInitialized());
-  request_.is_single_line = broker_.IsSingleLineRequest(values);
+  broker_.ReadText(values, &request_.is_single_line);
   request_.place = ReadWantedPlace(values, broker_.Current().reference.Get());
   marks_.assign(broker_.Current().participants.size(), false);
 

@@ -251,11 +251,9 @@ class CompositeLocator
   void MergeAnswer(const RequestKind& kind, const ChosenParticipant& from,
                    const ParticipantAnswer& answer, BestAnswer* best, ParticipantAnswer* result);
 
-  String TextOf(IPropertySet* request) const;  // what stands in its fields
-
-  // Whether the request is one line of text: in the composite's own field for it, or in the first
-  // address field while all others are empty.
-  bool IsSingleLineRequest(IPropertySet* request) const;
+  // What stands in the fields of a request, and whether that is one line of text: in the composite's own field for
+  // it, or in the first address field while all others are empty.
+  String ReadText(IPropertySet* request, bool* is_single_line) const;
 
   // Names, "Loc_name" and shape become the composite's.
   ConvertedMatch ConvertMatch(const WL& participant, const Mappings& output,

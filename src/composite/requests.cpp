@@ -17,7 +17,8 @@ namespace Vrel {
 HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out) {
   if (!request) return FailWithoutRequest(E_INVALIDARG);
   return Guard([&] {
-    *out = {ComPtr(request), IsSingleLineRequest(request), TextOf(request), {}};
+    *out = {ComPtr(request)};
+    out->text = ReadText(request, &out->is_single_line);
     StringArray names;
     if (Succeeded(GetPropertyStrings(request, u"Loc_name", &names)) && names.size() == 1) {
       return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
@@ -103,39 +104,23 @@ std::vector<size_t> CompositeLocator::ParticipantIndicesForCategories(
   return found;
 }
 
-namespace {
-
-// Whether one of the texts that a request has under a field's name or alias is such a one.
-template <class Input, class Test>
-bool HasText(IPropertySet* request, const Input& input, const Test& is_such) {
-  for (const String* name : {&input.name, &input.alias}) {
-    Variant value;
-    if (name->empty() || Failed(request->GetProperty(name->c_str(), value.Out()))) continue;
-    if (is_such(VariantToText(value))) return true;
-  }
-  return false;
-}
-
-}  // namespace
-
-String CompositeLocator::TextOf(IPropertySet* request) const {
+String CompositeLocator::ReadText(IPropertySet* request, bool* is_single_line) const {
   String all;
-  const auto add = [&](const String& text) {
-    (all += text) += u' ';
-    return false;
+  // Whether the field has any.
+  const auto add = [&](const InputName& input) {
+    const size_t before = all.size();
+    for (const String* name : {&input.name, &input.alias}) {
+      Variant value;
+      if (name->empty() || Failed(request->GetProperty(name->c_str(), value.Out()))) continue;
+      (all += VariantToText(value)) += u' ';
+    }
+    return !Trim(std::u16string_view(all).substr(before)).empty();
   };
-  HasText(request, setup_.single_line, add);
-  for (const InputName& input : setup_.inputs) HasText(request, input, add);
+  *is_single_line = add(setup_.single_line);
+  for (size_t i = 0; i < setup_.inputs.size(); ++i) {
+    if (add(setup_.inputs[i]) && i > 0 && !single_line_field_) *is_single_line = false;
+  }
   return all;
-}
-
-bool CompositeLocator::IsSingleLineRequest(IPropertySet* request) const {
-  if (setup_.single_line.name.empty()) return false;
-  const auto has = [&](const InputName& input) {
-    return HasText(request, input, [](const String& text) { return !Trim(text).empty(); });
-  };
-  if (!has(setup_.single_line)) return false;
-  return single_line_field_ || std::none_of(setup_.inputs.begin() + 1, setup_.inputs.end(), has);
 }
 
 // ---- One answer --------------------------------------------------------------------------------
