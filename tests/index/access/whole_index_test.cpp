@@ -598,7 +598,7 @@ class StreetSearch {
     std::vector<DictionaryMatch> matches;
     Check(dictionary.Match(text.data(), static_cast<uint32_t>(text.size()), nullptr, false,
                            alike_.Get(), false, &matches));
-    ASSERT_FALSE(matches.empty());
+    if (matches.empty()) throw StatusError{E_FAIL};
     Check(search_->AddCondition(matches[0].keys, field));
   }
   static void ReadRows(ISearchResult& batch, std::string* rows) {
