@@ -396,6 +396,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "14,,Gum Rd Upper,Salem,1970,4.96,5\n"
                                              "2,,Gum Rd,Salem,1970,4.97,5\n"
                                              "3,B,Plum Ct,Salem,1970,4.98,5\n"
+                                             "12110,,Gull Ct,Salem,1970,4.985,5\n"
                                              "20,,Old Route 30,Salem,1970,5.3,5\n"
                                              "30,,Highwood Rd,Salem,1970,5.31,5\n"
                                              "12,,Glen Rd,Sparks Glencoe,21152,5.32,5\n"
@@ -597,6 +598,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"14 Quarry Way, Barre, VT", {"P 14 Quarry Way", "P 14 Quarry Way", ""}},
       {"16 Quarry Way, Barre, VT", {"", "", ""}},
       {"320 Slate Rd, Barre, VT", {"P 320 Slate Rd", "P 320 Slate Rd", ""}},
+      // No code of Connecticut.
+      {"Gull Ct 12110, Salem, MA", {"P 12110 Gull Ct", "P 12110 Gull Ct", ""}},
       {"Jane Doe, 12 Beech St, Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
       {"12 Beech St N/S Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
       // One house of Salem has this code, too.
@@ -864,6 +867,10 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Elm St & 1st St, Larkhaven", "M StreetInt Elm St & 1st St, Larkhaven, ME 04998",
             -69.2082, 43.2012},
            {"Elm St @ 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"Elm St ; 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"Elm St-2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
+           {"Elm St/2nd St - MV stop, Larkhaven",
+            "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
            {"Maple Ave and W Water St", "M StreetInt Maple Ave & W Water St, Larkhaven, ME 04998"},
            {"Maple Ave at 2nd St", "M StreetInt Maple Ave & 2nd St, Larkhaven, ME 04998"},
            {"Elm St near 2nd St, Larkhaven", "M StreetInt Elm St & 2nd St, Larkhaven, ME 04998"},
@@ -1045,6 +1052,11 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"12B-310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"Motel 12 - 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"Engine 12 to 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"2nd floor 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"Exit 12 Elm St, Larkhaven", "T StreetName Elm St, Larkhaven, ME 04998"},
+           // A firm with the name of a house.
+           {"12 Elm St LLC, 120 Orchard Ln, Larkhaven",
+            "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
            {"712-714 1st St, Larkhaven", "M NearestAddress 698 1st St, Larkhaven, ME 04999"},
            // A box or a flat behind a name, and a block of the other street.
            {"Ann Hill, PO Box 310, Elm St, Larkhaven", "U"},

@@ -96,37 +96,37 @@ void ParseScorer::ReadText(Leaf* leaf) {
 
 namespace {
 
-size_t CountNumbers(std::u16string_view text) {
-  size_t count = 0;
+std::vector<std::u16string_view> FindNumbers(std::u16string_view text) {
+  std::vector<std::u16string_view> numbers;
   for (size_t i = 0; i < text.size(); ++i) {
-    count += IsDigit(text[i]) && (i == 0 || !IsDigit(text[i - 1]));
+    if (!IsDigit(text[i])) continue;
+    const size_t end = std::min(text.find_first_not_of(u"0123456789", i), text.size());
+    numbers.push_back(text.substr(i, end - i));
+    i = end;
   }
-  return count;
+  return numbers;
 }
 
-// "140-144", also written "140-44", and "140, 142 and 144": houses that stand side by side.
-bool AreNeighbours(std::u16string_view text) {
-  const bool is_one_word = text.find(u' ') == text.npos;
+// Houses that stand side by side: 140 and 144, also written "140-44".
+bool AreNeighbours(const std::vector<std::u16string_view>& numbers, bool may_be_cut) {
   String last;
-  for (size_t end = 0;;) {
-    const size_t begin = text.find_first_of(u"0123456789", end);
-    if (begin == text.npos) return true;
-    end = std::min(text.find_first_not_of(u"0123456789", begin), text.size());
-    String next(text.substr(begin, end - begin));
-    if (is_one_word && next.size() < last.size())
-      next.insert(0, last, 0, last.size() - next.size());
+  for (const std::u16string_view each : numbers) {
+    String next(each);
+    if (may_be_cut && next.size() < last.size()) next.insert(0, last, 0, last.size() - next.size());
     const int64_t distance = ToNumber<int64_t>(next) - ToNumber<int64_t>(last);
     if (!last.empty() && (distance <= 0 || distance > 12 || distance % 2 != 0)) return false;
     last = next;
   }
+  return true;
 }
 
 // What the number of a record must score to count, where a step has read `number`. One that is only a part of what
-// stands there has no neighbours, as 12 in "12-034" and 125 in "125-3". No houses at all are "42--", "10:45", "12/30/26",
-// and a flat in front of a greater number: "3-125", "3, 125". Letters behind a number may be those of a house.
+// stands there has no neighbours, as 12 in "12-034" and 125 in "125-3". No houses at all are "42--", "10:45",
+// "12/30/26", 14 in "612-14", which is 614, and a flat in front of a greater number, as 3 in "3-125" and "3, 125".
+// Letters behind a number may be those of a house.
 double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view number) {
   constexpr double kNone = std::numeric_limits<double>::infinity();
-  constexpr std::u16string_view kSigns = u"-/.#:", kDigits = u"0123456789";
+  constexpr std::u16string_view kSigns = u"-/.#:";
   const std::u16string_view text = tree.inputs()[tree[step].input], piece = tree.TextOf(step);
   const auto is_letter = [&](size_t i) {
     return (text[i] | 0x20) >= u'a' && (text[i] | 0x20) <= u'z';
@@ -143,17 +143,21 @@ double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view 
   while (is_joined(end)) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
   if (whole.ends_with(u"--")) return kNone;
-  if (CountNumbers(whole) == CountNumbers(number)) return ParseScorer::kAnyNumber;
+  const std::vector<std::u16string_view> numbers = FindNumbers(whole);
+  if (numbers.size() == FindNumbers(number).size()) return ParseScorer::kAnyNumber;
   if (whole.find(u':') != whole.npos) return kNone;
-  if (AreNeighbours(whole)) return ParseScorer::kAnyNumber;
-  // The number behind this one, which may be the first or the last of the piece.
-  const int64_t own = ToNumber<int64_t>(number);
-  std::u16string_view behind = text.substr(first, end - first);
-  if (ToNumber<int64_t>(behind, &behind) != own)
-    behind = text.substr(first + piece.size(), end - first - piece.size());
-  behind.remove_prefix(std::min(behind.find_first_of(kDigits), behind.size()));
+  const auto own = std::ranges::find_if(numbers, [&](std::u16string_view each) {
+    return each.data() >= piece.data() && ToNumber<int64_t>(each) == ToNumber<int64_t>(number);
+  });
+  const bool is_list = whole.find(u' ') != whole.npos;
+  if (AreNeighbours(numbers, /*may_be_cut=*/!is_list)) {
+    const bool is_cut = own != numbers.begin() && number.size() < numbers[0].size();
+    return is_cut ? kNone : ParseScorer::kAnyNumber;
+  }
+  const bool is_flat =
+      numbers.end() - own > 1 && ToNumber<int64_t>(own[1]) > ToNumber<int64_t>(*own);
   const bool is_other = whole.find(u", ") != whole.npos || std::ranges::count(whole, u'/') > 1;
-  return is_other || ToNumber<int64_t>(behind) > own ? kNone : kSameNumber;
+  return is_flat || is_other ? kNone : kSameNumber;
 }
 
 }  // namespace
