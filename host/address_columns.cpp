@@ -89,29 +89,21 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     columns_.push_back(column);
   }
   FindStreets();
-  const Part* const street = PartOf(kStreet);
-  const bool asks_street = street && IsAsked(*street);
+  const bool knows_streets = KnowsStreets(ComPtr<ILocator>(locator));
   for (const String& kind :
-       asks_street ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
+       knows_streets ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
     head_ = kind;
     if (std::ranges::any_of(columns_, [this](const Column& each) { return IsHead(each); })) break;
   }
   Choose(columns, chosen);
-  if (!is_line_) {
-    FindAddress();
-    FillParts();
-    // The middle of a town is no answer for a house: whoever wants it says so with --column.
-    const bool needs_street = chosen.empty() && street && KnowsStreets(ComPtr<ILocator>(locator));
-    const auto is_filled = [&](const Part& part) {
-      return !part.pieces.empty() && (part.kind == kStreet || !needs_street);
-    };
-    if (std::ranges::none_of(parts_, is_filled)) {
-      throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
-                        ListColumns(table_.Get()) + ". Name the one that does",
-                    command_ + " --column NAME");
-    }
+  // The middle of a town is no answer for a house: whoever wants it says so with --column.
+  const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
+  if (is_enough) FillFields();
+  if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
+    throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
+                      ListColumns(table_.Get()) + ". Name the one that does",
+                  command_ + " --column NAME");
   }
-  FillFields();
 }
 
 // ---- What the names of columns say -------------------------------------------------------------
@@ -127,14 +119,16 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
     inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
     names->Add(kind, TextsOf(known));
     names->Add(kind, {name, kind});
-    inputs_.push_back(name);
-    parts_.push_back({name, kind});
+    fields_.push_back({name, {kind}});
   });
-  // A zone is whatever tells the place: what has no field of its own goes there.
-  const auto zone = std::ranges::find_if(
-      inputs_, [](const String& name) { return CompareNoCase(name, u"Zone") == 0; });
-  for (const String& kind : {kCity, kState}) {
-    if (zone != inputs_.end() && !PartOf(kind)) parts_.push_back({*zone, kind});
+  const auto add_others = [this](Field* field) {
+    for (const String& kind : {kStreet, kCity, kState, kZip}) {
+      if (!FieldFor(kind)) field->kinds.push_back(kind);
+    }
+  };
+  for (Field& field : fields_) {
+    if (CompareNoCase(field.name, u"Zone") == 0)
+      add_others(&field);  // it is whatever tells the place
   }
   if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
     ComPtr<IField> field;
@@ -143,19 +137,12 @@ void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
     Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
     field->GetName(name.Out());
     line->GetSingleLineFieldNames(known.Out());
-    whole_ = name.Str();
-    inputs_.push_back(whole_);
-    // It also takes what the locator has no field for.
-    for (const String& kind : {kStreet, kCity, kState, kZip}) {
-      if (!PartOf(kind)) parts_.push_back({kind, kind});
-    }
+    add_others(&fields_.emplace_back(Field{name.Str()}));
+    fields_.back().is_line = true;
     names->Add(kStreet, {u"Address"});
     names->Add(kStreet, TextsOf(known));
   }
-  if (parts_.empty()) throw Trouble("This locator takes no address");
-  const StringArray order = {kStreet, kCity, kState, kZip};
-  std::ranges::stable_sort(parts_, {},
-                           [&](const Part& part) { return std::ranges::find(order, part.kind); });
+  if (fields_.empty()) throw Trouble("This locator takes no address");
   SetErrorInfo(nullptr);
 }
 
@@ -321,8 +308,7 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     if (!head) AskForStreetOf(*column);
     if (!address_.column.empty() && address_.column != head->column) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(parts_[0].field) + "=" + text) + "; there are " +
-                    Joined(inputs_));
+                    ForShell(ToUtf8(fields_[0].name) + "=" + text) + "; there are " + ListFields());
     }
     address_ = *head;
   }
@@ -341,23 +327,19 @@ void AddressColumns::TakeForStreet(Column* column) {
 }
 
 // As the user says.
-void AddressColumns::TakeFor(const String& field, Column* column) {
-  auto part = std::ranges::find_if(
-      parts_, [&](const Part& each) { return CompareNoCase(each.field, field) == 0; });
-  if (CompareNoCase(whole_, field) == 0) {
-    is_line_ = true;
-    part = parts_.begin();
-  } else if (part == parts_.end()) {
-    throw Trouble("This locator has no field \"" + ToUtf8(field) + "\"; it has " + Joined(inputs_));
+void AddressColumns::TakeFor(const String& name, Column* column) {
+  const auto field = std::ranges::find_if(
+      fields_, [&](const Field& each) { return CompareNoCase(each.name, name) == 0; });
+  if (field == fields_.end()) {
+    throw Trouble("This locator has no field \"" + ToUtf8(name) + "\"; it has " + ListFields());
   }
-  const bool is_first = part->pieces.empty();
-  part->pieces.push_back({column->column});
-  for (Part& each : parts_) each.is_exact |= each.field == part->field;
-  column->kinds = {part->kind};  // and nothing else: "X-St" may be a street, and no state
-  if (part->kind != kStreet) {
+  field->chosen.push_back(column->column);
+  // And nothing else: "X-St" may be a street, and no state.
+  column->kinds = {field->is_line ? kStreet : field->kinds[0]};
+  if (!IsStreet(*column)) {
     const Column* const head = HeadOf(*column);
     if (address_.column.empty() && head && AreAlike(*head, *column)) address_ = *head;
-  } else if (is_first) {
+  } else if (field->chosen.size() == 1) {
     TakeForStreet(column);
     address_ = *column;
   } else {
@@ -379,8 +361,7 @@ void AddressColumns::FindAddress() {
   if (heads.size() > 1) {
     std::string choice;
     for (const Column& head : heads) Append(&choice, ForShell(ToUtf8(head.column)), " or ");
-    throw Trouble("Several columns of " + path_ + " may be the field " +
-                      ToUtf8(PartOf(heads[0].kinds[0])->field) +
+    throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(head_) +
                       ". End this command with the one that is meant, " + choice,
                   command_ + " --column");
   }
@@ -404,73 +385,79 @@ void AddressColumns::AskForStreetOf(const Column& column) const {
                 command_ + " --column");
 }
 
-void AddressColumns::FillParts() {
-  for (Part& part : parts_) {
-    if (part.kind == kStreet) {
-      FillStreet(&part.pieces);
-    } else if (const String column = ColumnOf(part.kind, address_);
-               !part.is_exact && !column.empty()) {
-      part.pieces = {{column}};
-    }
-  }
-  for (const Column& column : columns_) {
-    const auto has_it = [&](const Part& part) {
-      return std::ranges::count(part.pieces, column.column, &Piece::column) > 0;
-    };
-    // Nobody knows which word of "City State Zip" belongs to which field.
-    is_line_ |= column.kinds.size() > 1 && std::ranges::count_if(parts_, has_it) > 1;
-  }
-}
-
-void AddressColumns::FillStreet(std::vector<Piece>* pieces) {
-  if (pieces->size() > 1) {  // all that the user has named
-    const Column first = {{}, (*pieces)[0].column, {}};
-    (*pieces)[0].is_number = Holds(first, HasDigit) && !Holds(first, HasHouse);
-    for (Piece& piece : *pieces) piece.before = (*pieces)[0].is_number ? u" " : u", ";
-    return;
-  }
-  if (!IsStreet(address_)) return;
-  pieces->clear();
-  auto words = WordsOf(address_);
-  words[kStreet] = address_.column;
-  for (const String& kind : kOfStreet) {
-    const String& column = words[kind];
-    // "St" may stand beside "Elm St".
-    const bool is_said = column != address_.column && !column.empty() &&
-                         sample_.HoldsMostly({column, address_.column}, IsWordOfSecond);
-    if (!column.empty() && !is_said) pieces->push_back({column, u" ", false, kind == kNumber});
-  }
-  for (const String& kind : kLines) {
-    const String column = ColumnOf(kind, address_);
-    if (!column.empty()) pieces->push_back({column, u", ", true});
-  }
-}
-
 // ---- The fields of requests --------------------------------------------------------------------
 
-// Without a field for the town, all goes into one line: else a town that the locator does not know would be any.
 void AddressColumns::FillFields() {
-  is_line_ |= std::ranges::none_of(parts_, [&](const Part& part) {
-    return TellsTown(part.kind) && IsAsked(part) && !part.pieces.empty();
-  });
-  is_line_ &= !whole_.empty();
-  for (const String& name : inputs_) {
-    Field& field = fields_.emplace_back(Field{name});
-    for (const Part& part : parts_) {
-      if (name != (is_line_ ? whole_ : part.field)) continue;
-      for (const Piece& piece : part.pieces) {
-        if (std::ranges::count(field.pieces, piece.column, &Piece::column) > 0) continue;
-        field.pieces.push_back(piece);
-        if (&piece == &part.pieces[0]) field.pieces.back().before = u", ";
-        field.pieces.back().is_spare &= !is_line_;
-      }
+  const auto whole = std::ranges::find(fields_, true, &Field::is_line);
+  const bool has_line = whole != fields_.end();
+  is_line_ = has_line && !whole->chosen.empty();
+  if (!is_line_) FindAddress();
+  StringArray taken;
+  bool has_town = false, is_mixed = false;
+  for (Field& field : fields_) {
+    if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
+    for (const Piece& piece : field.pieces) {
+      has_town |= !field.is_line && TellsTown(piece.kind);
+      is_mixed |= IsOneOf(piece.column, taken);
+      taken.push_back(piece.column);
     }
-    if (field.pieces.empty()) continue;
-    const bool is_joined = field.pieces.size() > 1;
-    field.column = is_joined ? name : field.pieces[0].column;
-    while (is_joined && FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
   }
-  std::erase_if(parts_, [this](const Part& part) { return !is_line_ && !IsAsked(part); });
+  // Without a field for the town, all goes into one line: else a town that the locator does not know would be any. So it
+  // does where nobody knows which word of "City State Zip" belongs to which field.
+  is_line_ = has_line && (is_line_ || !has_town || is_mixed);
+  std::vector<Piece> all;
+  for (Field& field : fields_) {
+    if (is_line_) all.insert(all.end(), field.pieces.begin(), field.pieces.end());
+    if (is_line_ || field.is_line) field.pieces.clear();
+  }
+  if (is_line_) whole->pieces = all;
+  const StringArray order = {kStreet, kCity, kState, kZip};
+  for (auto& [name, kinds, is_line, chosen, pieces, column] : fields_) {
+    std::ranges::stable_sort(
+        pieces, {}, [&](const Piece& piece) { return std::ranges::find(order, piece.kind); });
+    taken.clear();
+    std::erase_if(pieces, [&](const Piece& piece) {
+      taken.push_back(piece.column);
+      return std::ranges::count(taken, piece.column) > 1;
+    });
+    if (pieces.empty()) continue;
+    column = pieces.size() > 1 ? name : pieces[0].column;
+    while (pieces.size() > 1 && FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
+  }
+}
+
+std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field) const {
+  std::vector<Piece> pieces;
+  const bool is_street = IsStreet(address_) && std::ranges::count(field.kinds, kStreet) > 0;
+  if (!field.chosen.empty() && !(is_street && field.chosen.size() == 1)) {
+    for (const String& column : field.chosen)
+      pieces.push_back({column, field.is_line ? kStreet : field.kinds[0]});
+    const Column first = {{}, pieces[0].column, {}};
+    pieces[0].is_number = pieces.size() > 1 && Holds(first, HasDigit) && !Holds(first, HasHouse);
+    for (Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
+    return pieces;
+  }
+  if (is_street) {
+    auto words = WordsOf(address_);
+    words[kStreet] = address_.column;
+    for (const String& kind : kOfStreet) {
+      const String& column = words[kind];
+      // "St" may stand beside "Elm St".
+      const bool is_said = column != address_.column && !column.empty() &&
+                           sample_.HoldsMostly({column, address_.column}, IsWordOfSecond);
+      if (!column.empty() && !is_said)
+        pieces.push_back({column, kStreet, u" ", false, kind == kNumber});
+    }
+    for (const String& kind : kLines) {
+      const String column = ColumnOf(kind, address_);
+      if (!column.empty()) pieces.push_back({column, kStreet, u", ", true});
+    }
+  }
+  for (const String& kind : field.kinds) {
+    const String column = kind == kStreet ? String() : ColumnOf(kind, address_);
+    if (!column.empty()) pieces.push_back({column, kind});
+  }
+  return pieces;
 }
 
 String AddressColumns::List() const {
@@ -483,15 +470,16 @@ String AddressColumns::List() const {
 
 ITable* AddressColumns::Table() {
   std::vector<MadeColumn> joined;
-  for (const auto& [name, pieces, column] : fields_) {
+  for (const Field& field : fields_) {
+    const std::vector<Piece>& pieces = field.pieces;
     if (pieces.size() < 2) continue;
     const StringArray columns = NamesOf(pieces);
-    joined.push_back({column, columns, [=, this](const StringArray& texts) {
+    joined.push_back({field.column, columns, [=, this](const StringArray& texts) {
                         if (pieces[0].is_number) spoilt_.Add(columns, {texts[0]}, IsSpoiltNumber);
                         String text;
                         for (size_t i = 0; i < pieces.size(); ++i) {
                           const bool is_spoilt = pieces[i].is_number && IsSpoiltNumber(texts[i]);
-                          if (pieces[i].is_spare && HasNumberAndStreet(text)) break;
+                          if (pieces[i].is_spare && !is_line_ && HasNumberAndStreet(text)) continue;
                           if (texts[i].empty() || is_spoilt) continue;
                           Append(&text, texts[i], pieces[i].before);
                         }
@@ -504,9 +492,16 @@ ITable* AddressColumns::Table() {
 
 // ---- For the user ------------------------------------------------------------------------------
 
-AddressColumns::Part* AddressColumns::PartOf(const String& kind) {
-  const auto part = std::ranges::find(parts_, kind, &Part::kind);
-  return part == parts_.end() ? nullptr : &*part;
+const AddressColumns::Field* AddressColumns::FieldFor(const String& kind) const {
+  const auto field =
+      std::ranges::find_if(fields_, [&](const Field& each) { return IsOneOf(kind, each.kinds); });
+  return field == fields_.end() ? nullptr : &*field;
+}
+
+std::string AddressColumns::ListFields() const {
+  StringArray names;
+  for (const Field& field : fields_) names.push_back(field.name);
+  return Joined(names);
 }
 
 StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
@@ -517,9 +512,10 @@ StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
 
 StringArray AddressColumns::Columns(bool of_places) const {
   StringArray columns;
-  for (const Part& part : parts_) {
-    if (TellsTown(part.kind) != of_places) continue;
-    std::ranges::copy(NamesOf(part.pieces), std::back_inserter(columns));
+  for (const Field& field : fields_) {
+    for (const Piece& piece : field.pieces) {
+      if (TellsTown(piece.kind) == of_places) columns.push_back(piece.column);
+    }
   }
   return columns;
 }
@@ -530,47 +526,47 @@ String AddressColumns::OtherTown() const {
 }
 
 std::vector<Remark> AddressColumns::Tell() const {
-  std::string taken;
+  std::string taken, command;
   StringArray missing;
+  const Field* const street = FieldFor(kStreet);
+  const auto option = [&](const std::string& column) {
+    return " --column " + ForShell(ToUtf8(street->name) + '=' + column);
+  };
+  bool has_numbers = false;
   for (const Field& field : fields_) {
     if (!field.pieces.empty()) {
       const StringArray columns = NamesOf(field.pieces);
       Append(&taken, ToUtf8(field.name) + " from " + Joined(columns, " and "), ", ");
-    } else if (!is_line_ && field.name != whole_) {
+    } else if (!is_line_ && !field.is_line) {
       missing.push_back(field.name);
+    }
+    for (const Piece& piece : field.pieces) {
+      if (piece.kind != kStreet) continue;
+      has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
+      command += option(ToUtf8(piece.column));
     }
   }
   std::vector<Remark> told = {{taken}};
   if (!missing.empty()) told.push_back({"  without a column: " + Joined(missing)});
   const String country = ColumnOf(kCountry, address_);
-  if (std::ranges::count(parts_, kCountry, &Part::kind) == 0 && !country.empty() &&
-      sample_.HoldsMostly({country}, IsAbroad, 0)) {
+  if (!FieldFor(kCountry) && !country.empty() && sample_.HoldsMostly({country}, IsAbroad, 0)) {
     told.push_back({"  not read: " + Excerpt(ToUtf8(country)) +
                     ". Addresses of other countries may be found in this one, unless \"combine\" "
                     "adds a locator of places"});
   }
-  const auto is_known = [this](const Part& part) { return TellsTown(part.kind) && IsAsked(part); };
-  if (!Columns(true).empty() && std::ranges::none_of(parts_, is_known)) {
+  const auto knows_town = [this](const Field& field) {
+    return !field.is_line && std::ranges::any_of(field.kinds, TellsTown);
+  };
+  if (!Columns(true).empty() && std::ranges::none_of(fields_, knows_town)) {
     told.push_back(
         {"This locator does not know towns, and finds no address that names one: \"create\" shows "
          "how to tell it its town"});
   }
-  const auto street = std::ranges::find(parts_, kStreet, &Part::kind);
-  if (street == parts_.end() || street->pieces.empty() || !IsAsked(*street)) return told;
-  const auto option = [&](const std::string& column) {
-    return "--column " + ForShell(ToUtf8(street->field) + '=' + column);
-  };
-  std::string command;
-  bool has_numbers = false;
-  for (const Piece& piece : street->pieces) {
-    has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
-    command += ' ' + option(ToUtf8(piece.column));
-  }
-  if (!has_numbers) {
+  if (!command.empty() && !street->is_line && !has_numbers) {
     told.push_back(
         {"Hardly any row has a house number, so streets and places are found, but no "
          "houses. If another column has the numbers, name it, too",
-         option("NUMBERS") + command});
+         option("NUMBERS").substr(1) + command});
   }
   return told;
 }

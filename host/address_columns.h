@@ -53,20 +53,18 @@ class AddressColumns {
 
  private:
   struct Piece {
-    String column;
-    const char16_t* before = u" ";  // stands between it and the last one
-    bool is_spare = false;          // only for rows without a house and a street before
+    String column, kind;
+    const char16_t* before = u", ";  // stands between it and the last one
+    bool is_spare = false;           // only for rows without a house and a street before
     bool is_number = false;  // of a house: left out where a spreadsheet has made a date of it
   };
-  struct Part {
-    String field, kind;
-    std::vector<Piece> pieces = {};
-    bool is_exact = false;  // as the user says
-  };
   struct Field {
-    String name;                     // of requests
-    std::vector<Piece> pieces = {};  // each column once
-    String column = {};              // of Table()
+    String name;              // of requests
+    StringArray kinds = {};   // of columns that go there
+    bool is_line = false;     // takes whole addresses, and what there is no other field for
+    StringArray chosen = {};  // by the user
+    std::vector<Piece> pieces = {};
+    String column = {};  // of Table()
   };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
@@ -79,10 +77,8 @@ class AddressColumns {
   void TakeFor(const String& field, Column* column);
   void TakeForStreet(Column* column);
   void FindAddress();
-  void FillParts();
-  void FillStreet(std::vector<Piece>* pieces);
-
   void FillFields();
+  std::vector<Piece> PiecesFor(const Field& field) const;
   static StringArray NamesOf(const std::vector<Piece>& pieces);
 
   bool Holds(const Column& column, const TableSample::Condition& condition,
@@ -100,15 +96,12 @@ class AddressColumns {
   String ColumnOf(const String& kind, const Column& head) const;
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
-  Part* PartOf(const String& kind);  // null without one
-  bool IsAsked(const Part& part) const { return std::ranges::count(inputs_, part.field) > 0; }
+  const Field* FieldFor(const String& kind) const;  // null without one
+  std::string ListFields() const;
 
   const std::string path_, command_;
   const ComPtr<ITable> table_;
   const TableSample sample_;
-  StringArray inputs_;       // the fields of the locator
-  String whole_;             // the last one, when it is for an address in one line, else empty
-  std::vector<Part> parts_;  // in the order of an address
   std::vector<Field> fields_;
   std::vector<Column> columns_;
   // Of which each address has one: the street, or the town or code where the locator or the table has no streets.

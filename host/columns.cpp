@@ -54,8 +54,9 @@ StringArray WordsIn(std::u16string_view name) {
       if (IsAlnum(name[end]) || name[end] == u'#') word += ToUpper(name[end]);
     }
     if (word.empty()) continue;
-    const StringArray known = KnownWords(word, end == name.size());
-    if (known.empty()) words.push_back(word);
+    StringArray known = KnownWords(word, end == name.size());
+    const bool may_count_all = word.size() == name.size() && known == StringArray{u"NUMBER"};
+    if (known.empty() || may_count_all) known = {word};  // "No" alone is no "Number"
     words.insert(words.end(), known.begin(), known.end());
   }
   return words;

@@ -277,6 +277,17 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
         "number,street,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n14,Elm St,Salem,-69.21,43.2\n");
   Run("load houses.csv town.gpkg/houses");
   Run("create loc/Town" + std::string(kStyle) + "town.gpkg/houses");
+  // "No" counts rows.
+  for (const auto& [columns, said] :
+       {std::pair("No,Hse Nbr,Str,Twn", "number=Hse Nbr, name=Str, city=Twn"),
+        {"No,Name,Street,City", "Add number=COLUMN of t.gpkg/No,Name,Street,City"}}) {
+    Write("a.csv", std::string(columns) + ",lon,lat\n7,12,Elm St,Salem,-69.2,43.2\n");
+    Run("load a.csv 't.gpkg/" + std::string(columns) + "'");
+    EXPECT_THAT(RunHostIn(folder_.Native(), "create 'loc/" + std::string(columns) + "'" + kStyle +
+                                                "'t.gpkg/" + columns + "'")
+                    .text,
+                HasSubstr(said));
+  }
   int tables = 0;
   for (const char* column :
        {"House", "ST_NUM", "St No", "House #", "HSE_NO", "add_number", "addnum", "Street Number"}) {
