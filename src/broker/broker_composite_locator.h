@@ -123,6 +123,7 @@ class BrokerCompositeLocator
   bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
   HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
   HRESULT MatchTableProcMT(const BatchRequest& request) override;
+  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch) override;
   void ChooseForRow(IPropertySet* address, IPropertySet* options,
                     Geocoding::CMemRowInfo* row) override;
   Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }

@@ -283,6 +283,13 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
     question.search_extent = ObjectOf<IEnvelope>(extent);
     if (request->place.location) question.surroundings = request->place.GetSurroundings();
     Check(AskForRatings(question, request->matcher, &ranks));
+    if (question.search_extent && !ranks_elsewhere_) {  // all others are left out
+      Tell(kRanking, [&] {
+        String fits;
+        for (const LocatorRating& each : ranks) fits += each.name + u"=1  ";
+        return Format(u"Fit info for '%s' %s", request->text, fits);
+      });
+    }
     std::map<std::u16string_view, int32_t> by_name;
     for (const LocatorRating& each : ranks) by_name.emplace(each.name, each.rating);
     for (const auto& participant : Current().participants) {

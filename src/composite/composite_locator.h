@@ -285,6 +285,8 @@ class CompositeLocator
   // Get a line for each step; may be empty.
   virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
   virtual ILocatorLogger* GetHostLog() const { return nullptr; }
+  // On a thread of its own: adds all rows of the input.
+  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch);
   // Chooses the participants for the address of a row.
   virtual void ChooseForRow(IPropertySet* address, IPropertySet* options,
                             Geocoding::CMemRowInfo* row);

@@ -7,6 +7,16 @@
 
 namespace Vrel {
 
+HRESULT BrokerCompositeLocator::BatchSelectLocators(Geocoding::GeocodingBatch* batch) {
+  constexpr char16_t kSource[] = u"BrokerCompositeLocator::_BatchSelectLocators";
+  LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators start");
+  Tell(kSource, u"Evaluating Broker ranks for batch");
+  Check(CompositeLocator::BatchSelectLocators(batch));
+  Tell(kSource, u"Broker ranks evaluated");
+  LogLine(broker_log_, Geocoding::kLogNormal, u"BatchSelectLocators end");
+  return S_OK;
+}
+
 namespace {
 
 // What the host says of all rows, each of them says for itself.

@@ -13,27 +13,26 @@ namespace Geocoding {
 
 // ---- Logs --------------------------------------------------------------------------------------
 
-template <class... Values>
-void CBatchGeocodingDispatcher::Tell(int32_t level, std::u16string_view format,
-                                     const Values&... values) const {
-  const BatchSetup& setup = batch_->setup();
-  if (!setup.host_log && !WritesTo(setup.log, level)) return;
-  const String line = Format(format, values...);
-  LogLine(setup.log, level, u"%s", line);
-  constexpr int32_t kHostLevel = 100, kCode = 70047;
-  if (!setup.host_log) return;
-  Check(setup.host_log->LogMessage(kHostLevel, kCode, u"Vrel::Geocoding::CBatchGeocodingDispatcher",
-                                   line.c_str()));
+void CBatchGeocodingDispatcher::TellHost(const String& line, const char16_t* operation) const {
+  const ComPtr<ILocatorLogger>& log = batch_->setup().host_log;
+  if (!log) return;
+  constexpr int32_t kLevel = 100, kCode = 70047;
+  const String source = u"Vrel::Geocoding::CBatchGeocodingDispatcherBroker::" + String(operation);
+  Check(log->LogMessage(kLevel, kCode, source.c_str(), line.c_str()));
 }
 
 void CBatchGeocodingDispatcher::TellSending(const CMemRowInfo& row, const WL& participant) const {
+  const BatchSetup& setup = batch_->setup();
+  if (!setup.host_log && !WritesTo(setup.log, kLogLow)) return;
   const ParticipantFlags& flags = participant.flags;
-  Tell(kLogLow, u"\"%s\" : _SendTo%sService. LocID:%u Name:%s", row.best.text(),
-       flags.gazetteer        ? u"Gazetteer"
-       : flags.geo_coordinate ? u"GeoCoordinate"
-       : flags.geo_name       ? u"GeoName"
-                              : u"Country",
-       uint64_t{participant.index}, participant.name);
+  const char16_t* const operation = flags.gazetteer        ? u"_SendToGazetteerService"
+                                    : flags.geo_coordinate ? u"_SendToGeoCoordinateService"
+                                    : flags.geo_name       ? u"_SendToGeoNameService"
+                                                           : u"_SendToCountryService";
+  const String line = Format(u"\"%s\" : %s. LocID:%u Name:%s", row.best.text(), operation,
+                             uint64_t{participant.index}, participant.name);
+  LogLine(setup.log, kLogLow, u"%s", line);
+  TellHost(line, operation);
 }
 
 // ---- Routing -----------------------------------------------------------------------------------
@@ -41,7 +40,8 @@ void CBatchGeocodingDispatcher::TellSending(const CMemRowInfo& row, const WL& pa
 HRESULT CBatchGeocodingDispatcher::Run() {
   HRESULT hr = Guard([&] {
     participants_.assign(batch_->setup().participants.size(), {});
-    Tell(kLogLow, u"Batch Dispatcher function starting.");
+    LogLine(batch_->setup().log, kLogLow, u"Dispatcher 210 function starting.");
+    TellHost(u"Batch Dispatcher function starting.");
     Walk();
   });
   for (size_t i = 0; i < participants_.size(); ++i) {
@@ -51,13 +51,16 @@ HRESULT CBatchGeocodingDispatcher::Run() {
   if (dropped_ > 0) {
     LocatorLog("Batch: %u answers belonged to no open address and were dropped.\n", dropped_);
   }
-  return Failed(hr) ? hr : Guard([&] { Tell(kLogLow, u"Dispatcher function complete."); });
+  return Failed(hr) ? hr : Guard([&] {
+    LogLine(batch_->setup().log, kLogLow, u"Dispatcher 210 function complete.");
+  });
 }
 
 void CBatchGeocodingDispatcher::Walk() {
   constexpr uint32_t kWaitMs = 50;
   constexpr int kPatience = 20;  // waits
   int idle_waits = 0;
+  const CRefHandle<CLoggerI>& log = batch_->setup().log;
   while (!input_has_ended_ || !rows_.empty()) {
     GeocodingBatch::Item item;
     HRESULT hr = S_OK;
@@ -71,7 +74,12 @@ void CBatchGeocodingDispatcher::Walk() {
       if (item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
     }
     // What ended because of a cancel says nothing about its rows.
-    if (batch_->IsStopped()) return Tell(kLogHigh, u"Dispatcher is broken by cancel event.");
+    if (batch_->IsStopped()) {
+      LogLine(log, kLogHigh, u"Dispatcher 210 is breaked by cancel event.");
+      return TellHost(u"Dispatcher is broken by cancel event.");
+    }
+    LogLine(log, kLogDump, u"bReceived = %d nRowCount = %u", hr == S_OK ? 1 : 0,
+            uint64_t{rows_.size()});
     if (hr == S_FALSE) {
       // Participants may answer only when they have seen their last row, or not at all. While such
       // rows hold back new ones, or each of two participants has a row that the other one may still
@@ -96,7 +104,8 @@ void CBatchGeocodingDispatcher::Walk() {
         break;
       case GeocodingBatch::Item::kInputEnd:
         input_has_ended_ = true;
-        Tell(kLogLow, u"Dispatcher read all rows.");
+        LogLine(log, kLogLow, u"Dispatcher 210 read all rows.");
+        TellHost(u"Dispatcher read all rows.");
         for (size_t i = 0; i < participants_.size(); ++i) TellEndIfDone(i);
         break;
     }
@@ -194,10 +203,10 @@ void CBatchGeocodingDispatcher::Take(CMemRowInfo* row, ConvertedMatch found) {
     found.has_place = false;
   }
   const int32_t tier = row->participants[row->next - 1].tier;
-  if (!KeepBetter(found, tier, &row->best, &row->match)) return;
+  if (!KeepBetter(found, tier, &row->best, &row->match) || !batch_->setup().host_log) return;
   String address;
   GetPropertyAsString(row->match.Get(), u"Match_addr", &address);
-  Tell(kLogLow, u"New match for \"%s\" found : \"%s\"", row->best.text(), address);
+  TellHost(u"New match for \"" + row->best.text() + u"\" found : \"" + address + u'"');
 }
 
 }  // namespace Geocoding

@@ -51,8 +51,7 @@ class CBatchGeocodingDispatcher {
   void Take(CMemRowInfo* row, ConvertedMatch found);
 
   // Only a failure of the host's log ends the batch.
-  template <class... Values>
-  void Tell(int32_t level, std::u16string_view format, const Values&... values) const;
+  void TellHost(const String& line, const char16_t* operation = u"_Run") const;
   void TellSending(const CMemRowInfo& row, const WL& participant) const;
 
   GeocodingBatch* const batch_;

@@ -161,10 +161,7 @@ HRESULT CompositeLocator::MatchTableProcMT(const BatchRequest& request) {
   return RunBatch(request, [this](GeocodingBatch* batch) {
     const auto log = GetBatchLog();
     if (log) log->Log("Starting BatchSelectLocators thread", Geocoding::kLogNormal);
-    std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(NextRow(*batch, &row)) && IsThere(batch->Add(std::move(row)))) {
-    }
-    return S_OK;
+    return BatchSelectLocators(batch);
   });
 }
 
@@ -204,9 +201,17 @@ HRESULT CompositeLocator::RunBatch(const BatchRequest& request, const FeedBatch&
     }
     DescribeBatchParticipants(request.options, columns, &setup.participants);
 
+    if (log) log->Log("Initializing dispatcher", Geocoding::kLogDump);
     GeocodingBatch batch(std::move(setup));
     return batch.Run([&] { return feed(&batch); });
   });
+}
+
+HRESULT CompositeLocator::BatchSelectLocators(GeocodingBatch* batch) {
+  std::unique_ptr<CMemRowInfo> row;
+  while (IsThere(NextRow(*batch, &row)) && IsThere(batch->Add(std::move(row)))) {
+  }
+  return S_OK;
 }
 
 HRESULT CompositeLocator::NextRow(const GeocodingBatch& batch, std::unique_ptr<CMemRowInfo>* out) {

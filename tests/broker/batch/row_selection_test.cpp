@@ -233,14 +233,16 @@ TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
                              "BrokerCompositeLocator::MatchTableProcMT  -->>",
                              "Start init of helpers",
                              "Initializing batch locate info",
+                             "Initializing dispatcher",
                              "Starting dispatcher",
                              "Waiting for dispatcher to complete",
                              "Waiting for selector thread to complete",
                              "Waiting for results from locators",
                              "BrokerCompositeLocator::MatchTableProcMT  <<--"}));
   EXPECT_EQ("", MissingLine(LogLines(path),
-                            {"Starting BatchSelectLocators thread", "LocatorsInfo.size = 3",
-                             "Estimate info for 'One St 1 @One'. "}));
+                            {"Starting BatchSelectLocators thread", "BatchSelectLocators start",
+                             "LocatorsInfo.size = 3", "Estimate info for 'One St 1 @One'. ",
+                             "BatchSelectLocators end"}));
 
   definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
   ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));
