@@ -554,7 +554,7 @@ std::vector<Remark> AddressColumns::Tell() const {
                     ". Addresses of other countries may be found in this one, unless \"combine\" "
                     "adds a locator of places"});
   }
-  const auto knows_town = [this](const Field& field) {
+  const auto knows_town = [](const Field& field) {
     return !field.is_line && std::ranges::any_of(field.kinds, TellsTown);
   };
   if (!Columns(true).empty() && std::ranges::none_of(fields_, knows_town)) {
