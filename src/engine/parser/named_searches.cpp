@@ -14,7 +14,19 @@ CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bo
     return each.original == original && each.matches == matches;
   });
   *is_new = known == entries_.end();
-  return &(*is_new ? entries_.emplace_back(original, matches) : *known).results;
+  if (!*is_new) return &known->results;
+  CachedResults& results = entries_.emplace_back(original, matches).results;
+  results.records.swap(spare_records_);
+  results.records.clear();
+  return &results;
+}
+
+void SearchResultCache::Clear() {
+  for (Entry& each : entries_) {
+    std::vector<uint32_t>& records = each.results.records;
+    if (records.capacity() > spare_records_.capacity()) records.swap(spare_records_);
+  }
+  entries_.clear();
 }
 
 // ---- Combinations without records --------------------------------------------------------------

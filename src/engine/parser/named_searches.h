@@ -61,7 +61,7 @@ class SearchResultCache {
   // The results of a search with these very matches in this order; new and empty ones, and
   // `is_new`, for the first. They stay where they are until Clear.
   CachedResults* Find(bool original, const Matches& matches, bool* is_new);
-  void Clear() { entries_.clear(); }
+  void Clear();
 
  private:
   struct Entry {
@@ -70,6 +70,8 @@ class SearchResultCache {
     CachedResults results;
   };
   std::deque<Entry> entries_;
+  // The longest list of earlier requests: new memory for one costs more than what is written there.
+  std::vector<uint32_t> spare_records_;
 };
 
 // Matches that no record has together: whatever else a search asks for, it finds nothing.

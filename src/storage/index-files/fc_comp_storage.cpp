@@ -69,8 +69,11 @@ static size_t CopyNumbers(View values, uint32_t begin, uint32_t count,
 template <class T>
 bool CFCCompStorage<T>::GetNumbers(std::span<const uint32_t> indexes, int32_t* out) {
   // All at first, so that nobody waits for memory at each block. Neighbours mostly share a cache line.
-  constexpr size_t kNeighbours = 8;
-  for (size_t i = 0; i < indexes.size(); i += kNeighbours) Prefetch(indexes[i]);
+  for (size_t i = 1; i < indexes.size(); ++i) {
+    if (indexes[i] == indexes[i - 1] + 1) continue;
+    Prefetch(indexes[i - 1]);
+    Prefetch(indexes[i]);
+  }
   for (size_t i = 0; i < indexes.size();) {
     if (indexes[i] >= GetCount()) throw CNotSupportedException();
     const uint32_t block = blocks_.Find(indexes[i]).first;
