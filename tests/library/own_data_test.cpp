@@ -191,7 +191,7 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
              "create " + to + "/Town" + kStyle + "shared/link.gpkg/houses",
              "find shared/folder/Town '12 Elm St, Salem'", "find shared/All '12 Elm St, Salem'"}) {
       const std::string said = Run(command, maker == 0 ? 0 : 2);
-      if (maker != 0) EXPECT_THAT(said, HasSubstr("which not all can read")) << command;
+      if (maker != 0) EXPECT_THAT(said, HasSubstr("cannot read the other")) << command;
     }
   }
 }

@@ -95,9 +95,10 @@ bool MayBeNamedIn(const std::string& target, const std::string& by) {
   // Whoever gets to the file has passed all folders around it.
   for (fs::path step = end; !place.starts_with((step / "").native()); step = step.parent_path()) {
     if (AreAmong(ThoseWhoPass(step), writers) || access(step.c_str(), F_OK) != 0) continue;
-    return Refuse(ToWide(by) + u" leads to " + ToWide(end.native()) +
-                  u", which not all can read who may write the former. Change the rights of one of "
-                  u"them, or name the latter yourself.");
+    return Refuse(
+        ToWide(by) + u" leads to " + ToWide(end.native()) +
+        u", and somebody who may write the one cannot read the other. Name that yourself, "
+        u"or change the rights of one of them.");
   }
   return true;
 }
