@@ -164,21 +164,13 @@ class TimedSearch final : public ComObject<IOrimundSearch> {
     return Timed([&] { return search_->Reset(); });
   }
   HRESULT SetLocation(double x, double y) override { return search_->SetLocation(x, y); }
-  HRESULT FindInCache(SearchResultCache* cache, bool dots, CachedResults** out) override {
-    return search_->FindInCache(cache, dots, out);
-  }
   HRESULT AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override {
     return Timed([&] { return search_->AddCondition(keys, field); });
-  }
-  HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) override {
-    return search_->GetCondition(index, field, score);
   }
   HRESULT SetWeights(const double* weights, uint32_t count) override {
     return search_->SetWeights(weights, count);
   }
   HRESULT SetThreshold(double score) override { return search_->SetThreshold(score); }
-  HRESULT Undo() override { return search_->Undo(); }
-  HRESULT HasConditions() override { return search_->HasConditions(); }
   HRESULT Prepare() override {
     return Timed([&] { return search_->Prepare(); });
   }
@@ -222,7 +214,6 @@ class TimedDictionary final : public ComObject<IDictionary, IDictionaryEx> {
   }
   HRESULT GetKeyCount(uint32_t* out) override { return keys_->GetKeyCount(out); }
   HRESULT GetKeyText(uint32_t key, BSTR* out) override { return keys_->GetKeyText(key, out); }
-  HRESULT CheckEntries(IUnknownEnum* entries) override { return keys_->CheckEntries(entries); }
   HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) override {
     return keys_->GetKeyFrequency(key, out);
   }

@@ -52,7 +52,6 @@ class Stems final : public ComObject<IDictionaryEx> {
   }
   HRESULT GetKeyCount(uint32_t*) override { return E_NOTIMPL; }
   HRESULT GetKeyText(uint32_t, BSTR*) override { return E_NOTIMPL; }
-  HRESULT CheckEntries(IUnknownEnum*) override { return E_NOTIMPL; }
   HRESULT GetKeyFrequency(uint32_t, uint32_t*) override { return E_NOTIMPL; }
   HRESULT GetCharFrequency(char16_t, uint32_t*) override { return E_NOTIMPL; }
 

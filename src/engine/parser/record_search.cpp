@@ -486,11 +486,8 @@ void RecordSearch::FindRecords(SearchRun* run, CachedResults* cached) {
   double rest = 0;
   if (run->best_only) {
     std::vector<uint32_t> fields;
-    fields.reserve(run->scorer->size());
-    uint32_t field = 0;
-    double score = 0;
-    while (IsDone(search->GetCondition(static_cast<uint32_t>(fields.size()), &field, &score))) {
-      fields.push_back(field);
+    for (const uint32_t field : run->search->search.fields()) {  // a field may have several matches
+      if (std::ranges::count(fields, field) == 0) fields.push_back(field);
     }
     const ParseScorer::Weights weights = run->scorer->WeighConditions(fields);
     rest = weights.rest;

@@ -4,7 +4,6 @@
 #include "index/access/adapters.h"
 #include "index/access/gg_search_strategy_wrp.h"
 #include "index/structures/dictionary/alias_strategy.h"
-#include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/index/search/find_result.h"
 #include "interfaces/index/search/index_relationship.h"
 
@@ -79,13 +78,6 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
   }
   HRESULT GetKeyCount(uint32_t* out) override { return HandOut(object_->GetWordCount(), out); }
   HRESULT GetKeyText(uint32_t key, BSTR* out) override { return GetWord(*object_, key, out); }
-  HRESULT CheckEntries(IUnknownEnum* entries) override {
-    if (!entries) return E_INVALIDARG;
-    if (const HRESULT hr = entries->Reset(); Failed(hr)) return hr;
-    ComPtr<IUnknown> entry;
-    const HRESULT hr = entries->Next(entry.Out());
-    return hr == S_FALSE ? S_OK : Failed(hr) ? hr : E_NOINTERFACE;
-  }
   HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) override {
     return ReadIndex([&] { return HandOut(object_->GetWordFrequency(key), out); });
   }

@@ -114,13 +114,9 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     object_->SetLocation(x, y);
     return S_OK;
   }
-  HRESULT FindInCache(SearchResultCache*, bool, CachedResults**) override { return S_FALSE; }
 
   HRESULT AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override {
     return Guard([&] { return Answer(object_->AddCondition(keys, field)); });
-  }
-  HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) override {
-    return field && score ? Answer(object_->GetCondition(index, field, score)) : E_POINTER;
   }
   HRESULT SetWeights(const double* weights, uint32_t count) override {
     if (!weights && count > 0) return E_INVALIDARG;
@@ -131,11 +127,6 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
     object_->SetThreshold(score);
     return S_OK;
   }
-  HRESULT Undo() override {
-    object_->Undo();
-    return S_OK;
-  }
-  HRESULT HasConditions() override { return AnswerNext(object_->HasConditions()); }
   HRESULT Prepare() override {
     return ReadIndex([&] { return Answer(object_->Prepare()); });
   }

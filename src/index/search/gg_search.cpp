@@ -81,8 +81,7 @@ void CGGSearch::Release() {
 
 void CGGSearch::Reset() {
   conditions_.clear();
-  steps_.clear();
-  has_conditions_ = has_location_ = false;
+  has_location_ = false;
   threshold_ = -1;
   is_prepared_ = false;
   result_ = MakeEngineObject<CGGSearchResult>();  // someone may still read the one before
@@ -99,35 +98,14 @@ bool CGGSearch::AddCondition(std::span<const CGGSDHit> keys, uint32_t field) {
   std::vector<KeyCandidate> candidates;
   for (const CGGSDHit& key : keys) candidates.push_back({key.id, key.score});
   const auto condition = std::ranges::find(conditions_, field, &SearchCondition::field);
-  const bool is_new = condition == conditions_.end();
-  steps_.reserve(steps_.size() + 1);
-  if (is_new) {
+  if (condition == conditions_.end()) {
     conditions_.push_back({field, std::move(candidates)});
   } else {
     candidates = Intersect(condition->candidates, std::move(candidates));
     if (candidates.empty()) return false;
     condition->candidates = std::move(candidates);
   }
-  steps_.push_back(is_new);
-  has_conditions_ = true;
   is_prepared_ = false;
-  return true;
-}
-
-void CGGSearch::Undo() {
-  if (steps_.empty()) return;
-  if (steps_.back()) conditions_.pop_back();
-  steps_.pop_back();
-  is_prepared_ = false;
-}
-
-bool CGGSearch::GetCondition(uint32_t index, uint32_t* field, double* score) {
-  if (index >= conditions_.size()) return false;
-  const SearchCondition& condition = conditions_[index];
-  const uint32_t candidate = is_prepared_ ? combinations_[index] : 0;
-  if (candidate >= condition.candidates.size()) return false;
-  *field = condition.field;
-  *score = condition.candidates[candidate].score;
   return true;
 }
 

@@ -38,9 +38,6 @@ struct CGGSearchI {
   virtual void SetLocation(double x, double y) = 0;  // resets the threshold, too
   // Keys for a field that has a condition narrow it; false when none would be left.
   virtual bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) = 0;
-  // Takes the last AddCondition back. Keys that it narrowed stay so.
-  virtual void Undo() = 0;
-  virtual bool HasConditions() = 0;  // since the last Reset, whether undone or not
   // The next batch of records; false when there are no more.
   virtual bool FindNext() = 0;
   // The current batch: the same object until Reset.
@@ -51,8 +48,6 @@ struct CGGSearchI {
   virtual CHndl<CGGSearchResultI> FindNear(const double* point, double radius) = 0;
   // Of this search only: it turns one result at a time into rows.
   virtual const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() = 0;
-  // A condition's field and the score of its current key.
-  virtual bool GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
   virtual void SetWeights(const double* weights, uint32_t count) = 0;
   virtual void SetThreshold(double score) = 0;
   // Starts with the first combination. True also when only one of the fields has an index: the
@@ -105,14 +100,11 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   void Reset() override;
   void SetLocation(double x, double y) override;
   bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override;
-  void Undo() override;
-  bool HasConditions() override { return has_conditions_; }
   bool FindNext() override;
   CHndl<CGGSearchResultI> GetResult() override { return result_; }
   void ClearResult() override { result_->Clear(); }
   CHndl<CGGSearchResultI> FindNear(const double* point, double radius) override;
   const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() override { return rows_; }
-  bool GetCondition(uint32_t index, uint32_t* field, double* score) override;
   void SetWeights(const double* weights, uint32_t count) override;
   void SetThreshold(double score) override { threshold_ = score; }
   bool Prepare() override;
@@ -154,8 +146,6 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   // ---- The request ----
 
   std::vector<SearchCondition> conditions_;
-  std::vector<bool> steps_;  // calls of AddCondition: did it make a condition?
-  bool has_conditions_ = false;
   bool has_location_ = false;
   double x_ = 0;
   double y_ = 0;

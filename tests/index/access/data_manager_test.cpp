@@ -229,10 +229,7 @@ TEST_F(DataManager, SearchesWithAnyKeys) {
   ComPtr<IOrimundSearch> search;
   ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
   ASSERT_EQ(search->Reset(), S_OK);
-  EXPECT_EQ(search->FindInCache(nullptr, false, nullptr), S_FALSE);
-  EXPECT_EQ(search->HasConditions(), S_FALSE);
   ASSERT_EQ(search->AddCondition(kTwoKeys, 0), S_OK);
-  EXPECT_EQ(search->HasConditions(), S_OK);
   ASSERT_EQ(search->Prepare(), S_OK);
   Ids found;
   while (search->FindNext() == S_OK) {

@@ -149,37 +149,20 @@ TEST_F(Search, TriesTheBestKeysFirst) {
   std::erase(expected, Ids());
   EXPECT_EQ(FindAll(), expected);
 
-  uint32_t field;
-  double score;
-  EXPECT_FALSE(search_->GetCondition(0, &field, &score));
-  ASSERT_TRUE(search_->Prepare() && search_->GetCondition(1, &field, &score));
-  EXPECT_EQ(field, kStreet);
-  EXPECT_EQ(score, 1);
-  EXPECT_FALSE(search_->GetCondition(2, &field, &score));
-
+  ASSERT_TRUE(search_->Prepare());
   const double weights[] = {0.5, 0.5, 9};
   search_->SetWeights(weights, 3);
   search_->SetThreshold(0.9);
   EXPECT_EQ(FindAll(), std::vector<Ids>(expected.begin(), expected.begin() + 1));
 }
 
-TEST_F(Search, NarrowsAndTakesBackConditions) {
-  EXPECT_FALSE(search_->HasConditions());
+TEST_F(Search, NarrowsConditions) {
   ASSERT_TRUE(Add(kCity, {{u"City 1", 0.5}, {u"City 2", 0.7}, {u"City 3", 0.6}}));
   EXPECT_FALSE(Add(kCity, {{u"City 4", 1}}));
   ASSERT_TRUE(Add(kCity, {{u"City 3", 1}, {u"City 4", 1}, {u"City 2", 1}}));
   const std::vector<Ids> narrowed = {Having({{kCity, u"City 2"}}), Having({{kCity, u"City 3"}})};
   ASSERT_TRUE(search_->Prepare());
   EXPECT_EQ(FindAll(), narrowed);
-
-  ASSERT_TRUE(Add(kZip, {}));
-  for (int i = 0; i < 2; ++i) search_->Undo();
-  ASSERT_TRUE(search_->Prepare());
-  EXPECT_EQ(FindAll(), narrowed);
-  for (int i = 0; i < 2; ++i) search_->Undo();
-  EXPECT_FALSE(search_->Prepare());
-  EXPECT_FALSE(search_->FindNext());
-  EXPECT_TRUE(search_->HasConditions());
 }
 
 TEST_F(Search, NeedsAnIndexOverTheFields) {
@@ -338,7 +321,7 @@ TEST_F(Search, IsUsedAgainByOthers) {
   second = index_->CreateSearch(nullptr);
   EXPECT_EQ(search_.Get(), first);
   EXPECT_EQ(second.Get(), other);
-  EXPECT_FALSE(search_->HasConditions());
+  EXPECT_FALSE(search_->Prepare());
   EXPECT_EQ(result->GetCount(), found.size());
 }
 

@@ -12,7 +12,6 @@
 namespace Vrel {
 
 struct ISearchStrategy;
-struct IUnknownEnum;
 
 struct IFindResult : IUnknown {
   static constexpr GUID kIid = Uuid("056D0E0E-9472-4095-8AA6-0FE020C2635B");
@@ -44,8 +43,6 @@ struct IDictionaryEx : IUnknown {
                        IFindResult** out) = 0;
   virtual HRESULT GetKeyCount(uint32_t* out) = 0;
   virtual HRESULT GetKeyText(uint32_t key, BSTR* out) = 0;
-  // Null gives E_INVALIDARG, any entry E_NOINTERFACE: no class implements what is asked for.
-  virtual HRESULT CheckEntries(IUnknownEnum* entries) = 0;
   virtual HRESULT GetKeyFrequency(uint32_t key, uint32_t* out) = 0;    // 0 beyond the table
   virtual HRESULT GetCharFrequency(char16_t unit, uint32_t* out) = 0;  // the same
 };

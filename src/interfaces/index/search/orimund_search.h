@@ -25,8 +25,6 @@
 
 namespace Vrel {
 
-class CachedResults;
-class SearchResultCache;
 struct IGeometry;
 struct ISearchResult;
 
@@ -34,18 +32,11 @@ struct IOrimundSearch : IUnknown {
   static constexpr GUID kIid = Uuid("0D5D68B9-3B02-44D5-B5A1-29C759430C11");
   virtual HRESULT Reset() = 0;
   virtual HRESULT SetLocation(double x, double y) = 0;  // nearest records first
-  // Results of an earlier search with these conditions; they stay the cache's. S_FALSE: none, as
-  // always with an index; search yourself.
-  virtual HRESULT FindInCache(SearchResultCache* cache, bool original, CachedResults** out) = 0;
   // Keys of the field's dictionary. More for the same field narrow its condition; E_FAIL when nothing is left.
   virtual HRESULT AddCondition(std::span<const CGGSDHit> keys, uint32_t field) = 0;
-  // The field of a condition and the score of its current key.
-  virtual HRESULT GetCondition(uint32_t index, uint32_t* field, double* score) = 0;
-  // Factors of the conditions' scores, for the first min(count, conditions).
+  // Factors of the conditions' scores, in the order of their fields, for the first min(count, conditions).
   virtual HRESULT SetWeights(const double* weights, uint32_t count) = 0;
   virtual HRESULT SetThreshold(double score) = 0;  // lowest sum of scores; -1.0 after Reset
-  virtual HRESULT Undo() = 0;                      // takes the last AddCondition back
-  virtual HRESULT HasConditions() = 0;             // S_OK or S_FALSE; Undo does not clear it
   virtual HRESULT Prepare() = 0;                   // after the last condition, before FindNext
   virtual HRESULT FindNext() = 0;  // S_OK: the next batch is there, S_FALSE: no more
   // The rows of the batch. With more than 10000 records `unfiltered` is cleared, and only those in
