@@ -25,10 +25,10 @@ bool NamesPlaceOf(const String& address, const String& text, bool all) {
   const StringArray parts =
       DelimitedList(place, all ? u" ," : u",", /*trim=*/true, /*drop_empty=*/true);
   if (!all) return parts.empty() || is_named(parts[0]);
-  return std::ranges::all_of(
-             parts, [&](const String& word) { return HasNumber(word) || is_named(word); }) ||
-         std::ranges::any_of(parts,
-                             [&](const String& word) { return HasNumber(word) && is_named(word); });
+  return std::ranges::any_of(
+             parts, [&](const String& word) { return HasNumber(word) && is_named(word); }) ||
+         std::ranges::all_of(parts,
+                             [&](const String& word) { return HasNumber(word) || is_named(word); });
 }
 
 // Whether an answer begins with the first number of a text, as both "12 Elm St, El Paso" and "88512, El Paso"
@@ -51,8 +51,8 @@ bool BestAnswer::Wants(const ChosenParticipant& next) const {
     // Only the number of a street that fits so well is another one: "28104, Matthews, NC" is no Matthews Rd.
     constexpr double kWordsAgree = 90;
     return next.tier > ChosenParticipant::kLast &&
-           (!best_.is_address || (may_be_better && !TellsNumberOf(best_.address, text_) &&
-                                  (best_.score < kWordsAgree || IsAnywhere())));
+           (!best_.is_address || (may_be_better && (best_.score < kWordsAgree || IsAnywhere()) &&
+                                  !TellsNumberOf(best_.address, text_)));
   }
   const bool is_wanted =
       next.tier < tier_ ? may_be_better && (best_.is_neighbour || IsAnywhere())
