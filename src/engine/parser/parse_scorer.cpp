@@ -128,18 +128,15 @@ double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view 
   constexpr double kNone = std::numeric_limits<double>::infinity();
   constexpr std::u16string_view kSigns = u"-/.#:";
   const std::u16string_view text = tree.inputs()[tree[step].input], piece = tree.TextOf(step);
-  const auto is_letter = [&](size_t i) {
-    return (text[i] | 0x20) >= u'a' && (text[i] | 0x20) <= u'z';
-  };
-  const auto is_digit = [&](size_t i) { return i < text.size() && IsDigit(text[i]); };
+  const auto at = [&](size_t i) { return i < text.size() ? text[i] : u' '; };
+  const auto is_letter = [&](size_t i) { return (at(i) | 0x20) >= u'a' && (at(i) | 0x20) <= u'z'; };
   const auto is_joined = [&](size_t i) {
-    return is_digit(i) || (i < text.size() && kSigns.find(text[i]) != kSigns.npos) ||
-           (i < text.size() && is_letter(i) && (is_digit(i - 1) || is_digit(i + 1)));
+    return IsDigit(at(i)) || kSigns.find(at(i)) != kSigns.npos ||
+           (is_letter(i) && (IsDigit(at(i - 1)) || IsDigit(at(i + 1))));
   };
-  const size_t first = piece.data() - text.data();
-  size_t begin = first, end = first + piece.size();
-  if (begin > 0 && is_letter(begin - 1)) return kSameNumber;
-  while (begin > 0 && is_joined(begin - 1)) --begin;
+  size_t begin = piece.data() - text.data(), end = begin + piece.size();
+  if (is_letter(begin - 1)) return kSameNumber;
+  while (is_joined(begin - 1)) --begin;
   while (is_joined(end)) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
   if (whole.ends_with(u"--")) return kNone;
@@ -149,8 +146,7 @@ double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view 
   const auto own = std::ranges::find_if(numbers, [&](std::u16string_view each) {
     return each.data() >= piece.data() && ToNumber<int64_t>(each) == ToNumber<int64_t>(number);
   });
-  const bool is_list = whole.find(u' ') != whole.npos;
-  if (AreNeighbours(numbers, /*may_be_cut=*/!is_list)) {
+  if (AreNeighbours(numbers, /*may_be_cut=*/whole.find(u' ') == whole.npos)) {
     const bool is_cut = own != numbers.begin() && number.size() < numbers[0].size();
     return is_cut ? kNone : ParseScorer::kAnyNumber;
   }
