@@ -184,7 +184,7 @@ void AddressColumns::FindStreets() {
   });
   for (Column* street : streets) {
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
-    const bool is_lesser = street != streets[0] && streets[0]->owner.empty() && !HasHouses(*street);
+    const bool is_lesser = street != streets[0] && streets[0]->IsPlain() && !HasHouses(*street);
     if (is_lesser) street->kinds.clear();
     if (IsStreet(*street)) TakeForStreet(street);
   }
@@ -235,8 +235,9 @@ std::map<String, String> AddressColumns::WordsOf(const Column& street) const {
 bool AddressColumns::AreAlike(const Column& one, const Column& other) {
   const auto has_owner_of = [](const Column& named, const Column& owned) {
     if (owned.owner.empty()) return false;
+    // "Site Town" is not that of "Own Address".
+    if (!named.owner.empty()) return named.owner.starts_with(owned.owner);
     if (named.name.starts_with(owned.owner)) return true;
-    // "Town" is not that of "Own Address".
     if (named.IsPlain() && !IsDigit(owned.owner[0])) return false;
     const String bare = named.name.substr(0, named.name.find_last_not_of(u"0123456789") + 1);
     return named.name.ends_with(owned.owner) ||

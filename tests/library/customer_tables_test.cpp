@@ -232,6 +232,10 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
   EXPECT_THAT(Match("Address 1,City 1,Address 2,City 2\n7 Fir Rd,Salem,12 Elm St,Dover\n",
                     "--column 'Address 2'"),
               HasSubstr("Street from Address 2, City from City 2\n"));
+  // "Own" in "Town" is nobody.
+  EXPECT_THAT(Match("OWN_ADDR,OWN_ZIP,SITE_ADDR,SITE_TOWN\n12 Elm St,04997,7 Fir Rd,Salem\n",
+                    "--column OWN_ADDR"),
+              HasSubstr("Street from OWN_ADDR, Zip from OWN_ZIP\n"));
   // The town of the same address, wherever its name says whose it is.
   const std::string owners =
       "Town,ADDRGL1,CITYGL,Ville de livraison,Adresse de livraison,MAILADDR,MAILCITY\n"
