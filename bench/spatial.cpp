@@ -19,8 +19,8 @@
 #include "data.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_storage.h"
-#include "index/structures/spatial/spat_index.h"
 #include "index/structures/spatial/spat_index_builder.h"
+#include "index/structures/spatial/spat_index_cursor.h"
 #include "memory_storage.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/compound_file_factory.h"
@@ -168,7 +168,7 @@ struct Addresses {
   // ---- Answers of both: the distance of the nearest one in degrees, and how many there are ----
 
   double Nearest(int field, uint32_t key, double x, double y) const {
-    const CHndl<CGGSearchResultI> ids = indexes[field]->Query(key, x, y);
+    const CHndl<CGGSearchResultI> ids = SearchNear({{indexes[field], {key}}}, x, y);
     uint32_t id;
     if (!ids->Next(&id)) std::abort();
     double nearest = std::hypot(xs[id] - x, ys[id] - y);
@@ -196,7 +196,7 @@ struct Addresses {
     }
   }
   double All(int field, uint32_t key, double x, double y) const {
-    const CHndl<CGGSearchResultI> ids = indexes[field]->Query(key, x, y);
+    const CHndl<CGGSearchResultI> ids = SearchNear({{indexes[field], {key}}}, x, y);
     double count = 0;
     for (uint32_t id; ids->Next(&id);) ++count;
     return count;

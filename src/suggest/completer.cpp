@@ -82,9 +82,8 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
   return result;
 }
 
-HRESULT Completer::Init(const CHndl<CGGDataManagerI>& index,
-                        const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
-                        ISpatialReference* reference) {
+HRESULT Completer::Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleFileFactoryI>& files,
+                        IConfiguration* definition, ISpatialReference* reference) {
   if (!definition) return Refused(E_POINTER);
   std::lock_guard guard(lock_);
   return Guard([&] {

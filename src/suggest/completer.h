@@ -50,7 +50,7 @@ class Completer
 
   // Opens all indexes at the same time. Returns E_UNEXPECTED when one of them cannot be used.
   HRESULT Init(const Settings& settings, Logger log);
-  HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,
+  HRESULT Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleFileFactoryI>& files,
                IConfiguration* definition, ISpatialReference* reference) override;
 
   HRESULT Suggest(IPropertySet* request, IArray** out) override;

@@ -44,7 +44,7 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   return is_initialized_;
 }
 
-bool CGGCompleter::Init(const CHndl<CGGDataManagerI>& manager,
+bool CGGCompleter::Init(const CHndl<CGGDataManager>& manager,
                         const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
                         ISpatialReference* reference, Logger log) {
   return Initialize(std::move(log), [&] {
@@ -77,7 +77,7 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     container.AppendFile(FileSystemPath(name).GetBaseName() + u".lox");
     if (FileExists(container.Text())) path = {container.Text(), true};
     CHndl<CSimpleFileFactoryI> files;
-    CHndl<CGGDataManagerI> manager;
+    CHndl<CGGDataManager> manager;
     if (!OpenSuggestionsIndex(path, &files, &manager)) {
       throw std::runtime_error("Datamanager load failed");
     }

@@ -30,7 +30,7 @@ class CGGCompleter {
   // Returns false when the index or its definition cannot be used. GetFailure and the log say why.
   bool Init(const Settings& settings, Logger log);
   // Uses an index that the caller has opened. Without a reference its shapes are in degrees.
-  bool Init(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
+  bool Init(const CHndl<CGGDataManager>& manager, const CHndl<CSimpleFileFactoryI>& files,
             IConfiguration* definition, ISpatialReference* reference, Logger log);
 
   const String& GetFailure() const { return failure_; }

@@ -36,7 +36,7 @@ std::optional<std::pair<uint32_t, uint32_t>> FindNumberFields(IConfiguration* de
 
 }  // namespace
 
-void HouseNumbers::Load(CGGDataManagerI& index, IConfiguration* definition) {
+void HouseNumbers::Load(CGGDataManager& index, IConfiguration* definition) {
   *this = {};
   if (!index.GetFlatRelationshipByName(SuggestionFiles::kLabelsToRecords, &records_of_labels_) ||
       !index.GetReverseRelationship(0, &values_)) {
@@ -50,14 +50,14 @@ void HouseNumbers::Load(CGGDataManagerI& index, IConfiguration* definition) {
   }
 }
 
-bool HouseNumbers::Open(CGGDataManagerI& index, uint32_t data_field, Field* field) const {
-  field->position = FindStoredField(*values_, data_field);
+bool HouseNumbers::Open(CGGDataManager& index, uint32_t data_field, Field* field) const {
+  field->position = values_->FindField(data_field);
   const uint32_t type = values_->GetFieldType(field->position);
-  if (type == CGGReverseRelationshipI::kKeyId &&
+  if (type == CGGReverseRelationship::kKeyId &&
       index.GetDictionaryByField(data_field, &field->words)) {
     field->of_keys.assign(field->words->GetWordCount(), kUnread);
   }
-  return type == CGGReverseRelationshipI::kKeyId || type == CGGReverseRelationshipI::kText;
+  return type == CGGReverseRelationship::kKeyId || type == CGGReverseRelationship::kText;
 }
 
 void HouseNumbers::Read(Field* field) const {

@@ -11,7 +11,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "interfaces/index/search/gg_data_manager.h"
+#include "index/search/gg_data_manager.h"
 
 namespace Vrel {
 
@@ -29,7 +29,7 @@ class HouseNumbers {
   static constexpr float kScores[] = {1, 0.97f, 0.85f};
 
   // The definition says which fields hold the numbers. Throws what cannot be read.
-  void Load(CGGDataManagerI& index, IConfiguration* definition);
+  void Load(CGGDataManager& index, IConfiguration* definition);
   Answer Find(uint32_t display_label, std::u16string_view number);
 
  private:
@@ -39,14 +39,14 @@ class HouseNumbers {
     std::vector<int32_t> of_keys;    // the numbers of these keys, once they are known
     std::vector<int32_t> of_street;  // those that were read last
   };
-  bool Open(CGGDataManagerI& index, uint32_t data_field, Field* field) const;
+  bool Open(CGGDataManager& index, uint32_t data_field, Field* field) const;
   void Read(Field* field) const;
 
-  CHndl<CFlatRelationshipI> records_of_labels_;
-  CHndl<CGGReverseRelationshipI> values_;  // null: nothing can be said
-  Field first_, last_;                     // of each record
-  bool is_one_ = false;                    // both are the same field
-  std::vector<uint32_t> records_;          // of the street; keeps its memory
+  CHndl<CFlatRelationship> records_of_labels_;
+  CHndl<CGGReverseRelationship> values_;  // null: nothing can be said
+  Field first_, last_;                    // of each record
+  bool is_one_ = false;                   // both are the same field
+  std::vector<uint32_t> records_;         // of the street; keeps its memory
 };
 
 }  // namespace Vrel

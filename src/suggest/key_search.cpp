@@ -136,7 +136,7 @@ void KeySearch::SearchCountry(const String& code) {
   constexpr float kScore = 0.95f;  // labels that begin with the typed name have 1 and come first
   const size_t enough = 20 * scope_.most;
   uint32_t key;
-  if (!index_.search_keys->FindIndex(code.c_str(), code.size(), &key)) return;
+  if (!index_.search_keys->Find(code, &key)) return;
   timer_.Start();
   std::vector<std::pair<uint32_t, uint32_t>> places;  // ranks and search labels
   const CHndl<CGGSearchResultI> ids = index_.records_of_keys->GetIds(key);
@@ -202,7 +202,7 @@ void KeySearch::AddKeys(const StringArray& words, bool is_strict, Keys* keys) co
   for (const auto& [text, count] : scope_.words.generator.ExpandEntryLists(words)) {
     if (is_strict && count < words.size()) break;
     uint32_t id;
-    if (index_.search_keys->FindIndex(text.c_str(), text.size(), &id) && !used_keys_.contains(id)) {
+    if (index_.search_keys->Find(text, &id) && !used_keys_.contains(id)) {
       found.push_back({id, count, text.size()});
     }
   }

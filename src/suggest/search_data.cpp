@@ -63,7 +63,7 @@ bool StandsWithAll(const SearchScope& scope, const String& word, std::span<const
   return std::ranges::all_of(others, [&](const String& other) {
     const String key = std::min(word, other) + u' ' + std::max(word, other);
     uint32_t id;
-    return scope.index.search_keys->FindIndex(key.c_str(), key.size(), &id);
+    return scope.index.search_keys->Find(key, &id);
   });
 }
 

@@ -86,7 +86,7 @@ uint32_t SuggestionsIndex::FindWord(const CHndl<CGGDictionaryI>& dictionary,
 
 // ---- Loading -----------------------------------------------------------------------------------
 
-void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
+void SuggestionsIndex::Load(const CHndl<CGGDataManager>& manager,
                             const CHndl<CSimpleFileFactoryI>& files, ISpatialReference* reference,
                             const DefaultRanks& defaults, const StageTimer& log) {
   if (!manager || !files) Fail("Datamanager load failed");
@@ -113,7 +113,7 @@ void SuggestionsIndex::Load(const CHndl<CGGDataManagerI>& manager,
   ReadCollection(u"Business.labels", files, &businesses, log);
 }
 
-void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDictionaryI>* cells,
+void SuggestionsIndex::LoadDictionaries(CGGDataManager& manager, CHndl<CGGDictionaryI>* cells,
                                         const StageTimer& log) {
   const struct {
     const char16_t* name;
@@ -157,7 +157,7 @@ void SuggestionsIndex::LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDicti
   }
 }
 
-void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDictionaryI>& cells,
+void SuggestionsIndex::LoadFilters(CGGDataManager& manager, const CHndl<CGGDictionaryI>& cells,
                                    ISpatialReference* reference, const StageTimer& log) {
   const auto missing = [&](const char16_t* name) {
     log.Log(FileSystemPath(name).GetBaseName() + u" relation not loaded");
@@ -166,8 +166,8 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
       !manager.GetRelationshipByName(u"KeyToAddresses.urel", &records_of_keys)) {
     missing(SuggestionFiles::kKeyToAddresses);
   }
-  CHndl<CFlatRelationshipI> cells_of_records;
-  const std::pair<const char16_t*, CHndl<CFlatRelationshipI>*> relationships[] = {
+  CHndl<CFlatRelationship> cells_of_records;
+  const std::pair<const char16_t*, CHndl<CFlatRelationship>*> relationships[] = {
       {SuggestionFiles::kSpatialToAddresses, &records_of_cells},
       {SuggestionFiles::kAddressesToSpatial, &cells_of_records},
       {SuggestionFiles::kAddressesToCountryCodes, &countries.ids_of_words}};
@@ -175,7 +175,7 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
     if (!manager.GetFlatRelationshipByName(name, relationship)) missing(name);
   }
 
-  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGShapeStorage> shapes;
   if (manager.GetShapeStorageCount() == 1) manager.GetShapeStorage(0, &shapes);
   has_proximity = cells && cells_of_records && records_of_cells;
   if (has_proximity) {
@@ -196,7 +196,7 @@ void SuggestionsIndex::LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDict
   if (!countries.enabled) log.Log(u"CountryFilter not used");
 }
 
-void SuggestionsIndex::LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleFileFactoryI>& files,
+void SuggestionsIndex::LoadLabels(CGGDataManager& manager, const CHndl<CSimpleFileFactoryI>& files,
                                   const DefaultRanks& defaults, const StageTimer& log) {
   const CallTrace trace("CGGCompleter::_LoadAddressLabelsInfo", log.GetLogger());
   for (uint32_t i = 0; i < manager.GetLabelsCollectionCount(); ++i) {
@@ -327,7 +327,7 @@ IndexState ReadState(const SuggestionsPath& path) {
 
 struct OpenedIndex {
   IndexState state;
-  CHndl<CGGDataManagerI> manager;
+  CHndl<CGGDataManager> manager;
 };
 struct OpenedIndexes {
   HmCriticalSection lock;
@@ -337,7 +337,7 @@ struct OpenedIndexes {
 }  // namespace
 
 bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
-                          CHndl<CGGDataManagerI>* manager) {
+                          CHndl<CGGDataManager>* manager) {
   static OpenedIndexes opened;
   // The lock is held while an index is read, so that a second caller waits and shares the copy.
   HmAutoLock guard(opened.lock);

@@ -19,9 +19,9 @@
 #include <utility>
 #include <vector>
 
+#include "index/search/gg_data_manager.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/proximity/proximity_filter.h"
-#include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "storage/streams/stream_array.h"
 #include "suggest/house_numbers.h"
@@ -59,7 +59,7 @@ struct SuggestionsIndex {
 
   // Throws std::runtime_error when a part that every search needs is missing, and CException when any
   // part is damaged. Without a reference the shapes are in degrees.
-  void Load(const CHndl<CGGDataManagerI>& manager, const CHndl<CSimpleFileFactoryI>& files,
+  void Load(const CHndl<CGGDataManager>& manager, const CHndl<CSimpleFileFactoryI>& files,
             ISpatialReference* reference, const DefaultRanks& ranks, const StageTimer& log);
 
   // Returns the word that is the text or, when the text is not complete, all words that begin with
@@ -80,13 +80,13 @@ struct SuggestionsIndex {
   CHndl<CGGDictionaryI> street_words, region_names, street_splitters;
   CHndl<CGGDictionaryI> types, types_ext;
   NamedCollection categories, businesses;
-  CHndl<CGGHashedDictionaryI> search_keys;      // one or two words that occur in a label
-  CHndl<CGGRelationshipI> records_of_keys;      // leads from these keys to search labels
-  CHndl<CFlatRelationshipI> records_of_cells;   // leads from cells to search labels
-  CHndl<CGGL2RelationshipI> labels_of_types;    // leads from types through cells to display labels
-  CHndl<CGGAddressLabelsCollectionI> labels;    // leads from search labels to display labels
-  CHndl<CFlatRelationshipI> records_of_labels;  // leads from display labels to records
-  HouseNumbers houses;                          // of the display labels
+  CHndl<CGGHashedDictionary> search_keys;      // one or two words that occur in a label
+  CHndl<CGGRelationshipI> records_of_keys;     // leads from these keys to search labels
+  CHndl<CFlatRelationship> records_of_cells;   // leads from cells to search labels
+  CHndl<CGGL2Relationship> labels_of_types;    // leads from types through cells to display labels
+  CHndl<CGGAddressLabelsCollectionI> labels;   // leads from search labels to display labels
+  CHndl<CFlatRelationship> records_of_labels;  // leads from display labels to records
+  HouseNumbers houses;                         // of the display labels
 
   ProximityFilter proximity;
   bool has_proximity = false;
@@ -109,11 +109,11 @@ struct SuggestionsIndex {
   std::vector<std::pair<String, String>> locators;
 
  private:
-  void LoadDictionaries(CGGDataManagerI& manager, CHndl<CGGDictionaryI>* cells,
+  void LoadDictionaries(CGGDataManager& manager, CHndl<CGGDictionaryI>* cells,
                         const StageTimer& log);
-  void LoadFilters(CGGDataManagerI& manager, const CHndl<CGGDictionaryI>& cells,
+  void LoadFilters(CGGDataManager& manager, const CHndl<CGGDictionaryI>& cells,
                    ISpatialReference* reference, const StageTimer& log);
-  void LoadLabels(CGGDataManagerI& manager, const CHndl<CSimpleFileFactoryI>& files,
+  void LoadLabels(CGGDataManager& manager, const CHndl<CSimpleFileFactoryI>& files,
                   const DefaultRanks& defaults, const StageTimer& log);
   void LoadRanks(const CHndl<CSimpleFileFactoryI>& files);
   void ScaleRanks(const DefaultRanks& defaults);
@@ -132,7 +132,7 @@ struct SuggestionsPath {
   bool is_container = false;
 };
 bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
-                          CHndl<CGGDataManagerI>* manager);
+                          CHndl<CGGDataManager>* manager);
 
 }  // namespace Vrel
 

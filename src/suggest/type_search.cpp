@@ -187,7 +187,7 @@ bool TypeSearch::SearchWantedType(const PlaceType& type, const std::vector<uint3
     collector.normalize = [this](String* text) { generator_.NormalizeText(false, text); };
     collector.labels = index_.labels;
     collector.most_labels = static_cast<uint32_t>(scope_.most);
-    index_.labels_of_types->CollectLabels(type.id, &collector, &labels);
+    collector.CollectList(index_.labels_of_types->GetGroups(type.id), &labels);
   }
   const String text = type.name + (words.empty() ? u"" : u" + " + JoinWords(words));
   AddRecords(labels, words, text, type);

@@ -14,7 +14,7 @@
 #include "build/index_generator.h"
 #include "definitions.h"
 #include "index/search/component_files.h"
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/proximity/geohash.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "index/writers/suggestion_files.h"

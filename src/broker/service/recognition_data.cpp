@@ -191,7 +191,7 @@ uint64_t LocatorFreqData::GetLetterFrequency(char16_t letter) const {
   return sum;
 }
 
-void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fields,
+void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& fields,
                        const String& folder) {
   SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";

@@ -12,10 +12,10 @@
 #include <optional>
 #include <vector>
 
+#include "index/search/gg_data_manager.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/index/search/data_manager.h"
 #include "interfaces/index/search/find_result.h"
-#include "interfaces/index/search/gg_data_manager.h"
 #include "interfaces/index/search/index_relationship.h"
 #include "interfaces/index/search/search_strategy.h"
 #include "platform/com/com_object.h"
@@ -107,7 +107,7 @@ struct LocatorFreqData {
 
 // Writes what LocatorFreqData reads: the words that a locator's index has in these fields. The
 // folder is made when it is missing, its parent must exist.
-void StoreLocatorWords(CGGDataManagerI& index, const std::vector<uint32_t>& fields,
+void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& fields,
                        const String& folder);
 
 }  // namespace Vrel

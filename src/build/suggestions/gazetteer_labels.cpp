@@ -7,7 +7,7 @@
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/intermediate_files.h"
 #include "index/search/gg_result_record_assembler.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 
@@ -31,7 +31,7 @@ class RecordTexts {
   }
 
   uint32_t GetCount() const { return values_->GetRecordCount(); }
-  CGGReverseRelationshipI& Values() const { return *values_; }
+  CGGReverseRelationship& Values() const { return *values_; }
   uint32_t Find(std::u16string_view name) const {
     for (uint32_t i = 0; i < fields_->GetFieldCount(); ++i) {
       const char16_t* field = nullptr;
@@ -42,7 +42,7 @@ class RecordTexts {
   }
   uint32_t FindRequired(std::u16string_view name) const {
     const uint32_t field = Find(name);
-    if (field != kNoField && FindStoredField(*values_, field) != kNoField) return field;
+    if (field != kNoField && values_->FindField(field) != kNoField) return field;
     throw StatusError{FailWith(E_FAIL, u"The gazetteer has no field " + String(name) + u".")};
   }
   String Get(uint32_t record, uint32_t field) const {
@@ -53,8 +53,8 @@ class RecordTexts {
 
  private:
   const CHndl<CGGResultRecordAssembler> rows_ = MakeEngineObject<CGGResultRecordAssembler>();
-  CHndl<CDataFieldsInfoI> fields_;
-  CHndl<CGGReverseRelationshipI> values_;
+  CHndl<CDataFieldsInfo> fields_;
+  CHndl<CGGReverseRelationship> values_;
   const bool trim_spaces_;
 };
 
@@ -93,20 +93,20 @@ std::vector<uint64_t> NumberTexts(const StringArray& texts) {
 void StorePlaceNumbers(const RecordTexts& records, const String& path, const BuildLog& log) {
   const uint32_t field = records.Find(u"ID");
   if (field == kNoField) return;
-  CGGReverseRelationshipI& values = records.Values();
-  const uint32_t column = FindStoredField(values, field);
+  CGGReverseRelationship& values = records.Values();
+  const uint32_t column = values.FindField(field);
   if (column == kNoField) return;
   const uint32_t type = values.GetFieldType(column);
   std::vector<uint64_t> numbers(records.GetCount());
   StringArray texts;
   for (uint32_t record = 0; record < numbers.size(); ++record) {
     uint32_t key = 0;
-    if (type == CGGReverseRelationshipI::kKeyId) {
+    if (type == CGGReverseRelationship::kKeyId) {
       values.GetUInt32(record, column, &key);
       numbers[record] = key;
-    } else if (type == CGGReverseRelationshipI::kUInt64) {
+    } else if (type == CGGReverseRelationship::kUInt64) {
       values.GetUInt64(record, column, &numbers[record]);
-    } else if (type == CGGReverseRelationshipI::kText) {
+    } else if (type == CGGReverseRelationship::kText) {
       String text = records.Get(record, field);
       texts.push_back(text.empty() ? Format(u"_X%u", record) : std::move(text));
     } else {
@@ -226,7 +226,7 @@ void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& in
   const uint32_t description = records.FindRequired(u"Description"),
                  address = records.FindRequired(u"FullAddress"),
                  type = records.FindRequired(u"Type"), city = records.FindRequired(u"City"),
-                 shape = FindStoredField(records.Values(), records.FindRequired(u"Shape"));
+                 shape = records.Values().FindField(records.FindRequired(u"Shape"));
   TextSet names;  // of all types and cities
   std::vector<DisplayLabel> labels(records.GetCount());
   LogLine(log, kLogNormal, u"Extracting basic display labels for %u records", records.GetCount());

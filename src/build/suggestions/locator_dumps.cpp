@@ -8,8 +8,8 @@
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
 #include "index/structures/proximity/geohash.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/engine/definition/progress_indicator.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_extraction_impl.h"
 #include "interfaces/locators/locator_mem_mgr.h"
@@ -213,8 +213,8 @@ void LocatorSteps::DumpGeohashes() {
   Log(u"Processing %s with %s store to file %s", locator_.country_code, locator_.name,
       locator_.geohash_file);
   const CHndl<CGGDataManager> index = OpenLocatorIndex(locator_);
-  CHndl<CGGShapeStorageI> shapes;
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGShapeStorage> shapes;
+  CHndl<CGGReverseRelationship> values;
   if (!index->GetShapeStorage(0, &shapes) || !index->GetReverseRelationship(0, &values)) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index holds no shapes.")};
   }

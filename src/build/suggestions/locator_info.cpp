@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "module/values/texts.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -19,8 +19,8 @@ constexpr int32_t kReadSegmentSize = 256 * 1024;
 
 // Where the stored values of the records have the field; `place` stays when they do not.
 void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint32_t* place) {
-  CHndl<CDataFieldsInfoI> fields;
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CDataFieldsInfo> fields;
+  CHndl<CGGReverseRelationship> values;
   if (!index.GetDataFieldsInfo(&fields) || !index.GetReverseRelationship(0, &values)) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index holds no records.")};
   }
@@ -28,7 +28,7 @@ void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint
     const char16_t* field = nullptr;
     if (!fields->GetFieldName(i, &field)) throw StatusError{E_FAIL};
     if (CompareNoCase(field, name) != 0) continue;
-    const uint32_t found = FindStoredField(*values, i);
+    const uint32_t found = values->FindField(i);
     if (found != SLocatorInfo::kNoField) *place = found;
     return;
   }
@@ -64,7 +64,7 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, co
   const CHndl<CGGDataManager> index = OpenLocatorIndex(*locator);
   FindDataFieldPosition(*index, u"Shape", &locator->shape_field);
   FindDataFieldPosition(*index, u"Rank", &locator->rank_field);
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGReverseRelationship> values;
   if (!index->GetReverseRelationship(0, &values)) throw StatusError{E_FAIL};
   locator->record_count = values->GetRecordCount();
 }

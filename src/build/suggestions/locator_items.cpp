@@ -5,8 +5,8 @@
 
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/writers/suggestion_files.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
@@ -29,8 +29,8 @@ uint32_t RankStreet(size_t houses) {
   return static_cast<uint32_t>(2 * kMostHouses - std::min(houses, kMostHouses));
 }
 
-CHndl<CGGReverseRelationshipI> RecordsOf(CGGDataManager& index, uint32_t count) {
-  CHndl<CGGReverseRelationshipI> values;
+CHndl<CGGReverseRelationship> RecordsOf(CGGDataManager& index, uint32_t count) {
+  CHndl<CGGReverseRelationship> values;
   if (!index.GetReverseRelationship(0, &values) || values->GetRecordCount() < count) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index does not hold all of its records.")};
   }
@@ -57,7 +57,7 @@ void LocatorSteps::ReadRanks(CGGDataManager& index) {
   const auto values = RecordsOf(index, locator_.record_count);
   CHndl<CGGDictionaryI> texts;
   const uint32_t type = values->GetFieldType(column);
-  if (type == CGGReverseRelationshipI::kKeyId) {
+  if (type == CGGReverseRelationship::kKeyId) {
     index.GetDictionaryByField(values->GetDataFieldIndex(column), &texts);
   }
   bool has_numbers = false;
@@ -71,10 +71,10 @@ void LocatorSteps::ReadRanks(CGGDataManager& index) {
       values->GetUInt32(record, column, &key);
       // A record without a value has no word either.
       if (texts->GetWord(key, &word)) has_numbers |= ParseRank(word, &ranks_[record]);
-    } else if (type == CGGReverseRelationshipI::kKeyId) {
+    } else if (type == CGGReverseRelationship::kKeyId) {
       values->GetUInt32(record, column, &ranks_[record]);
       has_numbers = true;
-    } else if (type == CGGReverseRelationshipI::kUInt64) {
+    } else if (type == CGGReverseRelationship::kUInt64) {
       values->GetUInt64(record, column, &number);
       ranks_[record] = static_cast<uint32_t>(std::min<uint64_t>(number, kWorstRank));
       has_numbers = true;

@@ -6,7 +6,7 @@
 
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/locator_steps.h"
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"

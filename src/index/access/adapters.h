@@ -16,10 +16,10 @@ namespace Vrel {
 
 HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out);
 HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out);  // an IDictionaryEx, too
-HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out);
+HRESULT Wrap(const CHndl<CGGHashedDictionary>& dictionary, IHashDictionary** out);
 HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out);
-HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out);
-HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out);
+HRESULT Wrap(const CHndl<CGGShapeStorage>& shapes, IShapeStorage** out);
+HRESULT Wrap(const CHndl<CDataFieldsInfo>& fields, IDataFieldsInfo** out);
 
 // Hands out the records as rows, without those outside of the area (null: everywhere). A search
 // makes rows of one result at a time; while they are held, nobody else gets the search.

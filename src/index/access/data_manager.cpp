@@ -60,16 +60,14 @@ IndexOptions ReadOptions(const IndexSource& source) {
 class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearches> {
  public:
   explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
-    auto index = MakeEngineObject<CGGDataManager>();
-    if (!index->LoadIndexDirectory(files_, {}, ReadOptions(source))) throw StatusError{E_FAIL};
-    index_ = index;
+    if (!index_->LoadIndexDirectory(files_, {}, ReadOptions(source))) throw StatusError{E_FAIL};
     CheckFields(*source.definition);
   }
 
   // An index knows its fields by their numbers: under another definition it would answer with the
   // values of others, or find nothing. Definitions may have further fields, which are computed.
   void CheckFields(IConfiguration& definition) {
-    CHndl<CDataFieldsInfoI> stored;
+    CHndl<CDataFieldsInfo> stored;
     if (!index_->GetDataFieldsInfo(&stored)) return;
     const StringArray names = ItemsOf(&definition, &IConfiguration::GetFieldNames);
     for (uint32_t i = 0; i < std::min<size_t>(names.size(), stored->GetFieldCount()); ++i) {
@@ -105,12 +103,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     });
   }
   HRESULT PrepareAreaSearches() override {
-    return ReadIndex([&] {
-      for (uint32_t field = 0; field < index_->GetProximityIndexCount(); ++field) {
-        SpatIndexI* lists = nullptr;
-        if (index_->GetProximityIndex(field, &lists) && lists) lists->GetValueCount(0);
-      }
-    });
+    return ReadIndex([&] { index_->PrepareProximitySearches(); });
   }
   HRESULT GetStoredRecordCount(uint64_t* out) override {
     if (!out) return E_POINTER;
@@ -127,7 +120,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     return HandOut(index_->GetDictionaryCount(), out);
   }
   HRESULT GetDictionary(uint32_t index, IDictionary** out) override {
-    return HandOutPart(&CGGDataManagerI::GetDictionary, index, out);
+    return HandOutPart(&CGGDataManager::GetDictionary, index, out);
   }
   HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words, uint32_t count,
                                    IDictionary** out) override {
@@ -138,7 +131,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   }
   HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
     return ReadIndex(out, [&] {
-      CHndl<CDataFieldsInfoI> fields;
+      CHndl<CDataFieldsInfo> fields;
       return index_->GetDataFieldsInfo(&fields) ? Wrap(fields, out) : E_FAIL;
     });
   }
@@ -156,13 +149,13 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     return HandOut(index_->GetRelationshipCount(), out);
   }
   HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) override {
-    return HandOutPart(&CGGDataManagerI::GetRelationship, index, out);
+    return HandOutPart(&CGGDataManager::GetRelationship, index, out);
   }
   HRESULT GetHashedDictionaryCount(uint32_t* out) override {
     return HandOut(index_->GetHashedDictionaryCount(), out);
   }
   HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
-    return HandOutPart(&CGGDataManagerI::GetHashedDictionary, index, out);
+    return HandOutPart(&CGGDataManager::GetHashedDictionary, index, out);
   }
   HRESULT GetL2DictionaryCount(uint32_t* out) override {
     return HandOut(index_->GetL2DictionaryCount(), out);
@@ -171,7 +164,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     return HandOut(index_->GetShapeStorageCount(), out);
   }
   HRESULT GetShapeStorage(uint32_t, IShapeStorage** out) override {
-    return HandOutPart(&CGGDataManagerI::GetShapeStorage, 0, out);
+    return HandOutPart(&CGGDataManager::GetShapeStorage, 0, out);
   }
 
   // ---- Memory ----
@@ -193,10 +186,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     index_->SetMemoryBudget(uint64_t{1024} * static_cast<uint32_t>(kilobytes));
     return S_OK;
   }
-  HRESULT EnableLocking(bool enable) override {
-    index_->EnableLocking(enable);
-    return S_OK;
-  }
+  HRESULT EnableLocking(bool) override { return S_OK; }
 
   // ---- Other objects over the index ----
 
@@ -233,7 +223,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
  private:
   // Hands out the component that a getter of the index gives.
   template <class T, class Interface>
-  HRESULT HandOutPart(bool (CGGDataManagerI::*get)(uint32_t, CHndl<T>*), uint32_t index,
+  HRESULT HandOutPart(bool (CGGDataManager::*get)(uint32_t, CHndl<T>*), uint32_t index,
                       Interface** out) {
     return ReadIndex(out, [&] {
       CHndl<T> part;
@@ -246,7 +236,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   }
 
   const CHndl<CSimpleFileFactoryI> files_;
-  CHndl<CGGDataManagerI> index_;
+  const CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
   HmCriticalSection extraction_lock_;  // an index has one memory budget, and one enumeration
 };
 

@@ -96,35 +96,20 @@ class DictionaryWrp final : public Adapter<CGGDictionaryI, IDictionary, IDiction
 
 // ---- Dictionaries of hashed texts --------------------------------------------------------------
 
-class HashCalculatorWrp final : public Adapter<CGGHashCalculatorI, IHashCalculator> {
- public:
-  using Adapter::Adapter;
-  HRESULT Hash(const char16_t* text, uint32_t length, uint64_t* out) override {
-    if (!text) return E_INVALIDARG;
-    return HandOut(object_->HashWide(text, length), out);
-  }
-};
-
-class HashDictionaryWrp final : public Adapter<CGGHashedDictionaryI, IHashDictionary> {
+class HashDictionaryWrp final : public Adapter<CGGHashedDictionary, IHashDictionary> {
  public:
   using Adapter::Adapter;
   HRESULT Contains(const char16_t* text, uint32_t length, bool* out) override {
     if (!text) return E_INVALIDARG;
-    return HandOut(object_->Contains(text, length), out);
+    return ContainsHash(HashText(std::u16string_view(text, length)), out);
   }
   HRESULT ContainsHash(uint64_t hash, bool* out) override {
-    return HandOut(object_->ContainsHash(hash), out);
+    uint32_t position;
+    return HandOut(object_->Find(hash, &position), out);
   }
   HRESULT Find(const char16_t* text, uint32_t length, uint32_t* position) override {
     if (!text) return E_INVALIDARG;
-    return position ? Answer(object_->FindIndex(text, length, position)) : E_POINTER;
-  }
-  HRESULT FindHash(uint64_t hash, uint32_t* position) override {
-    return position ? Answer(object_->FindIndexOfHash(hash, position)) : E_POINTER;
-  }
-  HRESULT GetHashCalculator(IHashCalculator** out) override {
-    return GuardOut(
-        out, [&] { return HandOutNew<HashCalculatorWrp>(out, object_->GetHashCalculator()); });
+    return position ? Answer(object_->Find({text, length}, position)) : E_POINTER;
   }
 };
 
@@ -148,9 +133,10 @@ class RelationWrp final : public Adapter<CGGRelationshipI, IIndexRelationship> {
 HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out) {
   return HandOutNew<DictionaryWrp>(out, dictionary);
 }
-HRESULT Wrap(const CHndl<CGGHashedDictionaryI>& dictionary, IHashDictionary** out) {
+HRESULT Wrap(const CHndl<CGGHashedDictionary>& dictionary, IHashDictionary** out) {
   return ReadIndex(out, [&] {
-    dictionary->ContainsHash(0);  // decodes all hashes: a damaged one must not seem to lack texts
+    uint32_t position;  // decodes all hashes: a damaged one must not seem to lack texts
+    dictionary->Find(uint64_t{0}, &position);
     return HandOutNew<HashDictionaryWrp>(out, dictionary);
   });
 }

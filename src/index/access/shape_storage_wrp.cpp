@@ -12,10 +12,10 @@ namespace Vrel {
 
 namespace {
 
-class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
+class ShapeStorage final : public Adapter<CGGShapeStorage, IShapeStorage> {
  public:
   // Shapes have no reference when none can be made from the text.
-  explicit ShapeStorage(CHndl<CGGShapeStorageI> shapes)
+  explicit ShapeStorage(CHndl<CGGShapeStorage> shapes)
       : Adapter(std::move(shapes)), coordref_(MakeObject<CoordrefWrp>(object_->GetCoordref())) {
     CopySpatialReference(coordref_.Get(), reference_.Out());
   }
@@ -36,19 +36,19 @@ class ShapeStorage final : public Adapter<CGGShapeStorageI, IShapeStorage> {
   ComPtr<ISpatialReference> reference_;
 };
 
-class DataFieldsInfo final : public Adapter<CDataFieldsInfoI, IDataFieldsInfo> {
+class DataFieldsInfo final : public Adapter<CDataFieldsInfo, IDataFieldsInfo> {
  public:
   using Adapter::Adapter;
   HRESULT GetFieldCount(uint32_t* out) override { return HandOut(object_->GetFieldCount(), out); }
   HRESULT GetFieldName(uint32_t field, BSTR* out) override {
-    return GetText(&CDataFieldsInfoI::GetFieldName, field, out);
+    return GetText(&CDataFieldsInfo::GetFieldName, field, out);
   }
   HRESULT GetFieldType(uint32_t field, BSTR* out) override {
-    return GetText(&CDataFieldsInfoI::GetFieldType, field, out);
+    return GetText(&CDataFieldsInfo::GetFieldType, field, out);
   }
 
  private:
-  HRESULT GetText(bool (CDataFieldsInfoI::*get)(uint32_t, const char16_t**), uint32_t field,
+  HRESULT GetText(bool (CDataFieldsInfo::*get)(uint32_t, const char16_t**), uint32_t field,
                   BSTR* out) {
     if (!out) return E_POINTER;
     *out = nullptr;
@@ -59,10 +59,10 @@ class DataFieldsInfo final : public Adapter<CDataFieldsInfoI, IDataFieldsInfo> {
 
 }  // namespace
 
-HRESULT Wrap(const CHndl<CGGShapeStorageI>& shapes, IShapeStorage** out) {
+HRESULT Wrap(const CHndl<CGGShapeStorage>& shapes, IShapeStorage** out) {
   return HandOutNew<ShapeStorage>(out, shapes);
 }
-HRESULT Wrap(const CHndl<CDataFieldsInfoI>& fields, IDataFieldsInfo** out) {
+HRESULT Wrap(const CHndl<CDataFieldsInfo>& fields, IDataFieldsInfo** out) {
   return HandOutNew<DataFieldsInfo>(out, fields);
 }
 

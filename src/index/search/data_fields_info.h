@@ -1,27 +1,28 @@
-// The data fields of an index, by field number.
+// The data fields of an index, in order. Texts belong to the object.
 #ifndef INDEX_SEARCH_DATA_FIELDS_INFO_H_
 #define INDEX_SEARCH_DATA_FIELDS_INFO_H_
 
+#include <cstdint>
 #include <utility>
 #include <vector>
 
-#include "interfaces/index/search/data_fields_info.h"
+#include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
 
-class CDataFieldsInfo final : public EngineObject<CDataFieldsInfoI> {
+class CDataFieldsInfo final : public EngineObject<> {
  public:
   // The field "Shape" always has the type "geometry".
   void AddField(String name, String type);
 
-  uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
-  bool GetFieldName(uint32_t field, const char16_t** out) override {
+  uint32_t GetFieldCount() { return static_cast<uint32_t>(fields_.size()); }
+  bool GetFieldName(uint32_t field, const char16_t** out) {  // false beyond the count
     if (field >= fields_.size()) return false;
     *out = fields_[field].first.c_str();
     return true;
   }
-  bool GetFieldType(uint32_t field, const char16_t** out) override {
+  bool GetFieldType(uint32_t field, const char16_t** out) {
     if (field >= fields_.size()) return false;
     *out = fields_[field].second.c_str();
     return true;

@@ -5,20 +5,13 @@
 #include <utility>
 
 #include "index/search/component_files.h"
-#include "index/search/data_fields_info.h"
 #include "index/search/gg_search.h"
 #include "index/structures/component.h"
-#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/structures/labels/gg_address_labels_collection.h"
-#include "index/structures/relationship/flat_relationship.h"
-#include "index/structures/relationship/gg_l2_dictionary.h"
-#include "index/structures/relationship/gg_l2_relationship.h"
 #include "index/structures/relationship/gg_one2one_relationship.h"
 #include "index/structures/relationship/gg_relationship.h"
-#include "index/structures/relationship/gg_reverse_relationship.h"
-#include "index/structures/shape/shape_storage.h"
-#include "index/structures/spatial/spat_index.h"
+#include "index/structures/spatial/spat_index_cursor.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
@@ -74,8 +67,6 @@ bool CopyComponent(const List& list, uint32_t index, CHndl<T>* out) {
   *out = list[index].component;
   return true;
 }
-
-uint64_t GetCost(SpatIndexI& index) { return index.GetColumnCount() * index.GetRowCount(); }
 
 }  // namespace
 
@@ -378,7 +369,7 @@ void CGGDataManager::LoadSpatialIndexes() {
     const uint32_t field = item.component->GetFieldIndex();
     if (field < kMostFields) count = std::max(count, field + 1);
   }
-  std::vector<CRefHandle<SpatIndexI>> indexes(count);
+  std::vector<CRefHandle<SpatIndex>> indexes(count);
   bool has_any = false;
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
@@ -422,7 +413,7 @@ CHndl<CGGSearchI> CGGDataManager::CreateSearch(SearchClock* clock) {
     search = std::make_unique<CGGSearch>(*this, opening_);
   }
   search->Reset();
-  return search.release()->HandOut(CHndl<CGGDataManagerI>(this), clock);
+  return search.release()->HandOut(CHndl<CGGDataManager>(this), clock);
 }
 
 std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
@@ -510,26 +501,17 @@ uint32_t CGGDataManager::GetHashedDictionaryCount() {
   return Count(components_.hashed_dictionaries);
 }
 
-bool CGGDataManager::GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionaryI>* out) {
+bool CGGDataManager::GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionary>* out) {
   return Get(components_.hashed_dictionaries, index, out);
-}
-
-bool CGGDataManager::GetHashedDictionaryByName(const char16_t* name,
-                                               CHndl<CGGHashedDictionaryI>* out) {
-  HmAutoLock guard(lock_);
-  return GetHashedDictionary(FindName(components_.hashed_dictionaries, name), out);
 }
 
 uint32_t CGGDataManager::GetL2DictionaryCount() { return Count(components_.l2_dictionaries); }
 
-bool CGGDataManager::GetL2Dictionary(uint32_t index, CHndl<CGGL2DictionaryI>* out) {
-  return Get(components_.l2_dictionaries, index, out);
-}
-
 bool CGGDataManager::GetL2DictionaryByFields(const std::vector<uint32_t>& fields,
-                                             CHndl<CGGL2DictionaryI>* out) {
+                                             CHndl<CGGL2Dictionary>* out) {
   HmAutoLock guard(lock_);
-  return GetL2Dictionary(FindFields(components_.l2_dictionaries, fields), out);
+  return CopyComponent(components_.l2_dictionaries, FindFields(components_.l2_dictionaries, fields),
+                       out);
 }
 
 // ---- Relationships ----
@@ -559,51 +541,22 @@ bool CGGDataManager::GetRelationshipByFields(const std::vector<uint32_t>& fields
   return GetRelationship(FindFields(components_.relationships, fields), out);
 }
 
-uint32_t CGGDataManager::GetWordRelationshipCount() {
-  return Count(components_.word_relationships);
-}
-
-bool CGGDataManager::GetWordRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
-  return Get(components_.word_relationships, index, out);
-}
-
-bool CGGDataManager::GetWordRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) {
-  HmAutoLock guard(lock_);
-  return GetWordRelationship(FindName(components_.word_relationships, name), out);
-}
-
 // ---- Components of a suggestions index ----
 
-uint32_t CGGDataManager::GetL2RelationshipCount() { return Count(components_.l2_relationships); }
-
-bool CGGDataManager::GetL2Relationship(uint32_t index, CHndl<CGGL2RelationshipI>* out) {
-  CHndl<CGGL2Relationship> relationship;
-  if (!Get(components_.l2_relationships, index, &relationship)) return false;
-  *out = relationship->Create();
-  return true;
-}
-
-bool CGGDataManager::GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2RelationshipI>* out) {
+bool CGGDataManager::GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2Relationship>* out) {
   HmAutoLock guard(lock_);
-  return GetL2Relationship(FindName(components_.l2_relationships, name), out);
-}
-
-uint32_t CGGDataManager::GetFlatRelationshipCount() {
-  return Count(components_.flat_relationships);
-}
-
-bool CGGDataManager::GetFlatRelationship(uint32_t index, CHndl<CFlatRelationshipI>* out) {
-  HmAutoLock guard(lock_);
-  if (index >= components_.flat_relationships.size()) return false;
-  const auto& [relationship, file] = components_.flat_relationships[index];
-  *out = relationship->Create(Open(file));
-  return true;
+  return CopyComponent(components_.l2_relationships, FindName(components_.l2_relationships, name),
+                       out);
 }
 
 bool CGGDataManager::GetFlatRelationshipByName(const char16_t* name,
-                                               CHndl<CFlatRelationshipI>* out) {
+                                               CHndl<CFlatRelationship>* out) {
   HmAutoLock guard(lock_);
-  return GetFlatRelationship(FindName(components_.flat_relationships, name), out);
+  const uint32_t index = FindName(components_.flat_relationships, name);
+  if (index == components_.flat_relationships.size()) return false;
+  const auto& [relationship, file] = components_.flat_relationships[index];
+  *out = relationship->Create(Open(file));
+  return true;
 }
 
 uint32_t CGGDataManager::GetLabelsCollectionCount() { return Count(components_.label_collections); }
@@ -621,7 +574,7 @@ bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsC
 
 uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
 
-bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorageI>* out) {
+bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out) {
   if (!HasOwnCopies()) return Get(components_.shape_storages, index, out);
   return GetOwn<CGGShapeStorage>(components_.shape_storages, index, out);
 }
@@ -630,12 +583,12 @@ uint32_t CGGDataManager::GetReverseRelationshipCount() {
   return Count(components_.reverse_relationships);
 }
 
-bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationshipI>* out) {
+bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationship>* out) {
   if (!IsMapped()) return Get(components_.reverse_relationships, index, out);
   return GetOwn<CGGReverseRelationship>(components_.reverse_relationships, index, out);
 }
 
-bool CGGDataManager::GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) {
+bool CGGDataManager::GetDataFieldsInfo(CHndl<CDataFieldsInfo>* out) {
   HmAutoLock guard(lock_);
   if (!components_.data_fields) return false;
   *out = components_.data_fields;
@@ -657,7 +610,7 @@ bool CGGDataManager::GetExtent(ShapeExtent* out) {
 }
 
 bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry) {
-  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGShapeStorage> shapes;
   if (!Get(components_.shape_storages, 0, &shapes)) throw StatusError{E_FAIL};
   return shapes->TestGeometry(geometry);
 }
@@ -667,39 +620,29 @@ bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry) {
 // Without a lock: only opening an index changes the list, and nobody searches then.
 
 bool CGGDataManager::HasProximityIndex(uint32_t field) {
-  SpatIndexI* index = nullptr;
-  return GetProximityIndex(field, &index) && index;
+  return field < components_.spatial_indexes.size() && components_.spatial_indexes[field];
 }
 
-uint64_t CGGDataManager::GetProximityIndexCount() { return components_.spatial_indexes.size(); }
-
-bool CGGDataManager::GetProximityIndex(uint32_t field, SpatIndexI** out) {
-  if (field >= components_.spatial_indexes.size()) return false;
-  *out = components_.spatial_indexes[field].Get();
-  return true;
+void CGGDataManager::PrepareProximitySearches() {
+  for (const CRefHandle<SpatIndex>& index : components_.spatial_indexes) {
+    if (index) index->LoadLists();
+  }
 }
 
-// The query goes to the index with the lowest cost.
+// By the grid that has the fewest cells.
 CHndl<CGGSearchResultI> CGGDataManager::ProximitySearch(
     const std::vector<SearchCondition>& conditions, double x, double y) {
-  std::vector<SpatIndexI*> indexes;
-  std::vector<uint32_t> order;
-  for (const SearchCondition& condition : conditions) {
-    if (!HasProximityIndex(condition.field)) return {};
-    order.push_back(static_cast<uint32_t>(indexes.size()));
-    indexes.push_back(components_.spatial_indexes[condition.field].Get());
+  std::vector<SpatialCondition> ordered;
+  for (const auto& [field, candidates, weight] : conditions) {
+    if (!HasProximityIndex(field)) return {};
+    std::vector<uint32_t>& keys = ordered.emplace_back(components_.spatial_indexes[field]).keys;
+    for (const KeyCandidate& candidate : candidates) keys.push_back(candidate.id);
   }
-  if (indexes.empty()) return {};
-  std::stable_sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
-    return GetCost(*indexes[a]) < GetCost(*indexes[b]);
+  if (ordered.empty()) return {};
+  std::ranges::stable_sort(ordered, {}, [](const SpatialCondition& condition) {
+    return condition.index->GetGrid().GetCellCount();
   });
-  return indexes[order[0]]->QueryMulti(conditions, indexes, order, x, y);
-}
-
-CHndl<CGGSearchResultI> CGGDataManager::SearchProximityIndex(uint32_t field, uint32_t key, double x,
-                                                             double y) {
-  if (!HasProximityIndex(field)) return {};
-  return components_.spatial_indexes[field]->Query(key, x, y);
+  return SearchNear(std::move(ordered), x, y);
 }
 
 // An index that is built from these descriptions has cells of the same size.
@@ -707,14 +650,13 @@ ComPtr<IUnknownEnum> CGGDataManager::GetSpatialIndexDescriptions() {
   HmAutoLock guard(lock_);
   auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
   for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
-    const CRefHandle<SpatIndexI>& index = components_.spatial_indexes[field];
+    const CRefHandle<SpatIndex>& index = components_.spatial_indexes[field];
     if (!index) continue;
     const char16_t* name = nullptr;
     CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));
-    double width, height;
-    index->GetCellSize(&width, &height);
-    list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / width),
-                                               std::llround(180 / height)));
+    const SpatialGrid& grid = index->GetGrid();
+    list->Add(MakeObject<LE::SpatialIndexDesc>(field, name, std::llround(360 / grid.cell_width),
+                                               std::llround(180 / grid.cell_height)));
   }
   return list;
 }

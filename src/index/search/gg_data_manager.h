@@ -15,7 +15,18 @@
 #include <optional>
 #include <vector>
 
-#include "interfaces/index/search/gg_data_manager.h"
+#include "index/search/data_fields_info.h"
+#include "index/search/key_combinations.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
+#include "index/structures/relationship/flat_relationship.h"
+#include "index/structures/relationship/gg_l2_dictionary.h"
+#include "index/structures/relationship/gg_l2_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/shape/shape_storage.h"
+#include "index/structures/spatial/spat_index.h"
+#include "interfaces/index/search/data_manager.h"
+#include "interfaces/index/structures/dictionary/gg_dictionary.h"
+#include "interfaces/index/structures/labels/gg_address_labels_collection.h"
 #include "interfaces/storage/index-files/read_only_array.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "interfaces/storage/streams/stream_adapter.h"
@@ -25,9 +36,11 @@
 
 namespace Vrel {
 
-class CFlatRelationship;
 class CGGAddressLabelsCollection;
-class CGGL2Relationship;
+class CGGSearch;
+class SearchClock;
+struct CGGSearchI;
+struct IUnknownEnum;
 
 // How an index is opened.
 struct IndexOptions {
@@ -41,7 +54,11 @@ struct IndexOptions {
   uint32_t l2_loader_threads = 1;       // that search one mapped dictionary of compound keys
 };
 
-class CGGDataManager final : public EngineObject<CGGDataManagerI> {
+// One opened index with all its components. Getters answer true and fill the handle, or false and
+// leave it alone: there is none. They throw what they cannot read. Names are bare file names of
+// components, in any letter case. Any thread may call; "own copy" marks what each caller gets for
+// himself, everything else is shared and locks itself.
+class CGGDataManager final : public EngineObject<> {
  public:
   CGGDataManager();
   ~CGGDataManager() override;
@@ -52,74 +69,74 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
                           const IndexOptions& options = {});
   bool Reload();  // the same index again, as it is now
   void Unload();
+  // Components with names of their own stay unread until this call.
+  void LoadDeferredComponents();
 
   // The key of each record in the field's dictionary, kNoId for a record without one. Only while an
   // index is built.
   bool GetHelpingCache(uint32_t field, CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>* out);
 
-  CHndl<CGGSearchI> CreateSearch(SearchClock* clock) override;
-  void ReturnSearch(CGGSearch* search) override;
+  // Without a clock there is no limit; when it expires, the search ends with what it has. Searches
+  // are pooled: the last release of one calls ReturnSearch.
+  CHndl<CGGSearchI> CreateSearch(SearchClock* clock);
+  void ReturnSearch(CGGSearch* search);
 
-  void CheckDictionaries() override;
-  uint32_t GetDictionaryCount() override;
-  bool GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out) override;
-  bool GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out) override;
-  bool GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out) override;
+  // Dictionaries of the fields: own copies.
+  void CheckDictionaries();  // throws unless every dictionary has its word tree
+  uint32_t GetDictionaryCount();
+  bool GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out);
+  bool GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out);
+  bool GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out);
+  // A new one in memory: the words of dictionary `index` and the given ones.
   CHndl<CGGDictionaryI> CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
-                                                 uint32_t count) override;
+                                                 uint32_t count);
 
-  uint32_t GetHashedDictionaryCount() override;
-  bool GetHashedDictionaryByName(const char16_t* name, CHndl<CGGHashedDictionaryI>* out) override;
-  bool GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionaryI>* out) override;
+  uint32_t GetHashedDictionaryCount();
+  bool GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionary>* out);
 
-  uint32_t GetRelationshipCount() override;
-  bool GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) override;
-  bool GetRelationshipByFields(const std::vector<uint32_t>& fields,
-                               CHndl<CGGRelationshipI>* out) override;
-  bool GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) override;
+  // From keys to records. Own copies when the index is compressed and was opened that way.
+  uint32_t GetRelationshipCount();
+  bool GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out);
+  // The whole field list must be equal, here and for GetL2DictionaryByFields.
+  bool GetRelationshipByFields(const std::vector<uint32_t>& fields, CHndl<CGGRelationshipI>* out);
+  bool GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out);
 
-  uint32_t GetL2DictionaryCount() override;
-  bool GetL2DictionaryByFields(const std::vector<uint32_t>& fields,
-                               CHndl<CGGL2DictionaryI>* out) override;
-  bool GetL2Dictionary(uint32_t index, CHndl<CGGL2DictionaryI>* out) override;
+  // Compound keys.
+  uint32_t GetL2DictionaryCount();
+  bool GetL2DictionaryByFields(const std::vector<uint32_t>& fields, CHndl<CGGL2Dictionary>* out);
 
-  uint32_t GetL2RelationshipCount() override;
-  bool GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2RelationshipI>* out) override;
-  bool GetL2Relationship(uint32_t index, CHndl<CGGL2RelationshipI>* out) override;
-  uint32_t GetFlatRelationshipCount() override;
-  bool GetFlatRelationshipByName(const char16_t* name, CHndl<CFlatRelationshipI>* out) override;
-  bool GetFlatRelationship(uint32_t index, CHndl<CFlatRelationshipI>* out) override;
-  uint32_t GetLabelsCollectionCount() override;
-  bool GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out) override;
+  // Components of a suggestions index: own copies.
+  bool GetL2RelationshipByName(const char16_t* name, CHndl<CGGL2Relationship>* out);
+  bool GetFlatRelationshipByName(const char16_t* name, CHndl<CFlatRelationship>* out);
+  uint32_t GetLabelsCollectionCount();
+  bool GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out);
 
-  uint32_t GetWordRelationshipCount() override;
-  bool GetWordRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) override;
-  bool GetWordRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) override;
+  // Records and shapes. Shape storages as GetRelationship; reverse relationships are own copies
+  // when the index is uncompressed.
+  uint32_t GetShapeStorageCount();
+  bool GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out);
+  uint32_t GetReverseRelationshipCount();
+  bool GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationship>* out);
+  bool GetDataFieldsInfo(CHndl<CDataFieldsInfo>* out);
+  uint32_t GetRecordCount();
+  bool GetExtent(ShapeExtent* out);
+  // Does the geometry cover all stored shapes? Fails when there are none.
+  bool TestGeometryCoverage(IGeometry* geometry);
 
-  uint32_t GetShapeStorageCount() override;
-  bool GetShapeStorage(uint32_t index, CHndl<CGGShapeStorageI>* out) override;
-  uint32_t GetReverseRelationshipCount() override;
-  bool GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationshipI>* out) override;
-  bool GetDataFieldsInfo(CHndl<CDataFieldsInfoI>* out) override;
-  uint32_t GetRecordCount() override;
-  bool GetExtent(ShapeExtent* out) override;
-  bool TestGeometryCoverage(IGeometry* geometry) override;
-
-  bool HasProximityIndex(uint32_t field) override;
+  // Records near a point, which comes in the coordinates of the shapes.
+  bool HasProximityIndex(uint32_t field);
+  // The records that meet every condition. Nothing when a field has no proximity index or the point
+  // no place on the globe.
   CHndl<CGGSearchResultI> ProximitySearch(const std::vector<SearchCondition>& conditions, double x,
-                                          double y) override;
-  CHndl<CGGSearchResultI> SearchProximityIndex(uint32_t field, uint32_t key, double x,
-                                               double y) override;
-  uint64_t GetProximityIndexCount() override;
-  bool GetProximityIndex(uint32_t field, SpatIndexI** out) override;
-  ComPtr<IUnknownEnum> GetSpatialIndexDescriptions() override;
+                                          double y);
+  void PrepareProximitySearches();  // reads what the first one would otherwise read
+  // A list of ISpatialIndexDesc.
+  ComPtr<IUnknownEnum> GetSpatialIndexDescriptions();
 
-  void GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted) override;
-  uint64_t GetMemoryBudget() override;
-  void SetMemoryBudget(uint64_t bytes) override;
-  void EnableLocking(bool) override {}
-
-  void LoadDeferredComponents() override;
+  // Bytes of all components together, see CGGMemoryConsumerI.
+  void GetMemoryUsage(uint64_t* limit, uint64_t* used, uint64_t* wanted);
+  uint64_t GetMemoryBudget();
+  void SetMemoryBudget(uint64_t bytes);
 
  private:
   using Numbers = CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>;
@@ -153,19 +170,19 @@ class CGGDataManager final : public EngineObject<CGGDataManagerI> {
     List<CGGDictionaryI> dictionaries;
     List<CGGDictionaryI> word_dictionaries;
     List<CGGRelationshipI> word_relationships;
-    List<CGGHashedDictionaryI> hashed_dictionaries;
+    List<CGGHashedDictionary> hashed_dictionaries;
     List<CGGRelationshipI> relationships;
-    List<CGGL2DictionaryI> l2_dictionaries;
+    List<CGGL2Dictionary> l2_dictionaries;
     List<CGGL2Relationship> l2_relationships;
     List<CFlatRelationship> flat_relationships;
-    List<CGGReverseRelationshipI> reverse_relationships;
-    List<CGGShapeStorageI> shape_storages;
+    List<CGGReverseRelationship> reverse_relationships;
+    List<CGGShapeStorage> shape_storages;
     List<CGGAddressLabelsCollection> label_collections;
     std::vector<FieldNumbers> helping_caches;
     std::vector<FieldNumbers> frequencies;  // of the keys in a field's dictionary
     std::vector<FieldNumbers> letter_frequencies;
-    CHndl<CDataFieldsInfoI> data_fields;
-    std::vector<Geocoding::CRefHandle<SpatIndexI>> spatial_indexes;  // by field; some empty
+    CHndl<CDataFieldsInfo> data_fields;
+    std::vector<Geocoding::CRefHandle<SpatIndex>> spatial_indexes;  // by field; some empty
     std::optional<ShapeExtent> extent;
     uint32_t record_count = 0;  // for an index without stored values
     StringArray deferred;       // in the factory

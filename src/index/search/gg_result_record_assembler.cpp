@@ -12,11 +12,11 @@
 
 namespace Vrel {
 
-bool CGGResultRecordAssembler::Init(CGGDataManagerI& index) {
+bool CGGResultRecordAssembler::Init(CGGDataManager& index) {
   HmAutoLock guard(lock_);
-  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGShapeStorage> shapes;
   if (index.GetShapeStorageCount() > 0) CheckDone(index.GetShapeStorage(0, &shapes));
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGReverseRelationship> values;
   if (!index.GetReverseRelationship(0, &values)) return false;
 
   std::map<uint32_t, Column> columns;  // by field

@@ -17,7 +17,7 @@
 #include <span>
 #include <vector>
 
-#include "interfaces/index/search/gg_data_manager.h"
+#include "index/search/gg_data_manager.h"
 #include "platform/core/lock.h"
 
 namespace Vrel {
@@ -25,7 +25,7 @@ namespace Vrel {
 class CGGResultRecordAssembler final : public EngineObject<> {
  public:
   // False without stored values. An index may lack shapes.
-  bool Init(CGGDataManagerI& index);
+  bool Init(CGGDataManager& index);
 
   // The result whose rows come next, from its first record on. With an area, records are left out
   // that lie elsewhere: as far as the result, or the blocks in which shapes are stored, can tell.
@@ -44,7 +44,7 @@ class CGGResultRecordAssembler final : public EngineObject<> {
   bool GetNumbers(std::span<const uint32_t> ids, uint32_t field, int32_t* out);
   void GetKeys(std::span<const uint32_t> ids, uint32_t field, uint32_t* out);
 
-  const CHndl<CGGShapeStorageI>& GetShapeStorage() const { return shapes_; }  // may be empty
+  const CHndl<CGGShapeStorage>& GetShapeStorage() const { return shapes_; }  // may be empty
   // Of a record. First tell that several of its values will be read: their places in memory are far apart.
   void PrefetchAll(uint32_t record) const;
   bool GetShape(uint32_t record, IPrimitiveShape** out);  // false for none
@@ -63,10 +63,10 @@ class CGGResultRecordAssembler final : public EngineObject<> {
 
   HmCriticalSection lock_;  // for the result
 
-  CHndl<CGGReverseRelationshipI> values_;
+  CHndl<CGGReverseRelationship> values_;
   std::vector<Column> columns_;  // by field
   uint64_t field_count_ = 0;     // 1 + the last stored field
-  CHndl<CGGShapeStorageI> shapes_;
+  CHndl<CGGShapeStorage> shapes_;
   uint32_t shape_column_ = kNoId;
 
   CHndl<CGGSearchResultI> ids_;

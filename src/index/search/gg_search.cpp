@@ -47,7 +47,7 @@ bool CGGSearchResult::Next(uint32_t* id) {
 
 // ---- The object --------------------------------------------------------------------------------
 
-CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
+CGGSearch::CGGSearch(CGGDataManager& index, uint64_t opening)
     : opening_(opening), rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
   if (!rows_->Init(index)) throw StatusError{E_FAIL};  // it has no stored values
   for (uint32_t i = 0; i < index.GetRelationshipCount(); ++i) {
@@ -61,7 +61,7 @@ CGGSearch::CGGSearch(CGGDataManagerI& index, uint64_t opening)
   }
 }
 
-CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManagerI>& index, SearchClock* clock) {
+CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock) {
   index_ = index;
   clock_ = clock;
   return CHndl<CGGSearchI>(this);
@@ -73,7 +73,7 @@ void CGGSearch::Release() {
   result_.Reset();
   rows_->SetResult({}, nullptr);
   // The index may go with this reference, and the search with it.
-  const CHndl<CGGDataManagerI> index = std::exchange(index_, {});
+  const CHndl<CGGDataManager> index = std::exchange(index_, {});
   index->ReturnSearch(this);
 }
 
@@ -202,8 +202,7 @@ bool CGGSearch::FindKeys() {
   for (size_t i = 0; i < conditions_.size(); ++i) {
     compound_key_[components_[i]] = conditions_[i].candidates[combinations_[i]].id;
   }
-  path_->keys->Find(compound_key_.data(), static_cast<uint32_t>(compound_key_.size()),
-                    &pending_keys_);
+  path_->keys->Find(compound_key_.data(), &pending_keys_);
   return !IsStopped();
 }
 
@@ -230,7 +229,7 @@ bool CGGSearch::FindAroundLocation() {
 bool CGGSearch::IsStopped() { return clock_ && clock_->IsExpiredAfter(1); }
 
 CHndl<CGGSearchResultI> CGGSearch::FindNear(const double* point, double radius) {
-  const CHndl<CGGShapeStorageI>& shapes = rows_->GetShapeStorage();
+  const CHndl<CGGShapeStorage>& shapes = rows_->GetShapeStorage();
   if (!shapes) throw StatusError{E_FAIL};
   const std::vector<uint32_t> keys = shapes->FindShapesNear(point[0], point[1], radius);
   const std::vector<uint32_t> fields{shapes->GetShapeFieldNumber()};

@@ -25,9 +25,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "index/search/gg_data_manager.h"
 #include "index/search/gg_result_record_assembler.h"
 #include "index/search/key_combinations.h"
-#include "interfaces/index/search/gg_data_manager.h"
 
 namespace Vrel {
 
@@ -92,10 +92,10 @@ class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
 class CGGSearch final : public CGGSearchI, private CMyUnknownI {
  public:
   // For the index as it is open now. Throws CException when a component cannot be read.
-  CGGSearch(CGGDataManagerI& index, uint64_t opening);
+  CGGSearch(CGGDataManager& index, uint64_t opening);
   uint64_t GetOpening() const { return opening_; }  // which opening of the index it belongs to
   // The first reference is the caller's; the last one returns the search to the index.
-  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManagerI>& index, SearchClock* clock);
+  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock);
 
   void Reset() override;
   void SetLocation(double x, double y) override;
@@ -118,7 +118,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   struct Path {
     std::vector<uint32_t> fields;
     CHndl<CGGRelationshipI> records;
-    CHndl<CGGL2DictionaryI> keys;  // for several fields: a compound key's number in `records`
+    CHndl<CGGL2Dictionary> keys;  // for several fields: a compound key's number in `records`
   };
 
   void AddRef() override { reference_count_.fetch_add(1, std::memory_order_relaxed); }
@@ -140,7 +140,7 @@ class CGGSearch final : public CGGSearchI, private CMyUnknownI {
   std::vector<Path> paths_;
   const CHndl<CGGResultRecordAssembler> rows_;
   std::atomic<uint32_t> reference_count_{0};
-  CHndl<CGGDataManagerI> index_;  // empty while no one has the search
+  CHndl<CGGDataManager> index_;  // empty while no one has the search
   SearchClock* clock_ = nullptr;
 
   // ---- The request ----

@@ -19,9 +19,21 @@
 #include <cstdint>
 #include <vector>
 
-#include "interfaces/index/structures/spatial/spat_index.h"
+#include "interfaces/index/structures/gg_search_result.h"
 
 namespace Vrel {
+
+struct KeyCandidate {
+  uint32_t id = 0;  // of the key in the field's dictionary
+  double score = 0.0;
+};
+
+// The keys that one field of a request may have.
+struct SearchCondition {
+  uint32_t field = 0;
+  std::vector<KeyCandidate> candidates;
+  double weight = 0.0;  // factor of the candidates' scores
+};
 
 class KeyCombinations {
  public:

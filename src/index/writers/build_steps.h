@@ -3,10 +3,10 @@
 #ifndef INDEX_WRITERS_BUILD_STEPS_H_
 #define INDEX_WRITERS_BUILD_STEPS_H_
 
+#include "index/search/gg_data_manager.h"
 #include "index/writers/build_context.h"
 #include "index/writers/key_words.h"
 #include "interfaces/engine/definition/string_enum.h"
-#include "interfaces/index/search/gg_data_manager.h"
 
 namespace Vrel {
 
@@ -17,7 +17,7 @@ struct ShapeSaverFiles;
 // datafieldsinfo.fld    which fields the records have (data_fields_step.cpp)
 void StoreDataFieldsInfo(BuildContext& build);
 // The fields of another index, for an extract of it.
-void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from);
+void CopyDataFieldsInfo(BuildContext& build, CGGDataManager& from);
 
 // 7.shs    the shapes of field 7, "Shape"
 // 7.rel    from each shape to its records

@@ -35,8 +35,8 @@ void StoreDataFieldsInfo(BuildContext& build) {
   Store(build, names, types);
 }
 
-void CopyDataFieldsInfo(BuildContext& build, CGGDataManagerI& from) {
-  CHndl<CDataFieldsInfoI> fields;
+void CopyDataFieldsInfo(BuildContext& build, CGGDataManager& from) {
+  CHndl<CDataFieldsInfo> fields;
   if (!from.GetDataFieldsInfo(&fields)) throw CNotSupportedException();
   StringArray names, types;
   for (uint32_t field = 0; field < fields->GetFieldCount(); ++field) {

@@ -74,7 +74,7 @@ bool CGGIdxBuilder::Start(const CHndl<CSimpleFileFactoryI>& files, const String&
   return is_sound_;
 }
 
-bool CGGIdxBuilder::ExtractIndex(CGGDataManagerI& source, IGeometry* selection,
+bool CGGIdxBuilder::ExtractIndex(CGGDataManager& source, IGeometry* selection,
                                  bool* nothing_selected) {
   bool is_any = false;
   const bool is_done =

@@ -28,7 +28,7 @@
 
 namespace Vrel {
 
-struct CGGDataManagerI;
+class CGGDataManager;
 struct IGeometry;
 
 class CGGIdxBuilder final : public EngineObject<> {
@@ -47,7 +47,7 @@ class CGGIdxBuilder final : public EngineObject<> {
 
   // The whole index at once: the part of another one that lies in the selection, in the coordinates
   // of its shapes. When none of these touches it, the answer is false, too.
-  bool ExtractIndex(CGGDataManagerI& source, IGeometry* selection, bool* nothing_selected);
+  bool ExtractIndex(CGGDataManager& source, IGeometry* selection, bool* nothing_selected);
 
   bool StoreDataFieldsInfo();
   bool StoreShapes();

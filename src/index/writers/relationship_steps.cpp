@@ -4,11 +4,11 @@
 
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
+#include "index/structures/relationship/gg_l2_dictionary.h"
 #include "index/writers/build_steps.h"
 #include "index/writers/l2_dictionary_file.h"
 #include "index/writers/record_keys.h"
 #include "index/writers/relationship_file.h"
-#include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
 #include "storage/sort/external_sort.h"
 #include "storage/sort/record_orders.h"
 #include "storage/streams/progress_stepper.h"

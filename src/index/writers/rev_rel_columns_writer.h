@@ -1,7 +1,7 @@
 // Writes the values that an index keeps of each record, as the component from which
 // CGGReverseRelationship reads them.
 //
-//   using Type = CGGReverseRelationshipI::FieldType;
+//   using Type = CGGReverseRelationship::FieldType;
 //   CRevRelColumnsWriter values(*stream, {2, 5}, {Type::kKeyId, Type::kText}, record_count, 1024,
 //                               wide);
 //   for (…) {
@@ -26,14 +26,14 @@
 #include <variant>
 #include <vector>
 
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "storage/index-files/comp_storage_writer.h"
 
 namespace Vrel {
 
 class CRevRelColumnsWriter {
  public:
-  using Type = CGGReverseRelationshipI::FieldType;
+  using Type = CGGReverseRelationship::FieldType;
 
   // Writes to the start of the stream, which outlives the writer. Throws CNotSupportedException for
   // a column of doubles.

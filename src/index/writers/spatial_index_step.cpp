@@ -45,8 +45,8 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   const std::vector<Description> fields = ReadDescriptions(descriptions);
   if (fields.empty()) return;
   build.Reload();
-  CHndl<CGGShapeStorageI> shapes;
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGShapeStorage> shapes;
+  CHndl<CGGReverseRelationship> values;
   if (!build.index->GetShapeStorage(0, &shapes) ||
       !build.index->GetReverseRelationship(0, &values)) {
     throw CNotSupportedException();

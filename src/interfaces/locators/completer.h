@@ -14,7 +14,7 @@
 
 namespace Vrel {
 
-struct CGGDataManagerI;
+class CGGDataManager;
 struct CSimpleFileFactoryI;
 struct IArray;
 struct IConfiguration;
@@ -33,7 +33,7 @@ struct ICompleter : IUnknown {
 struct ICompleterInit : IUnknown {
   static constexpr GUID kIid = Uuid("B8E13D3F-08F7-4873-A48D-D88B09E87015");
   // Once, on a new object: suggestions from one opened index. The reference may be null.
-  virtual HRESULT Init(const CHndl<CGGDataManagerI>& index, const CHndl<CSimpleFileFactoryI>& files,
+  virtual HRESULT Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleFileFactoryI>& files,
                        IConfiguration* definition, ISpatialReference* reference) = 0;
 };
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "definitions.h"
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
 

@@ -106,7 +106,7 @@ TEST(SuggestionsMerge, JoinsTheLabelsOfAllLocators) {
   EXPECT_THAT(WordsOf(*index, SuggestionFiles::kAllWords), ElementsAre(u"A", u"B", u"C", u"D"));
   EXPECT_THAT(WordsOf(*index, SuggestionFiles::kAliases), ElementsAre(u"missing"));
   const auto ids_of = [&](const char16_t* name, uint32_t key) {
-    CHndl<CFlatRelationshipI> relationship;
+    CHndl<CFlatRelationship> relationship;
     std::vector<uint32_t> ids;
     EXPECT_TRUE(index->GetFlatRelationshipByName(name, &relationship));
     if (relationship) relationship->GetIds(key, &ids);

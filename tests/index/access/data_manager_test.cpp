@@ -216,7 +216,7 @@ TEST(HashDictionary, IsNotHandedOutDamaged) {
     auto texts = MakeEngineObject<CGGHashedDictionary>();
     texts->Load(CompressedComponent(bytes));
     ComPtr<IHashDictionary> out;
-    EXPECT_EQ(Wrap(CHndl<CGGHashedDictionaryI>(texts), out.Out()), hr);
+    EXPECT_EQ(Wrap(CHndl<CGGHashedDictionary>(texts), out.Out()), hr);
     std::fill_n(bytes.begin() + bytes.size() / 2, 600, '\xFF');  // more than a block takes
   }
 }

@@ -153,7 +153,7 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
   ASSERT_TRUE(index_->GetExtent(&extent));
   EXPECT_EQ(extent, (ShapeExtent{{10, 20, 30, 40}, 5, 6, 7, 8}));
   EXPECT_EQ(index_->GetRecordCount(), 1234);
-  CHndl<CDataFieldsInfoI> fields;
+  CHndl<CDataFieldsInfo> fields;
   ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
   const char16_t *name, *type;
   ASSERT_TRUE(fields->GetFieldName(1, &name) && fields->GetFieldType(1, &type));
@@ -204,7 +204,7 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
       CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
       if (index_->GetHelpingCache(2, &cache))
         GuardBool([&] { cache->GetAt(cache->GetCount() - 1); });
-      CHndl<CDataFieldsInfoI> fields;
+      CHndl<CDataFieldsInfo> fields;
       const char16_t* text;
       ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
       for (uint32_t i = 0; i < fields->GetFieldCount(); ++i) fields->GetFieldName(i, &text);
@@ -237,7 +237,8 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
                      {"WordToLabels.flrel", "damaged"}};
   ASSERT_TRUE(Open());
   EXPECT_EQ(index_->GetRelationshipCount(), 1);
-  EXPECT_EQ(index_->GetFlatRelationshipCount(), 0);
+  CHndl<CFlatRelationship> first, second;
+  EXPECT_FALSE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &first));
 
   EXPECT_THROW(index_->LoadDeferredComponents(), CException);  // without the texts of the labels
   storage_->files["Labels.csa"] = texts;
@@ -245,12 +246,11 @@ TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
   storage_->files["WordToLabels.flrel"] = kLists;
   for (int i = 0; i < 2; ++i) index_->LoadDeferredComponents();
   EXPECT_EQ(index_->GetRelationshipCount(), 2);
-  EXPECT_EQ(index_->GetFlatRelationshipCount(), 2);
+  EXPECT_TRUE(index_->GetFlatRelationshipByName(u"AddressesToSpatial.flrel", &first));
   EXPECT_EQ(index_->GetLabelsCollectionCount(), 1);
   CHndl<CGGAddressLabelsCollectionI> own, other;
   ASSERT_TRUE(index_->GetLabelsCollection(0, &own) && index_->GetLabelsCollection(0, &other));
   EXPECT_FALSE(own == other);
-  CHndl<CFlatRelationshipI> first, second;
   ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &first));
   ASSERT_TRUE(index_->GetFlatRelationshipByName(SuggestionFiles::kWordToLabels, &second));
   EXPECT_FALSE(first == second);
@@ -347,7 +347,7 @@ TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
       EXPECT_EQ(String(first->GetName()), name);
       EXPECT_EQ(FirstId(*first), id);
     }
-    CHndl<CGGShapeStorageI> first, second;
+    CHndl<CGGShapeStorage> first, second;
     ASSERT_TRUE(index_->GetShapeStorage(0, &first) && index_->GetShapeStorage(0, &second));
     EXPECT_EQ(first == second, !copy);
     EXPECT_EQ(second->GetShapeCount(), 1);
@@ -389,24 +389,18 @@ TEST_F(DataManager, FindsRecordsNearAPoint) {
   AddSpatialIndex(5, 0, 0, 5, 10, 15, 1, {8, 9}, &storage_->files);
   ASSERT_TRUE(Open());
 
-  EXPECT_THAT(Ids(*index_->SearchProximityIndex(2, 0, 10, 50)), ElementsAre(7, 8));
   const SearchCondition city{.field = 2, .candidates = {{0, 1.0}}};
   const SearchCondition street{.field = 5, .candidates = {{0, 1.0}, {1, 1.0}}};
   const SearchCondition other{.field = 3, .candidates = {{0, 1.0}}};
+  EXPECT_THAT(Ids(*index_->ProximitySearch({city}, 10, 50)), ElementsAre(7, 8));
   for (const auto& conditions : {std::vector{city, street}, {street, city}}) {
     EXPECT_THAT(Ids(*index_->ProximitySearch(conditions, 10, 50)), ElementsAre(8));
   }
   EXPECT_FALSE(index_->ProximitySearch({city, other}, 10, 50));
   EXPECT_FALSE(index_->ProximitySearch({}, 10, 50));
 
-  EXPECT_EQ(index_->GetProximityIndexCount(), 6);
-  for (const auto& [field, is_known, has_one] :
-       {std::tuple{2u, true, true}, {3u, true, false}, {6u, false, false}}) {
-    SpatIndexI* index = nullptr;
-    EXPECT_EQ(index_->GetProximityIndex(field, &index), is_known);
-    EXPECT_EQ(index != nullptr, has_one);
+  for (const auto& [field, has_one] : {std::pair{2u, true}, {3u, false}, {6u, false}}) {
     EXPECT_EQ(index_->HasProximityIndex(field), has_one);
-    EXPECT_EQ(bool(index_->SearchProximityIndex(field, 0, 10, 50)), has_one);
   }
 
   // As many cells on the globe, however small the grid is.

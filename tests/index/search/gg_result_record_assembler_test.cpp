@@ -44,8 +44,8 @@ std::string Values(uint32_t record_count, const std::vector<Column>& columns) {
     out.WriteUInt32(record_count);
     out.WriteUInt32(count);
     for (const Column& column : columns) {
-      out.WriteUInt32(column.texts.empty() ? CGGReverseRelationshipI::kKeyId
-                                           : CGGReverseRelationshipI::kText);
+      out.WriteUInt32(column.texts.empty() ? CGGReverseRelationship::kKeyId
+                                           : CGGReverseRelationship::kText);
     }
     const uint64_t starts = out.AlignToWord();
     for (uint32_t i = 0; i < count; ++i) out.WriteUInt32(0);

@@ -52,7 +52,7 @@ class Settings final : public EngineObject<CGGBrokerSettingsI> {
   bool GetSyntheticDictionary(CHndl<CGGDictionaryI>* out) override {
     return *out = synthetic_keys, bool{*out};
   }
-  bool GetSyntheticRecords(CHndl<CGGReverseRelationshipI>* out) override {
+  bool GetSyntheticRecords(CHndl<CGGReverseRelationship>* out) override {
     return *out = synthetic_records, bool{*out};
   }
 
@@ -60,7 +60,7 @@ class Settings final : public EngineObject<CGGBrokerSettingsI> {
   std::optional<String> form;
   uint32_t synthetic_field = kStreet;
   CHndl<CGGDictionaryI> synthetic_keys;
-  CHndl<CGGReverseRelationshipI> synthetic_records;
+  CHndl<CGGReverseRelationship> synthetic_records;
 };
 
 class BrokerIndex : public testing::Test {
@@ -96,7 +96,7 @@ class BrokerIndex : public testing::Test {
     return keys;
   }
   // The words of a field in the broker index.
-  static std::vector<std::pair<String, uint32_t>> Words(CGGDataManagerI& index, uint32_t field) {
+  static std::vector<std::pair<String, uint32_t>> Words(CGGDataManager& index, uint32_t field) {
     CHndl<CGGDictionaryI> dictionary;
     EXPECT_TRUE(index.GetDictionaryByField(field, &dictionary));
     std::vector<std::pair<String, uint32_t>> words;

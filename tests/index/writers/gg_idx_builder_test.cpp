@@ -95,7 +95,7 @@ TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
   ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes() &&
               build.builder->BuildReverseRelationship({u"Tree"}));
   const auto index = MakeEngineObject<CGGDataManager>();
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGReverseRelationship> values;
   String tree;
   ASSERT_TRUE(index->LoadIndexDirectory(build.files) && index->GetReverseRelationship(0, &values));
   ASSERT_TRUE(values->GetValueText(1, 0, &tree));

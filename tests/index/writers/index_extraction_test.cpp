@@ -113,8 +113,8 @@ void ExpectEqualRecords(CGGDataManager& index, CGGDataManager& expected) {
       EXPECT_TRUE(values->GetUInt32(record, 0, &id) && shapes->GetShapeData(id, &shape));
       return shape;
     }
-    CHndl<CGGReverseRelationshipI> values;
-    CHndl<CGGShapeStorageI> shapes;
+    CHndl<CGGReverseRelationship> values;
+    CHndl<CGGShapeStorage> shapes;
   };
   const Part found(index), wanted(expected);
   ASSERT_EQ(found.values->GetRecordCount(), wanted.values->GetRecordCount());
@@ -212,7 +212,7 @@ TEST(IndexExtraction, TakesAMappedContainer) {
 
   const auto index = extract.Open();
   CHndl<CGGDictionaryI> trees;
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGReverseRelationship> values;
   ASSERT_TRUE(index->GetDictionaryByField(3, &trees) && index->GetReverseRelationship(0, &values));
   EXPECT_EQ(trees->GetWordCount(), 2);
   const std::pair<String, String> expected[] = {{u"Ash", u"0.50000000000000000"},

@@ -138,7 +138,7 @@ TEST(L2DictionaryFile, NumbersTheKeysInTheirOrder) {
     uint32_t number = 0;
     for (const Numbers& key : keys) {
       uint32_t id;
-      ASSERT_TRUE(dictionary->Lookup(key.data(), static_cast<uint32_t>(key.size()), &id));
+      ASSERT_TRUE(dictionary->Lookup(key.data(), &id));
       ASSERT_EQ(id, number++);
     }
     EXPECT_EQ(dictionary->GetHeaderWord(), keys.size());

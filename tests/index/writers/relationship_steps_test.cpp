@@ -5,10 +5,10 @@
 #include "index/build_output.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
+#include "index/structures/relationship/gg_l2_dictionary.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
-#include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "made_records.h"
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/test_tracker.h"
@@ -20,7 +20,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
-using Type = CGGReverseRelationshipI::FieldType;
+using Type = CGGReverseRelationship::FieldType;
 
 struct Build : BuildOutput {
   // With the dictionaries of some fields.
@@ -103,7 +103,7 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
       EXPECT_EQ(GetIds(*of_city, key), by_city[city_words[key]]);
     }
 
-    CHndl<CGGL2DictionaryI> both;
+    CHndl<CGGL2Dictionary> both;
     ASSERT_TRUE(index->GetL2DictionaryByFields({1, 0}, &both));
     ASSERT_TRUE(index->GetRelationshipByFields({1, 0}, &of_both));
     ASSERT_EQ(of_both->GetKeyCount(), by_both.size());
@@ -114,7 +114,7 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
     }
     EXPECT_EQ(id + 1, by_both.size());
 
-    CHndl<CGGReverseRelationshipI> values;
+    CHndl<CGGReverseRelationship> values;
     ASSERT_TRUE(index->GetReverseRelationship(0, &values));
     ASSERT_EQ(values->GetRecordCount(), kCount);
     const Type types[] = {Type::kKeyId,  Type::kKeyId, Type::kKeyId, Type::kKeyId,
@@ -172,7 +172,7 @@ TEST(RelationshipSteps, TakeNoRecordsAtAll) {
 TEST(RelationshipSteps, StoreNumbersWithLeadingZerosAsTexts) {
   Build build({u"Number", u"Shape"}, {{{u"12"}}, {{u"007"}}}, {});
   ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Number"}));
-  CHndl<CGGReverseRelationshipI> values;
+  CHndl<CGGReverseRelationship> values;
   String text;
   ASSERT_TRUE(build.Open()->GetReverseRelationship(0, &values));
   ASSERT_TRUE(values->GetValueText(1, 0, &text));

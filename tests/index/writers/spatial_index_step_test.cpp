@@ -58,13 +58,12 @@ TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
       MakeList({MakeDescription(0, 360, 180), MakeDescription(1, 720, 180)})));
   trees.builder.Reset();
   ASSERT_TRUE(trees.Open());
-  EXPECT_THAT(trees.Nearest(3, trees.index->SearchProximityIndex(0, 1, 10.4, 50)),
+  const SearchCondition oaks = {.field = 0, .candidates = {{.id = 1}}};
+  const SearchCondition old = {.field = 1, .candidates = {{.id = 0}}};
+  EXPECT_THAT(trees.Nearest(3, trees.index->ProximitySearch({oaks}, 10.4, 50)),
               ElementsAre(9, 12, 6));
-  const std::vector<SearchCondition> old_oaks = {{.field = 0, .candidates = {{.id = 1}}},
-                                                 {.field = 1, .candidates = {{.id = 0}}}};
-  EXPECT_THAT(trees.Nearest(9, trees.index->ProximitySearch(old_oaks, 10.4, 50)),
+  EXPECT_THAT(trees.Nearest(9, trees.index->ProximitySearch({oaks, old}, 10.4, 50)),
               ElementsAre(9, 15, 3, 21));
-  EXPECT_EQ(trees.index->GetProximityIndexCount(), 2);
   EXPECT_FALSE(trees.index->HasProximityIndex(2));
 
   // An extract gets cells of the same size.
@@ -89,7 +88,7 @@ TEST(SpatialIndexStep, EndsTheIndex) {
     EXPECT_TRUE(trees.builder->BuildSpatialIndex(descriptions));
     trees.builder.Reset();
     EXPECT_TRUE(trees.Open());
-    EXPECT_EQ(trees.index->GetProximityIndexCount(), 0);
+    EXPECT_FALSE(trees.index->HasProximityIndex(0));
   }
   // Not when it fails or is cancelled.
   for (const auto& [item, is_cancelled] : {std::pair{MakeDescription(0, 0, 180), false},

@@ -32,9 +32,9 @@ MadeRecord MakeRecord(uint32_t record) {
 
 // The number of records with the values and the shape of the source.
 uint32_t CountRight(CGGDataManager& index) {
-  CHndl<CGGReverseRelationshipI> rows;
+  CHndl<CGGReverseRelationship> rows;
   CHndl<CGGDictionaryI> streets, numbers;
-  CHndl<CGGShapeStorageI> shapes;
+  CHndl<CGGShapeStorage> shapes;
   if (!index.GetReverseRelationship(0, &rows) || !index.GetDictionaryByField(kStreet, &streets) ||
       !index.GetDictionaryByField(kNumber, &numbers) || !index.GetShapeStorage(0, &shapes)) {
     return 0;

@@ -5,7 +5,7 @@
 #include "index/build_output.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/dictionary_fixture.h"
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/labels/label_text_store.h"
 #include "storage/container_fixture.h"
 
@@ -52,16 +52,17 @@ TEST_F(SuggestionWriters, KeepSearchKeysAsHashes) {
 
   EXPECT_EQ(Bytes(u"searchkeys.hggd").substr(0, 12), NumberBytes(0x00010000, 0, 0xFFFFFFFF));
   const auto index = Open();
-  CHndl<CGGHashedDictionaryI> dictionary;
-  ASSERT_TRUE(index->GetHashedDictionaryByName(u"searchkeys.hggd", &dictionary));
+  CHndl<CGGHashedDictionary> dictionary;
+  ASSERT_TRUE(index->GetHashedDictionary(0, &dictionary));
   EXPECT_EQ(dictionary->GetCount(), 3);
   for (uint32_t i = 0; i < 3; ++i) {
     uint32_t position = kNoId;
-    EXPECT_TRUE(dictionary->FindIndexOfHash(hashes[i], &position));
+    EXPECT_TRUE(dictionary->Find(hashes[i], &position));
     EXPECT_EQ(position, i);
   }
-  EXPECT_TRUE(dictionary->Contains(u"MAIN ST", 7));
-  EXPECT_FALSE(dictionary->Contains(u"main st", 7));
+  uint32_t position;
+  EXPECT_TRUE(dictionary->Find(u"MAIN ST", &position));
+  EXPECT_FALSE(dictionary->Find(u"main st", &position));
 }
 
 TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
@@ -82,7 +83,7 @@ TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
   ASSERT_TRUE(index->GetRelationshipByName(u"KeyToAddresses.rel", &addresses));
   EXPECT_THAT(Ids(*addresses->GetIds(0)), ElementsAre(5, 6, 7));
   EXPECT_THAT(Ids(*addresses->GetIds(2)), ElementsAre(8, 3));  // the order is a ranking
-  CHndl<CFlatRelationshipI> near;
+  CHndl<CFlatRelationship> near;
   Numbers near_ids;
   ASSERT_TRUE(index->GetFlatRelationshipByName(u"Near.flrel", &near));
   near->GetIds(1, &near_ids);

@@ -1,9 +1,5 @@
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 
-#include <utility>
-
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
-
 namespace Vrel {
 
 void CGGHashedDictionary::Load(const CHndl<IStreamAdapter>& stream) {
@@ -40,26 +36,7 @@ const StreamArray<uint64_t>& CGGHashedDictionary::Hashes::Get() {
   return values;
 }
 
-bool CGGHashedDictionary::Contains(const char16_t* text, uint64_t length) {
-  return ContainsHash(HashText(std::u16string_view(text, length)));
-}
-
-bool CGGHashedDictionary::ContainsHash(uint64_t hash) {
-  uint32_t position;
-  return FindIndexOfHash(hash, &position);
-}
-
-bool CGGHashedDictionary::GetHash(uint32_t position, uint64_t* out) {
-  if (position >= GetCount() || !out) return false;
-  *out = hashes_->Get()[position];
-  return true;
-}
-
-bool CGGHashedDictionary::FindIndex(const char16_t* text, uint64_t length, uint32_t* position) {
-  return FindIndexOfHash(HashText(std::u16string_view(text, length)), position);
-}
-
-bool CGGHashedDictionary::FindIndexOfHash(uint64_t hash, uint32_t* position) {
+bool CGGHashedDictionary::Find(uint64_t hash, uint32_t* position) {
   const StreamArray<uint64_t>& hashes = hashes_->Get();
   uint64_t first = 0;
   for (uint64_t count = hashes.GetCount(); count > 0;) {
@@ -74,18 +51,6 @@ bool CGGHashedDictionary::FindIndexOfHash(uint64_t hash, uint32_t* position) {
   if (first == hashes.GetCount() || hashes[first] != hash) return false;
   *position = static_cast<uint32_t>(first);
   return true;
-}
-
-CHndl<CGGHashedDictionaryI> CGGHashedDictionary::Clone() {
-  auto clone = MakeEngineObject<CGGHashedDictionary>();
-  clone->fixed_memory_ = fixed_memory_.load();
-  clone->hashes_ = hashes_;
-  clone->SetName(GetName());
-  return clone;
-}
-
-CHndl<CGGHashCalculatorI> CGGHashedDictionary::GetHashCalculator() {
-  return MakeEngineObject<CGGStdHashCalculator>();
 }
 
 }  // namespace Vrel

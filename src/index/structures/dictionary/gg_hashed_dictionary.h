@@ -1,5 +1,6 @@
-// A set of texts of which only the hashes are kept, such as the search keys of a suggestions index.
-// Texts that share a hash are one text to it.
+// A set of texts of which only the hashes are kept, ascending, such as the search keys of a
+// suggestions index. Texts that share a hash are one text to it. A position is an index into that
+// order.
 //
 //   auto keys = MakeEngineObject<CGGHashedDictionary>();
 //   keys->Load(stream);
@@ -11,34 +12,42 @@
 //   compressed (.hggd)    compressed storage of uint64: number of hashes, hashes
 //   mapped (.uhggd)       uint64 number of hashes, uint64 hashes
 //
-// The hashes (gg_std_hash_calculator.h) ascend. Compressed ones are decoded by the first look-up:
-// most processes that suggest addresses never need those of their index.
+// Compressed hashes are decoded by the first look-up: most processes that suggest addresses never
+// need those of their index.
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_HASHED_DICTIONARY_H_
 
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 #include "index/structures/component.h"
-#include "interfaces/index/structures/dictionary/gg_hash_calculator.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
 
-class CGGHashedDictionary final : public Component<CGGHashedDictionaryI> {
+// The 64-bit hash under which the index keeps texts that it only has to recognise. It is FNV-1 with
+// the numbers of its 32-bit form but 64-bit arithmetic. Stored indexes hold its values.
+template <class Unit, class Text>
+uint64_t HashUnits(Text text) {
+  uint64_t hash = 0x811C9DC5;
+  for (auto unit : text) hash = hash * 0x01000193 ^ static_cast<uint64_t>(static_cast<Unit>(unit));
+  return hash;
+}
+inline uint64_t HashText(std::u16string_view text) { return HashUnits<char16_t>(text); }
+// For ASCII the same hash as of the UTF-16 text; bytes from 0x80 on count as negative numbers.
+inline uint64_t HashText(std::string_view bytes) { return HashUnits<int8_t>(bytes); }
+
+class CGGHashedDictionary final : public Component<CGGMemoryConsumerI> {
  public:
   // From the stream's position on. Throws what it cannot read.
   void Load(const CHndl<IStreamAdapter>& stream);
 
-  bool Contains(const char16_t* text, uint64_t length) override;
-  bool ContainsHash(uint64_t hash) override;
-  bool GetHash(uint32_t position, uint64_t* out) override;
-  bool FindIndex(const char16_t* text, uint64_t length, uint32_t* position) override;
-  bool FindIndexOfHash(uint64_t hash, uint32_t* position) override;  // the first of equal ones
-  CHndl<CGGHashedDictionaryI> Clone() override;
-  CHndl<CGGHashCalculatorI> GetHashCalculator() override;
-  uint64_t GetCount() override { return hashes_->count; }
+  // False: there is no such text.
+  bool Find(std::u16string_view text, uint32_t* position) { return Find(HashText(text), position); }
+  bool Find(uint64_t hash, uint32_t* position);
+  uint64_t GetCount() const { return hashes_->count; }
 
  private:
   struct Hashes {                        // shared by all clones

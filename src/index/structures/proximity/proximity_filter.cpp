@@ -17,9 +17,9 @@ void ProximityFilter::AddCell(std::u16string_view text) {
   }
 }
 
-void ProximityFilter::Attach(CHndl<CFlatRelationshipI> cells_of_words,
-                             CHndl<CFlatRelationshipI> words_of_cells,
-                             CHndl<CGGShapeStorageI> shapes) {
+void ProximityFilter::Attach(CHndl<CFlatRelationship> cells_of_words,
+                             CHndl<CFlatRelationship> words_of_cells,
+                             CHndl<CGGShapeStorage> shapes) {
   cells_of_words_ = std::move(cells_of_words);
   words_of_cells_ = std::move(words_of_cells);
   shapes_ = std::move(shapes);

@@ -25,9 +25,9 @@
 
 #include "index/structures/proximity/geohash.h"
 #include "index/structures/proximity/record_filters.h"
+#include "index/structures/relationship/flat_relationship.h"
+#include "index/structures/shape/shape_storage.h"
 #include "interfaces/index/structures/gg_search_result.h"
-#include "interfaces/index/structures/relationship/flat_relationship.h"
-#include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -56,8 +56,8 @@ struct ProximityFilter {
   void AddCell(std::u16string_view text);
   // From words to the ids of their cells, and back; the shapes are those of the records and may
   // be missing. The filter is enabled from then on.
-  void Attach(CHndl<CFlatRelationshipI> cells_of_words, CHndl<CFlatRelationshipI> words_of_cells,
-              CHndl<CGGShapeStorageI> shapes);
+  void Attach(CHndl<CFlatRelationship> cells_of_words, CHndl<CFlatRelationship> words_of_cells,
+              CHndl<CGGShapeStorage> shapes);
   // Of the shapes. Null: their coordinates are degrees on WGS 1984.
   void SetSpatialReference(ISpatialReference* reference);
 
@@ -117,9 +117,9 @@ struct ProximityFilter {
   bool GetRecordPoint(uint32_t shape, GeoPoint* out);
 
   String cells_;  // kCellLength units for each id, zeros for what is no cell; ascending
-  CHndl<CFlatRelationshipI> cells_of_words_;
-  CHndl<CFlatRelationshipI> words_of_cells_;
-  CHndl<CGGShapeStorageI> shapes_;
+  CHndl<CFlatRelationship> cells_of_words_;
+  CHndl<CFlatRelationship> words_of_cells_;
+  CHndl<CGGShapeStorage> shapes_;
   bool enabled_ = false;
   ComPtr<ISpatialReference> reference_;  // of the shapes, when their points must be projected
   ComPtr<ISpatialReference> wgs84_;

@@ -10,9 +10,9 @@
 #include <set>
 #include <vector>
 
+#include "index/structures/relationship/flat_relationship.h"
 #include "interfaces/index/search/search_strategy.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
-#include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
@@ -37,7 +37,7 @@ struct RecordIdFilter {
   bool enabled = false;              // the index has what follows
   CHndl<CGGDictionaryI> dictionary;  // from a text to its id, for whoever fills `accepted`
   CHndl<CGGSearchStrategyI> strategy;
-  CHndl<CFlatRelationshipI> ids_of_words;
+  CHndl<CFlatRelationship> ids_of_words;
   std::vector<uint32_t> accepted;  // ascending; set for each request
 
   bool IsActive() const { return enabled && !accepted.empty(); }

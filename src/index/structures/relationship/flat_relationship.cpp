@@ -11,7 +11,7 @@ void CFlatRelationship::Load(const CHndl<IStreamAdapter>& stream) {
   stream_ = stream;
 }
 
-CHndl<CFlatRelationshipI> CFlatRelationship::Create(const CHndl<IStreamAdapter>& stream) {
+CHndl<CFlatRelationship> CFlatRelationship::Create(const CHndl<IStreamAdapter>& stream) {
   auto own = MakeEngineObject<CFlatRelationship>();
   own->fixed_memory_ = fixed_memory_.load();
   own->stream_ = stream;

@@ -1,7 +1,7 @@
 // From keys to ids in a suggestions index. Only the table of the keys is in memory; their lists are
-// read when they are asked for.
+// read when they are asked for. A key beyond the last one has none.
 //
-//   const CHndl<CFlatRelationshipI> own = loaded->Create(new_stream);    // one for each caller
+//   const CHndl<CFlatRelationship> own = loaded->Create(new_stream);    // one for each caller
 //   std::vector<uint32_t> ids;
 //   own->GetIds(key, &ids);
 //
@@ -18,21 +18,19 @@
 #include <vector>
 
 #include "index/structures/component.h"
-#include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
 
-class CFlatRelationship final : public Component<CFlatRelationshipI> {
+class CFlatRelationship final : public Component<CGGMemoryConsumerI> {
  public:
   // From the start of the component.
   void Load(const CHndl<IStreamAdapter>& stream);
   // One that shares the table and reads its lists through `stream`, newly opened on the same
   // component. It is for one thread at a time.
-  CHndl<CFlatRelationshipI> Create(const CHndl<IStreamAdapter>& stream);
+  CHndl<CFlatRelationship> Create(const CHndl<IStreamAdapter>& stream);
 
-  void GetIds(uint32_t key, std::vector<uint32_t>* ids) override;
-  uint32_t GetKeyCount() override { return static_cast<uint32_t>(entries_.GetCount()); }
+  void GetIds(uint32_t key, std::vector<uint32_t>* ids);  // replaces the content
 
  private:
   static constexpr uint32_t kOnlyId = 0x80000000;

@@ -4,7 +4,7 @@
 
 namespace Vrel {
 
-using Reverse = CGGReverseRelationshipI;
+using Reverse = CGGReverseRelationship;
 
 CFURowStorage::CFURowStorage(const CHndl<IStreamAdapter>& stream, uint64_t start,
                              uint32_t row_count, std::vector<Column> columns)

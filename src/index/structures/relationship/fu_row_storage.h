@@ -18,7 +18,7 @@
 #include <utility>
 #include <vector>
 
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/storage/index-files/read_only_array.h"
 #include "storage/index-files/mm_file.h"
 #include "storage/streams/stream_array.h"

@@ -56,11 +56,7 @@ void CGGL2Dictionary::Load(const CHndl<IStreamAdapter>& stream, bool use_cache, 
   if (stream->IsMapped() && threads > 1) pool_ = std::make_unique<CGGMDArraySearchPool>(threads);
 }
 
-bool CGGL2Dictionary::Lookup(const uint32_t* key, uint32_t, uint32_t* id) {
-  return array_->Lookup(key, id);
-}
-
-bool CGGL2Dictionary::Find(const uint32_t* key, uint32_t, std::vector<uint32_t>* ids) {
+bool CGGL2Dictionary::Find(const uint32_t* key, std::vector<uint32_t>* ids) {
   const size_t before = ids->size();
   Search(key, ids);
   return ids->size() > before;

@@ -1,10 +1,11 @@
-// Ids for the compound keys of an index over several fields, each a key id of every field.
+// Ids for the compound keys of an index over several fields: the combinations of the fields' key ids
+// that occur in the records.
 //
 //   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
 //   dictionary->Load(stream, use_cache, threads);
 //   const uint32_t any_city[] = {street, kNoId};
 //   std::vector<uint32_t> ids;
-//   if (dictionary->Find(any_city, 2, &ids)) …
+//   if (dictionary->Find(any_city, &ids)) …
 //
 // Components, compressed (.l2d) and mapped (.ul2d):
 //
@@ -23,7 +24,6 @@
 #include "index/structures/component.h"
 #include "index/structures/relationship/gg_md_array.h"
 #include "index/structures/relationship/gg_md_array_search_pool.h"
-#include "interfaces/index/structures/relationship/gg_l2_dictionary.h"
 #include "module/core/short_lock.h"
 
 namespace Vrel {
@@ -46,22 +46,24 @@ class MissingKeys {
   std::vector<uint32_t> keys_;  // an unused place has a first component that no key has
 };
 
-class CGGL2Dictionary final : public Component<CGGL2DictionaryI> {
+class CGGL2Dictionary final : public Component<CGGMemoryConsumerI> {
  public:
   // From the start of the component. `use_cache` remembers keys that were not found. Up to
   // `threads` search together in a mapped component.
   void Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads);
 
-  // In the order of the keys. The number of components is the dictionary's, whatever is given.
-  bool Find(const uint32_t* key, uint32_t components, std::vector<uint32_t>* ids) override;
-  bool Lookup(const uint32_t* key, uint32_t components, uint32_t* id) override;
-  uint32_t GetFieldCount() override { return static_cast<uint32_t>(fields_.size()); }
-  uint32_t GetField(uint32_t position) override {
+  // Keys have a component for each field; kNoId matches any value. The ids are appended, in the order
+  // of the keys. False: there is no such key.
+  bool Find(const uint32_t* key, std::vector<uint32_t>* ids);
+  bool Lookup(const uint32_t* key, uint32_t* id) { return array_->Lookup(key, id); }  // no "any"
+  uint32_t GetFieldCount() const { return static_cast<uint32_t>(fields_.size()); }
+  uint32_t GetField(uint32_t position) const {  // the data field of a component
     return position < fields_.size() ? fields_[position] : kNoId;
   }
-  uint32_t ResetEnumeration() override;
-  bool NextKey(uint32_t* id, const uint32_t** key) override;
-  uint32_t GetHeaderWord() override { return header_word_; }
+  // One caller at a time; `key` stays until the next call. False: there are no more.
+  uint32_t ResetEnumeration();
+  bool NextKey(uint32_t* id, const uint32_t** key);
+  uint32_t GetHeaderWord() const { return header_word_; }  // number of keys, as the file tells it
 
  private:
   static constexpr uint32_t kMostThreads = 64;

@@ -1,9 +1,10 @@
 // From keys to groups of ids in a suggestions index: say, from a category to the cells of the map
 // where it occurs, and there to the labels.
 //
-//   const CHndl<CGGL2RelationshipI> own = loaded->Create();    // one for each caller
-//   std::vector<L2Group> groups;
-//   own->GetGroupsIn(key, cells, &groups);
+//   std::set<uint32_t> labels;
+//   relationship->GetMemberIdsOfGroups(category, cells, &labels);
+//
+// Groups and members ascend. A key beyond the last one has none. Any number of threads may read.
 //
 // Components (.l2rel), mapped or not; offsets are bytes from the start:
 //
@@ -24,32 +25,23 @@
 
 #include "index/structures/component.h"
 #include "index/structures/relationship/l2_list.h"
-#include "interfaces/index/structures/relationship/flat_relationship.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
 
-class CGGL2Relationship final : public Component<CGGL2RelationshipI> {
+class CGGL2Relationship final : public Component<CGGMemoryConsumerI> {
  public:
   CGGL2Relationship() { fixed_memory_ = 1; }  // always reports 1 byte, whatever it takes
 
   // From the start of the component.
   void Load(const CHndl<IStreamAdapter>& stream);
-  CHndl<CGGL2RelationshipI> Create();  // one that shares everything
 
-  void GetGroups(uint32_t key, std::vector<L2Group>* groups) override;
-  void CollectRanked(uint32_t key, RankedIdCollector* collector) override;
-  void CollectLabels(uint32_t key, LabelCollector* collector,
-                     std::vector<LabelHit>* labels) override;
+  L2List GetGroups(uint32_t key) const;
+  // Adds the members of those groups, which ascend.
   void GetMemberIdsOfGroups(uint32_t key, const std::vector<uint32_t>& groups,
-                            std::set<uint32_t>* ids) override;
-  void GetGroupsIn(uint32_t key, const std::vector<uint32_t>& filter,
-                   std::vector<L2Group>* groups) override;
-  uint64_t GetKeyCount() override { return entries_.GetCount(); }
+                            std::set<uint32_t>* ids) const;
 
  private:
-  L2List FindList(uint32_t key) const;
-
   uint32_t block_size_ = 1;  // in keys
   StreamArray<uint64_t> block_offsets_;
   StreamArray<uint32_t> entries_;

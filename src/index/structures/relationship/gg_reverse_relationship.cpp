@@ -131,12 +131,17 @@ void CGGReverseRelationship::Prefetch(uint32_t record, uint32_t field) {
   std::visit([&](const auto& values) { values->Prefetch(record); }, fields_[field].values);
 }
 
-uint32_t CGGReverseRelationship::GetDataFieldIndex(uint32_t field) {
+uint32_t CGGReverseRelationship::GetDataFieldIndex(uint32_t field) const {
   return field < fields_.size() ? fields_[field].data_field : kNoId;
 }
 
-uint32_t CGGReverseRelationship::GetFieldType(uint32_t field) {
+uint32_t CGGReverseRelationship::GetFieldType(uint32_t field) const {
   return field < fields_.size() ? fields_[field].type : kNoId;
+}
+
+uint32_t CGGReverseRelationship::FindField(uint32_t data_field) const {
+  const auto found = std::ranges::find(fields_, data_field, &Field::data_field);
+  return found == fields_.end() ? kNoId : static_cast<uint32_t>(found - fields_.begin());
 }
 
 }  // namespace Vrel

@@ -9,7 +9,7 @@ namespace {
 constexpr uint32_t kMostGroups = 10000;
 }  // namespace
 
-void LabelCollector::CollectList(L2List& list, std::vector<LabelHit>* hits) const {
+void LabelCollector::CollectList(L2List list, std::vector<LabelHit>* hits) const {
   hits->clear();
   std::vector<uint32_t> members;
   if (list.HasCommonMember()) {

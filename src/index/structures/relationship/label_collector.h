@@ -6,7 +6,7 @@
 //   collector.labels = labels;
 //   collector.most_labels = 20;
 //   std::vector<LabelHit> hits;
-//   if (!relationship->CollectLabels(category, &collector, &hits)) …
+//   collector.CollectList(relationship->GetGroups(category), &hits);
 #ifndef INDEX_STRUCTURES_RELATIONSHIP_LABEL_COLLECTOR_H_
 #define INDEX_STRUCTURES_RELATIONSHIP_LABEL_COLLECTOR_H_
 
@@ -21,6 +21,11 @@
 
 namespace Vrel {
 
+struct LabelHit {
+  uint32_t id = 0;  // of the member
+  String label;
+};
+
 struct LabelCollector {
   // Null: groups come in their own order. Else the nearest ones first, each with all its labels,
   // and none that is farther than 1000 km.
@@ -32,7 +37,7 @@ struct LabelCollector {
   CHndl<CGGAddressLabelsCollectionI> labels;
   uint32_t most_labels = 0;
 
-  void CollectList(L2List& list, std::vector<LabelHit>* hits) const;
+  void CollectList(L2List list, std::vector<LabelHit>* hits) const;
 
  private:
   std::vector<uint32_t> FindNearestGroups(const L2List& list) const;  // their indexes

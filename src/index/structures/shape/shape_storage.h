@@ -1,7 +1,14 @@
-// The shapes of an index, compressed (".shs") or in a mapped container (".ushs").
+// The shapes of an index, compressed (".shs") or in a mapped container (".ushs"), by shape id.
+// Records do not hold their shape: one of their fields holds its id.
 //
-//   auto shapes = MakeEngineObject<CGGShapeStorage>();
-//   shapes->Load(stream);
+//   SShapeData shape;                    // the same record for every call saves its memory
+//   for (uint32_t id = 0; id < shapes->GetShapeCount(); ++id) {
+//     shapes->GetShapeData(id, &shape);
+//     if (shape.points.size() == 1) …    // a point
+//   }
+//
+// Threads may share a storage: every call fills the caller's own record. Members throw what they
+// cannot read; false means that there is no such shape.
 //
 // Where shapes lie is found out from coarse to fine: a grid gives the blocks near a place, the
 // blocks' boxes leave out most of them, and the shapes of the rest are looked at one by one.
@@ -20,30 +27,36 @@
 
 namespace Vrel {
 
-class CGGShapeStorage final : public Component<CGGShapeStorageI> {
+class CGGShapeStorage final : public Component<CGGMemoryConsumerI> {
  public:
   // From the component's start; once, before anything else.
   void Load(const CHndl<IStreamAdapter>& stream);
 
-  uint32_t GetBlockShapeCount(uint32_t block) override;
-  bool GetShapeData(uint32_t id, SShapeData* out) override;
-  bool GetShape(uint32_t id, IPrimitiveShape** out) override;
+  bool GetShapeData(uint32_t id, SShapeData* out);
+  bool GetShape(uint32_t id, IPrimitiveShape** out);
+  // With a filter, blocks that it does not want are not read, and their shapes have no points.
   bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
-                       const BoxFilter& wants) override;
-  bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) override;
+                       const BoxFilter& wants = {});
 
   // Shapes whose boxes meet the square with this half-side (for degrees, a square on the ground).
-  std::vector<uint32_t> FindShapesNear(double x, double y, double distance) override;
-  bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) override;
-  std::vector<uint32_t> GetBlocksInExtent(const XYExtent& extent) override;
-  bool TestGeometry(IGeometry* geometry) override;
+  // Throws StatusError without a place or distance.
+  std::vector<uint32_t> FindShapesNear(double x, double y, double distance);
 
-  uint32_t GetShapeCount() override { return header_.shape_count; }
-  const SCoordref& GetCoordref() override { return header_.coordref; }
-  ShapeExtent GetExtent() override;
-  uint32_t GetShapeFieldNumber() override { return header_.field_number; }
-  uint32_t GetMaxPointCount() override { return header_.max_points; }
-  const ShapeAxes& GetAxes() override { return header_.axes; }
+  // Shapes lie in blocks of neighbours.
+  uint32_t GetBlockShapeCount(uint32_t block);
+  // Does the block of this shape meet the extent?
+  bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent);
+  // 1 or 0 for each block, not block numbers.
+  std::vector<uint32_t> GetBlocksInExtent(const XYExtent& extent);
+
+  // Does the geometry cover all stored shapes?
+  bool TestGeometry(IGeometry* geometry);
+  uint32_t GetShapeCount() const { return header_.shape_count; }
+  const SCoordref& GetCoordref() const { return header_.coordref; }
+  ShapeExtent GetExtent() const;
+  uint32_t GetShapeFieldNumber() const { return header_.field_number; }  // which holds the ids
+  // An extract that is stored with the same axes has the same coordinates, to the last bit.
+  const ShapeAxes& GetAxes() const { return header_.axes; }
 
  private:
   void Fill(const StoredShape& shape, SShapeData* out) const;

@@ -7,12 +7,10 @@
 #include <utility>
 
 #include "index/structures/component.h"
-#include "index/structures/spatial/spat_index_cursor.h"
+#include "interfaces/index/structures/gg_search_result.h"
 #include "platform/com/com_object.h"
 
 namespace Vrel {
-
-using Geocoding::CRefHandle;
 
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped) {
   return Format(u"spandex_%s_%u%s", part, field, is_mapped ? u".ubin" : u".bin");
@@ -174,25 +172,10 @@ void SpatIndex::ListCellsOfKeys() {
 
 // ---- Reading -----------------------------------------------------------------------------------
 
-bool SpatIndex::GetCell(double x, double y, uint32_t* cell) {
-  if (x < -180) x += 360;
-  if (x > 180) x -= 360;
-  const double column = (x - grid_.x_min) / grid_.cell_width;
-  const double row = (y - grid_.y_min) / grid_.cell_height;
-  if (!(column >= 0 && column < grid_.columns && row >= 0 && row < grid_.rows)) return false;
-  *cell = static_cast<uint32_t>(row) * grid_.columns + static_cast<uint32_t>(column);
-  return true;
-}
-
 SpatIndex::Range SpatIndex::FindValues(uint32_t cell) const {
   if (cell / kPage >= pages_.size()) return {};
   const uint32_t* begin = &cells_[size_t{pages_[cell / kPage]} * (kPage + 1) + cell % kPage];
   return {begin[0], begin[1]};
-}
-
-uint32_t SpatIndex::GetValueCount(uint32_t cell) {
-  LoadLists();
-  return FindValues(cell).GetCount();
 }
 
 SpatIndex::Range SpatIndex::FindRecords(Range values, uint32_t key) const {
@@ -223,85 +206,6 @@ bool SpatIndex::GetCells(uint32_t key, std::span<const uint32_t>* out) const {
     *out = std::span(cells_of_keys_).subspan(starts_[key], starts_[key + 1] - starts_[key]);
   }
   return true;
-}
-
-void SpatIndex::GetCellSize(double* width, double* height) {
-  *width = grid_.cell_width;
-  *height = grid_.cell_height;
-}
-
-// ---- Queries -----------------------------------------------------------------------------------
-
-CHndl<CGGSearchResultI> SpatIndex::MakeCursor(std::vector<SpatialCondition> conditions, double x,
-                                              double y) const {
-  for (const SpatialCondition& condition : conditions) condition.index->LoadLists();
-  if (!projection_.IsReadable()) throw CArchiveException();
-  if (!projection_.Project(&x, &y)) return {};
-  return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
-}
-
-CHndl<CGGSearchResultI> SpatIndex::Query(uint32_t key, double x, double y) {
-  return MakeCursor({{CRefHandle<SpatIndex>(this), {key}}}, x, y);
-}
-
-CHndl<CGGSearchResultI> SpatIndex::QueryMulti(const std::vector<SearchCondition>& conditions,
-                                              const std::vector<SpatIndexI*>& indexes,
-                                              const std::vector<uint32_t>& order, double x,
-                                              double y) {
-  std::vector<SpatialCondition> ordered;
-  for (uint32_t i : order) {
-    auto* index = dynamic_cast<SpatIndex*>(indexes.at(i));
-    if (!index) throw StatusError{E_INVALIDARG};
-    std::vector<uint32_t> keys;
-    for (const KeyCandidate& candidate : conditions.at(i).candidates) keys.push_back(candidate.id);
-    ordered.push_back({CRefHandle<SpatIndex>(index), std::move(keys)});
-  }
-  return MakeCursor(std::move(ordered), x, y);
-}
-
-// ---- The mapped form ---------------------------------------------------------------------------
-
-namespace {
-
-template <class... Numbers>
-void Write(CCompFileStream* stream, Numbers... numbers) {
-  (stream->Write(std::bit_cast<uint64_t>(numbers), 64), ...);
-}
-
-}  // namespace
-
-void SpatIndex::WriteCells(CCompFileStream* stream) {
-  LoadLists();
-  Write(stream, grid_.x_min, grid_.y_min, grid_.columns * grid_.cell_width + grid_.x_min,
-        grid_.rows * grid_.cell_height + grid_.y_min, grid_.cell_width, grid_.cell_height,
-        uint64_t{grid_.columns}, uint64_t{grid_.rows}, uint64_t{grid_.GetCellCount()});
-  const uint32_t count = grid_.GetCellCount();
-  for (uint32_t cell = 0, full = 0; cell < count; ++cell) {
-    // An empty cell begins where the next one does.
-    while (full < count && (full < cell || FindValues(full).GetCount() == 0)) ++full;
-    stream->WriteUInt32(full < count ? FindValues(full).begin
-                                     : static_cast<uint32_t>(values_.GetCount()));
-  }
-}
-
-void SpatIndex::WriteValues(CCompFileStream* stream) {
-  LoadLists();
-  Write(stream, values_.GetCount());
-  for (uint64_t i = 0; i < values_.GetCount(); ++i) {
-    stream->WriteUInt32(values_[i].key);
-    stream->WriteUInt32(values_[i].first);
-  }
-}
-
-void SpatIndex::WriteRecords(CCompFileStream* stream) {
-  LoadLists();
-  Write(stream, records_->GetCount());
-  std::vector<uint32_t> records;
-  for (uint64_t first = 0, end; first < records_->GetCount(); first = end) {
-    end = std::min<uint64_t>(first + 4096, records_->GetCount());
-    ReadRecords({static_cast<uint32_t>(first), static_cast<uint32_t>(end)}, &records);
-    for (uint32_t record : records) stream->WriteUInt32(record);
-  }
 }
 
 }  // namespace Vrel

@@ -2,8 +2,8 @@
 //
 //   auto index = MakeCounted<SpatIndex>();
 //   if (HRESULT hr = index->Open(files, 3, *coordref); Failed(hr)) return hr;
-//   const CHndl<CGGSearchResultI> ids = index->Query(key, x, y);
-//   for (uint32_t id; ids->Next(&id);) …                       // spat_index_cursor.h
+//   const CHndl<CGGSearchResultI> ids = SearchNear({{index, {key}}}, x, y);   // spat_index_cursor.h
+//   for (uint32_t id; ids->Next(&id);) …
 //
 // Records lie in the cells of a grid over longitude and latitude; each cell lists the keys that
 // occur in it, and their records. There are three files, spandex_cell_3.bin, spandex_val_3.bin and
@@ -39,43 +39,26 @@
 #include "index/structures/spatial/cell_iterator.h"
 #include "index/structures/spatial/spatial_projection.h"
 #include "index/structures/spatial/spatial_records.h"
-#include "interfaces/index/structures/spatial/spat_index.h"
 #include "interfaces/storage/streams/stream_adapter.h"
 #include "storage/streams/stream_array.h"
 
 namespace Vrel {
 
-struct SpatialCondition;
-
 // "spandex_cell_3.bin" for u"cell" and 3; in a mapped container "spandex_cell_3.ubin".
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped);
 
-class SpatIndex final : public SpatIndexI {
+class SpatIndex final : public Geocoding::CReferenceCountedBase {
  public:
   // Does the field have one?
   static bool Exists(CSimpleFileFactoryI& files, uint32_t field);
   // Once, before anything else. Damage in the lists shows in the queries, which then fail.
-  HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
-               const SCoordref& coordref) override;
+  HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field, const SCoordref& coordref);
   const CHndl<SpatialRecords>& GetRecords() const { return records_; }
 
-  bool GetCell(double x, double y, uint32_t* cell) override;
-  uint32_t GetValueCount(uint32_t cell) override;
-  CHndl<CGGSearchResultI> QueryMulti(const std::vector<SearchCondition>& conditions,
-                                     const std::vector<SpatIndexI*>& indexes,
-                                     const std::vector<uint32_t>& order, double x,
-                                     double y) override;
-  CHndl<CGGSearchResultI> Query(uint32_t key, double x, double y) override;
-  uint64_t GetColumnCount() override { return grid_.columns; }
-  uint64_t GetRowCount() override { return grid_.rows; }
-  void WriteCells(CCompFileStream* stream) override;
-  void WriteValues(CCompFileStream* stream) override;
-  void WriteRecords(CCompFileStream* stream) override;
-  void GetCellSize(double* width, double* height) override;
+  const SpatialGrid& GetGrid() const { return grid_; }
 
-  // ---- For the cursors, after LoadLists ----
-
-  void LoadLists();  // throws CException when they are damaged
+  // Before what follows. Several threads may call it; throws CException for damaged lists.
+  void LoadLists();
 
   // Positions in a list; the end does not belong to it.
   struct Range {
@@ -88,15 +71,12 @@ class SpatIndex final : public SpatIndexI {
   void ReadRecords(Range records, std::vector<uint32_t>* out) const;
   // Where the key occurs. False when that is not known.
   bool GetCells(uint32_t key, std::span<const uint32_t>* out) const;
-  const SpatialGrid& GetGrid() const { return grid_; }
   const SpatialProjection& GetProjection() const { return projection_; }
 
  private:
   struct Value {
     uint32_t key, first;
   };
-  CHndl<CGGSearchResultI> MakeCursor(std::vector<SpatialCondition> conditions, double x,
-                                     double y) const;
   // Where a list lies until it is read.
   struct Source {
     CHndl<IStreamAdapter> stream;

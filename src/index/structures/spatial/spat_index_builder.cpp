@@ -17,8 +17,8 @@
 
 namespace Vrel {
 
-SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorageI> shapes,
-                                   CHndl<CGGReverseRelationshipI> records, String folder,
+SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorage> shapes,
+                                   CHndl<CGGReverseRelationship> records, String folder,
                                    CHndl<CTrackCancelI> tracker)
     : files_(std::move(files)),
       shapes_(std::move(shapes)),
@@ -50,7 +50,7 @@ HRESULT SpatIndexBuilder::ReadShapeInfo() {
     ShowMessage(1188);
 
     const uint32_t count = records_->GetRecordCount(), quarter = count / 4;
-    const uint32_t field = FindStoredField(*records_, shapes_->GetShapeFieldNumber());
+    const uint32_t field = records_->FindField(shapes_->GetShapeFieldNumber());
     CTmpFileArray<UIntPair> records_by_shape;
     records_by_shape.Create(JoinPath(folder_, u"shape.tmp"));
     CProgressStepper progress(tracker_, quarter, count);
@@ -129,7 +129,7 @@ HRESULT SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
     const uint32_t units = records_->GetRecordCount();
     if (places_.GetCount() == 0) return tracker_->Step(int64_t{2} * units);
     const SpatialGrid grid = MakeGrid(column_divisions, row_divisions);
-    const uint32_t stored_field = FindStoredField(*records_, field);
+    const uint32_t stored_field = records_->FindField(field);
     ShowMessage(1186, name);
     CTmpFileArray<CellEntry> entries;
     entries.Create(JoinPath(folder_, u"spandex.tmp"));

@@ -11,10 +11,10 @@
 
 #include <limits>
 
+#include "index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/shape/shape_storage.h"
 #include "index/structures/spatial/cell_iterator.h"
 #include "index/structures/spatial/spatial_projection.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
-#include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "interfaces/index/writers/track_cancel.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/com/com.h"
@@ -27,8 +27,8 @@ class SpatIndexBuilder {
  public:
   // The tracker is given as many steps as there are records by ReadShapeInfo, twice as many by each
   // BuildFieldIndex. Without one nobody follows the build.
-  SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorageI> shapes,
-                   CHndl<CGGReverseRelationshipI> records, String folder,
+  SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorage> shapes,
+                   CHndl<CGGReverseRelationship> records, String folder,
                    CHndl<CTrackCancelI> tracker = {});
 
   // Where the records lie. Once, before all fields. E_ABORT when cancelled.
@@ -60,8 +60,8 @@ class SpatIndexBuilder {
                   uint32_t units) const;
 
   const CHndl<CSimpleFileFactoryI> files_;
-  const CHndl<CGGShapeStorageI> shapes_;
-  const CHndl<CGGReverseRelationshipI> records_;
+  const CHndl<CGGShapeStorage> shapes_;
+  const CHndl<CGGReverseRelationship> records_;
   const String folder_;
   const CHndl<CTrackCancelI> tracker_;  // never null
 

@@ -8,6 +8,14 @@
 
 namespace Vrel {
 
+CHndl<CGGSearchResultI> SearchNear(std::vector<SpatialCondition> conditions, double x, double y) {
+  for (const SpatialCondition& condition : conditions) condition.index->LoadLists();
+  const SpatialProjection& projection = conditions.at(0).index->GetProjection();
+  if (!projection.IsReadable()) throw CArchiveException();
+  if (!projection.Project(&x, &y)) return {};
+  return MakeEngineObject<SpatIndexCursor>(std::move(conditions), x, y);
+}
+
 SpatIndexCursor::SpatIndexCursor(std::vector<SpatialCondition> conditions, double x, double y)
     : conditions_(std::move(conditions)),
       column_(conditions_.at(0).index->GetGrid().GetColumn(x)),

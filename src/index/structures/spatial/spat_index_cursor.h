@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "index/structures/spatial/spat_index.h"
+#include "interfaces/index/structures/gg_search_result.h"
 
 namespace Vrel {
 
@@ -26,6 +27,11 @@ struct SpatialCondition {
   Geocoding::CRefHandle<SpatIndex> index;
   std::vector<uint32_t> keys;
 };
+
+// The records that meet every condition, of which there is at least one; by the grid of the first.
+// The point comes in the coordinates of the index's shapes. Empty when it lies nowhere on the globe;
+// throws what cannot be read.
+CHndl<CGGSearchResultI> SearchNear(std::vector<SpatialCondition> conditions, double x, double y);
 
 class SpatIndexCursor final : public EngineObject<CGGSearchResultI> {
  public:

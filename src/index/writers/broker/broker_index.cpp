@@ -10,7 +10,7 @@
 
 namespace Vrel {
 
-bool StoreBrokerIndex(CGGDataManagerI& index, const BrokerOutput& output,
+bool StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms,
                       const StringArray& abbreviations) {
@@ -23,7 +23,7 @@ bool StoreBrokerIndex(CGGDataManagerI& index, const BrokerOutput& output,
 
 // ---- The folder --------------------------------------------------------------------------------
 
-bool PrepareBrokerOutput(CGGDataManagerI& index, const BrokerOutput& output) {
+bool PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output) {
   return CreateOutputDirectory(output) && StoreShapeBoundary(index, output);
 }
 
@@ -34,11 +34,11 @@ bool CreateOutputDirectory(const BrokerOutput& output) {
   return false;
 }
 
-bool StoreShapeBoundary(CGGDataManagerI& index, const BrokerOutput& output) {
+bool StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output) {
   if (index.GetShapeStorageCount() == 0) return true;
   output.Log(": Store shape boundary ... ");
   const bool is_stored = GuardBool([&] {
-    CHndl<CGGShapeStorageI> shapes;
+    CHndl<CGGShapeStorage> shapes;
     CheckDone(index.GetShapeStorage(0, &shapes));
     const ShapeExtent extent = shapes->GetExtent();
     const uint32_t field = shapes->GetShapeFieldNumber();
@@ -76,7 +76,7 @@ void TallyKeys(const BrokerOutput& output, const String& report, const String& h
 }
 
 void BuildBrokerDictionary(const BrokerOutput& output, const BrokerField& field,
-                           CGGReverseRelationshipI& records,
+                           CGGReverseRelationship& records,
                            const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally) {
   TextFrequencies keys(output.folder);
   output.Step("  calculate frequency of dictionary keys ...",
@@ -90,7 +90,7 @@ void BuildBrokerDictionary(const BrokerOutput& output, const BrokerField& field,
 
 void BuildCompoundBrokerDictionary(const BrokerOutput& output,
                                    const std::vector<BrokerField>& fields,
-                                   CGGReverseRelationshipI& records, CGGBrokerSettingsI& settings,
+                                   CGGReverseRelationship& records, CGGBrokerSettingsI& settings,
                                    WordsTally& tally) {
   TextFrequencies keys(output.folder);
   output.Step("  calculate frequency of compound keys ...",
@@ -105,13 +105,13 @@ void BuildCompoundBrokerDictionary(const BrokerOutput& output,
 
 }  // namespace
 
-bool BuildBrokerDictionaries(CGGDataManagerI& index, const BrokerOutput& output,
+bool BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
                              const std::vector<uint32_t>& fields,
                              const std::vector<FieldSynonyms>& synonyms,
                              const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally) {
   return GuardBool([&] {
     output.Log(" : Get reverse relationship ... ");
-    CHndl<CGGReverseRelationshipI> records;
+    CHndl<CGGReverseRelationship> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
 
     std::vector<BrokerField> chosen(fields.size());
@@ -144,7 +144,7 @@ bool BuildBrokerDictionaries(CGGDataManagerI& index, const BrokerOutput& output,
 
 // ---- The summary -------------------------------------------------------------------------------
 
-bool StoreBrokerSummary(CGGDataManagerI& index, const BrokerOutput& output, WordsTally& tally,
+bool StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
                         const StringArray& abbreviations) {
   return StoreBrokerDictionary(output, tally) && StoreRecordStatistics(index, output) &&
          StoreCountryAbbreviationDictionary(index, output, abbreviations);
@@ -164,10 +164,10 @@ bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
   });
 }
 
-bool StoreRecordStatistics(CGGDataManagerI& index, const BrokerOutput& output) {
+bool StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output) {
   output.Log(" : Get reverse relationship ... ");
   return GuardBool([&] {
-    CHndl<CGGReverseRelationshipI> records;
+    CHndl<CGGReverseRelationship> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
     output.Log(" : Store record statistics ... ");
     CreateFolderComponent(output.folder, String(u"_") + kCountersExt,
@@ -177,13 +177,13 @@ bool StoreRecordStatistics(CGGDataManagerI& index, const BrokerOutput& output) {
   });
 }
 
-bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutput& output,
+bool StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
                                         StringArray abbreviations) {
   constexpr uint32_t kNoField = 0xFFFFFFFF;
   if (abbreviations.empty()) return true;
   output.Log(" : Store dictionary for country abbreviation ... ");
   return GuardBool([&] {
-    CHndl<CGGReverseRelationshipI> records;
+    CHndl<CGGReverseRelationship> records;
     if (!index.GetReverseRelationship(0, &records)) return false;
     std::sort(abbreviations.begin(), abbreviations.end());
     abbreviations.erase(std::unique(abbreviations.begin(), abbreviations.end()),

@@ -25,10 +25,10 @@
 
 #include <vector>
 
+#include "index/search/gg_data_manager.h"
 #include "index/writers/broker/broker_output.h"
 #include "index/writers/broker/broker_settings.h"
 #include "index/writers/broker/text_frequencies.h"
-#include "interfaces/index/search/gg_data_manager.h"
 
 namespace Vrel {
 
@@ -37,29 +37,29 @@ struct FieldSynonyms {
   CHndl<CGGSynonymGroupsI> groups;
 };
 
-bool StoreBrokerIndex(CGGDataManagerI& index, const BrokerOutput& output,
+bool StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms, const StringArray& abbreviations);
 
 // ---- Steps -------------------------------------------------------------------------------------
 
-bool PrepareBrokerOutput(CGGDataManagerI& index, const BrokerOutput& output);
+bool PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output);
 // Fields without a dictionary fail. `settings` may be empty.
-bool BuildBrokerDictionaries(CGGDataManagerI& index, const BrokerOutput& output,
+bool BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
                              const std::vector<uint32_t>& fields,
                              const std::vector<FieldSynonyms>& synonyms,
                              const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally);
 // The tally is used up.
-bool StoreBrokerSummary(CGGDataManagerI& index, const BrokerOutput& output, WordsTally& tally,
+bool StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
                         const StringArray& abbreviations);
 
 // ---- Parts of the steps ------------------------------------------------------------------------
 
 bool CreateOutputDirectory(const BrokerOutput& output);  // one level; true when it is there
-bool StoreShapeBoundary(CGGDataManagerI& index, const BrokerOutput& output);
+bool StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output);
 bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally);
-bool StoreRecordStatistics(CGGDataManagerI& index, const BrokerOutput& output);
-bool StoreCountryAbbreviationDictionary(CGGDataManagerI& index, const BrokerOutput& output,
+bool StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output);
+bool StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
                                         StringArray abbreviations);
 
 }  // namespace Vrel

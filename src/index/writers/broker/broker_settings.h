@@ -6,8 +6,8 @@
 #include <set>
 #include <vector>
 
+#include "index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
 #include "interfaces/module/core/counting.h"
 #include "platform/core/text.h"
 
@@ -41,7 +41,7 @@ struct CGGBrokerSettingsI {
   virtual bool GetCompoundKeyTemplate(String* out) = 0;
   virtual uint32_t GetSyntheticField() = 0;
   virtual bool GetSyntheticDictionary(CHndl<CGGDictionaryI>* out) = 0;
-  virtual bool GetSyntheticRecords(CHndl<CGGReverseRelationshipI>* out) = 0;
+  virtual bool GetSyntheticRecords(CHndl<CGGReverseRelationship>* out) = 0;
 
   virtual CMyUnknownI* GetUnknown() = 0;
 

@@ -12,14 +12,14 @@ namespace Vrel {
 namespace {
 
 // The column in which the records store the field. Throws when they do not.
-uint32_t FindColumn(CGGReverseRelationshipI& records, uint32_t field) {
+uint32_t FindColumn(CGGReverseRelationship& records, uint32_t field) {
   for (uint32_t column = 0; column < records.GetFieldCount(); ++column) {
     if (records.GetDataFieldIndex(column) == field) return column;
   }
   throw CNotSupportedException();
 }
 
-uint32_t ReadKey(CGGReverseRelationshipI& records, uint32_t record, uint32_t column) {
+uint32_t ReadKey(CGGReverseRelationship& records, uint32_t record, uint32_t column) {
   uint32_t key;
   if (!records.GetUInt32(record, column, &key)) throw CNotSupportedException();
   return key;
@@ -46,7 +46,7 @@ uint32_t FindKey(CGGDictionaryI& keys, std::u16string_view text) {
 class SyntheticKeys {
  public:
   explicit SyntheticKeys(CGGBrokerSettingsI& settings) : fixed_(settings.GetFixedFrequency()) {
-    CHndl<CGGReverseRelationshipI> records;
+    CHndl<CGGReverseRelationship> records;
     if (!settings.GetSyntheticDictionary(&keys_) || !settings.GetSyntheticRecords(&records)) {
       throw CNotSupportedException();
     }
@@ -91,7 +91,7 @@ String FillTemplate(std::u16string_view form, const StringArray& texts) {
 
 }  // namespace
 
-std::vector<uint32_t> CountKeyRecords(CGGDictionaryI& keys, CGGReverseRelationshipI& records) {
+std::vector<uint32_t> CountKeyRecords(CGGDictionaryI& keys, CGGReverseRelationship& records) {
   const uint32_t field = keys.GetFieldIndex(), record_count = records.GetRecordCount();
   std::vector<uint32_t> counts(keys.GetWordCount());
   LocatorLog("    dictionary contains %u keys\n", counts.size());
@@ -119,7 +119,7 @@ std::vector<uint32_t> CountKeyRecords(CGGDictionaryI& keys, CGGReverseRelationsh
   return counts;
 }
 
-void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationshipI& records,
+void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationship& records,
                        const CHndl<CGGBrokerSettingsI>& settings, TextFrequencies& out) {
   const bool is_fixed = settings && settings->UsesFixedFrequency();
   std::vector<CHndl<CGGDictionaryI>> excluded;
@@ -140,7 +140,7 @@ void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationshipI& records,
 }
 
 void GetCompoundKeyFrequencies(const std::vector<BrokerField>& fields,
-                               CGGReverseRelationshipI& records, CGGBrokerSettingsI& settings,
+                               CGGReverseRelationship& records, CGGBrokerSettingsI& settings,
                                const String& folder, TextFrequencies& out) {
   String form;
   if (!settings.GetCompoundKeyTemplate(&form)) throw CNotSupportedException();

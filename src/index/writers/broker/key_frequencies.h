@@ -17,10 +17,10 @@ struct BrokerField {
 
 // By key, the number of records that have it. Throws CException when the records do not store the
 // field.
-std::vector<uint32_t> CountKeyRecords(CGGDictionaryI& keys, CGGReverseRelationshipI& records);
+std::vector<uint32_t> CountKeyRecords(CGGDictionaryI& keys, CGGReverseRelationship& records);
 
 // The keys of a field, counted or as the settings want it. `settings` may be empty.
-void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationshipI& records,
+void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationship& records,
                        const CHndl<CGGBrokerSettingsI>& settings, TextFrequencies& out);
 
 // The compound keys of the records. Throws CException when the settings lack something.
@@ -29,7 +29,7 @@ void GetKeyFrequencies(CGGDictionaryI& keys, CGGReverseRelationshipI& records,
 //   the synthetic field.
 // - The compound keys are sorted; among equal ones the last run decides.
 void GetCompoundKeyFrequencies(const std::vector<BrokerField>& fields,
-                               CGGReverseRelationshipI& records, CGGBrokerSettingsI& settings,
+                               CGGReverseRelationship& records, CGGBrokerSettingsI& settings,
                                const String& folder, TextFrequencies& out);
 
 }  // namespace Vrel

@@ -26,7 +26,7 @@ String NameOf(const CHndl<T>& component) {
 
 class IndexExtraction {
  public:
-  IndexExtraction(BuildContext& build, CGGDataManagerI& source) : build_(build), source_(source) {
+  IndexExtraction(BuildContext& build, CGGDataManager& source) : build_(build), source_(source) {
     CheckDone(source_.GetReverseRelationshipCount() == 1 &&
               source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(0, &shapes_));
     CHndl<CGGRelationshipI> records_of_shapes;
@@ -40,7 +40,7 @@ class IndexExtraction {
   // From the keys of some fields to the records.
   struct Index {
     std::vector<uint32_t> fields;
-    CHndl<CGGL2DictionaryI> dictionary;  // of the compound keys; empty for one field
+    CHndl<CGGL2Dictionary> dictionary;  // of the compound keys; empty for one field
     Renumbering keys;
   };
 
@@ -62,9 +62,9 @@ class IndexExtraction {
   void CopyValues();
 
   BuildContext& build_;
-  CGGDataManagerI& source_;
-  CHndl<CGGReverseRelationshipI> values_;
-  CHndl<CGGShapeStorageI> shapes_;
+  CGGDataManager& source_;
+  CHndl<CGGReverseRelationship> values_;
+  CHndl<CGGShapeStorage> shapes_;
 
   Renumbering records_;
   CTmpFileArray<UIntPair> record_shapes_;  // {shape, record}, as the extract numbers them
@@ -173,7 +173,7 @@ void IndexExtraction::CopyDictionaries() {
 // A field may be searched without being stored, and the other way round.
 Renumbering IndexExtraction::FindKeys(uint32_t field, uint32_t key_count) {
   Renumbering keys(key_count);
-  const uint32_t column = FindStoredField(*values_, field);
+  const uint32_t column = values_->FindField(field);
   for (uint32_t record = 0; column != kNoId && record < records_.GetSize(); ++record) {
     if (records_[record] == kNoId) continue;
     uint32_t key;
@@ -271,7 +271,7 @@ void IndexExtraction::CopyValues() {
     std::vector<uint32_t> fields;
     std::vector<Type> types;
     std::vector<const Renumbering*> keys;  // none for a column of plain numbers
-    const uint32_t shape_column = FindStoredField(*values_, shapes_->GetShapeFieldNumber());
+    const uint32_t shape_column = values_->FindField(shapes_->GetShapeFieldNumber());
     for (uint32_t column = 0; column < values_->GetFieldCount(); ++column) {
       fields.push_back(values_->GetDataFieldIndex(column));
       // Only mapped containers have doubles, which are shown as their text is.
@@ -318,7 +318,7 @@ void IndexExtraction::CopyValues() {
 // Reading each component once, from its beginning to its end, needs no caches.
 class CachesGivenUp {
  public:
-  explicit CachesGivenUp(CGGDataManagerI& index) : index_(index), budget_(index.GetMemoryBudget()) {
+  explicit CachesGivenUp(CGGDataManager& index) : index_(index), budget_(index.GetMemoryBudget()) {
     index_.SetMemoryBudget(0);
   }
   ~CachesGivenUp() {
@@ -327,13 +327,13 @@ class CachesGivenUp {
   }
 
  private:
-  CGGDataManagerI& index_;
+  CGGDataManager& index_;
   const uint64_t budget_;
 };
 
 }  // namespace
 
-bool ExtractIndex(BuildContext& build, CGGDataManagerI& source, IGeometry* selection) {
+bool ExtractIndex(BuildContext& build, CGGDataManager& source, IGeometry* selection) {
   const CachesGivenUp caches(source);
   return IndexExtraction(build, source).Run(selection);
 }

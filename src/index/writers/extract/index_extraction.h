@@ -15,15 +15,15 @@
 #ifndef INDEX_WRITERS_EXTRACT_INDEX_EXTRACTION_H_
 #define INDEX_WRITERS_EXTRACT_INDEX_EXTRACTION_H_
 
+#include "index/search/gg_data_manager.h"
 #include "index/writers/build_context.h"
-#include "interfaces/index/search/gg_data_manager.h"
 
 namespace Vrel {
 
 // The selection has the coordinates of the source's shapes. False when none of them touches it; all
 // failures throw. Others may search the source meanwhile, with next to no caches, but nobody may
 // extract from it.
-bool ExtractIndex(BuildContext& build, CGGDataManagerI& source, IGeometry* selection);
+bool ExtractIndex(BuildContext& build, CGGDataManager& source, IGeometry* selection);
 
 }  // namespace Vrel
 

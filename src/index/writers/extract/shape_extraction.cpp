@@ -57,7 +57,7 @@ class Selection {
 
 // Hands the shapes in the selection to the saver. Of the others only those are looked at that lie
 // in one block with some near it.
-Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
+Renumbering SelectShapes(const BuildContext& build, CGGShapeStorage& shapes,
                          const Selection& selection, CGGShapeSaver& saver) {
   const std::vector<uint32_t> is_near = shapes.GetBlocksInExtent(selection.GetBox());
   Renumbering selected(shapes.GetShapeCount());
@@ -81,10 +81,10 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorageI& shapes,
 }
 
 // Fills `shapes` with {place of the shape among those selected, record of the extract}.
-Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationshipI& values,
+Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationship& values,
                           uint32_t shape_field, const Renumbering& selected,
                           CTmpFileArray<UIntPair>& shapes) {
-  const uint32_t column = FindStoredField(values, shape_field);
+  const uint32_t column = values.FindField(shape_field);
   Renumbering records(values.GetRecordCount());
   CProgressStepper progress(build.tracker, 100, records.GetSize());
   uint32_t next = 0;
@@ -128,7 +128,7 @@ void StoreRecordsOfShapes(const BuildContext& build, uint32_t shape_field, uint3
 
 }  // namespace
 
-bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
+bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
                    IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes) {
   const uint32_t field = from.GetShapeFieldNumber();
   const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},

@@ -11,10 +11,10 @@
 #ifndef INDEX_WRITERS_EXTRACT_SHAPE_EXTRACTION_H_
 #define INDEX_WRITERS_EXTRACT_SHAPE_EXTRACTION_H_
 
+#include "index/structures/relationship/gg_reverse_relationship.h"
+#include "index/structures/shape/shape_storage.h"
 #include "index/writers/build_context.h"
 #include "index/writers/extract/renumbering.h"
-#include "interfaces/index/structures/relationship/gg_reverse_relationship.h"
-#include "interfaces/index/structures/shape/gg_shape_storage.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
@@ -24,7 +24,7 @@ namespace Vrel {
 // Fills `records`, and `shapes` with {shape, record} for each record of the extract, in their order
 // and as they are numbered there. False, and nothing is good for anything, when no shape lies in
 // the selection; all failures throw.
-bool ExtractShapes(BuildContext& build, CGGShapeStorageI& from, CGGReverseRelationshipI& values,
+bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
                    IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes);
 
 }  // namespace Vrel

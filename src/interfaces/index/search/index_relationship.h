@@ -18,19 +18,12 @@ struct IIndexRelationship : IUnknown {
   virtual HRESULT Lookup(uint32_t key, IFindResult** out) = 0;  // no entry: S_FALSE and null
 };
 
-struct IHashCalculator : IUnknown {
-  static constexpr GUID kIid = Uuid("D99E6E5F-479E-4A2C-AFB7-D77DD5CE321A");
-  virtual HRESULT Hash(const char16_t* text, uint32_t length, uint64_t* out) = 0;
-};
-
 // Finding what is not there gives E_FAIL.
 struct IHashDictionary : IUnknown {
   static constexpr GUID kIid = Uuid("35FFFAF0-497E-45B6-87C9-82BDDE7259B6");
   virtual HRESULT Contains(const char16_t* text, uint32_t length, bool* out) = 0;
   virtual HRESULT ContainsHash(uint64_t hash, bool* out) = 0;
   virtual HRESULT Find(const char16_t* text, uint32_t length, uint32_t* position) = 0;
-  virtual HRESULT FindHash(uint64_t hash, uint32_t* position) = 0;
-  virtual HRESULT GetHashCalculator(IHashCalculator** out) = 0;
 };
 
 struct IShapeStorage : IUnknown {

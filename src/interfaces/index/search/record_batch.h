@@ -33,7 +33,7 @@ struct IRecordBatch : IUnknown {
   // The calls below take any record of the index, not only those of the result.
 
   virtual HRESULT GetRecord(uint32_t id, IDatabaseRecord** out) = 0;
-  // As CGGShapeStorageI has them.
+  // With a filter, blocks of shapes that it does not want are not read, and theirs have no points.
   virtual HRESULT SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
                                   const BoxFilter& wants = {}) = 0;
   // A field of each record as a number from 0 to 999,999,999. S_FALSE, and nothing, for a field

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "index/structures/component_fixture.h"
-#include "index/structures/dictionary/gg_std_hash_calculator.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 
 namespace Vrel {
 
@@ -11,13 +11,12 @@ namespace {
 
 using Hashes = std::vector<uint64_t>;
 
-TEST(StdHashCalculator, GivesTheHashesThatIndexesHold) {
-  const CHndl<CGGHashCalculatorI> calculator = MakeEngineObject<CGGStdHashCalculator>()->Clone();
-  EXPECT_EQ(calculator->HashWide(u"", 0), 0x811C9DC5);
-  EXPECT_EQ(calculator->HashWide(u"abc", 3), 0xFB2E14EE439C2F4B);
-  EXPECT_EQ(calculator->HashBytes("abc", 3), 0xFB2E14EE439C2F4B);
-  EXPECT_EQ(calculator->HashWide(u"\u00E9", 1), 0x00811D69050C5DF6);
-  EXPECT_EQ(calculator->HashBytes("\xE9", 1), 0xFF7EE296FAF3A2F6);
+TEST(HashText, GivesTheHashesThatIndexesHold) {
+  EXPECT_EQ(HashText(u""), 0x811C9DC5);
+  EXPECT_EQ(HashText(u"abc"), 0xFB2E14EE439C2F4B);
+  EXPECT_EQ(HashText("abc"), 0xFB2E14EE439C2F4B);
+  EXPECT_EQ(HashText(u"\u00E9"), 0x00811D69050C5DF6);
+  EXPECT_EQ(HashText("\xE9"), 0xFF7EE296FAF3A2F6);
 }
 
 CHndl<IStreamAdapter> Compressed(Hashes hashes) {
@@ -42,14 +41,8 @@ TEST(HashedDictionary, FindsHashesInBothForms) {
   const uint64_t abc = HashText(u"abc");
   const Hashes hashes = {5, 9, 9, 20, abc};
   for (const auto& stream : {Compressed(hashes), Mapped(hashes)}) {
-    CHndl<CGGHashedDictionaryI> keys;
-    {
-      auto loaded = MakeEngineObject<CGGHashedDictionary>();
-      loaded->Load(stream);
-      loaded->SetName(u"searchkeys.hggd");
-      keys = loaded->Clone();
-    }
-    EXPECT_EQ(String(keys->GetName()), u"searchkeys.hggd");
+    const auto keys = MakeEngineObject<CGGHashedDictionary>();
+    keys->Load(stream);
     EXPECT_EQ(keys->GetCount(), 5);
     EXPECT_EQ(keys->GetMemoryUsed(), 40);
     const struct {
@@ -58,18 +51,13 @@ TEST(HashedDictionary, FindsHashesInBothForms) {
     } cases[] = {{0, -1}, {5, 0}, {9, 1}, {10, -1}, {20, 3}, {abc, 4}, {~uint64_t{0}, -1}};
     for (const auto& test : cases) {
       uint32_t position = ~0u;
-      EXPECT_EQ(keys->ContainsHash(test.hash), test.position >= 0);
-      EXPECT_EQ(keys->FindIndexOfHash(test.hash, &position), test.position >= 0);
+      EXPECT_EQ(keys->Find(test.hash, &position), test.position >= 0);
       EXPECT_EQ(static_cast<int>(position), test.position);
     }
     uint32_t position;
-    EXPECT_TRUE(keys->Contains(u"abcd", 3));
-    EXPECT_FALSE(keys->Contains(u"abcd", 4));
-    ASSERT_TRUE(keys->FindIndex(u"abc", 3, &position));
-    uint64_t hash;
-    ASSERT_TRUE(keys->GetHash(position, &hash));
-    EXPECT_EQ(hash, abc);
-    EXPECT_FALSE(keys->GetHash(5, &hash));
+    EXPECT_TRUE(keys->Find(u"abc", &position));
+    EXPECT_EQ(position, 4);
+    EXPECT_FALSE(keys->Find(u"abcd", &position));
   }
 }
 
@@ -78,7 +66,8 @@ TEST(HashedDictionary, MayBeEmptyButNotCutShort) {
     auto keys = MakeEngineObject<CGGHashedDictionary>();
     keys->Load(stream);
     EXPECT_EQ(keys->GetCount(), 0);
-    EXPECT_FALSE(keys->Contains(u"", 0));
+    uint32_t position;
+    EXPECT_FALSE(keys->Find(u"", &position));
   }
   const auto more_than_there_are = CompressedComponent([](CCompFileStream& out) {
     StoreValues<uint64_t>(Hashes{3, 1, 2}, out, 3);

@@ -21,7 +21,7 @@ inline GeoPoint At(int north, int east) {  // in cells from the centre
   return {kCentre.latitude + north * kCell, kCentre.longitude + east * kCell};
 }
 
-inline CHndl<CFlatRelationshipI> FlatRelationship(const std::vector<std::vector<uint32_t>>& lists) {
+inline CHndl<CFlatRelationship> FlatRelationship(const std::vector<std::vector<uint32_t>>& lists) {
   std::string entries, bytes;
   for (const std::vector<uint32_t>& ids : lists) {
     entries += NumberBytes(static_cast<uint32_t>(8 + lists.size() * 4 + bytes.size()));

@@ -10,8 +10,8 @@ namespace Vrel {
 namespace {
 
 using testing::ElementsAre;
-using testing::FieldsAre;
 using testing::IsEmpty;
+using testing::Pair;
 using Ids = std::vector<uint32_t>;
 
 constexpr uint32_t kMark = 0x80000000;
@@ -36,7 +36,6 @@ TEST(FlatRelationship, ReadsListsInBothForms) {
     EXPECT_THAT(ids, ElementsAre(5));
     first->GetIds(0, &ids);
     EXPECT_THAT(ids, ElementsAre(7));
-    EXPECT_EQ(first->GetKeyCount(), 3);
     first->GetIds(3, &ids);
     EXPECT_THAT(ids, IsEmpty());
   }
@@ -64,31 +63,23 @@ std::string TwoLevels() {
          NumberBytes(1, 2 | kMark, 4, 4, 6, 8 | kMark);             // 1 and 2: 6 8
 }
 
-auto Group(uint32_t id, const Ids& members) { return FieldsAre(id, members); }
+std::vector<std::pair<uint32_t, Ids>> Groups(const CGGL2Relationship& relationship, uint32_t key) {
+  std::vector<std::pair<uint32_t, Ids>> groups;
+  L2List list = relationship.GetGroups(key);
+  for (uint32_t i = 0; i < list.GetCount(); ++i) {
+    list.AppendMembers(i, &groups.emplace_back(list.GetGroup(i), Ids()).second);
+  }
+  return groups;
+}
 
 TEST(L2Relationship, ReadsGroupsInBothForms) {
   for (const auto& stream : {MappedComponent(TwoLevels()), CompressedComponent(TwoLevels())}) {
-    CHndl<CGGL2RelationshipI> relationship;
-    {
-      auto loaded = MakeEngineObject<CGGL2Relationship>();
-      loaded->Load(stream);
-      relationship = loaded->Create();
-    }
-    EXPECT_EQ(relationship->GetKeyCount(), 3);
-    std::vector<L2Group> groups;
-    relationship->GetGroups(0, &groups);
-    EXPECT_THAT(groups, ElementsAre(Group(5, {3}), Group(9, {11, 12})));
-    relationship->GetGroups(1, &groups);
-    EXPECT_THAT(groups, ElementsAre(Group(7, {42}), Group(8, {42})));
-    relationship->GetGroups(2, &groups);
-    EXPECT_THAT(groups, ElementsAre(Group(1, {6, 8}), Group(2, {6, 8})));
-
-    relationship->GetGroupsIn(0, {8, 9}, &groups);
-    EXPECT_THAT(groups, ElementsAre(Group(9, {11, 12})));
-    relationship->GetGroupsIn(1, {1, 7}, &groups);
-    EXPECT_THAT(groups, ElementsAre(Group(7, {42})));
-    relationship->GetGroupsIn(0, {}, &groups);
-    EXPECT_THAT(groups, IsEmpty());
+    const auto relationship = MakeEngineObject<CGGL2Relationship>();
+    relationship->Load(stream);
+    EXPECT_THAT(Groups(*relationship, 0), ElementsAre(Pair(5, Ids{3}), Pair(9, Ids{11, 12})));
+    EXPECT_THAT(Groups(*relationship, 1), ElementsAre(Pair(7, Ids{42}), Pair(8, Ids{42})));
+    EXPECT_THAT(Groups(*relationship, 2), ElementsAre(Pair(1, Ids{6, 8}), Pair(2, Ids{6, 8})));
+    EXPECT_THAT(Groups(*relationship, 3), IsEmpty());
 
     std::set<uint32_t> ids = {12};
     relationship->GetMemberIdsOfGroups(0, {4, 6, 10}, &ids);
@@ -96,9 +87,6 @@ TEST(L2Relationship, ReadsGroupsInBothForms) {
     relationship->GetMemberIdsOfGroups(0, {5, 9}, &ids);
     relationship->GetMemberIdsOfGroups(1, {7, 8}, &ids);
     EXPECT_THAT(ids, ElementsAre(3, 11, 12, 42));
-
-    relationship->GetGroups(3, &groups);
-    EXPECT_THAT(groups, IsEmpty());
   }
 }
 
@@ -108,9 +96,8 @@ TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
     for (const auto& stream : {MappedComponent(bytes), CompressedComponent(bytes)}) {
       auto relationship = MakeEngineObject<CGGL2Relationship>();
       if (!GuardBool([&] { relationship->Load(stream); })) continue;
-      std::vector<L2Group> groups;
       for (uint32_t key = 0; key < 4; ++key) {
-        GuardBool([&] { relationship->GetGroups(key, &groups); });
+        GuardBool([&] { Groups(*relationship, key); });
       }
     }
   });

@@ -94,14 +94,14 @@ CHndl<CGGL2Dictionary> Make(const Ids& array, const Options& options) {
 
 // ---- Asking them -------------------------------------------------------------------------------
 
-Ids Find(CGGL2DictionaryI& dictionary, const Key& key) {
+Ids Find(CGGL2Dictionary& dictionary, const Key& key) {
   Ids ids;
-  const bool found = dictionary.Find(key.data(), static_cast<uint32_t>(key.size()), &ids);
+  const bool found = dictionary.Find(key.data(), &ids);
   EXPECT_EQ(found, !ids.empty());
   return ids;
 }
 
-std::vector<Key> ListKeys(CGGL2DictionaryI& dictionary) {
+std::vector<Key> ListKeys(CGGL2Dictionary& dictionary) {
   std::vector<Key> keys;
   uint32_t id;
   dictionary.ResetEnumeration();
@@ -145,7 +145,7 @@ TEST(L2Dictionary, FindsKeysInBothForms) {
         {{2, 0}, false, 5}, {{0, kNoId}, false, kNoId}, {{kNoId, 5}, false, 5}};
     for (const auto& [key, found, wanted] : lookups) {
       uint32_t id = 5;
-      EXPECT_EQ(dictionary->Lookup(key.data(), 2, &id), found);
+      EXPECT_EQ(dictionary->Lookup(key.data(), &id), found);
       EXPECT_EQ(id, wanted);
     }
     for (int round = 0; round < 2; ++round) {  // what is missing may be remembered
@@ -183,7 +183,7 @@ TEST(L2Dictionary, AnswersAsAScanOfItsKeys) {
         Key key = keys[random() % keys.size()];
         if (i % 5 == 0) ++key[random() % key.size()];
         uint32_t id;
-        ASSERT_EQ(dictionary->Lookup(key.data(), 0, &id), set.contains(key));
+        ASSERT_EQ(dictionary->Lookup(key.data(), &id), set.contains(key));
         for (uint32_t& component : key) {
           if (random() % 2) component = kNoId;
         }
@@ -234,7 +234,7 @@ TEST(L2DictionaryThreads, ShareLongSearchesAndKeepTheOrder) {
   const auto broken = Make(damaged, {true, true, 4});
   Ids ids = {5};
   const Key missing = {kNoId, 12};
-  EXPECT_THROW(broken->Find(missing.data(), 2, &ids), CException);
+  EXPECT_THROW(broken->Find(missing.data(), &ids), CException);
   EXPECT_THAT(ids, ElementsAre(5));
 }
 
@@ -272,7 +272,7 @@ TEST(L2Dictionary, RefusesDamageOrAnswersCleanly) {
       }
       uint32_t id;
       const Key key = {5, 23, 117};
-      GuardBool([&] { dictionary->Lookup(key.data(), 3, &id); });
+      GuardBool([&] { dictionary->Lookup(key.data(), &id); });
       for (const Key& wanted : {Key{5, 23, 117}, {5, kNoId, 117}, {kNoId, kNoId, kNoId}}) {
         GuardBool([&] { ASSERT_LE(Find(*dictionary, wanted).size(), damaged.size() * 100); });
       }

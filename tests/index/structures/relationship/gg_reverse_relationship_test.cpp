@@ -21,7 +21,7 @@ CHndl<CGGReverseRelationship> Load(const CHndl<IStreamAdapter>& stream) {
 }
 
 // The text of each field, joined by "|"; "?" where there is none, or it cannot be read.
-String Row(CGGReverseRelationshipI& values, uint32_t record) {
+String Row(CGGReverseRelationship& values, uint32_t record) {
   String row, text = u"old";
   for (uint32_t field = 0; field < values.GetFieldCount(); ++field) {
     if (field > 0) row += u'|';

@@ -133,11 +133,7 @@ TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
       SShapeData shape;  // the same one, so that nothing of the shape before may stay
       for (int i = 0; i < 100; ++i) {
         const uint32_t id = random() % 50;
-        if (i % 2) {
-          ASSERT_TRUE(shapes->GetShapeData(id, &shape));
-        } else {
-          ASSERT_TRUE(shapes->GetShapeDataInBlock(id / 7, id % 7, &shape));
-        }
+        ASSERT_TRUE(shapes->GetShapeData(id, &shape));
         ExpectEqual(shape, Stored(fixture, id, shapes->GetAxes(), mapped));
       }
       // Not all of one block, and none in order.
@@ -165,8 +161,6 @@ TEST(ShapeStorage, GivesShapesOfEveryKindInBothForms) {
       ids.push_back(50);
       EXPECT_FALSE(shapes->SummarizeShapes(ids, &summaries, {}));
       EXPECT_FALSE(shapes->GetShapeData(50, &shape));
-      EXPECT_FALSE(shapes->GetShapeDataInBlock(7, 1, &shape));
-      EXPECT_FALSE(shapes->GetShapeDataInBlock(8, 0, &shape));
       EXPECT_EQ(shapes->GetBlockShapeCount(6), 7);
       EXPECT_EQ(shapes->GetBlockShapeCount(7), 1);
     }
@@ -194,7 +188,6 @@ TEST(ShapeStorage, TellsWhatHoldsForAllShapes) {
     EXPECT_FALSE(coordref.has_m);
     EXPECT_FALSE(coordref.is_polygon);
     EXPECT_EQ(shapes->GetShapeFieldNumber(), 7);
-    EXPECT_EQ(shapes->GetMaxPointCount(), 2);
     const ShapeExtent extent = shapes->GetExtent();
     EXPECT_NEAR(extent.x_min, 10, 1e-6);
     EXPECT_NEAR(extent.y_min, 50, 1e-6);
@@ -269,7 +262,7 @@ TEST(ShapeStorage, KeepsTenBlocksOrWhatTheLimitAllows) {
     SShapeData shape;
     for (uint32_t block = first; block <= last; ++block) {
       for (uint32_t index : {5, 3, 7}) {
-        EXPECT_TRUE(shapes->GetShapeDataInBlock(block, index, &shape));
+        EXPECT_TRUE(shapes->GetShapeData(block * 10 + index, &shape));
         ExpectEqual(shape, Stored(fixture, block * 10 + index, shapes->GetAxes(), false));
       }
     }
@@ -344,7 +337,6 @@ void AskEverything(const CHndl<IStreamAdapter>& stream) {
     GuardBool([&] {
       shapes->GetShapeData(id, &shape);
       EXPECT_EQ(shape.is_null, shape.points.empty());
-      EXPECT_LE(shape.points.size(), shapes->GetMaxPointCount());
     });
     GuardBool([&] { return shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50}); });
   }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -12,6 +13,7 @@
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "index/structures/spatial/spat_index_builder.h"
+#include "index/structures/spatial/spat_index_cursor.h"
 #include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
@@ -77,16 +79,25 @@ class SpatialIndexes {
   void SetCoordref(const String& text) { shapes_.coordref.text = text; }
   // The same index in a mapped container.
   Index Map(uint32_t field) const {
-    const Index index = Open(field);
-    std::vector<std::pair<String, std::string>> components;
-    for (const auto& [part, write] : {std::pair{u"cell", &SpatIndexI::WriteCells},
-                                      {u"val", &SpatIndexI::WriteValues},
-                                      {u"rec", &SpatIndexI::WriteRecords}}) {
-      components.emplace_back(SpatialIndexFileName(part, field, true),
-                              ComponentBytes(CompressedComponent(
-                                  [&](CCompFileStream& out) { (index.Get()->*write)(&out); })));
-    }
-    WriteBytes(folder_ / u"town.dat", MakeContainer(components));
+    const auto read = [&](const char* part) {
+      return storage->files.at(std::string("spandex_") + part + "_" + std::to_string(field) +
+                               ".bin");
+    };
+    const std::string cells = read("cell"), values = read("val"), records = read("rec");
+    double place[4];
+    uint32_t counts[2];
+    std::memcpy(place, cells.data(), sizeof(place));
+    std::memcpy(counts, cells.data() + sizeof(place), sizeof(counts));
+    const uint64_t columns = counts[0], rows = counts[1];
+    WriteBytes(folder_ / u"town.dat",
+               MakeContainer({{SpatialIndexFileName(u"cell", field, true),
+                               NumberBytes(place[0], place[1], 0.0, 0.0, -place[2], -place[3],
+                                           columns, rows, columns * rows) +
+                                   cells.substr(sizeof(place) + sizeof(counts))},
+                              {SpatialIndexFileName(u"val", field, true),
+                               NumberBytes(uint64_t{values.size() / 8}) + values},
+                              {SpatialIndexFileName(u"rec", field, true),
+                               NumberBytes(uint64_t{records.size() / 4}) + records}}));
     auto files = MakeEngineObject<CUncompressedFileFactory>();
     EXPECT_TRUE(files->Init(folder_ / u"town.dat"));
     Index mapped = MakeCounted<SpatIndex>();
@@ -99,7 +110,7 @@ class SpatialIndexes {
 
  private:
   // Fields in the order shape, 5, 3.
-  CHndl<CGGReverseRelationshipI> MakeValues() const {
+  CHndl<CGGReverseRelationship> MakeValues() const {
     Ids columns[3];
     uint32_t shape = 0;
     for (const Record& record : records) {
@@ -138,8 +149,12 @@ Ids Read(CGGSearchResultI& result) {
   return ids;
 }
 
-Ids Query(SpatIndex& index, uint32_t key, double x, double y, const XYExtent* extent = nullptr) {
-  const CHndl<CGGSearchResultI> result = index.Query(key, x, y);
+CHndl<CGGSearchResultI> Near(const Index& index, uint32_t key, double x, double y) {
+  return SearchNear({{index, {key}}}, x, y);
+}
+
+Ids Query(const Index& index, uint32_t key, double x, double y, const XYExtent* extent = nullptr) {
+  const CHndl<CGGSearchResultI> result = Near(index, key, x, y);
   if (extent) result->Reset(extent);
   return Read(*result);
 }
@@ -191,9 +206,9 @@ TEST(SpatialIndex, GivesEachRecordOfAKeyOnceInBothForms) {
       for (uint32_t id = 0; id < made.records.size(); ++id) {
         if (made.records[id].place && made.records[id].keys[0] == key) all.push_back(id);
       }
-      const Ids found = Query(*forms[0], key, x, y);
+      const Ids found = Query(forms[0], key, x, y);
       EXPECT_EQ(Sorted(found), all) << key;
-      EXPECT_EQ(found, Query(*forms[1], key, x, y));
+      EXPECT_EQ(found, Query(forms[1], key, x, y));
     }
   }
 }
@@ -208,7 +223,7 @@ TEST(SpatialIndex, GivesAllRecordsOfAnExtent) {
       // The nearest record, as it is searched for.
       const auto& [x, y, z, m] = made.records[1 + i].place.value_or(SShapePoint{179.5, 1});
       const uint32_t key = i % 7;
-      const CHndl<CGGSearchResultI> ids = index->Query(key, x, y);
+      const CHndl<CGGSearchResultI> ids = Near(index, key, x, y);
       uint32_t id;
       ASSERT_TRUE(ids->Next(&id));
       double nearest = GetDistance(*made.records[id].place, x, y);
@@ -238,9 +253,9 @@ TEST(SpatialIndex, LetsAnExtentCountFromTheEleventhRecordOn) {
   Ids first(16), expected;
   std::iota(first.begin(), first.end(), 0);
   expected = first;
-  EXPECT_EQ(Query(*index, 1, 0, 0, &nowhere), expected);
+  EXPECT_EQ(Query(index, 1, 0, 0, &nowhere), expected);
   for (uint32_t id = 32; id < 40; ++id) expected.push_back(id);
-  EXPECT_EQ(Query(*index, 1, 0, 0, &east), expected);
+  EXPECT_EQ(Query(index, 1, 0, 0, &east), expected);
 }
 
 TEST(SpatialIndex, FindsRecordsThatMeetEveryCondition) {
@@ -251,25 +266,20 @@ TEST(SpatialIndex, FindsRecordsThatMeetEveryCondition) {
     ASSERT_EQ(builder.ReadShapeInfo(), S_OK);
     ASSERT_EQ(builder.BuildFieldIndex(3, u"", 1000, 700), S_OK);
     ASSERT_EQ(builder.BuildFieldIndex(5, u"", 360, 180), S_OK);
-    const Index indexes[] = {made.Open(3), made.Open(5)};
-    const std::vector<SearchCondition> conditions = {
-        {.field = 3, .candidates = {{.id = 2}, {.id = 9}, {.id = 6}, {.id = 0}}},
-        {.field = 5, .candidates = {{.id = 1}, {.id = 0}}}};
+    const SpatialCondition conditions[] = {{made.Open(3), {2, 9, 6, 0}}, {made.Open(5), {1, 0}}};
     Ids all;
     for (uint32_t id = 0; id < made.records.size(); ++id) {
       const auto& [keys, place] = made.records[id];
       if (place && (keys[0] == 2 || keys[0] == 6 || keys[0] == 0) && keys[1] < 2) all.push_back(id);
     }
-    for (const std::vector<uint32_t>& order : {Ids{0, 1}, Ids{1, 0}}) {
-      const CHndl<CGGSearchResultI> ids = indexes[order[0]]->QueryMulti(
-          conditions, {indexes[0].Get(), indexes[1].Get()}, order, -71.5, 42.5);
-      const Ids found = Read(*ids);
+    for (size_t first : {0, 1}) {
+      const Ids found = Read(*SearchNear({conditions[first], conditions[1 - first]}, -71.5, 42.5));
       EXPECT_EQ(Sorted(found), all);
       // Key after key of the leading condition.
       std::vector<uint32_t> keys;
-      for (uint32_t id : found) keys.push_back(made.records[id].keys[order[0]]);
+      for (uint32_t id : found) keys.push_back(made.records[id].keys[first]);
       keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
-      EXPECT_EQ(keys, order[0] == 0 ? Ids({2, 6, 0}) : Ids({1, 0}));
+      EXPECT_EQ(keys, first == 0 ? Ids({2, 6, 0}) : Ids({1, 0}));
     }
   }
 }
@@ -284,14 +294,14 @@ TEST(SpatialIndex, ProjectsPlacesAndQueries) {
                       kGlobeFromAbove);
   made.Build(3600, 1800);
   const Index index = made.Open(3);
-  EXPECT_THAT(Query(*index, 1, -1.5e6, -1e6), ElementsAre(3, 0, 2));
-  EXPECT_FALSE(index->Query(1, 7e6, 0));
-  EXPECT_FALSE(index->Query(1, NAN, 0));
-  const CHndl<CGGSearchResultI> ids = index->Query(1, 0, 0);
+  EXPECT_THAT(Query(index, 1, -1.5e6, -1e6), ElementsAre(3, 0, 2));
+  EXPECT_FALSE(Near(index, 1, 7e6, 0));
+  EXPECT_FALSE(Near(index, 1, NAN, 0));
+  const CHndl<CGGSearchResultI> ids = Near(index, 1, 0, 0);
   const XYExtent beyond = {8e6, 8e6, 9e6, 9e6};
   EXPECT_THROW(ids->Reset(&beyond), StatusError);
   made.SetCoordref(u"no coordinate system");  // by damage
-  EXPECT_THROW(made.Open(3)->Query(1, 0, 0), CArchiveException);
+  EXPECT_THROW(Near(made.Open(3), 1, 0, 0), CArchiveException);
 }
 
 TEST(SpatialIndex, HasNoFilesWithoutPlaces) {
@@ -312,12 +322,12 @@ TEST(SpatialIndex, ReadsOnlyTheRecordsThatAreWanted) {
   SpatialRecords& records = *index->GetRecords();
   const uint64_t unread = records.GetMemoryUsed(), all = records.GetMemoryWanted() - unread;
   uint32_t id;
-  ASSERT_TRUE(index->Query(6, -71, 43)->Next(&id));
+  ASSERT_TRUE(Near(index, 6, -71, 43)->Next(&id));
   EXPECT_GT(records.GetMemoryUsed(), unread);
   EXPECT_LE(records.GetMemoryUsed() - unread, all / 2);
   std::vector<size_t> found, expected(7);
   for (const Record& record : made.records) expected[record.keys[0]] += record.place.has_value();
-  for (uint32_t key = 0; key < 7; ++key) found.push_back(Query(*index, key, -72, 42).size());
+  for (uint32_t key = 0; key < 7; ++key) found.push_back(Query(index, key, -72, 42).size());
   EXPECT_EQ(found, expected);
 }
 
@@ -326,7 +336,7 @@ TEST(SpatialIndexThreads, ShareOneIndex) {
   SpatialIndexes made(records, kGlobeFromAbove);
   made.Build(360, 180);
   const Index index = made.Open(3);
-  const auto ask = [&](uint32_t i) { return Query(*index, i % 7, 1e4 * i, -2e4 * i); };
+  const auto ask = [&](uint32_t i) { return Query(index, i % 7, 1e4 * i, -2e4 * i); };
   std::vector<Ids> expected;
   for (uint32_t i = 0; i < 50; ++i) expected.push_back(ask(i));
   std::vector<std::thread> threads;
@@ -355,8 +365,8 @@ TEST(SpatialIndex, HasAsManyCellsAsItsPlacesNeed) {
   for (const auto& [span, columns] : {std::pair{0, 1}, {1, 1}, {2, 3}}) {
     SpatialIndexes made({At(1, 0, 0), At(1, span, 0)});
     made.Build(360, 180);
-    EXPECT_EQ(made.Open(3)->GetColumnCount(), columns) << span;
-    EXPECT_EQ(made.Open(3)->GetRowCount(), 1);
+    EXPECT_EQ(made.Open(3)->GetGrid().columns, columns) << span;
+    EXPECT_EQ(made.Open(3)->GetGrid().rows, 1);
   }
   // The next field begins with the widened extent of the first one.
   SpatialIndexes made({At(1, 0, 0), At(1, 10, 10)});
@@ -367,8 +377,8 @@ TEST(SpatialIndex, HasAsManyCellsAsItsPlacesNeed) {
   EXPECT_EQ(builder.BuildFieldIndex(5, u"", 24, 12), S_OK);
   EXPECT_EQ(builder.BuildFieldIndex(3, u"", 360, 180), S_OK);
   EXPECT_EQ(builder.BuildFieldIndex(4, u"", 360, 180), E_FAIL);  // no stored field
-  EXPECT_EQ(made.Open(5)->GetColumnCount(), 1);
-  EXPECT_EQ(made.Open(3)->GetColumnCount(), 16);
+  EXPECT_EQ(made.Open(5)->GetGrid().columns, 1);
+  EXPECT_EQ(made.Open(3)->GetGrid().columns, 16);
 }
 
 TEST(SpatialIndex, EndsWhenTheBuildIsCancelled) {
@@ -400,32 +410,20 @@ class SpatialIndexFiles : public testing::Test {
 
 TEST_F(SpatialIndexFiles, TellWhereCellsAndRecordsBegin) {
   const Index index = made.Open(3);
+  index->LoadLists();
   std::vector<uint32_t> counts;
-  for (uint32_t cell = 0; cell < 8; ++cell) counts.push_back(index->GetValueCount(cell));
+  for (uint32_t cell = 0; cell < 8; ++cell) counts.push_back(index->FindValues(cell).GetCount());
   EXPECT_THAT(counts, ElementsAre(1, 0, 2, 0, 0, 1, 0, 0));
-  EXPECT_THAT(Query(*index, 4, 105, -10), ElementsAre(11, 13, 14, 10));
-  EXPECT_THAT(Query(*index, 5, 105, -10), IsEmpty());
-
-  uint32_t cell = 77;
-  for (const auto& [x, y, expected] : {std::tuple{100, -10, 0},
-                                       {460, -1, 3},
-                                       {105, -5, 5},
-                                       {106, -10, 77},
-                                       {99, -10, 77},
-                                       {100, 0, 77},
-                                       {820, -10, 77}}) {
-    cell = 77;
-    EXPECT_EQ(index->GetCell(x, y, &cell), expected != 77);
-    EXPECT_EQ(cell, expected) << x << " " << y;
-  }
+  EXPECT_THAT(Query(index, 4, 105, -10), ElementsAre(11, 13, 14, 10));
+  EXPECT_THAT(Query(index, 5, 105, -10), IsEmpty());
 }
 
 TEST_F(SpatialIndexFiles, MaySpanTheGlobe) {
   SetCells(-180.0, -90.0, 120.0, 90.0, 0, 1, 2, 3, 4, 4);
   const Index index = made.Open(3);
-  EXPECT_EQ(index->GetColumnCount(), 3);
-  EXPECT_EQ(index->GetRowCount(), 2);
-  EXPECT_THAT(Query(*index, 4, 179, -90), ElementsAre(10, 11, 13, 14));
+  EXPECT_EQ(index->GetGrid().columns, 3);
+  EXPECT_EQ(index->GetGrid().rows, 2);
+  EXPECT_THAT(Query(index, 4, 179, -90), ElementsAre(10, 11, 13, 14));
 }
 
 TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
@@ -444,7 +442,7 @@ TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
       bytes = damaged;
       if (sound.Open(3, &index) == S_OK) {
         for (uint32_t key = 0; key < 7; ++key) {
-          GuardBool([&] { Query(*index, key, -72, 42.5); });
+          GuardBool([&] { Query(index, key, -72, 42.5); });
         }
       }
     });

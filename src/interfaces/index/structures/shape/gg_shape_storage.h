@@ -1,13 +1,4 @@
-// The shapes of an index by shape id. Records do not hold their shape: one of their fields holds
-// its id.
-//
-//   SShapeData shape;                    // the same record for every call saves its memory
-//   for (uint32_t id = 0; id < shapes->GetShapeCount(); ++id) {
-//     shapes->GetShapeData(id, &shape);
-//     if (shape.points.size() == 1) …    // a point
-//   }
-//
-// Threads may share a storage: every call fills the caller's own record.
+// Shapes as an index takes, keeps and gives them.
 #ifndef INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
 #define INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
 
@@ -82,37 +73,6 @@ struct ShapeAxes {
 
 // Whether shapes in this box are wanted.
 using BoxFilter = std::function<bool(const XYExtent&)>;
-
-// Shapes lie in blocks of neighbours, by which the spatial members look them up. Members throw what
-// they cannot read; false means that there is no such shape.
-struct CGGShapeStorageI : CGGMemoryConsumerI {
-  virtual uint32_t GetBlockShapeCount(uint32_t block) = 0;
-  virtual bool GetShapeData(uint32_t id, SShapeData* out) = 0;
-  virtual bool GetShape(uint32_t id, IPrimitiveShape** out) = 0;
-  // With a filter, blocks that it does not want are not read, and their shapes have no points.
-  virtual bool SummarizeShapes(std::span<const uint32_t> ids, std::vector<ShapeSummary>* out,
-                               const BoxFilter& wants = {}) = 0;
-  virtual bool GetShapeDataInBlock(uint32_t block, uint32_t index, SShapeData* out) = 0;
-  // Throws StatusError without a place or distance.
-  virtual std::vector<uint32_t> FindShapesNear(double x, double y, double distance) = 0;
-  // Does the block of this shape meet the extent?
-  virtual bool IsShapeBlockInExtent(uint32_t id, const XYExtent& extent) = 0;
-  // 1 or 0 for each block, not block numbers.
-  virtual std::vector<uint32_t> GetBlocksInExtent(const XYExtent& extent) = 0;
-  virtual uint32_t GetShapeCount() = 0;
-  virtual const SCoordref& GetCoordref() = 0;
-  virtual ShapeExtent GetExtent() = 0;
-  virtual uint32_t GetShapeFieldNumber() = 0;  // the field that holds a record's shape id
-  virtual uint32_t GetMaxPointCount() = 0;     // of any shape
-  // Does the geometry cover all stored shapes?
-  virtual bool TestGeometry(IGeometry* geometry) = 0;
-  // An extract that is stored with the same axes has the same coordinates, to the last bit.
-  virtual const ShapeAxes& GetAxes() = 0;
-  virtual CMyUnknownI* GetUnknown() = 0;
-
- protected:
-  ~CGGShapeStorageI() = default;
-};
 
 }  // namespace Vrel
 

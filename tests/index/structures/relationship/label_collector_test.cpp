@@ -1,18 +1,17 @@
+#include "index/structures/relationship/label_collector.h"
+
 #include <gmock/gmock.h>
 
 #include <algorithm>
 
 #include "index/structures/component_fixture.h"
 #include "index/structures/relationship/gg_l2_relationship.h"
-#include "index/structures/relationship/label_collector.h"
-#include "index/structures/relationship/ranked_id_collector.h"
 
 namespace Vrel {
 
 namespace {
 
 using testing::ElementsAre;
-using testing::FieldsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
 
@@ -60,65 +59,6 @@ ProximityFilter Row(bool has_location) {
   return filter;
 }
 
-Ids IdsOf(const std::vector<RankedId>& items) {
-  Ids ids;
-  for (const RankedId& item : items) ids.push_back(item.id);
-  return ids;
-}
-
-TEST(RankedIdCollector, KeepsTheBestRanked) {
-  const Ids ranks = {3, 1, 0, 0, 2, 1, kNoId};
-  RankedIdCollector collector;
-  collector.ranks = &ranks;
-  collector.ranked_count = 2;
-  Relationship({{0}, {1}, {6}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(0, 1));
-  EXPECT_EQ(collector.max_rank, 3);
-  Relationship({{4, 5}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 5));
-  EXPECT_EQ(collector.max_rank, 1);
-  Relationship({{2}, {3}}, true)->CollectRanked(0, &collector);
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 5, 2));  // two are enough, but two are equal
-  Relationship({{3}, {4}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(2, 3));
-  EXPECT_EQ(collector.max_rank, 0);
-  EXPECT_THROW(Relationship({{7}}, false)->CollectRanked(0, &collector), CException);
-  Relationship({{1}}, false)->CollectRanked(1, &collector);  // no such key
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(2, 3));
-}
-
-TEST(RankedIdCollector, KeepsTheNearest) {
-  const ProximityFilter filter = Row(true);
-  RankedIdCollector collector;
-  collector.proximity = &filter;
-  const auto nearest = [&] {
-    Ids ids;
-    for (const auto& [metres, items] : collector.nearest) {
-      for (const RankedId& item : items) {
-        EXPECT_EQ(metres,
-                  item.distance == kNoDistance ? kNoId : static_cast<uint32_t>(item.distance));
-        ids.push_back(item.id);
-      }
-    }
-    return ids;
-  };
-  collector.nearest_count = 3;
-  Relationship({{10}, {11}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(nearest(), ElementsAre(11, 10));
-  Relationship({{20}, {21}, {22, 23}, {24}, {25}, {26}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(nearest(), ElementsAre(25, 24, 22, 23));
-  Relationship({{30}, {30}, {30}, {30}}, true)->CollectRanked(0, &collector);
-  EXPECT_THAT(nearest(), ElementsAre(25, 24, 30));
-  EXPECT_THAT(collector.ranked, IsEmpty());
-}
-
-TEST(RankedIdCollector, ListsTheFirstOnes) {
-  RankedIdCollector collector;
-  collector.unranked_count = 3;
-  Relationship({{1, 2, 3, 4, 5}, {6}}, false)->CollectRanked(0, &collector);
-  EXPECT_THAT(IdsOf(collector.ranked), ElementsAre(1, 2, 3));
-}
-
 // Labels that are their numbers in words; 9 has none.
 class Labels final : public Component<CGGAddressLabelsCollectionI> {
  public:
@@ -149,7 +89,7 @@ struct LabelFixture : testing::Test {
   }
   Ids Collect(const std::vector<Ids>& groups, bool has_common_member = false) {
     std::vector<LabelHit> hits(1);
-    Relationship(groups, has_common_member)->CollectLabels(0, &collector, &hits);
+    collector.CollectList(Relationship(groups, has_common_member)->GetGroups(0), &hits);
     Ids ids;
     for (const LabelHit& hit : hits) {
       String label;
@@ -196,7 +136,7 @@ TEST_F(LabelCollectorTest, FindsTheFirstTerm) {
   collector.terms = rows[0].terms;
   EXPECT_THAT(Collect({{4}, {4}}, true), IsEmpty());
   std::vector<LabelHit> hits(1);
-  Relationship({{4}}, false)->CollectLabels(1, &collector, &hits);
+  collector.CollectList(Relationship({{4}}, false)->GetGroups(1), &hits);
   EXPECT_THAT(hits, IsEmpty());
 }
 
