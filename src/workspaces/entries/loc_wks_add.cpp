@@ -242,12 +242,14 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   }
   entry->Create();
   undo.Add([&] { entry->Delete(); });
-  entry->Open();  // one that names what it may not is refused
+  ComPtr<ILocator> stored = entry->Open().As<ILocator>();  // refuses one that names what it may not
   undo.Keep();
 
   // From here on the locator is stored, whatever fails.
   const String name = BuildQualifiedLocatorName(*entry);
-  ComPtr<ILocator> stored = GetEntry(addition.type, name)->Open().As<ILocator>();
+  Guard([&] {  // as others will get it; databases look none up by its name
+    stored = GetEntry(addition.type, name)->Open().As<ILocator>();
+  });
   if (is_locator && !addition.is_made) {
     Guard([&] { UpdateMetadata(name, ReadMetadata(name), stored.Get(), true); });
   }
@@ -258,6 +260,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
       return SaveLocator(stored.Get());
     });
   }
+  SetErrorInfo(nullptr);
   return stored;
 }
 
