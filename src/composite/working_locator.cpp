@@ -36,6 +36,7 @@ std::optional<String> FindSingleLineName(ILocator* locator) {
 
 void WL::SetLocator(ILocator* new_locator) {
   locator = ComPtr(new_locator);
+  is_shared = false;
   if (Failed(GetClassGeometryDefinition(new_locator, spatial_reference.Out()))) {
     spatial_reference = CreateObject<ISpatialReference>(kSpatialReferenceClass);
   }

@@ -445,6 +445,15 @@ TEST_P(RequestRoadTest, ParticipantsOfOneLocatorGetTheAnswersOfTheirCountries) {
   EXPECT_EQ(u"Two", TextOf(ElementsOf<IPropertySet>(found.Get())[0].Get(), u"Loc_name"));
   EXPECT_EQ(S_OK, broker->ReverseGeocode(NewPoint(10, 48).Get(), VARIANT_FALSE, address.Out()));
   EXPECT_EQ(u"Two", TextOf(address.Get(), u"Loc_name"));
+
+  // All answers of a locator that the host gives to one participant are that one's.
+  ComPtr<ILocatorWorkspace> workspace;
+  ComPtr<ILocator> own;
+  CreateObject<ILocatorManager>(kLocatorManagerClass)
+      ->GetLocatorWorkspaceFromPath((folder / u"").c_str(), workspace.Out());
+  ASSERT_EQ(S_OK, workspace->GetLocator(u"One", own.Out()));
+  ASSERT_EQ(S_OK, broker->SetParticipantLocator(u"One", own.Get()));
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}}), "One: PointAddress (Grid One )");
 }
 
 TEST_P(RequestRoadTest, TellThatALocatorCannotBeCopiedForItsAdapter) {
