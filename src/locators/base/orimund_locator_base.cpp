@@ -75,7 +75,7 @@ HRESULT OrimundLocatorBase::GetLocatorUiNode(IXMLDOMNode** out) {
   });
 }
 
-// ---- Copying ------------------------------------------------------------------------------------
+// ---- Copying and comparing ---------------------------------------------------------------------
 
 HRESULT OrimundLocatorBase::Clone(IUnknown** out) {
   if (!out) return E_INVALIDARG;
@@ -84,16 +84,27 @@ HRESULT OrimundLocatorBase::Clone(IUnknown** out) {
 }
 
 HRESULT OrimundLocatorBase::Assign(IUnknown* source) {
-  const HRESULT hr = MinimalLocator::Assign(source);
+  if (!source) return Refused(E_INVALIDARG);
   const auto dataset = QueryFor<ILocatorDataset>(source);
-  if (Failed(hr) || !dataset) return hr;
+  if (!dataset || !QueryFor<ILocatorImpl>(source)) return Refused(E_NOINTERFACE);
   return Guard([&] {
     ComPtr<ILocatorName> stored;
     ComPtr<ILocatorWorkspaceName> workspace;
+    Check(MinimalLocator::Assign(source));
     Check(dataset->GetLocatorName(stored.Out()));
     Check(stored->GetWorkspaceName(workspace.Out()));
     if (workspace) Check(SetLocatorWorkspaceName(workspace.Get()));
   });
+}
+
+HRESULT OrimundLocatorBase::IsEqual(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return Refused(E_INVALIDARG);
+  return QueryFor<ILocatorImpl>(other) ? MinimalLocator::IsEqual(other, out) : HandOut(false, out);
+}
+
+HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
+  if (!other || !out) return Refused(E_INVALIDARG);
+  return HandOut(IsSameObject(Identity(), other), out);
 }
 
 // ---- Reference data ----------------------------------------------------------------------------

@@ -47,10 +47,13 @@ class OrimundLocatorBase
                           ILocatorMetadata, CategorySupportMixin>,
       protected LE::PlaceNameAliasSupport {
  public:
-  // ---- Copying and properties ------------------------------------------------------------------
+  // ---- Copying, comparing and properties -------------------------------------------------------
 
   HRESULT Clone(IUnknown** out) override;
-  HRESULT Assign(IUnknown* source) override;  // the workspace, too
+  HRESULT Assign(IUnknown* source) override;  // the workspace, too; E_NOINTERFACE for no locator
+  // What is no locator is another one. Both answer S_OK then, unlike other locators.
+  HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override;
+  HRESULT IsIdentical(IUnknown* other, VARIANT_BOOL* out) override;
   // Keeps a copy; the definition is read anew at the next use.
   HRESULT SetProperties(IPropertySet* properties) override;
 

@@ -254,8 +254,12 @@ TEST_F(OrimundLocatorBaseTest, TakesOverAnotherLocator) {
   EXPECT_EQ(category, u"Address");
   ComPtr<ILocatorWorkspace> opened;
   EXPECT_EQ(copy->GetLocatorWorkspace(opened.Out()), S_OK);
-  EXPECT_EQ(copy->IsEqual(workspace->Identity(), &equal), E_INVALIDARG);
-  EXPECT_EQ(copy->Assign(workspace->Identity()), E_INVALIDARG);
+  EXPECT_EQ(copy->IsIdentical(locator_->Identity(), &equal), S_OK);
+  EXPECT_EQ(equal, VARIANT_FALSE);
+  equal = VARIANT_TRUE;
+  EXPECT_EQ(copy->IsEqual(workspace->Identity(), &equal), S_OK);
+  EXPECT_EQ(equal, VARIANT_FALSE);
+  EXPECT_EQ(copy->Assign(workspace->Identity()), E_NOINTERFACE);
 }
 
 }  // namespace
