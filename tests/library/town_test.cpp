@@ -1050,6 +1050,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
            {"Elm St L 12, Larkhaven", "T StreetName Elm St, Larkhaven, ME 04998"},
            {"12, 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"12B-310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+           {"9-L/900 1st St, Larkhaven", "U"},
            {"Motel 12 - 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"Engine 12 to 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
            {"2nd floor 310 Elm St, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},

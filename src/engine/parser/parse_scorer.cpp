@@ -132,7 +132,7 @@ double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view 
   const auto is_letter = [&](size_t i) { return (at(i) | 0x20) >= u'a' && (at(i) | 0x20) <= u'z'; };
   const auto is_joined = [&](size_t i) {
     return IsDigit(at(i)) || kSigns.find(at(i)) != kSigns.npos ||
-           (is_letter(i) && (IsDigit(at(i - 1)) || IsDigit(at(i + 1))));
+           (is_letter(i) && !(is_letter(i - 1) && is_letter(i + 1)));  // "3-L/125"
   };
   size_t begin = piece.data() - text.data(), end = begin + piece.size();
   if (is_letter(begin - 1)) return kSameNumber;
