@@ -211,8 +211,7 @@ TablePath::TablePath(const std::string& path) {
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<void(const std::vector<Variant>&)>& visit, const String& where,
-                size_t step) {
+                const std::function<void(const std::vector<Variant>&)>& visit, size_t step) {
   const std::string sentence = "The columns of a table cannot be read";
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   std::vector<int32_t> places;
@@ -220,7 +219,6 @@ void ForEachRow(ITable* table, const StringArray& columns,
     places.push_back(FindField(table, column.c_str()));
     if (places.back() >= 0) Must(filter->AddSubField(ListedName(column).c_str()), sentence);
   }
-  Must(filter->PutWhere(where.c_str()), sentence);
   ComPtr<ICursor> cursor;
   ComPtr<IRow> row;
   Must(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()), sentence);
@@ -237,14 +235,13 @@ void ForEachRow(ITable* table, const StringArray& columns,
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<void(const StringArray&)>& visit, const String& where,
-                size_t step) {
+                const std::function<void(const StringArray&)>& visit, size_t step) {
   StringArray texts(columns.size());
   const auto with_texts = [&](const std::vector<Variant>& values) {
     std::ranges::transform(values, texts.begin(), TextIn);
     visit(texts);
   };
-  ForEachRow(table, columns, with_texts, where, step);
+  ForEachRow(table, columns, with_texts, step);
 }
 
 int64_t CountRows(ITable* table, const String& where) {
@@ -253,13 +250,6 @@ int64_t CountRows(ITable* table, const String& where) {
   Must(filter->PutWhere(where.c_str()), "The rows of a table cannot be counted");
   Must(table->CountRows(filter.Get(), &count), "The rows of a table cannot be counted");
   return count;
-}
-
-String AreEmpty(const StringArray& columns) {
-  String all = u"1";
-  for (const String& column : columns)
-    all += u" AND ifnull(" + ToWide(QuoteName(column)) + u", '') = ''";
-  return all;
 }
 
 ComPtr<IWorkspace> OpenFile(const std::string& file) {

@@ -101,17 +101,12 @@ struct TablePath {
 ComPtr<IWorkspace> OpenFile(const std::string& file);
 ComPtr<ITable> OpenTable(const std::string& path);
 
-// Visits these columns row by row; a missing one is empty. With an SQL condition only
-// such rows, with a step each so many.
+// Visits these columns row by row; a missing one is empty. With a step each so many.
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<void(const std::vector<Variant>&)>& visit,
-                const String& where = {}, size_t step = 1);
+                const std::function<void(const std::vector<Variant>&)>& visit, size_t step = 1);
 void ForEachRow(ITable* table, const StringArray& columns,
-                const std::function<void(const StringArray&)>& visit, const String& where = {},
-                size_t step = 1);
-int64_t CountRows(ITable* table, const String& where = {});
-// The condition that none of these columns has a value.
-String AreEmpty(const StringArray& columns);
+                const std::function<void(const StringArray&)>& visit, size_t step = 1);
+int64_t CountRows(ITable* table, const String& where = {});  // an SQL condition
 
 // A new table in a file, which is made when it is missing. Others see it when it is kept, with all its rows:
 // of a work that fails or is killed none stays. Until then nobody else can write into the file.

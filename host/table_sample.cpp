@@ -5,6 +5,7 @@
 #include <set>
 
 #include "columns.h"
+#include "platform/data/sqlite.h"
 #include "spellings.h"
 
 namespace Host {
@@ -20,7 +21,7 @@ TableSample::TableSample(const ComPtr<ITable>& table) : table_(table) {
     for (String& text : texts) text.resize(std::min(text.size(), kLongest));
     rows_.push_back(std::move(texts));
   };
-  Host::ForEachRow(table.Get(), columns_, add, {}, CountRows(table.Get()) / most + 1);
+  Host::ForEachRow(table.Get(), columns_, add, CountRows(table.Get()) / most + 1);
   std::shuffle(rows_.begin(), rows_.end(), std::mt19937());
 }
 
@@ -62,7 +63,7 @@ bool TableSample::HoldsManyNames(const String& column) const {
 bool TableSample::IsEmpty(const String& column) const {
   const auto is_any = [](const StringArray&) { return true; };
   return !rows_.empty() && !HoldsMostly({column}, is_any, 0) &&
-         CountRows(table_.Get(), u"NOT (" + AreEmpty({column}) + u')') == 0;
+         CountRows(table_.Get(), u"ifnull(" + ToWide(QuoteName(column)) + u", '') <> ''") == 0;
 }
 
 }  // namespace Host
