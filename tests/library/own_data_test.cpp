@@ -420,6 +420,7 @@ TEST_F(OwnData, AskedByTheTownOfThePostOffice) {
         std::pair("93 Elm St, West Salem", "93 Elm St, Dover"),  // no town of the data
         std::pair("91 Elm St, Dover", "91 Elm St, Salem City"),
         std::pair("95 Elm St, Salem", "91 Elm St, Salem City"),
+        std::pair("4-93 Elm St, Salem", "93 Elm St, Dover"),  // flat 4
         std::pair("20 Route 102, Salem", "20 Route 102, Dover"),
         std::pair("20 Highway 102, Salem", "20 Route 102, Dover")}) {
     for (const std::string end : {", ME 04998'", " 04998'", ", ME 04998, USA'"}) {

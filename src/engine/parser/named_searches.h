@@ -44,7 +44,7 @@ class CachedResults {
   struct Found {
     double score = 0;                  // in the parse that it fits best
     ComPtr<Candidate> candidate = {};  // null when another record of the search is better
-    // Where a single answer is wanted, and the candidate lacks the number: how well all else fits.
+    // Where the candidate lacks the number: how well all else fits.
     std::optional<double> words = {};
   };
   using Placed = std::pair<size_t, Found>;  // with its place among the records

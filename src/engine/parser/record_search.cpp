@@ -43,6 +43,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   }
   shared_.clear();
   neighbours_ = {};
+  knows_neighbour_ = false;
   streets_ = {};
   unrestricted_ = static_cast<bool>(state_.location);
   pruned_area_.SetGeometry(nullptr);
@@ -301,6 +302,9 @@ void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
   } else {  // The same conditions were searched for an earlier parse: its records are scored anew.
     ScoreAgain(&run, found);
   }
+  knows_neighbour_ |= std::ranges::any_of(found->candidates, [&](const auto& each) {
+    return each.second.words && each.second.score >= state_.minimum_match_score;
+  });
   if (run.best_only) FindOtherPlace(&run, *found);
   if (is_narrowed) search->search.Undo();
 }
@@ -850,8 +854,15 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
   std::optional<ScoredTextList> component_scores;
   if (state_.model->report_component_scores) component_scores.emplace();
   Check(row_->Bind(record.Get(), run->values.Get()));
-  const double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
-                                                component_scores ? &*component_scores : nullptr);
+  double score = run->scorer->ScoreRecord(record.Get(), row_fields_,
+                                          component_scores ? &*component_scores : nullptr);
+  const std::optional<double> words = run->scorer->ScoreWords(state_.model->names_of_places);
+  // Later parses are guesses, such as another town. Numbers begin anew at its border: a near one says little there when
+  // a neighbour is known.
+  constexpr double kTimesAsFar = 5;
+  if (words && *words < 1 - SearchRun::kBetter && knows_neighbour_) {
+    score = *words - kTimesAsFar * (*words - score);
+  }
   if (score < least - SearchRun::kBetter / 2) {
     // The next record reuses the property set, unless a method still holds it.
     constexpr uint32_t kOwners = 2;  // this run and the row
@@ -874,9 +885,7 @@ CachedResults::Found RecordSearch::ScoreRecord(SearchRun* run,
   const bool is_best = score > least + run->margin - ParseScorer::kRounding;
   if (!is_best && run->margin > 0 && !LE::LiesIn(run->near, *candidate)) return {score};
   Check(state_.ranking->Rank(record.Get(), candidate.Get()));
-  CachedResults::Found found{score, std::move(candidate)};
-  if (run->best_only) found.words = run->scorer->ScoreWords(state_.model->names_of_places);
-  return found;
+  return {score, std::move(candidate), words};
 }
 
 // With too many records, only those near the area count, and earlier ones are removed.

@@ -162,6 +162,7 @@ class RecordSearch final : public ParseIndex {
   static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<const DictionaryMatch*, uint32_t>, DictionaryMatch> shared_;  // by FindShared
   Neighbours neighbours_;
+  bool knows_neighbour_ = false;  // an earlier parse has found a match that lacks the number
   // Where the best house has another number than the one that is asked for: all records of its street, and of the one to
   // which the house elsewhere belongs.
   ParseScorer::AskedNumber asked_number_;
