@@ -218,6 +218,10 @@ std::map<String, String> AddressColumns::WordsOf(const Column& street) const {
     if (beside.Is(kDirection) || (is_unknown && holds(IsDirection) && !holds(IsN))) {
       return String(is_behind ? u"suffix_dir" : u"prefix_dir");
     }
+    // "Elm" may stand beside "Elm St", as between that and its number.
+    if (is_unknown && sample_.HoldsMostly({beside.column, street.column}, IsWordOfSecond)) {
+      return kStreet;
+    }
     return is_unknown ? kOther : beside.kinds[0];
   };
   const auto at = std::ranges::find(columns_, street.column, &Column::column) - columns_.begin();

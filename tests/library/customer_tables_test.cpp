@@ -90,6 +90,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from LOCNUM and LOCSTREET, City from LOCTOWN\n"},
            {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
             "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
+           {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover",
+            "Street from number and full_street, City from city\n"},
            {"Street and Number,City", "Elm St 12,Dover", "Street from Street and Number, City"},
            // By what they hold, whatever they are called.
            {"House No,Dir,Street Name,Type,Town", "12,North,Oak,St,Dover",
