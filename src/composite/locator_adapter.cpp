@@ -147,18 +147,23 @@ void LocatorAdapter::ForgetAnswers() {
   ++generation_;
 }
 
-// A setting is a property, too.
+// With new properties a copy opens its data anew, with a setting it does not.
 void LocatorAdapter::BringUpToDate(Copy* copy) {
   const HmAutoLock guard(lock_);
-  if (copy->properties && copy->generation == generation_) return;
-  ComPtr<IPropertySet> now;
-  Check(GetProperties(now.Out()));
-  if (!copy->locator) {
-    Check(CloneAs(locator_.Get(), copy->locator.Out()));
-  } else if (!SameContent(copy->properties.Get(), now.Get())) {
-    Check(Call(copy->locator.Get(), &ILocatorImpl::SetProperties, now.Get()));
+  if (copy->generation == generation_) return;
+  if (!copy->locator) Check(CloneAs(locator_.Get(), copy->locator.Out()));
+  for (const LocatorSetting* setting : kLocatorSettings) {
+    Variant wanted, present;
+    setting->get(locator_.Get(), &wanted);
+    setting->get(copy->locator.Get(), &present);
+    if (!(present == wanted)) setting->set(copy->locator.Get(), wanted);
   }
-  copy->properties = std::move(now);
+  ComPtr<IPropertySet> wanted, present;
+  Check(GetProperties(wanted.Out()));
+  Check(Call(copy->locator.Get(), &ILocatorImpl::GetProperties, present.Out()));
+  if (!SameContent(present.Get(), wanted.Get())) {
+    Check(Call(copy->locator.Get(), &ILocatorImpl::SetProperties, wanted.Get()));
+  }
   copy->generation = generation_;
 }
 

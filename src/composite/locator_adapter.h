@@ -150,12 +150,11 @@ class LocatorAdapter final
     ComPtr<IUnknown> answer;
   };
   std::deque<Answer> answers_;  // newest first
-  uint64_t generation_ = 0;     // counts how often the answers became invalid
+  uint64_t generation_ = 1;     // counts how often the answers became invalid
   struct Copy {
-    ComPtr<ILocator> locator;         // null until it is needed
-    ComPtr<IPropertySet> properties;  // that it has, with the settings
-    uint64_t generation = 0;          // in which it got them
-    bool is_busy = false;             // guarded by the lock of the copies
+    ComPtr<ILocator> locator;  // null until it is needed
+    uint64_t generation = 0;   // whose settings and properties it has
+    bool is_busy = false;      // guarded by the lock of the copies
   };
   std::array<Copy, kCopies> copies_;
   void BringUpToDate(Copy* copy);  // which nobody else uses

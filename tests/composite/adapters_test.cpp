@@ -17,7 +17,7 @@ class SlowLocator final
     : public WithFaces<BareboneLocator, IAddressGeocoding, IAddressCandidates2, IReverseGeocoding> {
  public:
   struct Shared {
-    std::atomic<int> asked = 0, inside = 0, tables = 0;
+    std::atomic<int> asked = 0, inside = 0, tables = 0, openings = 0;
     HmEvent go_on{/*manual_reset=*/true, /*initially_set=*/true};
   };
   explicit SlowLocator(Shared* shared) : WithFaces(nullptr), shared_(shared) {
@@ -31,6 +31,7 @@ class SlowLocator final
   }
   HRESULT GetProperties(IPropertySet** out) override { return properties_.CopyTo(out); }
   HRESULT SetProperties(IPropertySet* properties) override {
+    ++shared_->openings;
     return CopyPropertySet(properties, properties_.Out());
   }
   HRESULT GeocodeAddress(IPropertySet* address, IPropertySet** match) override {
@@ -145,9 +146,11 @@ TEST_F(LocatorAdapterThreads, RemembersAnswersUntilASettingChangesItsValue) {
   EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(80));
   EXPECT_EQ("Elm 80", Match(u"Elm"));
   EXPECT_EQ(1, shared.asked);
+  shared.openings = 0;
   EXPECT_EQ(S_OK, adapter->SetMinimumMatchScore(81));
   EXPECT_EQ("Elm 81", Match(u"Elm"));
   EXPECT_EQ(2, shared.asked);
+  EXPECT_EQ(0, shared.openings) << "a setting is no reason to open all data anew";
 
   // The oldest of 200 goes.
   for (int i = 0; i < 200; ++i) Match(Format(u"%d", i));
