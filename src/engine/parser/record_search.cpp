@@ -246,7 +246,9 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
         result != kNoIndex && state.grammar->results[result].search == search->name;
     if (!is_ranked && is_answer) {
       best_tie = &owner->best_tie_;
-      known_score = state.candidates->best_score() - state.margin();
+      // All neighbours that are equally near were found by one parse.
+      const bool is_neighbour = !owner->streets_[0].empty();
+      known_score = state.candidates->best_score() + (is_neighbour ? kBetter : -state.margin());
     }
     margin = state.margin();
     if (state.location) nearest.Begin(state);
