@@ -251,7 +251,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
 bool MayFollowLinks(const std::string& native_path) {
   return std::ranges::all_of(LinksTo(native_path), [&](const std::string& link) {
     if (MayBeWritten(FileRights(link).status.st_uid, link)) {
-      return MayBeNamedIn(native_path, link);
+      return MayLeadTo(native_path, link);
     }
     return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
   });

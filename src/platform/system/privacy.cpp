@@ -32,8 +32,20 @@ bool IsOwnGroup(const FileRights& file) {
   group own, *found_group = nullptr;
   getpwuid_r(file.status.st_uid, &user, user_texts, sizeof user_texts, &found_user);
   getgrgid_r(file.status.st_gid, &own, group_texts, sizeof group_texts, &found_group);
-  return file.list.empty() && found_user && found_group &&
-         std::strcmp(user.pw_name, own.gr_name) == 0;
+  if (!file.list.empty() || !found_user || !found_group) return false;
+  char** member = own.gr_mem;  // a colleague may have been let in
+  while (*member && std::strcmp(user.pw_name, *member) == 0) ++member;
+  return !*member && std::strcmp(user.pw_name, own.gr_name) == 0;
+}
+
+bool IsInGroup(uid_t owner, gid_t group) {
+  char texts[4096];
+  passwd user, *found = nullptr;
+  gid_t groups[1024];
+  int count = std::size(groups);
+  getpwuid_r(owner, &user, texts, sizeof texts, &found);
+  return found && getgrouplist(user.pw_name, user.pw_gid, groups, &count) >= 0 &&
+         std::find(groups, groups + count, group) != groups + count;
 }
 
 // Who may read a file. For the others below, the right that counts stands in the place of that to read.
@@ -46,14 +58,30 @@ Readers ThoseWhoPass(const fs::path& path) {
   return all;
 }
 
-// Who may have written what a file says, or a link, which nobody changes. Whoever may write its folder can only put one
-// of his own there, and is asked then.
+bool IsUserOrRoot(const Readers& all) {
+  const uid_t owner = all.status.st_uid;
+  return (owner == geteuid() || owner == 0) && !(all.status.st_mode & (S_IRGRP | S_IROTH));
+}
+
+// Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
+// lies there.
 Readers WritersOf(const std::string& path) {
   Readers all(path);
   mode_t& rights = all.status.st_mode;
-  rights = S_ISREG(rights) ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
+  const bool is_shared = S_ISREG(rights) || (S_ISDIR(rights) && !(rights & S_ISVTX));
+  rights = is_shared ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
   if (rights & S_IRGRP && IsOwnGroup(all)) rights &= ~S_IRGRP;
+  // Nobody else writes it in a folder that only the user enters.
+  for (fs::path at = path; rights && at.has_relative_path();) {
+    if (IsUserOrRoot(ThoseWhoPass(at = at.parent_path()))) rights = 0;
+  }
   return all;
+}
+
+// The user's own link may lead to a file of others, who say what stands there.
+std::string Followed(const std::string& file) {
+  std::error_code error;
+  return fs::canonical(file, error);
 }
 
 // Whom a group or an access list names. Their rights are at most those of the group.
@@ -68,25 +96,31 @@ std::string NamedBy(const FileRights& file) {
   return named;
 }
 
-bool IsUserOrRoot(const Readers& all) {
-  const uid_t owner = all.status.st_uid;
-  return (owner == geteuid() || owner == 0) && !(all.status.st_mode & (S_IRGRP | S_IROTH));
-}
-
 // Whether all of them are among others. In doubt they are not.
 bool AreAmong(const Readers& others, const Readers& all) {
   const mode_t rights = all.status.st_mode;
   if (others.status.st_mode & S_IROTH || IsUserOrRoot(all)) return true;
   if (rights & S_IROTH) return false;
   if (others.status.st_mode & S_IRGRP && NamedBy(others) == NamedBy(all)) return true;
-  return !(rights & S_IRGRP) && all.status.st_uid == others.status.st_uid;
+  if (rights & S_IRGRP) return false;
+  const uid_t owner = all.status.st_uid;
+  return owner == others.status.st_uid || (others.status.st_mode & S_IRGRP && others.list.empty() &&
+                                           IsInGroup(owner, others.status.st_gid));
 }
 
 }  // namespace
 
-bool IsFromUser(const std::string& file) { return IsUserOrRoot(WritersOf(file)); }
+bool IsFromUser(const std::string& file) {
+  const std::string end = Followed(file);
+  return IsUserOrRoot(WritersOf(end)) && IsUserOrRoot(WritersOf(FolderOf(end)));
+}
 
-bool MayBeNamedIn(const std::string& target, const std::string& by) {
+bool MayBeNamedIn(const std::string& target, const std::string& file) {
+  const std::string end = Followed(file);
+  return MayLeadTo(target, end) && MayLeadTo(target, FolderOf(end));
+}
+
+bool MayLeadTo(const std::string& target, const std::string& by) {
   const Readers writers = WritersOf(by);
   if (IsUserOrRoot(writers)) return true;
   std::error_code error;
@@ -104,7 +138,7 @@ bool MayBeNamedIn(const std::string& target, const std::string& by) {
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {
-  return AreAmong(WritersOf(whole), WritersOf(part));
+  return AreAmong(WritersOf(Followed(whole)), WritersOf(Followed(part)));
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {

@@ -28,10 +28,12 @@ namespace Vrel {
 
 struct FileRights;
 
-// For native paths. Whether nobody but the user and root can have written what a file or link says.
+// For native paths. Whether nobody but the user and root can have written what a file says.
 bool IsFromUser(const std::string& file);
-// Whether whoever may have written it could read the target. False leaves the reason.
-bool MayBeNamedIn(const std::string& target, const std::string& by);
+// Whether whoever may have written it, or put it there, could read the target. False leaves the reason.
+bool MayBeNamedIn(const std::string& target, const std::string& file);
+// The same of a link itself.
+bool MayLeadTo(const std::string& target, const std::string& link);
 // Whether whoever may change the one file may change the other, too, of which it becomes a part.
 bool MayBePartOf(const std::string& whole, const std::string& part);
 

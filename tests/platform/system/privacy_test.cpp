@@ -1,6 +1,7 @@
 #include "platform/system/privacy.h"
 
 #include <gmock/gmock.h>
+#include <pwd.h>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -127,7 +128,8 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
 TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const std::string home = folder.Native() + "/home";
   ASSERT_EQ(0, mkdir(home.c_str(), 0700));
-  const std::string file = Write("home/file", 0, 0, 0644);
+  const std::string file = Write("home/file", 0, 0, 0644), own_link = home + "/by_link";
+  ASSERT_EQ(0, symlink("../by", own_link.c_str()));
   struct Case {
     mode_t closed;  // the folder, which belongs to a group
     uid_t owner;
@@ -144,10 +146,27 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     ASSERT_EQ(0, chmod(home.c_str(), closed));
     const std::string by = Write("by", owner, group, rights);
     EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << closed << ' ' << rights;
+    EXPECT_EQ(is_allowed, MayBeNamedIn(file, own_link)) << "whoever has made a link to it";
     EXPECT_TRUE(
         MayBeNamedIn(file, Write("home/by", owner, group, rights)));  // behind the same door
   }
+  // The owner's other groups count: "man" is in 12.
+  ASSERT_EQ(0, chown(home.c_str(), 0, 12));
+  ASSERT_EQ(0, chmod(home.c_str(), 0750));
+  if (getpwuid(6)) EXPECT_TRUE(MayBeNamedIn(file, Write("by", 6, 0, 0644)));
   ASSERT_EQ(0, chmod(home.c_str(), 0700));
+  // In a folder of a group others can give the name to another file of the user.
+  const std::string by = Write("by", 0, 0, 0644);
+  for (const auto& [rights, is_allowed] : {std::pair{0775, false}, {01775, true}, {0755, true}}) {
+    ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup));
+    ASSERT_EQ(0, chmod(folder.Native().c_str(), rights));
+    EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << rights;
+    EXPECT_EQ(is_allowed, IsFromUser(by)) << std::oct << rights;
+  }
+  // Nobody else writes what lies behind a closed door, whatever its rights.
+  ASSERT_EQ(0, mkdir((home + "/closed").c_str(), 0700));
+  EXPECT_TRUE(
+      MayBeNamedIn(Write("home/closed/file", 0, 0, 0644), Write("home/by", 0, kGroup, 0664)));
   for (const char* link : {"/link", "/folder"}) {
     const std::string path = folder.Native() + link;
     ASSERT_EQ(0, symlink(link[1] == 'l' ? "home/file" : "home", path.c_str()));
