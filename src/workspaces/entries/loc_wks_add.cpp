@@ -242,14 +242,12 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   }
   entry->Create();
   undo.Add([&] { entry->Delete(); });
-  ComPtr<ILocator> stored = entry->Open().As<ILocator>();  // refuses one that names what it may not
+  entry->Open();  // one that names what it may not is refused
   undo.Keep();
 
   // From here on the locator is stored, whatever fails.
   const String name = BuildQualifiedLocatorName(*entry);
-  Guard([&] {  // as others will get it; databases look none up by its name
-    stored = GetEntry(addition.type, name)->Open().As<ILocator>();
-  });
+  ComPtr<ILocator> stored = GetEntry(addition.type, name)->Open().As<ILocator>();
   if (is_locator && !addition.is_made) {
     Guard([&] { UpdateMetadata(name, ReadMetadata(name), stored.Get(), true); });
   }
@@ -260,7 +258,6 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
       return SaveLocator(stored.Get());
     });
   }
-  SetErrorInfo(nullptr);
   return stored;
 }
 
