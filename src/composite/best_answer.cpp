@@ -135,7 +135,9 @@ AnswerWorth WorthOf(const VARIANT& type, const VARIANT& score, const VARIANT& ad
   AnswerWorth worth;
   worth.is_match = true;
   worth.is_address = worth.is_on_street = name.empty() || IsAddressLevelAddrType(name);
-  worth.is_neighbour = CompareNoCase(name, u"NearestAddress") == 0;
+  // A street whose numbers are all far away is told without any.
+  worth.is_neighbour =
+      CompareNoCase(name, u"NearestAddress") == 0 || CompareNoCase(name, u"StreetName") == 0;
   worth.score = number(score, AnswerWorth::kAllAgrees);
   worth.address = VariantToText(address);
   worth.place = ObjectOf<IGeometry>(shape);

@@ -128,9 +128,12 @@ TEST(BestAnswer, TiesNeighboursOfAHouseThatNoTownHas) {
   constexpr const char16_t* kNeighbour = u"NearestAddress";
   const Given near = {u"42 Elm St, Barre, VT", 99, kNeighbour, 10},
               far = {u"2 ELM St, Salem, MA", 81, kNeighbour, 12},
-              other = {u"40 Helm St, Lynn, MA", 92, u"PointAddress", 14},
+              street = {u"ELM St, Salem, MA", 80.6, u"StreetName",
+                        12},  // with farther numbers only
+      other = {u"40 Helm St, Lynn, MA", 92, u"PointAddress", 14},
               side = {u"39 Elm St, Barre, VT", 98, kNeighbour, 10.001};
-  for (const auto& all : {std::initializer_list<Given>{near, far}, {far, other, near}}) {
+  for (const auto& all :
+       {std::initializer_list<Given>{near, far}, {far, other, near}, {near, street}}) {
     EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St"), all), "T 42 Elm St, Barre, VT");
   }
   EXPECT_EQ(BestOf(BestAnswer(u"40 Elm St, Barre"), {far, near}), "M 42 Elm St, Barre, VT");

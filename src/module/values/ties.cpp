@@ -18,13 +18,16 @@ String AsPhrase(std::u16string_view text) {
 
 namespace {
 
-// " MAIN ST " of "12 Main St, Barre".
+// " 12 MAIN ST " of "12 Main St, Barre".
+String NameOf(const FittingAnswer& answer) {
+  return AsPhrase(std::u16string_view(answer.address).substr(0, answer.address.find(u',')));
+}
+// The same without its first number.
 String StreetOf(const FittingAnswer& answer) {
-  String street =
-      AsPhrase(std::u16string_view(answer.address).substr(0, answer.address.find(u',')));
+  String street = NameOf(answer);
   const auto number = std::ranges::find_if(street, IsDigit);
   street.erase(number, std::find(number, street.end(), u' '));
-  return street;
+  return AsPhrase(street);
 }
 
 }  // namespace
@@ -33,8 +36,8 @@ bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16str
   if (other.score > best.score) return FitAlike(other, best, text);
   const double points = best.score - other.score;
   // Also of a road that crosses the border of a town, nobody knows on which side a missing house is.
-  const bool is_one_name =
-      best.is_neighbour && other.is_neighbour && StreetOf(best) == StreetOf(other);
+  const bool is_one_name = best.is_neighbour && other.is_neighbour &&
+                           (StreetOf(best) == StreetOf(other) || StreetOf(best) == NameOf(other));
   if (!is_one_name &&
       (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
                                                  OneHouseMeters(points)))) {

@@ -20,7 +20,8 @@ struct FittingAnswer {
   double score = 0;  // of 100
   String address = {};
   ComPtr<IGeometry> place = {};
-  // Of the house that was asked: its number does not tell which of several streets of that name is meant.
+  // Of the house that was asked, or its street alone: a number does not tell which of several streets of that name is
+  // meant.
   bool is_neighbour = false;
 };
 
