@@ -5,6 +5,7 @@
 #include <iterator>
 #include <optional>
 
+#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "made_columns.h"
@@ -98,7 +99,10 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
   Choose(columns, chosen);
   // The middle of a town is no answer for a house: whoever wants it says so with --column.
   const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
-  if (is_enough) FillFields();
+  if (is_enough) {
+    FillFields();
+    CheckCounter(locator);
+  }
   if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
     throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
                       ListColumns(table_.Get()) + ". Name the one that does",
@@ -429,6 +433,37 @@ void AddressColumns::FillFields() {
     column = pieces.size() > 1 ? name : pieces[0].column;
     while (pieces.size() > 1 && FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
   }
+}
+
+// "No" and "Customer No" may count anything: they are house numbers where the locator finds houses by some of them.
+void AddressColumns::CheckCounter(ILocator* locator) {
+  constexpr int kRows = 50;
+  constexpr double kSome = 0.25;
+  const StringArray taken = Columns(false);
+  const auto counter = std::ranges::find_if(columns_, [&](const Column& column) {
+    return column.Is(kCounter) && IsOneOf(column.column, taken);
+  });
+  const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
+  if (counter == columns_.end() || !geocoding) return;
+  StringArray columns;
+  for (const Field& field : fields_) columns.push_back(field.column);
+  int houses = 0, all = 0;
+  const auto ask = [&](const StringArray& texts) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    for (size_t i = 0; i < texts.size(); ++i) {
+      if (!texts[i].empty()) request->SetProperty(fields_[i].name.c_str(), Variant(texts[i]));
+    }
+    ComPtr<IPropertySet> answer;
+    Must(geocoding->GeocodeAddress(request.Get(), answer.Out()), "An address cannot be matched");
+    const std::string type = TextOf(answer.Get(), u"Addr_type");
+    houses += type == "PointAddress" || type == "StreetAddress";
+    all += !type.empty();
+  };
+  ForEachRow(Table(), columns, ask, CountRows(table_.Get()) / kRows + 1);
+  spoilt_ = {};
+  if (houses >= kSome * all) return;
+  counter->kinds.clear();
+  FillFields();
 }
 
 std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field) const {

@@ -78,6 +78,7 @@ class AddressColumns {
   void TakeForStreet(Column* column);
   void FindAddress();
   void FillFields();
+  void CheckCounter(ILocator* locator);
   std::vector<Piece> PiecesFor(const Field& field) const;
   static StringArray NamesOf(const std::vector<Piece>& pieces);
 

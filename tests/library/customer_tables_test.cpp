@@ -146,6 +146,9 @@ TEST_F(CustomerTables, AreAskedForWhatNoColumnTells) {
               HasSubstr("name it, too:\n  --column Street=NUMBERS" + column + "\n"));
   EXPECT_THAT(Match("Beds,Street,City\n3,Elm St,Dover\n"),
               HasSubstr("name it, too:\n  --column Street=NUMBERS --column Street=Street\n"));
+  // What counts customers may have the words of their street.
+  EXPECT_THAT(Match("Customer No,Customer Street,City\n4711,Elm St,Dover\n"),
+              HasSubstr("--column Street=NUMBERS --column 'Street=Customer Street'\n"));
   // The houses of a second address are not those of the first.
   EXPECT_THAT(Match("Situs,Town,Owner Address,Owner City\nElm St,Dover,7 Fir Rd,Salem\n"),
               HasSubstr("the one that is meant, Situs or 'Owner Address':\n"));
