@@ -7,6 +7,7 @@
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
+#include "platform/system/named_area.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
@@ -186,7 +187,7 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
 
 HRESULT RankingClient::StatusOf(Outcome outcome) {
   if (outcome == kAnswered) return S_OK;
-  const char16_t* reason = u"The process that ranks the locators of this broker has not answered.";
+  String reason = u"The process that ranks the locators of this broker has not answered.";
   if (outcome == kNoService) {
     reason =
         u"No process ranks the locators of this broker. \"UseSeparateBroker\" needs one with a "
@@ -196,9 +197,10 @@ HRESULT RankingClient::StatusOf(Outcome outcome) {
         u"A process ranks locators, but not those of this broker: its \"InputTableName\" and the "
         u"like are others.";
   } else if (outcome == kCannotConnect) {
-    reason =
-        u"The shared tables of the process that ranks locators cannot be opened. Do other programs "
-        u"use the names \"InputTableName\" and the like?";
+    const String stranger = NamedArea::OwnerTrouble();
+    reason = u"The shared tables of the process that ranks locators cannot be opened. " +
+             (stranger.empty() ? u"Do other programs use the names \"InputTableName\" and the like?"
+                               : stranger);
   }
   return FailWith(outcome == kNoAnswer ? E_INVALIDARG : E_FAIL, reason);
 }

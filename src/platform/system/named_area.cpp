@@ -12,6 +12,7 @@
 
 #include "platform/system/descriptors.h"
 #include "platform/system/errors.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -22,11 +23,13 @@ constexpr size_t kHeader = 64;    // the kind, 32 bits, then room that keeps the
 
 uint32_t ErrorOfErrno() { return SystemErrorFromErrno(errno, SystemCall::kCreate); }
 
+std::string UsersFolder() { return "/dev/shm/vrel-" + std::to_string(geteuid()); }
+
 // The user's folder, locked while the object lives.
 class LockedFolder {
  public:
   LockedFolder() {
-    const std::string path = "/dev/shm/vrel-" + std::to_string(geteuid());
+    const std::string path = UsersFolder();
     if (mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) {
       error_ = ErrorOfErrno();
       return;
@@ -168,6 +171,14 @@ void NamedArea::RemoveLeftOvers() {
     if (entry->d_name[0] != '.') RemoveUnheld(folder, entry->d_name);
   }
   closedir(entries);
+}
+
+String NamedArea::OwnerTrouble() {
+  struct stat status;
+  const std::string folder = UsersFolder();
+  if (lstat(folder.c_str(), &status) != 0 || status.st_uid == geteuid()) return {};
+  return ToWide(folder) + u" belongs to the user " + NameOfUser(status.st_uid) +
+         u". Only he or root can delete it.";
 }
 
 void* NamedArea::Memory() const { return map_ ? static_cast<char*>(map_) + kHeader : nullptr; }

@@ -16,6 +16,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/core/text.h"
+
 namespace Vrel {
 
 // What an area holds. All kinds share one name space.
@@ -35,6 +37,9 @@ class NamedArea {
 
   // Removes the files of holders that were killed; their names may never be used again.
   static void RemoveLeftOvers();
+
+  // Why no area can be made or opened when the user's folder is somebody else's, or empty.
+  static String OwnerTrouble();
 
   // 0: made, or opened by the constructor that only opens; 183: it was there and keeps its content;
   // 2: nobody holds it; 6: it is of another kind, or smaller; others: a failure.

@@ -111,13 +111,16 @@ bool SystemMemory(SystemMemoryInfo* out) {
   return true;
 }
 
-String GetUserName() {
+String NameOfUser(uint32_t id) {
   passwd entry;
   passwd* found = nullptr;
   char buffer[4096];
-  getpwuid_r(geteuid(), &entry, buffer, sizeof buffer, &found);
-  // In a container the user may have a number only.
-  String name = found ? ToWide(found->pw_name) : ToWide(std::to_string(geteuid()));
+  getpwuid_r(id, &entry, buffer, sizeof buffer, &found);
+  return ToWide(found ? found->pw_name : std::to_string(id));
+}
+
+String GetUserName() {
+  String name = NameOfUser(geteuid());
   std::replace(name.begin(), name.end(), u'.', u'_');
   return name;
 }

@@ -23,7 +23,8 @@ struct SystemMemoryInfo {
 };
 bool ProcessMemory(ProcessMemoryInfo* out);
 bool SystemMemory(SystemMemoryInfo* out);
-String GetUserName();  // owner of locators; a dot becomes "_"
+String NameOfUser(uint32_t id);  // the number itself where it has no name, as in a container
+String GetUserName();            // owner of locators; a dot becomes "_"
 
 }  // namespace Vrel
 

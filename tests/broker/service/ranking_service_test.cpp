@@ -1,5 +1,8 @@
 // The rating of locators by another process. The processes here are real ones, and they are killed
 // at the worst moments.
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <future>
@@ -9,6 +12,7 @@
 #include "broker/service/other_process.h"
 #include "broker/service/ranking_client.h"
 #include "broker/service/ranking_server.h"
+#include "in_child.h"
 #include "log_lines.h"
 #include "module/diag/logger.h"
 #include "platform/data/arrays.h"
@@ -233,6 +237,25 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
   EXPECT_EQ(E_INVALIDARG, client.Connect(properties.Get()));
   EXPECT_EQ(RankingClient::kCannotConnect, Ask(&client, u"Elm"));
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
+}
+
+// Whoever makes the user's folder in the shared memory first keeps him out.
+TEST_F(RankingServiceTest, NamesTheFolderThatIsSomebodyElses) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be another user";
+  constexpr uid_t kUser = 1'234'567;
+  const std::string folder = "/dev/shm/vrel-" + std::to_string(kUser);
+  ASSERT_EQ(0, mkdir(folder.c_str(), 0700));
+  EXPECT_EQ(0, InChild(false, [&] {
+              if (setuid(kUser) != 0) return 1;
+              RankingClient client;
+              EXPECT_EQ(E_FAIL, client.Connect(properties.Get()));
+              EXPECT_EQ(RankingClient::kCannotConnect, Ask(&client, u"Elm"));
+              RankingClient::StatusOf(RankingClient::kCannotConnect);
+              EXPECT_THAT(ReasonOfFailure(),
+                          testing::HasSubstr(folder + " belongs to the user root"));
+              return HasFailure() ? 2 : 0;
+            }));
+  rmdir(folder.c_str());
 }
 
 TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
