@@ -559,17 +559,21 @@ HRESULT BatchLocateInfo::WriteOutputRow(IRowBuffer* output) {
   return WriteOutputRows({&row, 1});
 }
 
-HRESULT BatchLocateInfo::WriteOutputRows(std::span<const Row> rows) {
+HRESULT BatchLocateInfo::WriteOutputRows(std::span<const Row> rows, bool may_wait) {
   return Guard([&] {
-    std::vector<Report> reports;
-    for (const Row& row : rows) reports.push_back(FinishRow(row.output.Get()));
-    std::lock_guard lock(output_lock_);
+    std::unique_lock lock(output_lock_, std::defer_lock);
+    if (may_wait || !in_blocks_) {
+      lock.lock();
+    } else if (!lock.try_lock()) {
+      return S_FALSE;
+    }
     if (!output_cursor_) return E_UNEXPECTED;
-    for (size_t i = 0; i < rows.size(); ++i) {
-      IRowBuffer* const row = rows[i].output.Get();
+    for (const Row& each : rows) {
+      IRowBuffer* const row = each.output.Get();
+      const Report report = FinishRow(row);
       Check(answers_ == Answers::kNewRows ? output_cursor_->InsertRow(row, nullptr)
                                           : output_cursor_->UpdateRow(QueryFor<IRow>(row).Get()));
-      Count(reports[i]);
+      Count(report);
     }
     return S_OK;
   });

@@ -142,7 +142,9 @@ class BatchLocateInfo {
     int32_t number = 0;  // in the input, from 1 on
   };
   HRESULT NextInputRows(size_t most, std::vector<Row>* rows);
-  HRESULT WriteOutputRows(std::span<const Row> rows);
+  // S_FALSE, and nothing is written, when another thread is writing and this one may not wait. Only
+  // blocks can be left for later.
+  HRESULT WriteOutputRows(std::span<const Row> rows, bool may_wait = true);
   bool IsStopped() const { return stop_ != S_OK; }
 
   // Tells the tracker of the rows written since the last call. From any thread.

@@ -98,7 +98,9 @@ class OrimundLocator::BatchRun {
       std::unique_ptr<MatchContext> context;
       // Few: a small table is shared among all workers, and a slow row holds no others back.
       const size_t most = worker ? 16 : 1;
-      std::vector<BatchLocateInfo::Row> block;
+      // While another thread writes, this one goes on with the next rows.
+      constexpr size_t kMostAnswered = 256;
+      std::vector<BatchLocateInfo::Row> block, answered;
       HRESULT next = S_OK;
       for (bool is_first = true; (next = rows.NextInputRows(most, &block)) == S_OK;
            is_first = false) {
@@ -107,13 +109,17 @@ class OrimundLocator::BatchRun {
           if (*worker + 1 < workers_.size()) StartWorker(*worker + 1);
           if (*worker > 0) context = CloneContext();
         }
-        size_t done = 0;
-        do {
-          MatchRow(block[done], context.get());
-        } while (++done < block.size() && !rows.IsStopped());
-        Check(rows.WriteOutputRows(std::span(block).first(done)));
+        for (BatchLocateInfo::Row& row : block) {
+          MatchRow(row, context.get());
+          answered.push_back(std::move(row));
+          if (rows.IsStopped()) break;
+        }
+        if (IsThere(rows.WriteOutputRows(answered, answered.size() >= kMostAnswered))) {
+          answered.clear();
+        }
         if (!worker) AskHost();
       }
+      if (Succeeded(next)) Check(rows.WriteOutputRows(answered));
       return next;
     });
     if (Failed(hr)) Fail(hr);
