@@ -142,15 +142,10 @@ HRESULT LocatorAdapter::SetProperties(IPropertySet* properties) {
   });
 }
 
-void LocatorAdapter::ForgetAnswers() {
-  answers_.clear();
-  ++generation_;
-}
-
 // With new properties a copy opens its data anew, with a setting it does not.
 void LocatorAdapter::BringUpToDate(Copy* copy) {
-  const HmAutoLock guard(lock_);
   if (copy->generation == generation_) return;
+  const HmAutoLock guard(lock_);
   if (!copy->locator) Check(CloneAs(locator_.Get(), copy->locator.Out()));
   for (const LocatorSetting* setting : kLocatorSettings) {
     Variant wanted, present;
@@ -169,20 +164,27 @@ void LocatorAdapter::BringUpToDate(Copy* copy) {
 
 // ---- Answers that are remembered ---------------------------------------------------------------
 
-template <class T>
-bool LocatorAdapter::FindAnswer(IPropertySet* question, T** out) {
+void LocatorAdapter::ForgetAnswers() {
+  const HmAutoLock guard(answers_lock_);
+  answers_.clear();
+  ++generation_;
+}
+
+bool LocatorAdapter::FindAnswer(IPropertySet* question, IUnknown** out) {
+  const HmAutoLock guard(answers_lock_);
   for (const Answer& known : answers_) {
-    VARIANT_BOOL is_same = VARIANT_FALSE;
-    if (Failed(known.question->IsEqual(question, &is_same)) || !is_same) continue;
-    return Succeeded(CloneAs(known.answer.Get(), out));
+    if (!SameContent(known.question.Get(), question)) continue;
+    return Succeeded(CloneObject(known.answer.Get(), out));
   }
   return false;
 }
 
-void LocatorAdapter::KeepAnswer(IPropertySet* question, IUnknown* answer) {
+void LocatorAdapter::KeepAnswer(IPropertySet* question, IUnknown* answer, uint64_t generation) {
   Answer known;
   Check(CopyPropertySet(question, known.question.Out()));
   Check(CloneObject(answer, known.answer.Out()));
+  const HmAutoLock guard(answers_lock_);
+  if (generation != generation_) return;  // settings have changed meanwhile
   std::erase_if(answers_, [&](const Answer& other) {
     return SameContent(other.question.Get(), known.question.Get());
   });
@@ -190,27 +192,28 @@ void LocatorAdapter::KeepAnswer(IPropertySet* question, IUnknown* answer) {
   answers_.push_front(std::move(known));
 }
 
+template <class T, class Ask>
+HRESULT LocatorAdapter::Remember(IPropertySet* question, T** out, const Ask& ask) {
+  return Guard([&] {
+    const uint64_t generation = generation_;
+    ComPtr<IUnknown> known;
+    if (FindAnswer(question, known.Out())) return known.As<T>().CopyTo(out);
+    ComPtr<T> answer;
+    const HRESULT hr = ask(answer.Out());
+    if (hr == S_OK && answer) KeepAnswer(question, answer.Get(), generation);
+    *out = answer.Detach();
+    return hr;
+  });
+}
+
 // ---- Requests ----------------------------------------------------------------------------------
 
 HRESULT LocatorAdapter::GeocodeAddress(IPropertySet* address, IPropertySet** match) {
   if (!address) return E_INVALIDARG;
-  return GuardOut(match, [&] {
-    uint64_t generation;
-    {
-      const HmAutoLock guard(lock_);
-      if (FindAnswer(address, match)) return S_OK;
-      generation = generation_;
-    }
-    ComPtr<IPropertySet> answer;
-    const HRESULT hr = MatchWithCopy(address, answer.Out());
-    if (answer && Succeeded(hr)) {
-      const HmAutoLock guard(lock_);
-      // Settings may have changed meanwhile.
-      if (generation == generation_) KeepAnswer(address, answer.Get());
-    }
-    *match = answer.Detach();
-    return hr;
-  });
+  if (!match) return E_POINTER;
+  *match = nullptr;
+  return Remember(address, match,
+                  [&](IPropertySet** answer) { return MatchWithCopy(address, answer); });
 }
 
 HRESULT LocatorAdapter::MatchWithCopy(IPropertySet* address, IPropertySet** match) {
@@ -244,16 +247,12 @@ HRESULT LocatorAdapter::FindCandidates(IPropertySet* address,
   if (!address) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Run([&] {
+  return Guard([&] {
     ComPtr<IPropertySet> question;
     Check(CopyPropertySet(address, question.Out()));
     Check(question->SetProperty(kind, Variant(u"")));
-    if (FindAnswer(question.Get(), out)) return S_OK;
-    ComPtr<IArray> answer;
-    const HRESULT hr = Call(locator_.Get(), find, address, answer.Out());
-    if (Succeeded(hr) && answer) KeepAnswer(question.Get(), answer.Get());
-    *out = answer.Detach();
-    return hr;
+    return Remember(question.Get(), out,
+                    [&](IArray** answer) { return Forward(find, address, answer); });
   });
 }
 
@@ -270,7 +269,7 @@ HRESULT LocatorAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
   if (!point) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  return Run([&] {
+  return Guard([&] {
     double x, y;
     Check(point->GetXY(&x, &y));
     ComPtr<ISpatialReference> reference;  // the same numbers are another place in another one
@@ -279,13 +278,9 @@ HRESULT LocatorAdapter::ReverseGeocode(IPoint* point, VARIANT_BOOL intersection,
     Check(question->SetProperty(u"Point", Variant(Format(u"%f%f", x, y))));
     Check(question->SetProperty(u"Reference", Variant(reference)));
     if (intersection) Check(question->SetProperty(u"Intersection", Variant(u"")));
-    if (FindAnswer(question.Get(), out)) return S_OK;
-    ComPtr<IPropertySet> answer;
-    const HRESULT hr =
-        Call(locator_.Get(), &IReverseGeocoding::ReverseGeocode, point, intersection, answer.Out());
-    if (hr == S_OK && answer) KeepAnswer(question.Get(), answer.Get());
-    *out = answer.Detach();
-    return hr;
+    return Remember(question.Get(), out, [&](IPropertySet** answer) {
+      return Forward(&IReverseGeocoding::ReverseGeocode, point, intersection, answer);
+    });
   });
 }
 

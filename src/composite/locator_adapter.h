@@ -137,20 +137,25 @@ class LocatorAdapter final
                          const char16_t* kind, IArray** out);
   HRESULT MatchWithCopy(IPropertySet* address, IPropertySet** match);
 
-  // These need the lock. Answers are property sets or arrays of them.
-  template <class T>
-  bool FindAnswer(IPropertySet* question, T** out);
-  void KeepAnswer(IPropertySet* question, IUnknown* answer);
+  // Gives the answer that is remembered, or asks and remembers it. Answers are property sets or
+  // arrays of them.
+  template <class T, class Ask>
+  HRESULT Remember(IPropertySet* question, T** out, const Ask& ask);
+  bool FindAnswer(IPropertySet* question, IUnknown** out);
+  void KeepAnswer(IPropertySet* question, IUnknown* answer, uint64_t generation);
   void ForgetAnswers();
 
   const ComPtr<ILocator> locator_;
-  HmCriticalSection lock_;  // held while the locator is asked; guards the next three
+  HmCriticalSection lock_;  // held while the locator is asked
+
+  HmCriticalSection answers_lock_;  // never held while a locator is asked
   struct Answer {
     ComPtr<IPropertySet> question;
     ComPtr<IUnknown> answer;
   };
-  std::deque<Answer> answers_;  // newest first
-  uint64_t generation_ = 1;     // counts how often the answers became invalid
+  std::deque<Answer> answers_;            // newest first
+  std::atomic<uint64_t> generation_ = 1;  // counts how often the answers became invalid
+
   struct Copy {
     ComPtr<ILocator> locator;  // null until it is needed
     uint64_t generation = 0;   // whose settings and properties it has

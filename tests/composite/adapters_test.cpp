@@ -139,6 +139,24 @@ TEST_F(LocatorAdapterThreads, MatchesOnTenCopiesAtOnceAndTellsEachOfSettings) {
   for (int i = 0; i < 10; ++i) EXPECT_EQ("new " + std::to_string(i) + " 70", matches[i].get());
 }
 
+TEST_F(LocatorAdapterThreads, MatchesWhileTheLocatorMakesAList) {
+  EXPECT_EQ("Elm 80", Match(u"Elm"));
+  shared.go_on.Reset();
+  auto list = std::async(std::launch::async, [this] {
+    ComPtr<IArray> all;
+    return adapter->FindCandidates(NewSet({{u"City", Variant(u"Ulm")}}).Get(), all.Out());
+  });
+  while (shared.inside < 1) std::this_thread::yield();
+  auto match = std::async(std::launch::async, [this] { return Match(u"Oak"); });
+  for (int i = 0; i < 500 && shared.inside < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(2, shared.inside);
+  shared.go_on.Set();
+  EXPECT_EQ("Oak 80", match.get());
+  EXPECT_EQ(S_OK, list.get());
+}
+
 TEST_F(LocatorAdapterThreads, RemembersAnswersUntilASettingChangesItsValue) {
   EXPECT_EQ("Elm 80", Match(u"Elm"));
   EXPECT_EQ("Elm 80", Match(u"Elm"));
