@@ -10,9 +10,9 @@
 #include "module/values/char_set.h"
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
-#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
+#include "module/workspaces/broker_paths.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -175,17 +175,12 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& fold
     RequiredText(properties, u"HotFix.User");
     RequiredText(properties, u"HotFix.Password");
     name_field_ = RequiredText(properties, u"HotFix.NameField");
-    folder_ = folder;
+    if (service_.find(u"://") == service_.npos) service_ = FindBrokerFile(service_, folder);
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
     interval_ = std::chrono::duration<double>(hours * 3600);
     Load();
   });
-}
-
-String HotFixService::FindService() const {
-  String path = service_;
-  return NormalizePath(&path, folder_) && FileExists(path) ? path : service_;
 }
 
 namespace {
@@ -202,13 +197,12 @@ String WithoutLogin(const String& service) {
 void HotFixService::Load() {
   std::shared_ptr<const HotFixList> list;
   SetErrorInfo(nullptr);
-  const String service = FindService();
-  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service, name_field_); });
+  const HRESULT hr = Guard([&] { list = std::make_shared<HotFixList>(service_, name_field_); });
   String reason = TakeErrorText();
   const HmAutoLock guard(lock_);
   if (Failed(hr) && LocatorLogIsOn()) {
-    const String shown = WithoutLogin(service);
-    ReplaceAll(&reason, service, shown);
+    const String shown = WithoutLogin(service_);
+    ReplaceAll(&reason, service_, shown);
     LocatorLogW(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", shown, hr,
                 reason.empty() ? u"." : u": ", reason,
                 list_ ? u"Those from before stay." : u"There are none.");

@@ -6,7 +6,7 @@
 //
 // User and password have to be there and are not used. The features are read at once and again by
 // the first request after the interval; while they cannot be read, the old ones stay. A relative
-// path counts from the broker's folder; when nothing lies there, from the program's current one.
+// path counts from the broker's folder; when nothing lies there at first, from the program's current one.
 #ifndef BROKER_HOT_FIX_SERVICE_H_
 #define BROKER_HOT_FIX_SERVICE_H_
 
@@ -37,11 +37,10 @@ class HotFixService {
 
  private:
   using Clock = std::chrono::steady_clock;
-  String FindService() const;
   void Load();
   bool IsOutdated();
 
-  String service_, folder_, name_field_;
+  String service_, name_field_;
   std::chrono::duration<double> interval_{3600};
 
   HmCriticalSection lock_;  // guards the next two

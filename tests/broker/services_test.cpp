@@ -220,6 +220,12 @@ TEST_F(HotFixes, LieInTheFolderOfTheBroker) {
   Open();
   EXPECT_EQ(Ask(u"Elm"), "-: fixed");
   EXPECT_EQ(stored(VARIANT_FALSE), u"fixes.gpkg");
+
+  // Nor does it count later, when whoever has sent the broker takes away what lay there.
+  Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"sent")}});
+  Open();
+  std::filesystem::remove(ToUtf8(file));
+  EXPECT_EQ(Ask(u"Elm"), "-: sent");
   std::filesystem::current_path(before);
 }
 

@@ -313,18 +313,19 @@ String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) 
   Guard([&] {
     std::u16string_view value;
     const Form* const form = ParseForm(text, &value);
-    if (!form || form == &kLocal) {
-      place = form ? value : text;
-    } else if (form == &kDatabase) {
-      ComPtr<IWorkspaceName> name;
-      BString path;
-      Check(OpenWorkspaceFromDescription(value, base_folder, name.Out()));
-      Check(name->GetPath(path.Out()));
-      place = path.Str();
-    } else if (form == &kRemote && ParseKeyValue(value, kProperties, &value)) {
+    ComPtr<IWorkspaceName> name;
+    if (form == &kRemote) {
       const ComPtr<IPropertySet> set = NewPropertySet();
+      if (!ParseKeyValue(value, kProperties, &value)) return;
       Check(ParseConnectionProperties(value, set.Get()));
       GetPropertyAsString(set.Get(), u"ConnectionFile", &place);
+    } else if (form != &kLocal && Succeeded(OpenWorkspaceFromDescription(
+                                      form ? value : text, base_folder, name.Out()))) {
+      BString path;
+      Check(name->GetPath(path.Out()));
+      place = NormalizeFolderPath(path, {});  // as it is opened
+    } else {
+      place = form ? value : text;
     }
   });
   return place.empty() ? place : NormalizeFolderPath(place, base_folder);

@@ -42,8 +42,9 @@ HRESULT MakeLocatorConnectionText(bool relative_to_base, std::u16string_view bas
 // is described by its connection and for what cannot be read.
 String GetConnectionPath(std::u16string_view text, std::u16string_view base_folder);
 
-// The folder or file that the text names on this machine, for a server that with its login. A text of another form is a
-// path itself, as locators that only complete have it. Empty for one that cannot be used.
+// The folder or file that the text names on this machine, for a server that with its login. The text may also be the
+// description of a workspace, or a path itself, as locators that only complete have it. Empty for the default workspace,
+// and for a text that cannot be used.
 String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder);
 
 // Whether the workspace of a locator is registered with a server, and then, unless `text` is null,

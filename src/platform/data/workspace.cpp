@@ -13,6 +13,7 @@
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_workspace.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/process.h"
 #include "platform/system/temp_folder_path.h"
 #include "platform/xml/xml.h"
@@ -42,11 +43,11 @@ String TextOf(IPropertySet* properties, const char16_t* name) {
 ComPtr<IPropertySet> ReadConnection(const FileSystemPath& file) {
   ComPtr<IPropertySet> properties;
   Check(ReadConnectionFile(file.c_str(), properties.Out()));
-  FileSystemPath database(TextOf(properties.Get(), kDatabase));
-  if (!database.IsEmpty() && !database.IsAbsolute()) {
-    String path = JoinPath(file.GetPath(false), database.Text());
-    Check(properties->SetProperty(kDatabase, Variant(path)));
-  }
+  String path = TextOf(properties.Get(), kDatabase);
+  if (path.empty()) return properties;
+  if (!FileSystemPath(path).IsAbsolute()) path = JoinPath(file.GetPath(false), path);
+  if (!MayBeNamedIn(NativePath(path), NativePath(file.Text()))) throw StatusError{E_ACCESSDENIED};
+  Check(properties->SetProperty(kDatabase, Variant(path)));
   return properties;
 }
 

@@ -14,6 +14,8 @@
 #include "platform/data/property_set.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
+#include "workspaces/folder/locator_workspace.h"
+#include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
 
@@ -59,32 +61,28 @@ void CheckStoredPaths(IPropertySet* properties, const String& folder, const Stri
   const auto check = [&](const String& path) {
     if (!path.empty() && !MayBeNamedIn(NativePath(path), by)) throw StatusError{E_ACCESSDENIED};
   };
-  for (const char16_t* name : {u"RD.WorkspaceString", u"PlacenameAlias.WorkspaceString"}) {
-    Variant value;
-    ComPtr<IWorkspaceName> workspace;
-    BString path;
-    if (properties->GetProperty(name, value.Out()) == S_OK &&
-        Succeeded(OpenWorkspaceFromVariant(value, folder, workspace.Out()))) {
-      workspace->GetPath(path.Out());
-      check(path.Str());
-    }
-  }
   PropertySetIterator all;
   Check(all.Load(properties));
   for (size_t i = 0; i < all.Names().size(); ++i) {
-    String name(ViewOf(all.Names()[i])), text;
+    String name(ViewOf(all.Names()[i])), text, locator;
     MakeLower(&name);
-    if ((name.ends_with(u".locwks") || name.ends_with(u".configpath")) &&
-        Succeeded(VariantToString(all.Values()[i], &text))) {
-      check(GetNamedPlace(text, folder));
+    const bool names_locator = name.ends_with(u".locwks");
+    if (!(names_locator || name.ends_with(u".configpath") || name.ends_with(u".workspacestring")) ||
+        Failed(VariantToString(all.Values()[i], &text))) {
+      continue;
     }
+    String place = GetNamedPlace(text, folder);
+    if (place.empty() && names_locator) {  // the default workspace has the user's own ones, too
+      name.replace(name.rfind(u'.'), name.npos, u".name");
+      GetPropertySingleText(properties, name.c_str(), &locator, u'"');
+      place = FindEntryFile(LocatorWorkspace::Open({}).Get(), locator);
+    }
+    check(place);
   }
   ComPtr<IPropertySet> copy;
   Check(CopyPropertySet(properties, copy.Out()));
   ChangeBrokerPaths(copy.Get(), [&](String* path) {
-    const String whole = NormalizeFolderPath(*path, folder);
-    // Ready answers may lie in the program's current folder.
-    if (!path->empty()) check(FileExists(whole) || !FileExists(*path) ? whole : *path);
+    if (!path->empty()) check(FindBrokerFile(*path, folder));
   });
 }
 

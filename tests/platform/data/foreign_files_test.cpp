@@ -429,6 +429,24 @@ TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   EXPECT_TRUE(Open(JoinPath(latest, kFile)));
 }
 
+// A connection file leads on to another one.
+TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnes) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const std::string home = folder_.Native() + "/home", by = folder_.Native() + "/by.rul";
+  std::filesystem::create_directory(home);
+  std::filesystem::rename(ToUtf8(folder_ / kFile), home + "/own.gpkg");
+  std::ofstream(by) << "DATABASE=home/own.gpkg\n";
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+  for (const auto& [closed, owner] : {std::pair(0700, 0), {0755, 65534}, {0700, 65534}}) {
+    ASSERT_EQ(0, chmod(home.c_str(), closed));
+    ASSERT_EQ(0, chown(by.c_str(), owner, 0));
+    ComPtr<IWorkspace> workspace;
+    EXPECT_EQ(closed == 0700 && owner != 0 ? E_ACCESSDENIED : S_OK,
+              CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
+                  ->OpenFromPath(ToWide(by).c_str(), 0, workspace.Out()));
+  }
+}
+
 // What the user takes for a new file of his own may be one that somebody else has put there, to read it.
 TEST_F(ForeignFilesTest, AreOnlyReadInAFolderLikeTmp) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
