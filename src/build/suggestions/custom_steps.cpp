@@ -18,8 +18,7 @@
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/gazetteer_labels.h"
 #include "build/suggestions/locator_queues.h"
-#include "build/suggestions/locator_steps.h"
-#include "build/suggestions/suggestions_merge.h"
+#include "build/suggestions/suggestion_steps.h"
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
 #include "interfaces/locators/locator.h"
@@ -81,7 +80,7 @@ class CustomStepsBuild {
   void BuildGazetteerLabels();
   void RunLocatorQueues();
   void LogQueues(const std::vector<LocatorQueue>& queues) const;
-  void ProcessLocator(SLocatorInfo* locator);
+  void ProcessLocator(const SLocatorInfo& locator);
   void Merge();
   void TakeOver(const String& folder);  // the files of the finished index
 
@@ -92,7 +91,7 @@ class CustomStepsBuild {
   const StringArray settings_;
   const String locators_path_, folder_;
   const FolderLog log_;
-  LocatorSteps::LabelOptions labels_;
+  LabelOptions labels_;
   bool store_house_numbers_ = false, store_postal_codes_ = false, store_geometry_ = false;
   uint32_t threads_ = 1;
   std::vector<SLocatorInfo> locators_;
@@ -122,7 +121,6 @@ void CustomStepsBuild::InitLocators() {
   std::set<String> label_files;
   for (const String& line : DelimitedList(ToWide(bytes), u"\n", false, false)) {
     SLocatorInfo& locator = locators_.emplace_back();
-    locator.tag = static_cast<uint16_t>(locators_.size() - 1);
     locator.store_house_numbers = store_house_numbers_;
     locator.store_postal_codes = store_postal_codes_;
     locator.store_geometry = store_geometry_;
@@ -135,6 +133,11 @@ void CustomStepsBuild::InitLocators() {
     if (log_.Get()) {
       log_.Get()->Log((u"Init locator " + locator.name + u" done").c_str(), Geocoding::kLogNormal);
     }
+  }
+  for (const SLocatorInfo& locator : locators_) {
+    if (!locator.is_gazetteer || locators_.size() == 1) continue;
+    throw StatusError{
+        FailWith(E_FAIL, u"The gazetteer " + locator.name + u" needs an index of its own.")};
   }
   if (locators_.empty()) {
     throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" names no locator.")};
@@ -156,16 +159,12 @@ void CustomStepsBuild::BuildGazetteerLabels() {
   BuildGazetteerDisplayLabels(locators_[0], *index, words_, labels_.trim_spaces, log_.Get());
 }
 
-void CustomStepsBuild::ProcessLocator(SLocatorInfo* locator) {
+void CustomStepsBuild::ProcessLocator(const SLocatorInfo& locator) {
   const AsPrivateAs locators(locator_files_);
-  LocatorSteps steps(locator, words_, log_.Get(), nullptr);
-  if (!locator->is_gazetteer) {  // else they are written already
-    ComPtr<ILocator> opened;
-    Check(locator->workspace->GetLocator(locator->name.c_str(), opened.Out()));
-    steps.DumpLabels(opened.Get(), labels_);
-  }
-  steps.DumpGeohashes();
-  steps.BuildIntermediateSource();
+  if (locator.is_gazetteer) return;  // they are written already
+  ComPtr<ILocator> opened;
+  Check(locator.workspace->GetLocator(locator.name.c_str(), opened.Out()));
+  WriteLabels(locator, opened.Get(), labels_, log_.Get(), nullptr);
 }
 
 void CustomStepsBuild::RunLocatorQueues() {
@@ -187,7 +186,7 @@ void CustomStepsBuild::RunLocatorQueues() {
           [&] {
             for (const size_t i : queue.locators) {
               SetErrorInfo(nullptr);
-              results[i] = RunSteps([&] { ProcessLocator(&locators_[i]); });
+              results[i] = RunSteps([&] { ProcessLocator(locators_[i]); });
               if (Failed(results[i])) {
                 reasons[i] = TakeErrorText();
                 return results[i];
@@ -229,7 +228,7 @@ void CustomStepsBuild::Merge() {
   // Beside the old index, so that files can be moved, under a name that nothing has.
   CTempFolderPath scratch(folder_);
   if (!scratch.Create()) throw StatusError{HResultFromSystemError(LastError())};
-  SuggestionsMerge(scratch.Text(), locators_, words_, log_.Get()).Run(true, [] {});
+  SuggestionSteps(scratch.Text(), locators_, words_, log_.Get(), nullptr).Run();
   TakeOver(scratch.Text());
 }
 

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "build/suggestions/build_log.h"
-#include "build/suggestions/intermediate_files.h"
+#include "build/suggestions/label_files.h"
 #include "index/search/gg_result_record_assembler.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "platform/com/com_object.h"
@@ -116,7 +116,7 @@ void StorePlaceNumbers(const RecordTexts& records, const String& path, const Bui
     }
   }
   if (!texts.empty()) numbers = NumberTexts(texts);
-  CIntermediateWriter file(path, 1);
+  CNumberFile file(path, 1);
   for (const uint64_t number : numbers) file.WriteUInt64(number);
   file.Finish({numbers.size()});
 }

@@ -3,6 +3,11 @@
 #include <algorithm>
 
 #include "index/structures/relationship/gg_reverse_relationship.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/locators/locator.h"
+#include "interfaces/locators/locator_extraction_impl.h"
+#include "interfaces/locators/locator_mem_mgr.h"
+#include "module/diag/logger.h"
 #include "module/values/texts.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -57,7 +62,6 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, co
   locator->name = name;
   const String base = JoinPath(folder, name + suffix);
   locator->label_file = base + u".addr";
-  locator->geohash_file = base + u"_geohashes.dat";
   locator->label_address_file = base + u".laddr";
   locator->types_file = locator->label_file + u"_types";
 
@@ -88,6 +92,7 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   FindOption(options, u"CountryCode", &locator->country_code);
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);
   ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
+  if (locator->is_gazetteer) locator->store_house_numbers = locator->store_postal_codes = false;
   if (FindOption(options, u"LabelAddressesFile", &value)) {
     // The options may come from somebody else, and a gazetteer writes this file.
     if (!FileSystemPath::IsPlainName(value) ||
@@ -101,6 +106,53 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   }
   if (FindOption(options, u"RankFieldName", &value)) {
     FindDataFieldPosition(*OpenLocatorIndex(*locator), value, &locator->rank_field);
+  }
+}
+
+void WriteLabels(const SLocatorInfo& locator, ILocator* opened, const LabelOptions& options,
+                 const BuildLog& log, IProgressIndicator* progress) {
+  const Geocoding::CallTrace trace("IndexBuilder::_DumpLabels", log);
+  const auto show = [&](const char16_t* text) {
+    if (progress) progress->SetMessage(text);
+  };
+  LogLine(log, Geocoding::kLogNormal, u"Locator %s begin dumping labels", locator.name);
+  const auto source = QueryFor<ILocatorExtractionImpl>(opened);
+  if (!source) {
+    const String text = u"Locator " + locator.name + u" does not support address extraction";
+    LogLine(log, Geocoding::kLogHigh, u"%s", text);
+    throw StatusError{FailWith(E_FAIL, text)};
+  }
+  if (const auto memory = QueryFor<ILocatorMemMgr>(opened)) {
+    Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
+  }
+  const auto text_or_null = [](const String& text) {
+    return text.empty() ? nullptr : text.c_str();
+  };
+  const String custom_format = FileSystemPath(locator.label_file).GetBaseName();
+  uint32_t empty = 0;
+  SetErrorInfo(nullptr);
+  const HRESULT hr = source->WriteSuggestionData(
+      ToVariantBool(locator.store_house_numbers), ToVariantBool(locator.store_postal_codes),
+      locator.label_file.c_str(),
+      options.append_country_code ? text_or_null(locator.country_code) : nullptr,
+      text_or_null(options.custom_steps),
+      options.custom_steps.empty() ? nullptr : custom_format.c_str(), text_or_null(options.format),
+      ToVariantBool(options.trim_spaces), ToVariantBool(options.format.empty()), &empty);
+  if (Failed(hr)) {
+    const String reason = TakeErrorText();
+    const String text = u"!!! Failed to extract addresses. File path " + locator.label_file +
+                        (reason.empty() ? u"" : u". " + reason);
+    LogLine(log, Geocoding::kLogHigh, u"%s", text);
+    throw StatusError{FailWith(hr, text)};
+  }
+  LogLine(log, Geocoding::kLogNormal, u"Addr file %s has %u zero lines of %u total",
+          locator.label_file, empty, locator.record_count);
+  if (empty > 0) show(u"Warning on dumping labels - zero lines");
+  if (empty == locator.record_count) {
+    constexpr char16_t kText[] =
+        u"Error - there is no valid labels in this locator at all. Aborting";
+    show(kText);
+    throw StatusError{FailWith(E_FAIL, kText)};
   }
 }
 

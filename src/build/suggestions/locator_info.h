@@ -1,4 +1,4 @@
-// A locator that takes part in a suggestions' build, and where its intermediate files lie.
+// A locator that takes part in a suggestions' build, and the files with the labels of its records.
 //
 //   SLocatorInfo locator;
 //   InitLocatorInfo(workspace, u"Town", folder, u"", &locator);
@@ -21,6 +21,8 @@
 
 namespace Vrel {
 
+struct IProgressIndicator;
+
 using BuildLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // empty: no log
 
 struct SLocatorInfo {
@@ -29,7 +31,6 @@ struct SLocatorInfo {
   String name;
   String path;          // of the locator, in a build of several
   String country_code;  // the first text of its suggestions' source
-  uint16_t tag = 0;     // its place among the locators of the build
 
   // What its suggestions keep.
   bool is_gazetteer = false;
@@ -48,20 +49,9 @@ struct SLocatorInfo {
   String label_file;
   String label_address_file;  // texts to show in place of the labels, when it is there
   String types_file;
-  String geohash_file;
 
   // For the caches of its index: records are read one after the other, and not again.
   static constexpr int32_t kIndexMemoryKB = 65536;
-
-  // The smallest rank of each search label; empty without ranks.
-  std::vector<uint32_t> ranks;
-
-  // A file of the steps, such as "Town.vrel_rec_info". No other program gives its files such names: the options
-  // may come from somebody else, and with them the folder and the locator's name. Nor does a locator whose name
-  // begins like this one.
-  String GetIntermediatePath(std::u16string_view step) const {
-    return label_file.substr(0, label_file.rfind(u'.')) + u".vrel_" + String(step);
-  }
 };
 
 // Fills in what the locator's index says and the paths that are still empty. Throws what fails.
@@ -72,6 +62,17 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
 
 // The index by which the locator finds addresses. Throws what fails.
 CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator);
+
+struct LabelOptions {
+  String format = {};        // of the definition; empty: the one of the custom steps
+  String custom_steps = {};  // a file with a format for each locator; may be empty
+  bool append_country_code = false;
+  bool trim_spaces = false;
+};
+// Has the locator write the labels of its records. One without any fails. Its index is kept in more
+// memory from then on. The progress may be null.
+void WriteLabels(const SLocatorInfo& locator, ILocator* opened, const LabelOptions& options,
+                 const BuildLog& log, IProgressIndicator* progress);
 
 // ---- Options -----------------------------------------------------------------------------------
 

@@ -1,15 +1,14 @@
 // The suggestions index of one locator, built into its own storage.
 //
 //   1. The definition says how words are searched.
-//   2. The locator is cut into intermediate files.
-//   3. These become the components of an index, in a folder of their own.
+//   2. The locator writes the labels of its records.
+//   3. Of these the components of an index are made, in a folder of their own.
 //   4. A new storage takes the place of the old one: the index of the addresses as it was, and the
 //      new suggestions in place of all older ones.
 
 #include "build/index_builder.h"
 #include "build/suggestions/build_log.h"
-#include "build/suggestions/locator_steps.h"
-#include "build/suggestions/suggestions_merge.h"
+#include "build/suggestions/suggestion_steps.h"
 #include "engine/definition/configuration.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/create_loc_style.h"
@@ -47,23 +46,13 @@ class SuggestionsBuild {
     LogLine(log_.Get(), kLogNormal, u"Init generator with locator data...");
     ReadWords();
 
-    LocatorSteps steps(&locator_, words_, log_.Get(), progress_);
     Show(1191);
-    steps.DumpLabels(locator, {.format = u"format_completer_" + style_});
-    CheckCancel();
-    Show(1192);
-    steps.DumpGeohashes();
-    CheckCancel();
-    Show(1193);
-    steps.BuildIntermediateSource();
-    CheckCancel();
+    WriteLabels(locator_, locator, {.format = u"format_completer_" + style_}, log_.Get(),
+                progress_);
 
     CTempFolderPath index;
     if (!index.Create()) throw StatusError{E_FAIL};
-    Show(1194);
-    SuggestionsMerge(index.Text(), {&locator_, 1}, words_, log_.Get()).Run(false, [&] {
-      CheckCancel();
-    });
+    SuggestionSteps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_).Run();
     Show(1195);
     LogLine(log_.Get(), kLogNormal, u"Combining indexes...");
     PutSuggestsIndexInsideLocator(index.Text());
@@ -84,9 +73,6 @@ class SuggestionsBuild {
 
   void Show(uint32_t message) const {
     if (progress_) progress_->SetMessage(ModuleMessage(message).c_str());
-  }
-  void CheckCancel() const {
-    if (IsCancelled()) throw StatusError{E_ABORT};
   }
 
   const String folder_;
@@ -110,7 +96,7 @@ void SuggestionsBuild::ReadLocator(ILocator* locator) {
   Check(info->GetStyleType(type.Out()));
   Check(info->GetStyleName(style.Out()));
   style_ = style.Str();
-  locator_.is_gazetteer = locator_.store_geometry = CompareNoCase(type.View(), u"POI") == 0;
+  locator_.is_gazetteer = CompareNoCase(type.View(), u"POI") == 0;
   locator_.store_house_numbers = locator_.store_postal_codes =
       CompareNoCase(type.View(), u"Address") == 0;
   Check(GetClassGeometryDefinition(locator, locator_.reference.Out()));

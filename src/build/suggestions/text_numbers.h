@@ -3,7 +3,7 @@
 //   TextNumbers labels(folder);
 //   for (…) labels.Add(text);
 //   labels.Sort();
-//   for (uint64_t i = 0; i < labels.GetCount(); ++i) … labels.Get(i) …    // each once, ascending
+//   labels.GetTexts()                     // each once, ascending
 //   for (…) … labels.Next() …             // the number of each text, in the order of the first loop
 //
 // The order is that of the code units. Scratch files lie in the folder; only a few MB are in memory.
@@ -22,9 +22,7 @@ class TextNumbers {
   void Add(std::u16string_view text);
   void Sort();  // once, before what follows
 
-  uint64_t GetCount() const { return texts_.GetCount(); }  // of different texts
-  // Valid until the next call. Fast when one follows the other.
-  const String& Get(uint64_t number) { return texts_.Get(number); }
+  CFileStringStorage& GetTexts() { return texts_; }
   uint32_t Next();
 
  private:

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "build/suggestions/intermediate_files.h"
+#include "build/suggestions/label_files.h"
 #include "build/suggestions/locator_queues.h"
 #include "index/build_output.h"
 #include "index/writers/gg_idx_builder.h"
@@ -47,8 +47,8 @@ struct Gazetteer : BuildOutput {
   }
   static StringArray Lines(const String& path) {
     StringArray texts;
-    CLinkedItemsReader reader(path, false);
-    while (reader.Next()) texts.push_back(reader.GetKey());
+    CLinesReader reader(path);
+    while (reader.Next()) texts.push_back(reader.GetLine());
     return texts;
   }
 
@@ -69,9 +69,9 @@ TEST(GazetteerLabels, NameAPlaceByWhatItsTypeNeeds) {
                           u"Greene, Iowa, USA"));
   EXPECT_THAT(places.Lines(places.locator.types_file),
               ElementsAre(u"COUNTRY", u"STATE OR PROVINCE", u"CITY", u"CITY", u"LAKE"));
-  CIntermediateReader ids(places.locator.label_file + u"id");
+  CNumberReader ids(places.locator.label_file + u"id");
   // Their count; the third differs in case, and _X3 lies between.
-  for (const uint64_t id : {5, 0, 1, 3, 2, 0}) EXPECT_EQ(id, ids.ReadUInt64());
+  for (const uint64_t id : {5, 0, 1, 3, 2, 0}) EXPECT_EQ(id, ids.Read<uint64_t>());
 }
 
 TEST(GazetteerLabels, TellPlacesOfOneNameApart) {

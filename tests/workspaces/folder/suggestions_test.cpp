@@ -306,39 +306,15 @@ TEST(Suggestions, TellWhatTheirBuildIsDoing) {
   ASSERT_EQ(S_OK, MakeObject<IndexBuilder>()->BuildSuggestionsIndex(town.Open().Get(),
                                                                     folder.c_str(), nullptr));
   const StringArray lines = LogLines(JoinPath(folder, u"indexbuilder.log"));
-  EXPECT_EQ("", MissingLine(lines, {"Launching build process in 64-bit environment...",
-                                    "Initial WorkSet=",
-                                    "Initial Physical mem avail = ",
-                                    "Init generator with locator data...",
-                                    "Locator Streets begin dumping labels",
-                                    "IndexBuilder::_BuildIntermediateSourceForLocator  -->>",
-                                    " - start building index for Streets",
-                                    " - store house number pos : true",
-                                    " - store postal code pos : true",
-                                    "Labels readed WorkSet=",
-                                    "IndexBuilder::_PrepareSearchLabels  -->>",
-                                    "Storing search labels...",
-                                    " - search labels preparation done",
-                                    "End combine geohashes for streets WorkSet=",
-                                    "Storing display labels...",
-                                    " - display labels stored",
-                                    "Store unique labels WorkSet=",
-                                    "Loading unique search labels...",
-                                    " - search labels stored",
-                                    "Store records info and generate search keys WorkSet=",
-                                    "Loading display labels...",
-                                    "Loading shapes and rank info...",
-                                    "Store search items info...",
-                                    ": intermediate index building done",
-                                    "Creating common structures...",
-                                    "Locators = 1",
-                                    "Load labels from ",
-                                    "Display labels = ",
-                                    "Store dictionary quadrants with ",
-                                    "Store flat relation SpatialToAddresses with ",
-                                    "Store dictionary all_words with ",
-                                    "Combining indexes...",
-                                    "Done."}));
+  EXPECT_EQ(
+      "",
+      MissingLine(
+          lines, {"Launching build process in 64-bit environment...", "Initial WorkSet=",
+                  "Initial Physical mem avail = ", "Init generator with locator data...",
+                  "Locator Streets begin dumping labels", "Locators = 1",
+                  " - start building index for Streets", "IndexBuilder::_PrepareSearchLabels  -->>",
+                  "IndexBuilder::_PrepareSearchLabels WorkSet=", "Display labels = ",
+                  "IndexBuilder::_StoreSearchItems  <<--", "Combining indexes...", "Done."}));
   EXPECT_THAT(ToUtf8(lines.at(2)),
               testing::MatchesRegex("Initial WorkSet=[0-9]{1,3}(,[0-9]{3})+, "
                                     "Peak=[0-9]{1,3}(,[0-9]{3})+, PrivateUsage=.*"));
@@ -658,16 +634,15 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Business.ggd", "written by somebody else"));
   ASSERT_EQ(S_OK, towns.Run(u"4"));
   const StringArray log = LogLines(towns.folder / u"out/indexbuilder.log");
-  EXPECT_EQ("",
-            MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
-                              "CIndexGenerator::_SetStreetTypeMapping  -->>",
-                              "CIndexGenerator::_SetStreetTypeMapping  <<--",
-                              "CIndexGenerator::_SetStopWords  -->>",
-                              "CIndexGenerator::_ExtractSimpleSection  <<--",
-                              "CIndexGenerator::_SetPostalCodeFormats  <<--",
-                              "Queue #0 contains USA locators", "Queue #2 contains USA locators",
-                              "Thread done", "Thread done", "Thread done",
-                              "Creating common structures...", "Done."}));
+  EXPECT_EQ(
+      "", MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
+                            "CIndexGenerator::_SetStreetTypeMapping  -->>",
+                            "CIndexGenerator::_SetStreetTypeMapping  <<--",
+                            "CIndexGenerator::_SetStopWords  -->>",
+                            "CIndexGenerator::_ExtractSimpleSection  <<--",
+                            "CIndexGenerator::_SetPostalCodeFormats  <<--",
+                            "Queue #0 contains USA locators", "Queue #2 contains USA locators",
+                            "Thread done", "Thread done", "Thread done", "Locators = 3", "Done."}));
   auto again = towns.Files();
   EXPECT_EQ(again.erase(u"Business.ggd"), 1u);
   EXPECT_TRUE(files == again);
@@ -696,7 +671,7 @@ TEST(CustomSteps, AreAsPrivateAsEachOfTheLocators) {
       ++files;
     }
   }
-  EXPECT_LT(20, files);
+  EXPECT_LT(15, files);
 }
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
@@ -813,8 +788,7 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
                      "Extracting basic display labels for 6 records",
                      "Add additional info to basic display labels to disambiguate them",
                      "Storing display labels to file", "Record processed: 0 of 6",
-                     " - source records analyzing 0 of 6", " - source records to process: 6",
-                     " - diff labels added as new records: 0", " - total records to process: 6"}));
+                     " - source records analyzing 0 of 6", " - 6 records, 0 with a second label"}));
   EXPECT_THAT(Suggest(completer.Get(), u"blue"), testing::SizeIs(3));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"cafe, Bakery"),

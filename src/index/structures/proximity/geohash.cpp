@@ -63,6 +63,18 @@ bool GeohashEncode(const GeoPoint& point, size_t length, String* out) {
   return true;
 }
 
+uint32_t GeohashToNumber(std::u16string_view cell) {
+  uint32_t number = 0;
+  for (const char16_t letter : cell) number = number << 5 | LetterValue(letter);
+  return number;
+}
+
+String GeohashFromNumber(uint32_t number, size_t length) {
+  String cell(length, 0);
+  for (; length > 0; number >>= 5) cell[--length] = kAlphabet[number & 31];
+  return cell;
+}
+
 bool GeohashDecode(std::u16string_view cell, GeoBox* out) {
   // Exact, as halving is: powers of two divide the world.
   double column = 0, row = 0, width = 360, height = 180;

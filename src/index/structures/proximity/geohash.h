@@ -66,6 +66,9 @@ double GreatCircleDistance(const GeoPoint& a, const GeoPoint& b);
 // The cell of a point; on a border the northern or eastern one. False, and `out` as it was, for a
 // point outside the world.
 bool GeohashEncode(const GeoPoint& point, size_t length, String* out);
+// A cell as a number and back. Those of one length, up to 6, have the order of their texts.
+uint32_t GeohashToNumber(std::u16string_view cell);
+String GeohashFromNumber(uint32_t number, size_t length);
 // False for a text that is no cell. The empty one is the world.
 bool GeohashDecode(std::u16string_view cell, GeoBox* out);
 

@@ -4,7 +4,8 @@
 #include <map>
 
 #include "build/suggestions/build_log.h"
-#include "build/suggestions/locator_steps.h"
+#include "build/suggestions/suggestion_steps.h"
+#include "index/search/component_files.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/writers/suggestion_files.h"
 #include "platform/com/com_object.h"
@@ -15,9 +16,24 @@
 
 namespace Vrel {
 
-using Geocoding::CallTrace;
-
 namespace {
+
+// What the labels of an item carry, in this order. An item is
+//   u16 place of its locator (kTag), u32 count, and for each label that is shown:
+//     u32 its number
+//     u32 count, u32 numbers of labels of the same feature (kRelated), bit 31: a mark
+//     u32 rank (kRank), u32 type (kType), u16 place of the house number (kHouseNumber)
+//     u16 place and u16 length of the postal code (kPostalCode)
+//     u32 count, pairs of u32 record and u32 shape (kShapes)
+enum ItemFlags : uint32_t {
+  kRank = 1 << 0,
+  kType = 1 << 1,
+  kShapes = 1 << 2 | 1 << 3,
+  kTag = 1 << 4,
+  kHouseNumber = 1 << 5,
+  kPostalCode = 1 << 6 | 1 << 7 | 1 << 9,
+  kRelated = 1 << 8,
+};
 
 constexpr uint32_t kNoRank = 0xFFFFFFFF, kWorstRank = 0xFFFFFFFE;
 constexpr uint32_t kBestMark = 0x80000000;
@@ -48,21 +64,21 @@ bool ParseRank(std::u16string_view text, uint32_t* rank) {
   return true;
 }
 
-}  // namespace
-
-// ---- What the index says -----------------------------------------------------------------------
-
-void LocatorSteps::ReadRanks(CGGDataManager& index) {
-  const uint32_t column = locator_.rank_field;
-  const auto values = RecordsOf(index, locator_.record_count);
+// The ranks of all records; none when no record has a number for it.
+std::vector<uint32_t> ReadRanks(const SLocatorInfo& locator) {
+  std::vector<uint32_t> ranks;
+  const uint32_t column = locator.rank_field;
+  if (column == SLocatorInfo::kNoField) return ranks;
+  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator);
+  const auto values = RecordsOf(*index, locator.record_count);
   CHndl<CGGDictionaryI> texts;
   const uint32_t type = values->GetFieldType(column);
   if (type == CGGReverseRelationship::kKeyId) {
-    index.GetDictionaryByField(values->GetDataFieldIndex(column), &texts);
+    index->GetDictionaryByField(values->GetDataFieldIndex(column), &texts);
   }
   bool has_numbers = false;
-  ranks_.resize(locator_.record_count);
-  for (uint32_t record = 0; record < ranks_.size(); ++record) {
+  ranks.resize(locator.record_count);
+  for (uint32_t record = 0; record < ranks.size(); ++record) {
     uint32_t key = 0;
     uint64_t number = 0;
     const char16_t* word = nullptr;
@@ -70,62 +86,72 @@ void LocatorSteps::ReadRanks(CGGDataManager& index) {
     if (texts) {
       values->GetUInt32(record, column, &key);
       // A record without a value has no word either.
-      if (texts->GetWord(key, &word)) has_numbers |= ParseRank(word, &ranks_[record]);
+      if (texts->GetWord(key, &word)) has_numbers |= ParseRank(word, &ranks[record]);
     } else if (type == CGGReverseRelationship::kKeyId) {
-      values->GetUInt32(record, column, &ranks_[record]);
+      values->GetUInt32(record, column, &ranks[record]);
       has_numbers = true;
     } else if (type == CGGReverseRelationship::kUInt64) {
       values->GetUInt64(record, column, &number);
-      ranks_[record] = static_cast<uint32_t>(std::min<uint64_t>(number, kWorstRank));
+      ranks[record] = static_cast<uint32_t>(std::min<uint64_t>(number, kWorstRank));
       has_numbers = true;
     } else {
       values->GetValueText(record, column, &text);
-      has_numbers |= ParseRank(text, &ranks_[record]);
+      has_numbers |= ParseRank(text, &ranks[record]);
     }
   }
-  if (!has_numbers) ranks_.clear();
+  if (!has_numbers) ranks.clear();
+  return ranks;
 }
 
-void LocatorSteps::ReadShapeNumbers(CGGDataManager& index) {
-  const auto values = RecordsOf(index, locator_.record_count);
-  shapes_.resize(locator_.record_count);
-  for (uint32_t record = 0; record < shapes_.size(); ++record) {
-    if (!values->GetUInt32(record, locator_.shape_field, &shapes_[record])) {
+std::vector<uint32_t> ReadShapeNumbers(const SLocatorInfo& locator) {
+  if (locator.shape_field == SLocatorInfo::kNoField) return {};
+  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator);
+  const auto values = RecordsOf(*index, locator.record_count);
+  std::vector<uint32_t> shapes(locator.record_count);
+  for (uint32_t record = 0; record < shapes.size(); ++record) {
+    if (!values->GetUInt32(record, locator.shape_field, &shapes[record])) {
       throw StatusError{FailWith(E_FAIL, u"The shapes of the locator cannot be read.")};
     }
   }
+  return shapes;
 }
 
-void LocatorSteps::StoreTypeInfo() {
-  const CallTrace trace("IndexBuilder::_StoreTypeInfo", log_);
-  if (!FileExists(locator_.types_file)) return;
-  const auto open = [&] { return CLinkedItemsReader(locator_.types_file, false); };
-  CLinkedItemsReader names = open(), again = open();
-  if (names.GetCount() != locator_.record_count) throw StatusError{E_FAIL};
+}  // namespace
+
+void SuggestionSteps::StoreTypes(const SLocatorInfo& gazetteer) {
+  if (!FileExists(gazetteer.types_file)) return;
+  CLinesReader names(gazetteer.types_file), again(gazetteer.types_file);
+  if (names.GetCount() != record_count_) throw StatusError{E_FAIL};
   std::map<String, uint32_t> places;  // in the dictionary
-  while (names.Next()) places[names.GetKey()] = 0;
+  while (names.Next()) places[names.GetLine()] = 0;
   StringArray distinct;
   for (auto& [name, place] : places) {
     place = static_cast<uint32_t>(distinct.size());
     distinct.push_back(name);
   }
-  while (again.Next()) types_.push_back(places[again.GetKey()]);
-  const FileSystemPath path(locator_.GetIntermediatePath(u"typeIDs"));
-  if (!StoreFieldDictionary(distinct, path.GetName(), path.GetPath(false))) {
-    throw StatusError{ExplainFailure(E_FAIL, u"The types of the suggestions cannot be written.")};
-  }
+  while (again.Next()) types_.push_back(places[again.GetLine()]);
+  CheckWritten(u"Types", StoreFieldDictionary(distinct, u"Types", folder_));
 }
 
 // ---- Items -------------------------------------------------------------------------------------
 
-void LocatorSteps::MarkBestLabels(size_t display_labels) {
-  if (std::adjacent_find(ranks_.begin(), ranks_.end(), std::not_equal_to<>()) == ranks_.end()) {
-    return;
+// Ranks of addresses only tell which labels are the best ones, and nothing where all are equal.
+void SuggestionSteps::MarkBestLabels() {
+  std::vector<bool> is_best(record_count_);
+  bool has_any = false;
+  for (size_t i = 0; i < locators_.size(); ++i) {
+    const std::vector<uint32_t> ranks = ReadRanks(locators_[i]);
+    if (std::ranges::adjacent_find(ranks, std::not_equal_to()) == ranks.end()) continue;
+    has_any = true;
+    for (uint32_t record = 0; record < ranks.size(); ++record) {
+      is_best[first_records_[i] + record] = ranks[record] == 0;
+    }
   }
-  is_best_.resize(display_labels);
+  if (!has_any) return;
+  is_best_.resize(first_units_.size());
   for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
     const SLabelRecord label = labels_.At(i);
-    if (ranks_[label.record] == 0) is_best_[label.display_label] = true;
+    if (is_best[label.record]) is_best_[label.display_label] = true;
   }
 }
 
@@ -150,11 +176,11 @@ struct FeatureLabelLess {
 }  // namespace
 
 // The labels of each feature belong together, but those of a large one have little in common.
-void LocatorSteps::FindRelatedLabels() {
+void SuggestionSteps::FindRelatedLabels() {
   constexpr size_t kLargeFeature = 500;
-  related_.Create(locator_.GetIntermediatePath(u"related"));
+  related_.Create(ScratchPath(u"related"));
   CTmpFileArray<FeatureLabel> labels;
-  labels.Create(locator_.GetIntermediatePath(u"features"));
+  labels.Create(ScratchPath(u"features"));
   SLabelRecord last = labels_.At(0);
   for (uint64_t i = 0, entry = 0; i < labels_.GetCount(); ++i) {
     CheckCancel(i);
@@ -190,62 +216,73 @@ void LocatorSteps::FindRelatedLabels() {
   ExternalSort(related_, CompareUIntPairLess());
 }
 
-uint32_t LocatorSteps::GetFlags() const {
-  uint32_t flags = kItemRelated;
-  if (!locator_.is_gazetteer) flags |= kItemTag;
-  if (has_house_numbers_) flags |= kItemHouseNumber;
-  if (has_postal_codes_) flags |= kItemPostalCode;
-  if (!ranks_.empty() || has_house_numbers_) flags |= kItemRank;
-  if (!types_.empty()) flags |= kItemType;
-  if (!shapes_.empty()) flags |= kItemShapes;
+uint32_t SuggestionSteps::GetFlags() const {
+  uint32_t flags = kRelated;
+  if (!is_gazetteer_) flags |= kTag;
+  if (has_house_numbers_) flags |= kHouseNumber;
+  if (has_postal_codes_) flags |= kPostalCode;
+  if (!ranks_.empty() || has_house_numbers_) flags |= kRank;
+  if (!types_.empty()) flags |= kType;
+  if (!shapes_.empty()) flags |= kShapes;
   return flags;
 }
 
-void LocatorSteps::StoreRecordsInfo() {
-  LogMemoryStatus(log_, "Store records info and generate search keys");
-  const CallTrace trace("IndexBuilder::_StoreRecordsInfo", log_);
-  Log(u"Loading display labels...");
-  CLinkedItemsReader shown(locator_.GetIntermediatePath(u"uniq_labels"), false);
-  while (shown.Next()) first_units_.push_back(shown.GetKey().empty() ? 0 : shown.GetKey()[0]);
-
-  Log(u"Loading shapes and rank info...");
-  const bool has_ranks = locator_.rank_field != SLocatorInfo::kNoField;
-  if (locator_.is_gazetteer || has_ranks) {
-    const CHndl<CGGDataManager> index = OpenLocatorIndex(locator_);
-    if (has_ranks) ReadRanks(*index);
-    if (locator_.is_gazetteer && locator_.shape_field != SLocatorInfo::kNoField) {
-      ReadShapeNumbers(*index);
-    }
-  }
-  if (locator_.is_gazetteer) {
-    has_house_numbers_ = has_postal_codes_ = false;
-    if (ranks_.empty()) ranks_.assign(locator_.record_count, kWorstRank);
-    StoreTypeInfo();
+void SuggestionSteps::StoreItems() {
+  constexpr uint32_t kVersion = 0x00010002;
+  if (is_gazetteer_) {
+    ranks_ = ReadRanks(locators_[0]);
+    if (ranks_.empty()) ranks_.assign(record_count_, kWorstRank);
+    shapes_ = ReadShapeNumbers(locators_[0]);
+    StoreTypes(locators_[0]);
   } else {
-    MarkBestLabels(first_units_.size());
-    ranks_.clear();
+    MarkBestLabels();
   }
   FindRelatedLabels();
 
-  Log(u"Store search items info...");
-  CIntermediateWriter file(locator_.GetIntermediatePath(u"rec_info"), 0);
+  const String path = JoinPath(folder_, SuggestionFiles::kLabels);
+  CNumberFile file(path, 0), offsets(path + u".offsets", 0);
+  file.WriteUInt32(kVersion);
   file.WriteUInt32(GetFlags());
-  file.WriteUInt64(uint64_t{labels_.At(labels_.GetCount() - 1).search_label} + 1);
-  locator_.ranks.clear();
+  file.WriteUInt32(static_cast<uint32_t>(search_texts_->GetTexts().GetCount()));
+  const uint64_t begin = file.GetPosition();
   std::vector<SLabelRecord> item;
-  for (uint64_t i = 0, items = 0; i < labels_.GetCount(); ++items, item.clear()) {
-    CheckCancel(items);
+  for (uint64_t i = 0; i < labels_.GetCount(); item.clear()) {
+    CheckCancel(i);
     do {
       item.push_back(labels_.At(i++));
     } while (i < labels_.GetCount() && labels_.At(i).search_label == item[0].search_label);
-    const uint32_t rank = StoreSearchItem(item, &file);
-    if (!ranks_.empty()) locator_.ranks.push_back(rank);
+    offsets.WriteUInt64(file.GetPosition() - begin);
+    const uint32_t rank = StoreItem(item, &file);
+    if (is_gazetteer_) label_ranks_.push_back(rank);
   }
+  labels_.Close();
+  related_.Close();
   file.Finish();
+  offsets.Finish();
+  if (!is_gazetteer_) return;
+  CNumberFile ranks(path + u".ranks", 0);
+  for (const uint32_t rank : label_ranks_) ranks.WriteUInt32(rank);
+  ranks.Finish();
 }
 
-uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
-                                       CIntermediateWriter* file) {
+// Its place among all. Each label leads to the records of one locator.
+uint16_t SuggestionSteps::FindLocator(std::span<const SLabelRecord> labels) {
+  const auto find = [&](const SLabelRecord& label) {
+    return std::ranges::upper_bound(first_records_, label.record) - first_records_.begin() - 1;
+  };
+  const auto found = find(labels[0]);
+  for (const SLabelRecord& label : labels) {
+    if (find(label) == found) continue;
+    const String text = u"The locators " + locators_[found].name + u" and " +
+                        locators_[find(label)].name + u" both have the label \"" +
+                        search_texts_->GetTexts().Get(label.search_label) + u"\".";
+    Log(u"%s", text);
+    throw StatusError{FailWith(E_FAIL, text)};
+  }
+  return static_cast<uint16_t>(found);
+}
+
+uint32_t SuggestionSteps::StoreItem(std::span<const SLabelRecord> labels, CNumberFile* file) {
   std::vector<std::span<const SLabelRecord>> entries;  // one for each display label
   for (size_t begin = 0, end; begin < labels.size(); begin = end) {
     for (end = begin + 1;
@@ -255,7 +292,7 @@ uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
     entries.push_back(labels.subspan(begin, end - begin));
   }
 
-  if (!locator_.is_gazetteer) file->WriteUInt16(locator_.tag);
+  if (!is_gazetteer_) file->WriteUInt16(FindLocator(labels));
   file->WriteUInt32(static_cast<uint32_t>(entries.size()));
   uint32_t best_rank = kNoRank;
   for (const auto& entry : entries) {
@@ -284,7 +321,7 @@ uint32_t LocatorSteps::StoreSearchItem(std::span<const SLabelRecord> labels,
 }
 
 // Those of the next entry.
-void LocatorSteps::StoreRelatedLabels(CIntermediateWriter* file) {
+void SuggestionSteps::StoreRelatedLabels(CNumberFile* file) {
   std::vector<uint32_t> labels;
   for (; next_related_ < related_.GetCount(); ++next_related_) {
     const auto [entry, label] = related_.At(next_related_);
@@ -298,8 +335,8 @@ void LocatorSteps::StoreRelatedLabels(CIntermediateWriter* file) {
   }
 }
 
-void LocatorSteps::StoreShapes(std::span<const SLabelRecord> labels, uint32_t best,
-                               CIntermediateWriter* file) {
+void SuggestionSteps::StoreShapes(std::span<const SLabelRecord> labels, uint32_t best,
+                                  CNumberFile* file) {
   std::vector<uint32_t> records = {best};
   const bool has_several = std::any_of(
       labels.begin(), labels.end(),

@@ -1,0 +1,336 @@
+// From the labels of the records to display labels, search labels and search keys.
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "build/suggestions/build_log.h"
+#include "build/suggestions/suggestion_steps.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
+#include "index/writers/suggestion_files.h"
+#include "platform/com/com_object.h"
+#include "platform/com/failure.h"
+#include "platform/system/files.h"
+#include "storage/sort/external_sort.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr size_t kMostWords = 16;  // of a label, by which it is found
+constexpr char16_t kLabelSeparators[] = u" ,";
+
+// "Main Street (Old Town) 12": "Main Street   12".
+String WithoutParentheses(std::u16string_view text) {
+  String shorter(text);
+  const size_t open = shorter.find(u'('), close = shorter.find(u')', open);
+  if (open != String::npos && close != String::npos) {
+    shorter.replace(open, close + 1 - open, u" ");
+  }
+  return shorter;
+}
+
+struct LabelLess {
+  bool operator()(const SLabelRecord& a, const SLabelRecord& b) const {
+    const auto joined = [](const SLabelRecord& label) {
+      return uint64_t{label.search_label} << 32 | label.display_label;
+    };
+    return joined(a) != joined(b) ? joined(a) < joined(b) : a.record < b.record;
+  }
+};
+
+}  // namespace
+
+void SuggestionSteps::ReadLabels() {
+  texts_.emplace(folder_);
+  const auto has_addresses = [](const SLocatorInfo& locator) {
+    return FileExists(locator.label_address_file);
+  };
+  if (std::ranges::any_of(locators_, has_addresses)) shown_texts_.emplace(folder_);
+  labels_.Create(ScratchPath(u"labels"));
+  for (const SLocatorInfo& locator : locators_) {
+    first_records_.push_back(record_count_);
+    ReadLabels(locator);
+    record_count_ += locator.record_count;
+  }
+  if (labels_.GetCount() == 0) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
+}
+
+namespace {
+
+// A number for each record, in a file beside its labels.
+CNumberReader OpenNumbers(const SLocatorInfo& locator, const char16_t* extension, uint64_t size) {
+  CNumberReader numbers(locator.label_file + extension);
+  if (numbers.Read<uint64_t>() != locator.record_count) numbers.Refuse();
+  numbers.CheckRoom(locator.record_count, size);
+  return numbers;
+}
+
+// Where all records have the same number, or the file is no good, each stands for itself.
+std::optional<CNumberReader> OpenFeatures(const SLocatorInfo& locator) {
+  std::optional<CNumberReader> features;
+  if (!FileExists(locator.label_file + u"id")) return features;
+  Guard([&] {
+    CNumberReader numbers = OpenNumbers(locator, u"id", 8);
+    const uint64_t first = numbers.Read<uint64_t>();
+    uint32_t record = 1;
+    while (record < locator.record_count && numbers.Read<uint64_t>() == first) ++record;
+    if (record < locator.record_count) features = OpenNumbers(locator, u"id", 8);
+  });
+  return features;
+}
+
+}  // namespace
+
+void SuggestionSteps::ReadLabels(const SLocatorInfo& locator) {
+  const auto open = [&](const String& path) {
+    CLinesReader lines(path);
+    if (lines.GetCount() == locator.record_count) return lines;
+    throw StatusError{
+        FailWith(E_FAIL, u"The file " + path + u" has not one line for each record.")};
+  };
+  Log(u"%s - start building index for %s", locator.country_code, locator.name);
+  CLinesReader texts = open(locator.label_file);
+  std::optional<CLinesReader> addresses;
+  if (FileExists(locator.label_address_file)) addresses = open(locator.label_address_file);
+  std::optional<CNumberReader> house_numbers, postal_codes, features = OpenFeatures(locator);
+  if (has_house_numbers_) house_numbers = OpenNumbers(locator, u"hn", 2);
+  if (has_postal_codes_) postal_codes = OpenNumbers(locator, u"pc", 2);
+
+  uint64_t second = 0;
+  const String none;
+  for (uint32_t record = 0; record < locator.record_count; ++record) {
+    CheckCancel(record);
+    texts.Next();
+    if (addresses) addresses->Next();
+    const String& text = texts.GetLine();
+    const String& address = addresses ? addresses->GetLine() : none;
+    SLabelRecord label{0, 0, record_count_ + record, 0xFFFF, 0xFFFF, record};
+    if (house_numbers) label.house_number = house_numbers->Read<uint16_t>();
+    if (postal_codes) label.postal_code = postal_codes->Read<uint16_t>();
+    if (features) label.feature = features->Read<uint64_t>();
+    // Those of other locators are other features.
+    label.feature = label.feature * locators_.size() + first_records_.size() - 1;
+    const auto add = [&](const String& label_text, const String& shown) {
+      if (label_text.empty()) return;
+      texts_->Add(label_text);
+      if (shown_texts_) shown_texts_->Add(shown);
+      labels_.Append(label);
+    };
+    if (addresses && record % kRecordsBetweenLines == 0) {
+      Log(u"%s - source records analyzing %u of %u", locator.country_code, record,
+          locator.record_count);
+    }
+    const bool has_second = addresses && !AreLabelsSimilar(text, address);
+    add(text, has_second || address.empty() ? text : address);
+    if (has_second) add(address, address);
+    second += has_second;
+  }
+  Log(u"%s - %u records, %u with a second label", locator.country_code, locator.record_count,
+      second);
+}
+
+bool SuggestionSteps::AreLabelsSimilar(const String& label, const String& address) const {
+  if (address.empty() || CompareNoCase(label, address) == 0) return true;
+  const StringArray a = words_.GetSearchWords(WithoutParentheses(label));
+  const StringArray b = words_.GetSearchWords(WithoutParentheses(address));
+  const auto& [fewer, more] = a.size() <= b.size() ? std::tie(a, b) : std::tie(b, a);
+  const size_t same_first =
+      std::mismatch(fewer.begin(), fewer.end(), more.begin()).first - fewer.begin();
+  if (same_first == fewer.size()) return true;
+  if (same_first == 0) return false;
+  constexpr size_t kFewWords = 5;
+  if (fewer.back() == more.back() || fewer.size() - same_first < kFewWords) return true;
+  const size_t common =
+      std::count_if(fewer.begin(), fewer.end(), [&more = more](const String& word) {
+        return std::find(more.begin(), more.end(), word) != more.end();
+      });
+  return 4 * common > a.size() + b.size();
+}
+
+String SuggestionSteps::MakeSearchText(const String& label) const {
+  constexpr size_t kShortText = 50, kLongestText = 128;
+  const String text = JoinWords(words_.GetSearchWords(label));
+  if (text.size() <= kShortText) return text;
+  StringArray words = SplitWordsCJK(text, kLabelSeparators);
+  if (words.size() > kMostWords) words.resize(kMostWords);
+  size_t length = 0, count = 0;
+  for (const String& word : words) {
+    length += word.size() + (count > 0 ? 1 : 0);
+    if (length > kLongestText && count > 0) break;
+    ++count;
+  }
+  words.resize(count);
+  return JoinWords(words);
+}
+
+void SuggestionSteps::MakeSearchLabels() {
+  texts_->Sort();
+  search_texts_.emplace(folder_);
+  CFileStringStorage& texts = texts_->GetTexts();
+  for (uint64_t i = 0; i < texts.GetCount(); ++i) {
+    CheckCancel(i);
+    search_texts_->Add(MakeSearchText(texts.Get(i)));
+  }
+}
+
+// Of the sorted texts, those of one street follow each other.
+void SuggestionSteps::FindStreets() {
+  if (shown_texts_) shown_texts_->Sort();
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    CheckCancel(i);
+    SLabelRecord label = labels_.At(i);
+    label.search_label = texts_->Next();
+    label.display_label = shown_texts_ ? shown_texts_->Next() : label.search_label;
+    labels_.Set(i, label);
+  }
+  ExternalSort(labels_, LabelLess());
+
+  street_labels_.Create(ScratchPath(u"street_labels"));
+  record_streets_.Create(ScratchPath(u"record_streets"));
+  String last_text;
+  uint32_t street = 0;
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    CheckCancel(i);
+    const SLabelRecord label = labels_.At(i);
+    if (label.search_label == street_labels_.GetCount()) {
+      String text = texts_->GetTexts().Get(label.search_label);
+      const uint16_t span = label.postal_code;
+      if (span != 0xFFFF) RemoveLabelSpan(span & 0xFF, span >> 8, &text);
+      street += i > 0 && text != last_text;
+      last_text = std::move(text);
+      street_labels_.Append({street, label.search_label});
+    }
+    record_streets_.Append({label.record, street});
+  }
+}
+
+void SuggestionSteps::StoreDisplayLabels() {
+  CFileStringStorage& texts = (shown_texts_ ? shown_texts_ : texts_)->GetTexts();
+  Log(u"Display labels = %u", texts.GetCount());
+  CheckWritten(u"Labels", BuildAddressLabels(texts, folder_, u"Labels"));
+  for (uint64_t i = 0; i < texts.GetCount(); ++i) first_units_.push_back(texts.Get(i)[0]);
+  texts_.reset();  // gives memory and disk back
+  shown_texts_.reset();
+}
+
+void SuggestionSteps::StoreSearchLabels() {
+  search_texts_->Sort();
+  // Both lists have the labels in the order of their texts.
+  for (uint64_t text = 0, i = 0; text < street_labels_.GetCount(); ++text) {
+    CheckCancel(text);
+    const uint32_t number = search_texts_->Next();
+    street_labels_.Set(text, {street_labels_.At(text).first, number});
+    for (; i < labels_.GetCount(); ++i) {
+      SLabelRecord label = labels_.At(i);
+      if (label.search_label != text) break;
+      label.search_label = number;
+      labels_.Set(i, label);
+    }
+  }
+  ExternalSort(labels_, LabelLess());
+  CheckWritten(u"Addresses",
+               StoreFieldDictionary(search_texts_->GetTexts(), u"Addresses", folder_));
+}
+
+// Labels have no house numbers: the records tell which houses a street has. Those of several locators
+// have no common numbers.
+void SuggestionSteps::StoreRecordsOfLabels() {
+  if (locators_.size() != 1 || !has_house_numbers_) return;
+  CTmpFileArray<UIntPair> links;
+  links.Create(ScratchPath(u"links"));
+  for (uint64_t i = 0; i < labels_.GetCount(); ++i) {
+    const SLabelRecord label = labels_.At(i);
+    links.Append({label.display_label, label.record});
+  }
+  ExternalSort(links, CompareUIntPairLess());
+  CheckWritten(u"LabelsToRecords", BuildFlatRelationship(links, folder_, u"LabelsToRecords"));
+}
+
+// ---- Search keys -------------------------------------------------------------------------------
+
+namespace {
+
+// The keys of a label, each with a number that orders the labels of one key: those whose first
+// choice of words gives the key come first.
+class LabelKeys {
+ public:
+  explicit LabelKeys(const CIndexGenerator& words) : words_(words) {}
+
+  // For a gazetteer `rank` takes the place of that number.
+  const std::vector<UInt64Pair>& Make(const StringArray& label_words, uint32_t label,
+                                      const uint32_t* rank) {
+    keys_.clear();
+    const auto choices = words_.ExpandEntryLists(label_words);
+    const float step = 0.9f / static_cast<float>(choices.size());
+    float weight = 1.0f;
+    for (const auto& choice : choices) {
+      if (!IsWorthAKey(choice)) continue;
+      const uint32_t order = rank ? *rank : 0xFFFFFFFF - ToFraction(weight);
+      keys_.push_back({HashText(choice.text), uint64_t{order} << 32 | label});
+      weight -= step;
+    }
+    std::sort(keys_.begin(), keys_.end(), PairLess64());
+    keys_.erase(
+        std::unique(keys_.begin(), keys_.end(),
+                    [](const UInt64Pair& a, const UInt64Pair& b) { return a.first == b.first; }),
+        keys_.end());
+    return keys_;
+  }
+
+ private:
+  static uint32_t ToFraction(float weight) {
+    const float scaled = weight * 4294967296.0f;
+    return scaled >= 4294967296.0f ? 0xFFFFFFFF : static_cast<uint32_t>(scaled);
+  }
+  bool IsWorthAKey(const CIndexGenerator::WordGroup& choice) const {
+    if (choice.weight == 1) return choice.text.size() > 1 && !words_.IsIgnorableWord(choice.text);
+    const StringArray words = SplitWords(choice.text, u" ");
+    return !std::all_of(words.begin(), words.end(),
+                        [&](const String& word) { return words_.IsIgnorableWord(word); });
+  }
+
+  const CIndexGenerator& words_;
+  std::vector<UInt64Pair> keys_;
+};
+
+}  // namespace
+
+void SuggestionSteps::StoreSearchKeys() {
+  CTmpFileArray<UInt64Pair> keys;
+  keys.Create(ScratchPath(u"search_keys"));
+  std::unordered_set<String> texts;  // of all words
+  LabelKeys label_keys(words_);
+  CFileStringStorage& labels = search_texts_->GetTexts();
+  for (uint32_t label = 0; label < labels.GetCount(); ++label) {
+    CheckCancel(label);
+    StringArray words = SplitWordsCJK(labels.Get(label), kLabelSeparators);
+    texts.insert(words.begin(), words.end());
+    if (words.size() > kMostWords) words.resize(kMostWords);
+    const uint32_t* rank = label_ranks_.empty() ? nullptr : &label_ranks_[label];
+    for (const UInt64Pair& key : label_keys.Make(words, label, rank)) keys.Append(key);
+  }
+  search_texts_.reset();
+
+  CFileStringStorage sorted_words;
+  sorted_words.Create(ScratchPath(u"words"));
+  std::vector<std::u16string_view> views(texts.begin(), texts.end());
+  std::sort(views.begin(), views.end());
+  for (const std::u16string_view word : views) sorted_words.Append(word);
+  CheckWritten(u"all_words", StoreFieldDictionary(sorted_words, u"all_words", folder_));
+
+  // Of each key, the best labels come first.
+  ExternalSort(keys, PairLess64());
+  CTmpFileArray<uint64_t> hashes;
+  hashes.Create(ScratchPath(u"hashes"));
+  CTmpFileArray<UIntPair> links;
+  links.Create(ScratchPath(u"links"));
+  for (uint64_t i = 0, last = 0; i < keys.GetCount(); ++i) {
+    const UInt64Pair key = keys.At(i);
+    if (i == 0 || key.first != last) hashes.Append(last = key.first);
+    links.Append({static_cast<uint32_t>(hashes.GetCount() - 1), static_cast<uint32_t>(key.second)});
+  }
+  CheckWritten(u"searchkeys", Vrel::StoreSearchKeys(hashes, folder_));
+  CheckWritten(u"KeyToAddresses", BuildKeyToAddresses(links, folder_));
+}
+
+}  // namespace Vrel

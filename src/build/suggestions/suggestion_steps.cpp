@@ -1,0 +1,110 @@
+#include "build/suggestions/suggestion_steps.h"
+
+#include <algorithm>
+
+#include "build/suggestions/build_log.h"
+#include "index/search/component_files.h"
+#include "index/writers/suggestion_files.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "module/com/module.h"
+#include "storage/locator/locator_storage.h"
+#include "storage/locator/storage_files.h"
+
+namespace Vrel {
+
+namespace {
+
+constexpr uint32_t kLocatorsVersion = 0x00010000;
+constexpr uint64_t kItemsBetweenSigns = 4096;
+
+// The shapes of a locator's index, which has one file of them.
+void CopyShapes(const SLocatorInfo& locator, const String& folder) {
+  ComPtr<LE::IFileStorage> storage;
+  Check(OpenLocatorStorageFromName(locator.workspace.Get(), locator.name.c_str(), kReadStorage,
+                                   locator.segment_size, storage.Out()));
+  char name[260];
+  int32_t kind = 0;
+  uint64_t size = 0;
+  HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
+  for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
+    if (!ToWide(name).ends_with(kShapesExt)) continue;
+    ComPtr<LE::ISequentialFile> source;
+    const auto target = MakeObject<LE::PlainFile>();
+    Check(storage->OpenFile(name, "rb", source.Out()));
+    Check(target->Open(JoinPath(folder, u"0.shs").c_str(), "wb"));
+    Check(CopyStreamData(source.Get(), target.Get()));
+    Check(target->Close());
+    return;
+  }
+  Check(hr);
+}
+
+}  // namespace
+
+void SuggestionSteps::Run() {
+  const struct {
+    uint32_t message;
+    const char* name;
+    void (SuggestionSteps::*run)();
+  } steps[] = {
+      {1193, "IndexBuilder::_CreateCommonStructures", &SuggestionSteps::StoreCommonStructures},
+      {1193, "IndexBuilder::_ReadLabels", &SuggestionSteps::ReadLabels},
+      {1193, "IndexBuilder::_PrepareSearchLabels", &SuggestionSteps::MakeSearchLabels},
+      {1193, "IndexBuilder::_FindStreets", &SuggestionSteps::FindStreets},
+      {1193, "IndexBuilder::_StoreDisplayLabels", &SuggestionSteps::StoreDisplayLabels},
+      {1193, "IndexBuilder::_StoreSearchLabels", &SuggestionSteps::StoreSearchLabels},
+      {1193, "IndexBuilder::_StoreRecordsOfLabels", &SuggestionSteps::StoreRecordsOfLabels},
+      {1193, "IndexBuilder::_StoreSearchItems", &SuggestionSteps::StoreItems},
+      {1192, "IndexBuilder::_StoreGeohashes", &SuggestionSteps::StoreCells},
+      {1194, "IndexBuilder::_StoreSearchKeys", &SuggestionSteps::StoreSearchKeys},
+  };
+  for (const auto& step : steps) {
+    CheckCancel();
+    if (progress_) progress_->SetMessage(ModuleMessage(step.message).c_str());
+    const Geocoding::CallTrace trace(step.name, log_);
+    (this->*step.run)();
+    LogMemoryStatus(log_, step.name);
+  }
+}
+
+void SuggestionSteps::CheckCancel(uint64_t item) const {
+  if (!progress_ || item % kItemsBetweenSigns != 0) return;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  progress_->Continue(&go_on);
+  if (go_on == VARIANT_FALSE) throw StatusError{E_ABORT};
+}
+
+void SuggestionSteps::CheckWritten(std::u16string_view what, bool is_written) const {
+  if (is_written) return;
+  throw StatusError{
+      ExplainFailure(E_FAIL, String(what) + u" of the suggestions cannot be written.")};
+}
+
+void SuggestionSteps::StoreCommonStructures() {
+  const std::pair<const char16_t*, TextSet> dictionaries[] = {
+      {u"aliases", words_.GetStreetTypeWords()},
+      {u"stAliases", words_.GetRegionNames()},
+      {u"StreetSplitters", words_.GetStreetSplitters()}};
+  for (const auto& [name, texts] : dictionaries) {
+    if (texts.empty()) continue;
+    CheckWritten(name,
+                 StoreFieldDictionary(StringArray(texts.begin(), texts.end()), name, folder_));
+    Log(u"%s = %u", name, texts.size());
+  }
+
+  CNumberFile file(JoinPath(folder_, u"LocsInfo.dat"), 0);
+  file.WriteUInt32(kLocatorsVersion);
+  file.WriteUInt32(static_cast<uint32_t>(locators_.size()));
+  for (const SLocatorInfo& locator : locators_) {
+    for (const String& text : {locator.country_code, locator.name}) {
+      file.WriteUInt32(static_cast<uint32_t>(text.size()));
+      file.WriteText(text);
+    }
+  }
+  file.Finish();
+  Log(u"Locators = %u", locators_.size());
+
+  if (is_gazetteer_ && locators_[0].store_geometry) CopyShapes(locators_[0], folder_);
+}
+
+}  // namespace Vrel
