@@ -5,8 +5,8 @@
 //                 [--once]
 //
 // What is asked depends on the columns: a text, an address in fields (Street, City, State, Zip), a
-// place, or the parts of a text. Every query is asked once, and then ten times while the clock runs:
-// it prints the requests of a second. Answers that are no house and no street count with --places
+// place, or the parts of a text. Every query is asked once for its answer, and then ten times while the
+// clock runs: it prints the requests of a second. Answers that are no house and no street count with --places
 // only. With --once one client asks every query a single time, and for the second half of them it
 // prints the median and the 99th of a hundred times, in milliseconds of the processor.
 #include <sys/mman.h>
@@ -67,8 +67,12 @@ class Client {
     MakeSpatialReference(kWgs84Text, wgs84_.Out());
   }
 
+  // Null for no answer.
+  ComPtr<IPropertySet> Ask(const Query& query) { return (this->*KindOf(query).ask)(query); }
   // The rest of a line of results, empty for no answer.
-  std::string Ask(const Query& query) { return (this->*KindOf(query).ask)(query); }
+  std::string Tell(const Query& query, IPropertySet* answer) const {
+    return answer ? (this->*KindOf(query).tell)(answer) : "";
+  }
   static const char* Header(const Query& query) { return KindOf(query).header; }
 
  private:
@@ -79,24 +83,25 @@ class Client {
                                                                         {"Zip", u"Zip"}};
 
   struct Kind {
-    std::string (Client::*ask)(const Query&);
+    ComPtr<IPropertySet> (Client::*ask)(const Query&);
+    std::string (Client::*tell)(IPropertySet*) const;
     const char* header;
   };
   static Kind KindOf(const Query& query) {
     if (query.contains("query") && query.contains("city")) {
-      return {&Client::Parse, "id,number,street,city,zip"};
+      return {&Client::Parse, &Client::TellParts, "id,number,street,city,zip"};
     }
     if (query.contains("street") && query.contains("lon") && query.contains("lat")) {
-      return {&Client::Reverse, "id,street"};
+      return {&Client::Reverse, &Client::TellStreet, "id,street"};
     }
     const auto is_there = [&](const auto& field) { return query.contains(field.first); };
     if (std::ranges::any_of(kFields, is_there)) {
-      return {&Client::Geocode, "id,lon,lat,score,match,type,status"};
+      return {&Client::Geocode, &Client::TellMatch, "id,lon,lat,score,match,type,status"};
     }
     throw Trouble("The queries need a column query, or Street, City, State and Zip");
   }
 
-  std::string Geocode(const Query& query) {
+  ComPtr<IPropertySet> Geocode(const Query& query) {
     const ComPtr<IPropertySet> request = NewPropertySet();
     ComPtr<IPropertySet> match;
     for (const auto& [column, field] : kFields) {
@@ -110,10 +115,14 @@ class Client {
                     std::atof(query.at("lat").c_str()) + 1 / 111.195, wgs84_.Get());
       request->SetProperty(u"location", Variant(location));
     }
-    Must(locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out()),
-         "Query " + query.at("id") + " cannot be asked");
-    const std::string status = TextOf(match.Get(), u"Status");
-    const std::string type = TextOf(match.Get(), u"Addr_type");
+    const HRESULT hr = locator_.As<IAddressGeocoding>()->GeocodeAddress(request.Get(), match.Out());
+    if (Failed(hr)) Must(hr, "Query " + query.at("id") + " cannot be asked");
+    return match;
+  }
+
+  std::string TellMatch(IPropertySet* match) const {
+    const std::string status = TextOf(match, u"Status");
+    const std::string type = TextOf(match, u"Addr_type");
     if (status != "M" && status != "T") return "";
     if (!options_.places && (type == "Postal" || type == "Locality")) return "";
     Variant shape;
@@ -121,9 +130,8 @@ class Client {
     match->GetProperty(u"Shape", shape.Out());
     Must(QueryFor<IPoint>(shape.Get().punkVal)->GetXY(&x, &y), "A match has no place");
     char numbers[80];
-    std::snprintf(numbers, sizeof(numbers), "%.6f,%.6f,%s,", x, y,
-                  TextOf(match.Get(), u"Score").c_str());
-    return numbers + Quoted(TextOf(match.Get(), u"Match_addr")) + "," + type + "," + status;
+    std::snprintf(numbers, sizeof(numbers), "%.6f,%.6f,%s,", x, y, TextOf(match, u"Score").c_str());
+    return numbers + Quoted(TextOf(match, u"Match_addr")) + "," + type + "," + status;
   }
 
   ComPtr<IEnvelope> Around(const Query& query) const {
@@ -133,7 +141,7 @@ class Client {
   }
 
   // Farther and farther away until a street is named.
-  std::string Reverse(const Query& query) {
+  ComPtr<IPropertySet> Reverse(const Query& query) {
     const ComPtr<IPoint> point = MakePoint(std::atof(query.at("lon").c_str()),
                                            std::atof(query.at("lat").c_str()), wgs84_.Get());
     const auto reverse = locator_.As<IReverseGeocoding>();
@@ -141,25 +149,31 @@ class Client {
       ComPtr<IPropertySet> address;
       locator_.As<IReverseGeocodingProperties>()->SetReverseDistance(distance);
       if (reverse->ReverseGeocode(point.Get(), VARIANT_FALSE, address.Out()) != S_OK) continue;
-      std::string street = TextOf(address.Get(), u"Street");  // with the number
-      size_t blank = street.find(' ');
-      if (street.find('/', blank) == blank + 2) blank += 4;  // "8 1/2 Appian Way"
-      if (blank != std::string::npos) return Quoted(street.substr(blank + 1));
+      if (!TellStreet(address.Get()).empty()) return address;
     }
-    return "";
+    return nullptr;
   }
 
-  std::string Parse(const Query& query) {
+  std::string TellStreet(IPropertySet* address) const {
+    const std::string street = TextOf(address, u"Street");  // with the number
+    size_t blank = street.find(' ');
+    if (street.find('/', blank) == blank + 2) blank += 4;  // "8 1/2 Appian Way"
+    return blank == std::string::npos ? "" : Quoted(street.substr(blank + 1));
+  }
+
+  ComPtr<IPropertySet> Parse(const Query& query) {
     const auto standardization = locator_.As<ISimpleStandardization>();
     if (!standardization) throw Trouble("This locator does not tell the parts of a text");
     ComPtr<IPropertySet> parts;
-    if (standardization->StandardizeAddress(ToWide(query.at("query")).c_str(), parts.Out()) !=
-        S_OK) {
-      return "";
-    }
+    const HRESULT hr =
+        standardization->StandardizeAddress(ToWide(query.at("query")).c_str(), parts.Out());
+    return hr == S_OK ? parts : nullptr;
+  }
+
+  std::string TellParts(IPropertySet* parts) const {
     std::string line;
     for (const char16_t* name : {u"House", u"Street", u"City", u"Zip"}) {
-      line += (line.empty() ? "" : ",") + Quoted(TextOf(parts.Get(), name));
+      line += (line.empty() ? "" : ",") + Quoted(TextOf(parts, name));
     }
     return line;
   }
@@ -184,18 +198,17 @@ void Run(const std::string& locator, const std::string& results, const Options& 
          const std::vector<Query>& queries, int client, int clients, Shared* shared) {
   LoadLibrary();
   Client own(locator, options);
-  for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
+  std::vector<std::string> lines;
+  for (size_t i = client; i < queries.size(); i += clients) {
+    const std::string answer = own.Tell(queries[i], own.Ask(queries[i]).Get());
+    if (!answer.empty()) lines.push_back(queries[i].at("id") + "," + answer);
+  }
   ++shared->ready;
   while (shared->ready < clients && !shared->failed) usleep(1000);
   const auto now = [] { return Clock::now().time_since_epoch().count(); };
   const int64_t begin = now();
-  std::vector<std::string> lines;
   for (int round = 0; round < kRounds; ++round) {
-    lines.clear();
-    for (size_t i = client; i < queries.size(); i += clients) {
-      const std::string answer = own.Ask(queries[i]);
-      if (!answer.empty()) lines.push_back(queries[i].at("id") + "," + answer);
-    }
+    for (size_t i = client; i < queries.size(); i += clients) own.Ask(queries[i]);
   }
   const int64_t end = now();
   for (int64_t old = shared->first;
@@ -217,8 +230,9 @@ void RunOnce(const std::string& locator, const std::string& results, const Optio
   std::vector<double> times;  // of the processor, in milliseconds
   for (size_t i = 0; i < queries.size(); ++i) {
     const std::clock_t begin = std::clock();
-    const std::string answer = own.Ask(queries[i]);
+    const ComPtr<IPropertySet> found = own.Ask(queries[i]);
     if (i >= queries.size() / 2) times.push_back(1e3 * (std::clock() - begin) / CLOCKS_PER_SEC);
+    const std::string answer = own.Tell(queries[i], found.Get());
     if (!answer.empty()) file << queries[i].at("id") << ',' << answer << '\n';
   }
   if (!file.flush()) throw Trouble("The results cannot be written");
