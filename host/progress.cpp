@@ -21,10 +21,13 @@ namespace {
 constexpr int kWidth = 30;
 
 // The signals that end the program: Ctrl-C, a closed terminal and a request to terminate. Those that
-// nohup and the like have switched off stay so.
+// nohup and the like have switched off stay so. With them the one that ends the wait for them: it
+// does nothing elsewhere.
+constexpr int kEndOfWait = SIGURG;
 sigset_t Interrupt() {
   sigset_t set;
   sigemptyset(&set);
+  sigaddset(&set, kEndOfWait);
   for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
     struct sigaction now;
     if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler != SIG_IGN) sigaddset(&set, signal);
@@ -123,17 +126,15 @@ Work::Work(std::function<double(const ProgressState&)> share)
   // Threads that start from now on leave the signal to this one.
   const sigset_t interrupt = Interrupt();
   pthread_sigmask(SIG_BLOCK, &interrupt, nullptr);
-  interrupts_ = std::jthread([this](std::stop_token stop) {
-    const sigset_t interrupt = Interrupt();
-    const timespec moment = {0, 50'000'000};
-    while (!stop.stop_requested()) {
-      if (sigtimedwait(&interrupt, nullptr, &moment) > 0) tracker_->Cancel();
+  interrupts_ = std::thread([this, interrupt] {
+    for (int signal; sigwait(&interrupt, &signal) == 0 && signal != kEndOfWait;) {
+      tracker_->Cancel();
     }
   });
 }
 
 Work::~Work() {
-  interrupts_.request_stop();
+  pthread_kill(interrupts_.native_handle(), kEndOfWait);
   interrupts_.join();
   const sigset_t interrupt = Interrupt();
   pthread_sigmask(SIG_UNBLOCK, &interrupt, nullptr);
