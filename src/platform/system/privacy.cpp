@@ -51,31 +51,28 @@ bool IsInGroup(uid_t owner, gid_t group) {
 // Who may read a file. For the others below, the right that counts stands in the place of that to read.
 using Readers = FileRights;
 
-// Who may enter a folder, or read a file.
-Readers ThoseWhoPass(const fs::path& path) {
-  Readers all(path);
-  if (S_ISDIR(all.status.st_mode)) all.status.st_mode <<= 2;
+// Of those whom the rights name, a group in which only the owner is says nothing.
+Readers WithoutOwnGroup(Readers all) {
+  mode_t& rights = all.status.st_mode;
+  if (rights & S_IRGRP && !(rights & S_IROTH) && IsOwnGroup(all)) rights &= ~S_IRGRP;
   return all;
 }
 
-bool IsUserOrRoot(const Readers& all) {
-  const uid_t owner = all.status.st_uid;
-  return (owner == geteuid() || owner == 0) && !(all.status.st_mode & (S_IRGRP | S_IROTH));
+// Who may enter a folder, or read a file. Of a missing one all is 0.
+Readers ThoseWhoPass(const fs::path& path) {
+  Readers all(path);
+  if (S_ISDIR(all.status.st_mode)) all.status.st_mode <<= 2;
+  return WithoutOwnGroup(all);
 }
 
 // Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
 // lies there.
-Readers WritersOf(const std::string& path) {
+Readers ThoseWhoWrite(const fs::path& path) {
   Readers all(path);
   mode_t& rights = all.status.st_mode;
   const bool is_shared = S_ISREG(rights) || (S_ISDIR(rights) && !(rights & S_ISVTX));
   rights = is_shared ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
-  if (rights & S_IRGRP && IsOwnGroup(all)) rights &= ~S_IRGRP;
-  // Nobody else writes it in a folder that only the user enters.
-  for (fs::path at = path; rights && at.has_relative_path();) {
-    if (IsUserOrRoot(ThoseWhoPass(at = at.parent_path()))) rights = 0;
-  }
-  return all;
+  return WithoutOwnGroup(all);
 }
 
 // The user's own link may lead to a file of others, who say what stands there.
@@ -96,23 +93,50 @@ std::string NamedBy(const FileRights& file) {
   return named;
 }
 
-// Whether all of them are among others. In doubt they are not.
+// Whether all of them are among others, or the user or root. In doubt they are not.
 bool AreAmong(const Readers& others, const Readers& all) {
   const mode_t rights = all.status.st_mode;
-  if (others.status.st_mode & S_IROTH || IsUserOrRoot(all)) return true;
+  if (others.status.st_mode & S_IROTH) return true;
   if (rights & S_IROTH) return false;
-  if (others.status.st_mode & S_IRGRP && NamedBy(others) == NamedBy(all)) return true;
-  if (rights & S_IRGRP) return false;
+  const bool has_group = others.status.st_mode & S_IRGRP;
+  const bool is_same = has_group && NamedBy(others) == NamedBy(all);
+  if (rights & S_IRGRP && !is_same) return false;
   const uid_t owner = all.status.st_uid;
-  return owner == others.status.st_uid || (others.status.st_mode & S_IRGRP && others.list.empty() &&
-                                           IsInGroup(owner, others.status.st_gid));
+  return owner == geteuid() || owner == 0 || owner == others.status.st_uid ||
+         (others.list.empty() ? has_group && IsInGroup(owner, others.status.st_gid) : is_same);
 }
+
+// Those who have a right to a file, and get to it through all folders around it.
+struct Visitors {
+  Readers rights;
+  fs::path path;  // without links
+
+  bool AreAmong(const Readers& others) const {
+    Readers all = rights;
+    for (fs::path at = path; !Vrel::AreAmong(others, all); all = ThoseWhoPass(at)) {
+      if (!at.has_relative_path()) return false;
+      at = at.parent_path();
+    }
+    return true;
+  }
+  bool AreAmong(const Visitors& others) const {
+    Readers each = others.rights;
+    for (fs::path at = others.path; each.status.st_nlink == 0 || AreAmong(each);) {
+      if (!at.has_relative_path()) return true;
+      each = ThoseWhoPass(at = at.parent_path());
+    }
+    return false;
+  }
+};
+
+Visitors WritersOf(const std::string& path) { return {ThoseWhoWrite(path), path}; }
 
 }  // namespace
 
 bool IsFromUser(const std::string& file) {
   const std::string end = Followed(file);
-  return IsUserOrRoot(WritersOf(end)) && IsUserOrRoot(WritersOf(FolderOf(end)));
+  const Readers nobody("");
+  return WritersOf(end).AreAmong(nobody) && WritersOf(FolderOf(end)).AreAmong(nobody);
 }
 
 bool MayBeNamedIn(const std::string& target, const std::string& file) {
@@ -121,24 +145,16 @@ bool MayBeNamedIn(const std::string& target, const std::string& file) {
 }
 
 bool MayLeadTo(const std::string& target, const std::string& by) {
-  const Readers writers = WritersOf(by);
-  if (IsUserOrRoot(writers)) return true;
   std::error_code error;
-  const std::string place = fs::weakly_canonical(FolderOf(by), error) / "";
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  // Whoever gets to the file has passed all folders around it.
-  for (fs::path step = end; !place.starts_with((step / "").native()); step = step.parent_path()) {
-    if (AreAmong(ThoseWhoPass(step), writers) || access(step.c_str(), F_OK) != 0) continue;
-    return Refuse(
-        ToWide(by) + u" leads to " + ToWide(end.native()) +
-        u", and somebody who may write the one cannot read the other. Name that yourself, "
-        u"or change the rights of one of them.");
-  }
-  return true;
+  return WritersOf(by).AreAmong({ThoseWhoPass(end), end}) ||
+         Refuse(ToWide(by) + u" leads to " + ToWide(end.native()) +
+                u", and somebody who may write the one cannot read the other. Name that yourself, "
+                u"or change the rights of one of them.");
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {
-  return AreAmong(WritersOf(Followed(whole)), WritersOf(Followed(part)));
+  return WritersOf(Followed(part)).AreAmong(WritersOf(Followed(whole)));
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
@@ -193,15 +209,9 @@ bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
   std::error_code error;
-  const std::string* const closed = FindClosed([&](const FileRights& original) {
-    // Nobody reads it whom a folder on the way keeps out.
-    Readers readers = there;
-    for (fs::path at = fs::weakly_canonical(path, error); !AreAmong(original, readers);) {
-      if (!at.has_relative_path()) return false;
-      readers = ThoseWhoPass(at = at.parent_path());
-    }
-    return true;
-  });
+  const Visitors readers = {there, fs::weakly_canonical(path, error)};
+  const std::string* const closed =
+      FindClosed([&](const FileRights& original) { return readers.AreAmong(original); });
   return !closed || Refuse(ToWide(path) + u" is open to users who may not read " + ToWide(*closed) +
                            u", of which it would be made. Change the rights of one of them.");
 }

@@ -140,7 +140,7 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   for (const auto& [closed, owner, group, rights, is_allowed] :
        {Case{0700, 0, 0, 0644, true}, Case{0700, kOther, 0, 0644, false},
         Case{0755, kOther, 0, 0666, true}, Case{0700, 0, kGroup, 0664, false},
-        Case{0750, 0, kGroup, 0664, true}, Case{0750, kOther, kGroup, 0644, true},
+        Case{0750, 0, kGroup, 0664, true}, Case{0750, kOther, kGroup, 0664, false},
         Case{0750, 0, kGroup + 1, 0664, false}, Case{0750, 0, kGroup, 0666, false}}) {
     ASSERT_EQ(0, chown(home.c_str(), 0, kGroup));
     ASSERT_EQ(0, chmod(home.c_str(), closed));
