@@ -1,5 +1,6 @@
 // The addresses of a table, all at once.
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 #include <map>
 #include <set>
@@ -183,6 +184,21 @@ void EmptyUnmatched(ITable* table, IFields* answers) {
   Must(hr, sentence);
 }
 
+// A locator that somebody has sent may ask those of the user's closed home, as his own may.
+void TellOpened(const Job& job) {
+  const std::filesystem::path named =
+      std::filesystem::absolute(LocatorPath(job.locator).folder) / "";
+  std::set<std::filesystem::path> folders;
+  for (const std::filesystem::path file : AsPrivateAs::ClosedTo(TablePath(job.output).file)) {
+    if (!equivalent(file, TablePath(job.input).file)) folders.insert(file.parent_path());
+  }
+  folders.erase(named.lexically_normal().parent_path());
+  for (const std::string folder : folders) {
+    Warn("Answers come from " + folder + ", which is closed to some who may read " + job.output +
+         '.');
+  }
+}
+
 }  // namespace
 
 Status MatchTable(const std::string& path, const std::string& input_path,
@@ -232,6 +248,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   NewTable output(output_path);
   output.Create(fields.Get());
+  TellOpened(job);
   for (const Remark& remark : addresses.Tell()) Print(remark.sentence, remark.command);
   ITable* const table = addresses.Table();
   {

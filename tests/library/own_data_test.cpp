@@ -181,6 +181,14 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
   for (const auto& [folder, rights] : {std::pair(folder_.Native(), 0755), {home, 0700}}) {
     ASSERT_EQ(0, chmod(folder.c_str(), rights));
   }
+  // Where others read the answers, the user hears what else is asked: somebody may have sent the composite.
+  for (const auto& [locator, out, is_told] : {std::tuple("shared/All", "shared/a", true),
+                                              {"shared/All", "home/b", false},
+                                              {"home/Town", "shared/c", false}}) {
+    const std::string said =
+        Run("table " + std::string(locator) + " home/town.gpkg/houses " + out + ".gpkg/located");
+    EXPECT_EQ(is_told, said.find("/home, which is closed to ") != said.npos) << said;
+  }
   for (const uid_t maker : {0, 65534}) {
     for (const char* name : {"/folder", "/link.gpkg", "/All.loc"}) {
       ASSERT_EQ(0, lchown((shared + name).c_str(), maker, maker));

@@ -204,6 +204,18 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   return 0600;
 }
 
+StringArray AsPrivateAs::ClosedTo(const std::string& path) {
+  const Visitors readers = {FileRights(path), Followed(path)};
+  StringArray closed;
+  for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
+    for (const auto& [file, rights] : each->originals_) {
+      const std::string original = Followed(file.first);
+      if (!readers.AreAmong({rights, original})) closed.push_back(ToWide(original));
+    }
+  }
+  return closed;
+}
+
 bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, FileRights(path)); }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {

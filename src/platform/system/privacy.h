@@ -53,6 +53,8 @@ class [[nodiscard]] AsPrivateAs {
   // that is open. False leaves the reason.
   static bool MayReplace(const std::string& path);
   static bool MayReplace(const std::string& path, const FileRights& there);
+  // The originals, without links, that a closed folder keeps from some who may read the file at the path.
+  static StringArray ClosedTo(const std::string& path);
 
  private:
   void Put(const std::string& path);
