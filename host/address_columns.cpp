@@ -2,24 +2,15 @@
 
 #include <algorithm>
 #include <functional>
-#include <iterator>
 #include <optional>
+#include <tuple>
 
-#include "interfaces/locators/address_geocoding.h"
-#include "interfaces/locators/address_inputs.h"
-#include "interfaces/locators/single_line_address_input.h"
-#include "made_columns.h"
 #include "spellings.h"
 
 namespace Host {
 
 namespace {
 
-bool IsOneOf(const String& text, const StringArray& list) {
-  return std::ranges::count(list, text) > 0;
-}
-
-bool HasDigit(const StringArray& texts) { return std::ranges::any_of(texts[0], IsDigit); }
 // Of another kind, such as "anna@example.org" or "10.0.0.1".
 bool IsOtherAddress(const StringArray& texts) {
   return texts[0].find(u' ') == String::npos && texts[0].find_first_of(u"@.:/") != String::npos;
@@ -61,24 +52,27 @@ bool IsSameAddress(const StringArray& texts) {
   };
   return number(texts[0]) == number(texts[1]) || contains(0, 1) || contains(1, 0);
 }
-// Not in the countries whose addresses the shipped styles know.
-bool IsAbroad(const StringArray& texts) {
-  const StringArray names = kCountryNames.WaysToWrite(texts[0]);
-  return names.size() > 1 && !IsOneOf(u"US", names) && !IsOneOf(u"CA", names);
-}
-bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
 bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.Is(kLines[1]); }
+
 }  // namespace
 
-AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
-                               const std::string& path, const std::vector<InputColumn>& columns,
-                               const std::vector<std::string>& chosen, const std::string& command)
-    : path_(path), command_(command), table_(table), sample_(table) {
-  KnownNames known;
-  ReadFields(locator, &known);
-  AddSharedNames(&known);
+void AskWhich(const std::string& path, const String& kind, const StringArray& columns,
+              const std::string& command) {
+  String name = kind;
+  MakeLower(&name);
+  std::string choice;
+  for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)), " or ");
+  throw Trouble("Several columns of " + path + " may be the " + ToUtf8(name) +
+                    ". End this command with the one that is meant, " + choice,
+                command);
+}
+
+AddressColumns::AddressColumns(const TableSample& sample, const std::string& path,
+                               const std::string& command, const std::vector<InputColumn>& columns,
+                               const KnownNames& known, const StringArray& heads, bool apart)
+    : path_(path), command_(command), sample_(sample), apart_(apart) {
   for (const InputColumn& each : columns) {
     Column column{ReadName(known, each.name), each.column, Folded(WordsIn(each.name))};
     // Another column may have what the name of an empty one says.
@@ -90,67 +84,13 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
     columns_.push_back(column);
   }
   FindStreets();
-  const bool knows_streets = KnowsStreets(ComPtr<ILocator>(locator));
-  for (const String& kind :
-       knows_streets ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
+  for (const String& kind : heads) {
     head_ = kind;
     if (std::ranges::any_of(columns_, [this](const Column& each) { return IsHead(each); })) break;
   }
-  Choose(columns, chosen);
-  // The middle of a town is no answer for a house: whoever wants it says so with --column.
-  const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
-  if (is_enough) {
-    FillFields();
-    CheckCounter(locator);
-  }
-  if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
-    throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
-                      ListColumns(table_.Get()) + ". Name the one that does",
-                  command_ + " --column NAME");
-  }
 }
 
-// ---- What the names of columns say -------------------------------------------------------------
-
-void AddressColumns::ReadFields(ILocator* locator, KnownNames* names) {
-  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
-  ComPtr<IFields> fields;
-  if (!inputs) throw Trouble("This locator finds no addresses");
-  Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
-  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
-    const String kind = PlainName(name);
-    Variant known;
-    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
-    names->Add(kind, TextsOf(known));
-    names->Add(kind, {name, kind});
-    fields_.push_back({name, {kind}});
-  });
-  const auto add_others = [this](Field* field) {
-    for (const String& kind : {kStreet, kCity, kState, kZip}) {
-      if (!FieldFor(kind)) field->kinds.push_back(kind);
-    }
-  };
-  for (Field& field : fields_) {
-    if (CompareNoCase(field.name, u"Zone") == 0)
-      add_others(&field);  // it is whatever tells the place
-  }
-  if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
-    ComPtr<IField> field;
-    BString name;
-    Variant known;
-    Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
-    field->GetName(name.Out());
-    line->GetSingleLineFieldNames(known.Out());
-    add_others(&fields_.emplace_back(Field{name.Str()}));
-    fields_.back().is_line = true;
-    names->Add(kStreet, {u"Address"});
-    names->Add(kStreet, TextsOf(known));
-  }
-  if (fields_.empty()) throw Trouble("This locator takes no address");
-  SetErrorInfo(nullptr);
-}
-
-// ---- Which columns belong together -------------------------------------------------------------
+// ---- Streets -----------------------------------------------------------------------------------
 
 bool AddressColumns::Holds(const Column& column, const TableSample::Condition& condition,
                            double share) const {
@@ -161,7 +101,7 @@ bool AddressColumns::Holds(const Column& column, const TableSample::Condition& c
 bool AddressColumns::IsMisnamed(const Column& column) const {
   if (IsStreet(column)) return Holds(column, IsOtherAddress);
   const bool has_numbers = column.Is(kNumber) || column.Is(kCounter);
-  return column.Is(kAnyName) || (has_numbers && !Holds(column, HasDigit)) ||
+  return column.Is(kAnyName) || (has_numbers && Holds(column, std::not_fn(HasDigit))) ||
          (!IsLine(column) && Holds(column, HasStreetType) && Holds(column, HasHouse));
 }
 
@@ -184,7 +124,8 @@ void AddressColumns::FindStreets() {
     if (IsStreet(column)) streets.push_back(&column);
   }
   std::ranges::stable_sort(streets, {}, [this](const Column* street) {
-    return std::tuple(!HasHouses(*street), !street->owner.empty(), street->rank);
+    return std::tuple(IsTogether(*street), !HasHouses(*street), !street->owner.empty(),
+                      street->rank);
   });
   for (Column* street : streets) {
     // "Nearest Street" is none beside "Street", but "Owner Address" may be meant as well as "Address".
@@ -232,9 +173,14 @@ std::map<String, String> AddressColumns::WordsOf(const Column& street) const {
   for (const int step : {-1, 1}) {
     for (size_t i = at + step; i < columns_.size() && !IsStreet(columns_[i]); i += step) {
       const String kind = kind_of(columns_[i], step > 0);
-      if (!IsOneOf(kind, kOfStreet)) break;
+      if (!IsIn(kOfStreet, kind)) break;
       if (words[kind].empty() && !columns_[i].Is(kind)) words[kind] = columns_[i].column;
     }
+  }
+  // "St" may stand beside "Elm St".
+  for (auto& [kind, column] : words) {
+    if (!column.empty() && sample_.HoldsMostly({column, street.column}, IsWordOfSecond))
+      column = {};
   }
   return words;
 }
@@ -282,7 +228,7 @@ String AddressColumns::ColumnOf(const String& kind, const Column& head) const {
     return std::tuple(column.kinds.size(), column.owner.empty(), column.rank);
   };
   for (const Column& column : columns_) {
-    if (!IsOneOf(kind, column.kinds)) continue;
+    if (!IsIn(column.kinds, kind)) continue;
     const Column* const own = HeadOf(column);
     const bool belongs = own ? own->column == head.column : head.column.empty();
     if (belongs && (!found || order(column) < order(*found))) found = &column;
@@ -290,37 +236,37 @@ String AddressColumns::ColumnOf(const String& kind, const Column& head) const {
   return found ? found->column : String();
 }
 
-// ---- Which ones to take ------------------------------------------------------------------------
+String AddressColumns::ColumnOf(const String& kind) const {
+  if (!HasStreet() || !IsIn(kOfStreet, kind)) return ColumnOf(kind, address_);
+  return kind == kStreet ? address_.column : WordsOf(address_)[kind];
+}
 
-void AddressColumns::Choose(const std::vector<InputColumn>& columns,
-                            const std::vector<std::string>& chosen) {
-  for (const std::string& text : chosen) {
-    const size_t sign = text.find('=');
-    const bool is_exact = sign != text.npos && FindField(table_.Get(), ToWide(text).c_str()) < 0;
-    const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
-                 named = ToWide(is_exact ? text.substr(sign + 1) : text);
-    if (FindField(table_.Get(), named.c_str()) < 0) {
-      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(named) + "\"; it has " +
-                    ListColumns(table_.Get()));
-    }
-    const auto own = std::ranges::find(columns, named, &InputColumn::name);
-    const String name = own == columns.end() ? named : own->column;
-    auto column = std::ranges::find(columns_, name, &Column::column);
-    if (column == columns_.end())
-      column = columns_.insert(column, {{}, name, Folded(WordsIn(name))});
-    if (is_exact) {
-      TakeFor(field, &*column);
-      continue;
-    }
-    if (column->kinds.empty() || IsLine(*column)) TakeForStreet(&*column);
-    const Column* const head = HeadOf(*column);
-    if (!head) AskForStreetOf(*column);
-    if (!address_.column.empty() && address_.column != head->column) {
-      throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(fields_[0].name) + "=" + text) + "; there are " + ListFields());
-    }
-    address_ = *head;
-  }
+String AddressColumns::Counter() const {
+  const auto number = std::ranges::find(columns_, ColumnOf(kNumber), &Column::column);
+  return number != columns_.end() && number->Is(kCounter) ? number->column : String();
+}
+
+String AddressColumns::OtherTown() const {
+  const auto other = std::ranges::find(columns_, StringArray{kCity}, &Column::kinds);
+  return other == columns_.end() ? String() : other->column;
+}
+
+// ---- Which address is meant --------------------------------------------------------------------
+
+AddressColumns::Column* AddressColumns::Find(const String& column) {
+  const auto found = std::ranges::find(columns_, column, &Column::column);
+  if (found != columns_.end()) return &*found;
+  return &columns_.emplace_back(Column{{}, column, Folded(WordsIn(column))});
+}
+
+bool AddressColumns::TakeAddressOf(const String& name) {
+  Column* const column = Find(name);
+  if (column->kinds.empty() || IsLine(*column)) TakeForStreet(column);
+  const Column* const head = HeadOf(*column);
+  if (!head) AskForStreetOf(*column);
+  if (!address_.column.empty() && address_.column != head->column) return false;
+  address_ = *head;
+  return true;
 }
 
 // Then other columns with the same addresses are none.
@@ -335,28 +281,18 @@ void AddressColumns::TakeForStreet(Column* column) {
   }
 }
 
-// As the user says.
-void AddressColumns::TakeFor(const String& name, Column* column) {
-  const auto field = std::ranges::find_if(
-      fields_, [&](const Field& each) { return CompareNoCase(each.name, name) == 0; });
-  if (field == fields_.end()) {
-    throw Trouble("This locator has no field \"" + ToUtf8(name) + "\"; it has " + ListFields());
-  }
-  field->chosen.push_back(column->column);
-  // And nothing else: "X-St" may be a street, and no state.
-  column->kinds = {field->is_line ? kStreet : field->kinds[0]};
-  if (!IsStreet(*column)) {
-    const Column* const head = HeadOf(*column);
-    if (address_.column.empty() && head && AreAlike(*head, *column)) address_ = *head;
-  } else if (field->chosen.size() == 1) {
+void AddressColumns::Take(const String& name, const String& kind) {
+  Column* const column = Find(name);
+  column->kinds = kind.empty() ? StringArray() : StringArray{kind};  // "X-St" may be no state
+  if (IsStreet(*column)) {
     TakeForStreet(column);
     address_ = *column;
-  } else {
-    column->kinds.clear();  // the first one is the head
+  } else if (!kind.empty() && address_.column.empty()) {
+    const Column* const head = HeadOf(*column);
+    if (head && AreAlike(*head, *column)) address_ = *head;
   }
 }
 
-// By what the user has named, else the only one.
 void AddressColumns::FindAddress() {
   if (!address_.column.empty()) return;
   std::vector<Column> heads;
@@ -364,15 +300,14 @@ void AddressColumns::FindAddress() {
     // "City" and "Municipality" are of one address.
     const bool is_new =
         IsStreet(column) || std::ranges::count(heads, column.owner, &Column::owner) == 0;
-    if (IsHead(column) && is_new) heads.push_back(column);
+    if (!IsHead(column) || !is_new) continue;
+    if (!IsTogether(column)) heads.push_back(column);
   }
   if (heads.empty()) return;
   if (heads.size() > 1) {
-    std::string choice;
-    for (const Column& head : heads) Append(&choice, ForShell(ToUtf8(head.column)), " or ");
-    throw Trouble("Several columns of " + path_ + " may be the field " + ToUtf8(head_) +
-                      ". End this command with the one that is meant, " + choice,
-                  command_ + " --column");
+    StringArray names;
+    for (const Column& head : heads) names.push_back(head.column);
+    AskWhich(path_, head_, names, command_);
   }
   address_ = heads[0];
   // A second town, or house numbers that are not those of the address, are of one whose street is not known.
@@ -391,224 +326,7 @@ void AddressColumns::AskForStreetOf(const Column& column) const {
   throw Trouble(Excerpt(ToUtf8(column.column)) + " in " + path_ +
                     " seems to belong to an address whose street is not known. End this command "
                     "with the column of the street that is meant",
-                command_ + " --column");
-}
-
-// ---- The fields of requests --------------------------------------------------------------------
-
-void AddressColumns::FillFields() {
-  const auto whole = std::ranges::find(fields_, true, &Field::is_line);
-  const bool has_line = whole != fields_.end();
-  is_line_ = has_line && !whole->chosen.empty();
-  if (!is_line_) FindAddress();
-  StringArray taken;
-  bool has_town = false, is_mixed = false;
-  for (Field& field : fields_) {
-    if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
-    for (const Piece& piece : field.pieces) {
-      has_town |= !field.is_line && TellsTown(piece.kind);
-      is_mixed |= IsOneOf(piece.column, taken);
-      taken.push_back(piece.column);
-    }
-  }
-  // Without a field for the town, all goes into one line: else a town that the locator does not know would be any. So it
-  // does where nobody knows which word of "City State Zip" belongs to which field.
-  is_line_ = has_line && (is_line_ || !has_town || is_mixed);
-  std::vector<Piece> all;
-  for (Field& field : fields_) {
-    if (is_line_) all.insert(all.end(), field.pieces.begin(), field.pieces.end());
-    if (is_line_ || field.is_line) field.pieces.clear();
-  }
-  if (is_line_) whole->pieces = all;
-  const StringArray order = {kStreet, kCity, kState, kZip};
-  for (auto& [name, kinds, is_line, chosen, pieces, column] : fields_) {
-    std::ranges::stable_sort(
-        pieces, {}, [&](const Piece& piece) { return std::ranges::find(order, piece.kind); });
-    taken.clear();
-    std::erase_if(pieces, [&](const Piece& piece) {
-      taken.push_back(piece.column);
-      return std::ranges::count(taken, piece.column) > 1;
-    });
-    if (pieces.empty()) continue;
-    column = pieces.size() > 1 ? name : pieces[0].column;
-    while (pieces.size() > 1 && FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
-  }
-}
-
-// "No" and "Customer No" may count anything: they are house numbers where the locator finds houses by some of them.
-void AddressColumns::CheckCounter(ILocator* locator) {
-  constexpr int kRows = 50;
-  constexpr double kSome = 0.25;
-  const StringArray taken = Columns(false);
-  const auto counter = std::ranges::find_if(columns_, [&](const Column& column) {
-    return column.Is(kCounter) && IsOneOf(column.column, taken);
-  });
-  const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
-  if (counter == columns_.end() || !geocoding) return;
-  StringArray columns;
-  for (const Field& field : fields_) columns.push_back(field.column);
-  int houses = 0, all = 0;
-  const auto ask = [&](const StringArray& texts) {
-    const ComPtr<IPropertySet> request = NewPropertySet();
-    for (size_t i = 0; i < texts.size(); ++i) {
-      if (!texts[i].empty()) request->SetProperty(fields_[i].name.c_str(), Variant(texts[i]));
-    }
-    ComPtr<IPropertySet> answer;
-    Must(geocoding->GeocodeAddress(request.Get(), answer.Out()), "An address cannot be matched");
-    const std::string type = TextOf(answer.Get(), u"Addr_type");
-    houses += type == "PointAddress" || type == "StreetAddress";
-    all += !type.empty();
-  };
-  ForEachRow(Table(), columns, ask, CountRows(table_.Get()) / kRows + 1);
-  spoilt_ = {};
-  if (houses >= kSome * all) return;
-  counter->kinds.clear();
-  FillFields();
-}
-
-std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field) const {
-  std::vector<Piece> pieces;
-  const bool is_street = IsStreet(address_) && std::ranges::count(field.kinds, kStreet) > 0;
-  if (!field.chosen.empty() && !(is_street && field.chosen.size() == 1)) {
-    for (const String& column : field.chosen)
-      pieces.push_back({column, field.is_line ? kStreet : field.kinds[0]});
-    const Column first = {{}, pieces[0].column, {}};
-    pieces[0].is_number = pieces.size() > 1 && Holds(first, HasDigit) && !Holds(first, HasHouse);
-    for (Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
-    return pieces;
-  }
-  if (is_street) {
-    auto words = WordsOf(address_);
-    words[kStreet] = address_.column;
-    for (const String& kind : kOfStreet) {
-      const String& column = words[kind];
-      // "St" may stand beside "Elm St".
-      const bool is_said = column != address_.column && !column.empty() &&
-                           sample_.HoldsMostly({column, address_.column}, IsWordOfSecond);
-      if (!column.empty() && !is_said)
-        pieces.push_back({column, kStreet, u" ", false, kind == kNumber});
-    }
-    for (const String& kind : kLines) {
-      const String column = ColumnOf(kind, address_);
-      if (!column.empty()) pieces.push_back({column, kStreet, u", ", true});
-    }
-  }
-  for (const String& kind : field.kinds) {
-    const String column = kind == kStreet ? String() : ColumnOf(kind, address_);
-    if (!column.empty()) pieces.push_back({column, kind});
-  }
-  return pieces;
-}
-
-String AddressColumns::List() const {
-  String list;
-  for (const Field& field : fields_) {
-    list += (&field == &fields_[0] ? u"" : u",") + ListedName(field.column);
-  }
-  return list;
-}
-
-ITable* AddressColumns::Table() {
-  std::vector<MadeColumn> joined;
-  for (const Field& field : fields_) {
-    const std::vector<Piece>& pieces = field.pieces;
-    if (pieces.size() < 2) continue;
-    const StringArray columns = NamesOf(pieces);
-    joined.push_back({field.column, columns, [=, this](const StringArray& texts) {
-                        if (pieces[0].is_number) spoilt_.Add(columns, {texts[0]}, IsSpoiltNumber);
-                        String text;
-                        for (size_t i = 0; i < pieces.size(); ++i) {
-                          const bool is_spoilt = pieces[i].is_number && IsSpoiltNumber(texts[i]);
-                          if (pieces[i].is_spare && !is_line_ && HasNumberAndStreet(text)) continue;
-                          if (texts[i].empty() || is_spoilt) continue;
-                          Append(&text, texts[i], pieces[i].before);
-                        }
-                        return text;
-                      }});
-  }
-  joined_ = joined.empty() ? table_ : WithMadeColumns(table_, std::move(joined));
-  return joined_.Get();
-}
-
-// ---- For the user ------------------------------------------------------------------------------
-
-const AddressColumns::Field* AddressColumns::FieldFor(const String& kind) const {
-  const auto field =
-      std::ranges::find_if(fields_, [&](const Field& each) { return IsOneOf(kind, each.kinds); });
-  return field == fields_.end() ? nullptr : &*field;
-}
-
-std::string AddressColumns::ListFields() const {
-  StringArray names;
-  for (const Field& field : fields_) names.push_back(field.name);
-  return Joined(names);
-}
-
-StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
-  StringArray columns;
-  for (const Piece& piece : pieces) columns.push_back(piece.column);
-  return columns;
-}
-
-StringArray AddressColumns::Columns(bool of_places) const {
-  StringArray columns;
-  for (const Field& field : fields_) {
-    for (const Piece& piece : field.pieces) {
-      if (TellsTown(piece.kind) == of_places) columns.push_back(piece.column);
-    }
-  }
-  return columns;
-}
-
-String AddressColumns::OtherTown() const {
-  const auto other = std::ranges::find(columns_, StringArray{kCity}, &Column::kinds);
-  return other == columns_.end() ? String() : other->column;
-}
-
-std::vector<Remark> AddressColumns::Tell() const {
-  std::string taken, command;
-  StringArray missing;
-  const Field* const street = FieldFor(kStreet);
-  const auto option = [&](const std::string& column) {
-    return " --column " + ForShell(ToUtf8(street->name) + '=' + column);
-  };
-  bool has_numbers = false;
-  for (const Field& field : fields_) {
-    if (!field.pieces.empty()) {
-      const StringArray columns = NamesOf(field.pieces);
-      Append(&taken, ToUtf8(field.name) + " from " + Joined(columns, " and "), ", ");
-    } else if (!is_line_ && !field.is_line) {
-      missing.push_back(field.name);
-    }
-    for (const Piece& piece : field.pieces) {
-      if (piece.kind != kStreet) continue;
-      has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
-      command += option(ToUtf8(piece.column));
-    }
-  }
-  std::vector<Remark> told = {{taken}};
-  if (!missing.empty()) told.push_back({"  without a column: " + Joined(missing)});
-  const String country = ColumnOf(kCountry, address_);
-  if (!FieldFor(kCountry) && !country.empty() && sample_.HoldsMostly({country}, IsAbroad, 0)) {
-    told.push_back({"  not read: " + Excerpt(ToUtf8(country)) +
-                    ". Addresses of other countries may be found in this one, unless \"combine\" "
-                    "adds a locator of places"});
-  }
-  const auto knows_town = [](const Field& field) {
-    return !field.is_line && std::ranges::any_of(field.kinds, TellsTown);
-  };
-  if (!Columns(true).empty() && std::ranges::none_of(fields_, knows_town)) {
-    told.push_back(
-        {"This locator does not know towns, and finds no address that names one: \"create\" shows "
-         "how to tell it its town"});
-  }
-  if (!command.empty() && !street->is_line && !has_numbers) {
-    told.push_back(
-        {"Hardly any row has a house number, so streets and places are found, but no "
-         "houses. If another column has the numbers, name it, too",
-         option("NUMBERS").substr(1) + command});
-  }
-  return told;
+                command_);
 }
 
 }  // namespace Host

@@ -33,8 +33,8 @@ bool IsPlace(const String& kind) {
 NameReading ReadName(const KnownNames& known, const String& name) {
   constexpr size_t kLeast = 3;  // letters: "ST" ends many words
   StringArray parts = WordsIn(name);
-  if (const auto whole = known.Find(Folded(parts), MayBeCut(name))) {
-    return {{whole->meaning}, {}, whole->rank};
+  if (const auto whole = known.FindWhole(name)) {
+    return {whole->meanings, {}, whole->rank};
   }
   // Within one word each letter may begin a part, as in "CITYGL" and "BILLINGCITY".
   const bool is_word = parts.size() == 1;
@@ -53,18 +53,21 @@ NameReading ReadName(const KnownNames& known, const String& name) {
   size_t end = parts.size();
   for (size_t at = 0; at < end;) {  // "City State Zip" has three
     const auto found = find(at++, end);
-    if (!found || (!reading.kinds.empty() && !IsPlace(found->meaning))) continue;
+    const bool is_place = found && IsPlace(found->meanings[0]);
+    if (!found || (!reading.kinds.empty() && !is_place)) continue;
     // "Zip/Postal Code" has one kind.
-    if (!reading.Is(found->meaning)) reading.kinds.insert(reading.kinds.begin(), found->meaning);
+    if (reading.kinds != found->meanings) {
+      reading.kinds.insert(reading.kinds.begin(), found->meanings.begin(), found->meanings.end());
+    }
     reading.rank = found->rank;
     end = at - 1;
-    if (!IsPlace(found->meaning)) break;
+    if (!is_place) break;
     at = 0;
   }
   for (size_t to = parts.size(); reading.kinds.empty() && to > 1;) {
     const auto found = find(0, --to);
-    if (found && (IsPlace(found->meaning) || name.ends_with(u')'))) {
-      return {{found->meaning}, Folded(parts, to), found->rank};
+    if (found && (IsPlace(found->meanings[0]) || name.ends_with(u')'))) {
+      return {found->meanings, Folded(parts, to), found->rank};
     }
   }
   if (!reading.kinds.empty()) reading.owner = Folded(parts, 0, end);

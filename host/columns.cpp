@@ -70,17 +70,41 @@ String Folded(const StringArray& words, size_t from, size_t to) {
 
 void KnownNames::Add(const String& meaning, const StringArray& names) {
   for (const String& name : names) {
-    names_.emplace(Folded(WordsIn(name)), std::pair(meaning, names_.size()));
+    parts_.try_emplace(Folded(WordsIn(name)), Name{{meaning}, parts_.size() + whole_.size()});
   }
 }
 
-std::optional<KnownNames::Name> KnownNames::Find(const String& folded, bool may_be_cut) const {
+void KnownNames::AddWhole(const String& meaning, const StringArray& names) {
+  for (const String& name : names) {
+    Name& known = whole_.try_emplace(Folded(WordsIn(name)), Name{{}, whole_.size()}).first->second;
+    if (!IsIn(known.meanings, meaning)) known.meanings.push_back(meaning);
+  }
+}
+
+std::optional<KnownNames::Name> KnownNames::FindIn(const Names& names, const String& folded,
+                                                   bool may_be_cut) {
   constexpr size_t kLeast = 4;
-  const auto known = names_.lower_bound(folded);
-  if (known == names_.end() || !known->first.starts_with(folded)) return {};
-  const bool is_cut = known->first != folded;
-  if (is_cut && (!may_be_cut || folded.size() < kLeast)) return {};
-  return Name{known->second.first, known->second.second, is_cut};
+  const auto known = names.lower_bound(folded);
+  if (known == names.end() || !known->first.starts_with(folded)) return {};
+  Name name = known->second;
+  name.is_cut = known->first != folded;
+  if (name.is_cut && (!may_be_cut || folded.size() < kLeast)) return {};
+  return name;
+}
+
+std::optional<KnownNames::Name> KnownNames::Find(const String& folded, bool may_be_cut) const {
+  return FindIn(parts_, folded, may_be_cut);
+}
+
+std::optional<KnownNames::Name> KnownNames::FindWhole(const String& column) const {
+  String small = column;
+  MakeLower(&small);  // as most lists have "fromaddr_l"
+  for (const Names* names : {&whole_, &parts_}) {
+    for (const String& name : {column, small}) {
+      if (auto found = FindIn(*names, Folded(WordsIn(name)), MayBeCut(column))) return found;
+    }
+  }
+  return {};
 }
 
 StringArray ColumnsOf(ITable* table) {
@@ -91,19 +115,9 @@ StringArray ColumnsOf(ITable* table) {
   return columns;
 }
 
-StringArray ColumnsLike(ITable* table, const StringArray& names) {
-  KnownNames known;
-  StringArray whole, cut;
-  known.Add({}, names);
-  for (const String& column : ColumnsOf(table)) {
-    const auto name = known.Find(Folded(WordsIn(column)), MayBeCut(column));
-    if (name) (name->is_cut ? cut : whole).push_back(column);
-  }
-  return whole.empty() ? cut : whole;
-}
-
 String PlainName(const String& field) {
   static const std::vector<StringArray> kMeanings = {{u"Street", u"Address"},
+                                                     {u"City"},
                                                      {u"State", u"Region"},
                                                      {u"Zip", u"Postal", u"Zone"},
                                                      {u"Country", u"CountryCode"}};

@@ -1,11 +1,9 @@
 // Finds columns by their names as a person would: "House No" and "HOUSE_NO" are the column
 // "house_no", and so is the beginning of a longer name that a Shapefile has cut to ten letters.
 //
-//   for (const String& column : ColumnsLike(table.Get(), {u"house_no", u"house_number"})) …
-//
 //   KnownNames known;
 //   known.Add(u"city", {u"town", u"post_town"});
-//   known.Find(Folded(WordsIn(u"Post Town")))->meaning             // "city"
+//   known.Find(Folded(WordsIn(u"Post Town")))->meanings            // "city"
 #ifndef HOST_COLUMNS_H_
 #define HOST_COLUMNS_H_
 
@@ -27,19 +25,22 @@ inline bool MayBeCut(std::u16string_view name) { return name.size() == 10; }
 class KnownNames {
  public:
   struct Name {
-    String meaning;
+    StringArray meanings;
     size_t rank;  // less for one that was added earlier
-    bool is_cut;
+    bool is_cut = false;
   };
   void Add(const String& meaning, const StringArray& names);  // a name keeps its first meaning
+  // Of columns that are called just so. Such a name comes before the others, and may mean several things.
+  void AddWhole(const String& meaning, const StringArray& names);
   std::optional<Name> Find(const String& folded, bool may_be_cut = false) const;
+  std::optional<Name> FindWhole(const String& column) const;
 
  private:
-  std::map<String, std::pair<String, size_t>> names_;  // folded, with their meanings and ranks
-};
+  using Names = std::map<String, Name>;  // folded
+  static std::optional<Name> FindIn(const Names& names, const String& folded, bool may_be_cut);
 
-// In the order of the table. Cut names count only when there is no whole one.
-StringArray ColumnsLike(ITable* table, const StringArray& names);
+  Names parts_, whole_;
+};
 
 // Locators give several names to a part of an address, such as Zip and Postal: the first of them, or the given one.
 String PlainName(const String& field);

@@ -72,7 +72,10 @@ void Create(const std::string& path, const std::string& style_name,
   }
   Must(opened, "The style \"" + style_name + "\" cannot be used");
   const ComPtr<ILocator> style = found.As<ILocator>();
-  const int64_t rows = AssignTables(style.Get(), data);
+  std::vector<std::string> command = {"create", path, style_name};
+  command.insert(command.end(), data.begin(), data.end());
+  if (with_suggestions) command.push_back("--suggestions");
+  const int64_t rows = AssignTables(style.Get(), data, CommandLine(command));
 
   const LocatorPath at(path);
   NewLocatorFolder folder(at);

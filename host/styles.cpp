@@ -5,9 +5,11 @@
 #include <cerrno>
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <map>
+#include <set>
 
-#include "address_names.h"
+#include "address_columns.h"
 #include "columns.h"
 #include "commands.h"
 #include "extent.h"
@@ -37,13 +39,17 @@ std::string NameOf(ILocator* locator) {
 struct Role {
   ComPtr<IReferenceDataField> field;
   std::string name;
-  bool is_required, is_shape;
-  String column = {};  // of the user's table; empty without one
+  bool is_required, is_shape, is_chosen = false;  // by the user
+  String column = {};                             // of the user's table; empty without one
 
   StringArray UsualNames() const {
     Variant names;
     if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
     return TextsOf(names);
+  }
+  String Kind() const {  // of the columns that play it, such as "State" for "line_state"
+    const String part = ToWide(name.starts_with("line_") ? name.substr(5) : name);
+    return part == u"name" ? kStreet : PlainName(part);
   }
   bool IsNumber() const { return name == "number" || IsEndOfRange(); }
   bool IsEndOfRange() const {  // the first or last house number of a street, such as "left_from"
@@ -59,6 +65,7 @@ struct TableRole {
   std::vector<Role> roles = {};
   ComPtr<ITable> data = {};  // the user's table
   std::string path = {};
+  String other_town = {};  // a column that may belong to another address
 
   // The columns of some roles, each once.
   template <class Condition>
@@ -122,32 +129,6 @@ int32_t ShapeType(ITable* table) {
     }
   });
   return shape;
-}
-
-// Gives a role its column: as the user says, else as the library has found it, else one alike.
-void AssignColumn(Role* role, const TableRole& table, std::map<std::string, std::string>* chosen) {
-  ITable* const data = table.data.Get();
-  BString found;
-  if (Succeeded(role->field->FieldName(found.Out()))) role->column = found.Str();
-  if (const auto choice = chosen->extract(role->name)) {
-    role->column = ToWide(choice.mapped());
-    if (!role->column.empty() && FindField(data, role->column.c_str()) < 0) {
-      throw Trouble("The table " + table.path + " has no column \"" + choice.mapped() +
-                    "\" for the role \"" + role->name + "\"; it has " + ListColumns(data));
-    }
-  } else if (role->column.empty()) {
-    const StringArray alike = ColumnsLike(data, role->UsualNames());
-    if (alike.empty()) return;
-    if (alike.size() > 1) {
-      throw Trouble("Several columns of " + table.path + " may play the role " + role->name + ": " +
-                    Joined(alike) + "; choose one, as in " +
-                    ForShell(role->name + "=" + ToUtf8(alike[0])));
-    }
-    role->column = alike[0];
-  }
-  Must(role->field.As<IReferenceDataFieldEdit>()->SetFieldName(role->column.c_str()),
-       "The role \"" + role->name + "\" does not take the column \"" +
-           Excerpt(ToUtf8(role->column)) + "\"");
 }
 
 // GDAL's command for a new table in the same file, whose readers know the old one. It has the name of that and an
@@ -224,30 +205,19 @@ class Places {
   std::string odd_;  // the first one that is not in degrees
 };
 
-// Which columns hold this part of an address by their names, whosever it is.
-StringArray ColumnsNamed(ITable* data, const String& kind) {
-  KnownNames known;
-  AddSharedNames(&known);
-  const TableSample sample{ComPtr<ITable>(data)};
-  StringArray columns = ColumnsOf(data);
-  std::erase_if(columns, [&](const String& column) {
-    return ReadName(known, column).kinds != StringArray{kind} || sample.IsEmpty(column);
-  });
-  return columns;
-}
-
 // Prints what to do about a table without towns.
-void TellOfTown(ITable* data, const std::string& path, const std::string& role, bool has_code) {
+void TellOfTown(const std::string& path, const std::string& role, const String& other_town,
+                bool has_code) {
   Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
         (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
-  const StringArray towns = ColumnsNamed(data, kCity);
   const Remark way = WayToTown(path);
-  if (towns.empty()) {
+  if (other_town.empty()) {
     Print("  If the table has one, name it, as in " + role + "=COLUMN. " + way.sentence,
           way.command);
   } else {
-    Print("  If " + Joined(towns, " or ") + " has the towns, name it, as in " +
-          ForShell(role + '=' + ToUtf8(towns[0])));
+    const std::string town = ToUtf8(other_town);
+    Print("  If " + Excerpt(town) + " has the towns, name it, as in " +
+          ForShell(role + '=' + town));
   }
 }
 
@@ -321,7 +291,7 @@ int64_t TellTable(const TableRole& table) {
   const auto town = std::ranges::find_if(
       table.roles, [](const Role& role) { return role.name.ends_with("city"); });
   if (towns.empty() && town != table.roles.end())
-    TellOfTown(table.data.Get(), path, town->name, !columns_for("zip").empty());
+    TellOfTown(path, town->name, table.other_town, !columns_for("zip").empty());
   const StringArray names = columns_for("name");
   if (!names.empty() && numbers == names) {
     const Remark way = WayToSplit(TableSample(table.data), path, names[0]);
@@ -333,14 +303,76 @@ int64_t TellTable(const TableRole& table) {
   return rows;
 }
 
-// Adds the required roles that no column is known to play, as in "number=COLUMN".
-void AssignColumns(TableRole* table, std::map<std::string, std::string>* chosen,
-                   std::string* missing) {
+// The columns by which the roles of a table can be found. Numbers that may count anything are no houses' if each stands
+// there once.
+std::vector<InputColumn> ColumnsForRoles(const TableRole& table, const TableSample& sample,
+                                         const KnownNames& known) {
+  std::vector<InputColumn> columns;
+  for (const String& column : ColumnsOf(table.data.Get())) {
+    std::set<String> numbers;
+    const auto is_first = [&](const StringArray& texts) { return numbers.insert(texts[0]).second; };
+    const bool counts = ReadName(known, column).Is(kCounter) &&
+                        !sample.HoldsMostly({column}, std::not_fn(is_first), 0);
+    if (!counts) columns.push_back({column, column});
+  }
+  return columns;
+}
+
+// Gives the roles of a table their columns: as the user says, else as they are found. Adds the required ones without
+// any to `missing`, as in "number=COLUMN".
+void AssignColumns(TableRole* table, const std::string& command,
+                   std::map<std::string, std::string>* chosen, std::string* missing) {
   ITable* const data = table->data.Get();
   const std::string& path = table->path;
+  const auto column_for = [&](const std::string& role) {
+    return command + " --column " + role + '=';
+  };
+  const TableSample sample(table->data);
+  KnownNames known;
+  const Role* head = nullptr;
+  for (const Role& role : table->roles) {
+    const StringArray names = role.UsualNames();
+    known.AddWhole(role.Kind(), names);
+    if (!head && role.is_required && !names.empty() && !role.IsNumber()) head = &role;
+  }
+  AddSharedNames(&known);
+  AddressColumns address(sample, path, column_for(head ? head->name : ""),
+                         ColumnsForRoles(*table, sample, known), known,
+                         {head ? head->Kind() : kStreet}, true);
+  for (Role& role : table->roles) {
+    const auto choice = chosen->extract(role.name);
+    if (!choice) continue;
+    role.column = ToWide(choice.mapped());
+    role.is_chosen = true;
+    if (role.column.empty()) continue;
+    if (FindField(data, role.column.c_str()) < 0) {
+      throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
+                    "\" for the role \"" + role.name + "\"; it has " + ListColumns(data));
+    }
+    address.Take(role.column, role.Kind());
+  }
+  address.FindAddress();
+  table->other_town = address.OtherTown();
   StringArray lacking;
   for (Role& role : table->roles) {
-    AssignColumn(&role, *table, chosen);
+    if (!role.is_chosen) {
+      BString found;
+      role.field->FieldName(found.Out());
+      role.column = address.ColumnOf(role.Kind());
+      StringArray alike = ColumnsOf(data);
+      std::erase_if(alike, [&](const String& column) {
+        return role.column.empty() || Folded(WordsIn(column)) != Folded(WordsIn(role.column));
+      });
+      if (alike.size() > 1) AskWhich(path, ToWide(role.name), alike, column_for(role.name));
+      // The library knows shapes and identifiers, and takes empty columns by their names.
+      if (role.column.empty() && !found.IsEmpty() &&
+          (role.UsualNames().empty() || sample.IsEmpty(found.Str()))) {
+        role.column = found.Str();
+      }
+    }
+    Must(role.field.As<IReferenceDataFieldEdit>()->SetFieldName(role.column.c_str()),
+         "The role \"" + role.name + "\" does not take the column \"" +
+             Excerpt(ToUtf8(role.column)) + "\"");
     if (!role.is_required || !role.column.empty()) continue;
     if (role.is_shape && ShapeType(data) == 0) {
       const bool are_lines =
@@ -354,13 +386,11 @@ void AssignColumns(TableRole* table, std::map<std::string, std::string>* chosen,
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
-  const TableSample sample(table->data);
-  const auto has_both = [&](const String& column) { return sample.HoldsNumbersAndStreets(column); };
   const StringArray columns = ColumnsOf(data);
-  const auto both = std::ranges::find_if(columns, has_both);
+  const auto both = std::ranges::find_if(
+      columns, [&](const String& column) { return sample.HoldsNumbersAndStreets(column); });
   // Beside a street without numbers it may be the address of somebody else.
-  if (lacking[0] == u"number" && both != columns.end() &&
-      std::ranges::all_of(ColumnsNamed(data, kStreet), has_both)) {
+  if (lacking[0] == u"number" && both != columns.end() && !address.HasStreet()) {
     const Remark way = WayToSplit(sample, path, *both);
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                       Excerpt(ToUtf8(*both)) + ". " + way.sentence,
@@ -412,7 +442,8 @@ Remark WayToTown(const std::string& path) {
           CommandForTable(path, "_town", "SELECT *, 'Cambridge' AS city FROM #")};
 }
 
-int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments) {
+int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
+                     const std::string& command) {
   const AsPrivateAs originals;  // of what a command makes
   std::vector<TableRole> tables = TablesOf(style);
   std::map<std::string, std::string> chosen = ReadChoices(tables, arguments);
@@ -443,7 +474,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments)
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
          "The table " + table.path + " does not suit the style " + NameOf(style));
-    AssignColumns(&table, &chosen, &missing);
+    AssignColumns(&table, command, &chosen, &missing);
   }
   if (!chosen.empty()) {
     throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);

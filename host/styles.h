@@ -12,8 +12,10 @@
 namespace Host {
 
 // "role=table" for each table, or one table without a role, and "role=column" where the columns' names do
-// not tell. Prints what it took, and returns how many rows the tables have.
-int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments);
+// not tell. Prints what it took, and returns how many rows the tables have. A Trouble shows the user's `command` with
+// what to add.
+int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
+                     const std::string& command);
 
 // The way out for a table that does not name its town.
 Remark WayToTown(const std::string& path);

@@ -6,12 +6,15 @@
 #ifndef HOST_TABLE_SAMPLE_H_
 #define HOST_TABLE_SAMPLE_H_
 
+#include <algorithm>
 #include <functional>
 #include <vector>
 
 #include "library.h"
 
 namespace Host {
+
+inline bool HasDigit(const StringArray& texts) { return std::ranges::any_of(texts[0], IsDigit); }
 
 class TableSample {
  public:

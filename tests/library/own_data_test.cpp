@@ -525,10 +525,13 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
         "Loc No,Loc Street,Loc City,Owner Street,lon,lat\n12,Elm St,Salem,7 Fir Rd,-69.2,43.2\n");
   Run("load owners.csv t.gpkg/owners");
   EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners", 2),
-              HasSubstr("Add number=COLUMN name=COLUMN of t.gpkg/owners, which has Loc No, "));
-  EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) +
-                  "t.gpkg/owners 'number=Loc No' 'name=Loc Street'"),
-              HasSubstr("  If Loc City has the towns, name it, as in 'city=Loc City'\n"));
+              HasSubstr("Add number=COLUMN of t.gpkg/owners, which has Loc No, "));
+  EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners 'number=Loc No'"),
+              HasSubstr("number=Loc No, name=Loc Street, city=Loc City\n"));
+  Write("towns.csv", "number,street,Owner City,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  Run("load towns.csv t.gpkg/towns");
+  EXPECT_THAT(Run("create loc/Towns" + std::string(kStyle) + "t.gpkg/towns"),
+              HasSubstr("  If Owner City has the towns, name it, as in 'city=Owner City'\n"));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=split_number name=split_street");
@@ -820,7 +823,7 @@ TEST_F(OwnData, AsksWhichOfTwoColumnsIsMeant) {
   Write("a.csv", "House No,HOUSENO,Street,lon,lat\n12,1,Elm St,1,2\n");
   Run("load a.csv a.gpkg/a");
   const std::string create = "create loc/A" + std::string(kStyle) + "a.gpkg/a";
-  EXPECT_THAT(Run(create, 2), HasSubstr("House No, HOUSENO; choose one, as in 'number=House No'"));
+  EXPECT_THAT(Run(create, 2), HasSubstr("the one that is meant, 'House No' or HOUSENO:\n"));
   EXPECT_THAT(Run(create + " 'number=House No'"), HasSubstr("number=House No, name=Street\n"));
   Write("none.csv", "number,street,lon,lat\n");
   Run("load none.csv a.gpkg/none");
