@@ -77,7 +77,7 @@ struct Addresses {
     }
     const auto stream = NewStream({0x00010000, static_cast<uint32_t>(keys.size()), 2, 0, 1});
     StoreValues<uint32_t>(array, *stream, 512);
-    dictionary = Load<CGGL2Dictionary>(stream, false, 0u);
+    dictionary = Load<CGGL2Dictionary>(stream);
   }
 
   void MakeValues() {
@@ -148,7 +148,7 @@ void Keys(benchmark::State& state) {
       [&] {
         const size_t i = next();
         ids.clear();
-        addresses.dictionary->Find(addresses.keys[i].data(), 2, &ids);
+        addresses.dictionary->Find(addresses.keys[i].data(), &ids);
         if (ids.size() != 1 || ids[0] != i) state.SkipWithError("found wrongly");
       },
       [&] {

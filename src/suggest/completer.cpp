@@ -172,7 +172,7 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   return request;
 }
 
-void Completer::ForEachEngine(const CGGMDArraySearchPool::Body& body) {
+void Completer::ForEachEngine(const ThreadPool::Body& body) {
   const auto count = static_cast<uint32_t>(engines_.size());
   try {
     if (!pool_.Get()) pool_.Make(std::min<uint32_t>(count, ProcessorCount()));

@@ -22,8 +22,8 @@
 #include <optional>
 #include <vector>
 
-#include "index/structures/relationship/gg_md_array_search_pool.h"
 #include "interfaces/locators/completer.h"
+#include "module/diag/thread_pool.h"
 #include "platform/com/com_object.h"
 #include "platform/geometry/geometry.h"
 #include "suggest/gg_completer.h"
@@ -62,7 +62,7 @@ class Completer
   void Reset();
   SuggestionRequest ReadRequest(IPropertySet* request) const;
   // On as many threads as there are processors.
-  void ForEachEngine(const CGGMDArraySearchPool::Body& body);
+  void ForEachEngine(const ThreadPool::Body& body);
   std::vector<SuggestionRecord> Search(const SuggestionRequest& request);
   ComPtr<IPropertySet> MakeRow(SuggestionRecord* record, bool extended) const;
 
@@ -71,7 +71,7 @@ class Completer
   bool is_embedded_ = false;    // the index was opened by the caller
   bool folds_letters_ = false;  // as the labels of the index were folded
   std::deque<CGGCompleter> engines_;
-  ThreadsHolder<CGGMDArraySearchPool> pool_;
+  ThreadsHolder<ThreadPool> pool_;
   std::optional<CPriorityTable> countries_;
   ComPtr<ISpatialReference> degrees_;
   uint32_t most_rows_ = kMostRows;

@@ -42,14 +42,6 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
 IndexOptions ReadOptions(const IndexSource& source) {
   IndexOptions options;
   options.copy_per_caller = source.copy_per_caller;
-  ComPtr<IPropertySet> properties;
-  Check(source.definition->GetPropertySet(properties.Out()));
-  if (properties) {
-    int32_t threads = 0;
-    GetPropertyAsBool(properties.Get(), u"UseRelationshipCache", &options.use_relationship_cache);
-    GetPropertyAsLong(properties.Get(), u"L2NumThreads", &threads);
-    options.l2_loader_threads = static_cast<uint32_t>(std::max(threads, 0));
-  }
   options.separators = ItemsOf(source.definition, &IConfiguration::GetFieldSeparatorLists);
   options.search_modes = ItemsOf(source.definition, &IConfiguration::GetFieldSearchModes);
   return options;

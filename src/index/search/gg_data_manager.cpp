@@ -239,9 +239,7 @@ CGGDataManager::LabelStreams CGGDataManager::OpenLabels(const File& file) {
 template <class T>
 CHndl<T> CGGDataManager::Read(const File& file) {
   auto component = MakeEngineObject<T>();
-  if constexpr (std::is_same_v<T, CGGL2Dictionary>) {
-    component->Load(Open(file), options_.use_relationship_cache, options_.l2_loader_threads);
-  } else if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
+  if constexpr (std::is_same_v<T, CGGAddressLabelsCollection>) {
     const LabelStreams streams = OpenLabels(file);
     component->Load(streams.labels, streams.texts, streams.pairs);
   } else {

@@ -50,8 +50,6 @@ struct IndexOptions {
 
   // Callers get relationships and shape storages with caches of their own.
   bool copy_per_caller = false;
-  bool use_relationship_cache = false;  // remember compound keys that do not exist
-  uint32_t l2_loader_threads = 1;       // that search one mapped dictionary of compound keys
 };
 
 // One opened index with all its components. Getters answer true and fill the handle, or false and

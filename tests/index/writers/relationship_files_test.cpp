@@ -114,8 +114,7 @@ TEST(L2DictionaryFile, GivesEachFirstKeyANode) {
     EXPECT_EQ(output.storage->files["keys.l2d"].substr(0, 20),
               NumberBytes(0x00010000, count, width, fields[0], fields[1]));
     EXPECT_EQ(ReadValues<uint32_t>(output.files, u"keys.l2d", 12 + 4 * width), tree);
-    EXPECT_EQ(output.Load<CGGL2Dictionary>(u"keys.l2d", false, 0u)->ResetEnumeration(),
-              first_key_count);
+    EXPECT_EQ(output.Load<CGGL2Dictionary>(u"keys.l2d")->ResetEnumeration(), first_key_count);
   }
   EXPECT_THROW(StoreKeys(Output(), {{2, 0}}, {3, 5}, 2), CNotSupportedException);
   EXPECT_THROW(StoreKeys(Output(), {{0}}, {3}, 2), CNotSupportedException);
@@ -134,7 +133,7 @@ TEST(L2DictionaryFile, NumbersTheKeysInTheirOrder) {
     }
     Output output;
     StoreKeys(output, {keys.begin(), keys.end()}, fields, 40);
-    const auto dictionary = output.Load<CGGL2Dictionary>(u"keys.l2d", false, 0u);
+    const auto dictionary = output.Load<CGGL2Dictionary>(u"keys.l2d");
     uint32_t number = 0;
     for (const Numbers& key : keys) {
       uint32_t id;

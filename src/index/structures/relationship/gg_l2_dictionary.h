@@ -2,7 +2,7 @@
 // that occur in the records.
 //
 //   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
-//   dictionary->Load(stream, use_cache, threads);
+//   dictionary->Load(stream);
 //   const uint32_t any_city[] = {street, kNoId};
 //   std::vector<uint32_t> ids;
 //   if (dictionary->Find(any_city, &ids)) …
@@ -17,40 +17,17 @@
 #define INDEX_STRUCTURES_RELATIONSHIP_GG_L2_DICTIONARY_H_
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <vector>
 
 #include "index/structures/component.h"
 #include "index/structures/relationship/gg_md_array.h"
-#include "index/structures/relationship/gg_md_array_search_pool.h"
-#include "module/core/short_lock.h"
 
 namespace Vrel {
 
-// The keys that were asked for last and do not exist. For several threads.
-class MissingKeys {
- public:
-  explicit MissingKeys(const CGGMDArray& array);
-
-  bool Contains(const uint32_t* key);
-  void Add(const uint32_t* key);  // in place of another one
-  uint64_t GetMemory() const { return keys_.capacity() * sizeof(keys_[0]); }  // in bytes
-
- private:
-  size_t FindPlace(const uint32_t* key) const;
-
-  const uint32_t dimension_count_;
-  uint32_t place_count_;
-  ShortLock lock_;
-  std::vector<uint32_t> keys_;  // an unused place has a first component that no key has
-};
-
 class CGGL2Dictionary final : public Component<CGGMemoryConsumerI> {
  public:
-  // From the start of the component. `use_cache` remembers keys that were not found. Up to
-  // `threads` search together in a mapped component.
-  void Load(const CHndl<IStreamAdapter>& stream, bool use_cache, uint32_t threads);
+  void Load(const CHndl<IStreamAdapter>& stream);  // from the start of the component
 
   // Keys have a component for each field; kNoId matches any value. The ids are appended, in the order
   // of the keys. False: there is no such key.
@@ -66,22 +43,9 @@ class CGGL2Dictionary final : public Component<CGGMemoryConsumerI> {
   uint32_t GetHeaderWord() const { return header_word_; }  // number of keys, as the file tells it
 
  private:
-  static constexpr uint32_t kMostThreads = 64;
-  // Nodes from which on a search is shared: one thread takes 20 ns for each, and waking the others
-  // 50 us.
-  static constexpr uint64_t kFewestShared = 10000;
-
-  void Search(const uint32_t* key, std::vector<uint32_t>* ids);
-  // Keys whose first component is one from `begin` to `end` - 1.
-  void SearchPart(const uint32_t* key, uint32_t begin, uint32_t end, std::vector<uint32_t>* ids);
-  // The same for any first component, on all threads. False when one alone should do it.
-  bool SearchShared(const uint32_t* key, std::vector<uint32_t>* ids);
-
   uint32_t header_word_ = 0;
   std::vector<uint32_t> fields_;
   std::optional<CGGMDArray> array_;
-  std::unique_ptr<MissingKeys> missing_;
-  std::unique_ptr<CGGMDArraySearchPool> pool_;
 
   // ---- Enumeration ----
 

@@ -4,7 +4,6 @@
 
 #include <map>
 #include <set>
-#include <thread>
 
 #include "index/structures/component_fixture.h"
 
@@ -55,12 +54,6 @@ Ids MakeArray(const std::vector<Key>& keys) {
   return array;
 }
 
-struct Options {
-  bool mapped = false;
-  bool use_cache = false;
-  uint32_t threads = 0;
-};
-
 Ids MakeHeader(uint32_t dimension_count) {
   Ids words = {0x00010000, 77, dimension_count, 3, 7};
   words.resize(3 + dimension_count, 9);
@@ -82,14 +75,14 @@ CHndl<IStreamAdapter> MakeComponent(const Ids& array, bool mapped) {
   return MappedComponent(bytes);
 }
 
-CHndl<CGGL2Dictionary> Load(const CHndl<IStreamAdapter>& stream, const Options& options) {
+CHndl<CGGL2Dictionary> Load(const CHndl<IStreamAdapter>& stream) {
   auto dictionary = MakeEngineObject<CGGL2Dictionary>();
-  dictionary->Load(stream, options.use_cache, options.threads);
+  dictionary->Load(stream);
   return dictionary;
 }
 
-CHndl<CGGL2Dictionary> Make(const Ids& array, const Options& options) {
-  return Load(MakeComponent(array, options.mapped), options);
+CHndl<CGGL2Dictionary> Make(const Ids& array, bool mapped) {
+  return Load(MakeComponent(array, mapped));
 }
 
 // ---- Asking them -------------------------------------------------------------------------------
@@ -126,13 +119,11 @@ Ids Scan(const std::vector<Key>& keys, const Key& wanted) {
   return ids;
 }
 
-constexpr Options kOptions[] = {{}, {false, true}, {true}, {true, true, 4}};
-
 TEST(L2Dictionary, FindsKeysInBothForms) {
   const Ids array = {2, 2, 4, 8, 0, 2, 5, 9, 2, 1, 7};
   EXPECT_EQ(MakeArray({{0, 5}, {0, 9}, {1, 7}}), array);
-  for (const Options& options : kOptions) {
-    const auto dictionary = Make(array, options);
+  for (const bool mapped : {false, true}) {
+    const auto dictionary = Make(array, mapped);
     ASSERT_TRUE(dictionary);
     EXPECT_EQ(dictionary->GetHeaderWord(), 77);
     EXPECT_EQ(dictionary->GetFieldCount(), 2);
@@ -148,15 +139,13 @@ TEST(L2Dictionary, FindsKeysInBothForms) {
       EXPECT_EQ(dictionary->Lookup(key.data(), &id), found);
       EXPECT_EQ(id, wanted);
     }
-    for (int round = 0; round < 2; ++round) {  // what is missing may be remembered
-      EXPECT_THAT(Find(*dictionary, {0, 9}), ElementsAre(1));
-      EXPECT_THAT(Find(*dictionary, {kNoId, kNoId}), ElementsAre(0, 1, 2));
-      EXPECT_THAT(Find(*dictionary, {0, kNoId}), ElementsAre(0, 1));
-      EXPECT_THAT(Find(*dictionary, {kNoId, 7}), ElementsAre(2));
-      EXPECT_THAT(Find(*dictionary, {kNoId, 6}), IsEmpty());
-      EXPECT_THAT(Find(*dictionary, {1, 5}), IsEmpty());
-      EXPECT_THAT(Find(*dictionary, {2, kNoId}), IsEmpty());
-    }
+    EXPECT_THAT(Find(*dictionary, {0, 9}), ElementsAre(1));
+    EXPECT_THAT(Find(*dictionary, {kNoId, kNoId}), ElementsAre(0, 1, 2));
+    EXPECT_THAT(Find(*dictionary, {0, kNoId}), ElementsAre(0, 1));
+    EXPECT_THAT(Find(*dictionary, {kNoId, 7}), ElementsAre(2));
+    EXPECT_THAT(Find(*dictionary, {kNoId, 6}), IsEmpty());
+    EXPECT_THAT(Find(*dictionary, {1, 5}), IsEmpty());
+    EXPECT_THAT(Find(*dictionary, {2, kNoId}), IsEmpty());
     EXPECT_EQ(dictionary->ResetEnumeration(), 2);
     EXPECT_THAT(ListKeys(*dictionary), ElementsAre(Key{0, 5}, Key{0, 9}, Key{1, 7}));
   }
@@ -175,8 +164,8 @@ TEST(L2Dictionary, AnswersAsAScanOfItsKeys) {
     }
     const std::vector<Key> keys(set.begin(), set.end());
     const Ids array = MakeArray(keys);
-    for (const Options& options : kOptions) {
-      const auto dictionary = Make(array, options);
+    for (const bool mapped : {false, true}) {
+      const auto dictionary = Make(array, mapped);
       ASSERT_TRUE(dictionary);
       EXPECT_EQ(ListKeys(*dictionary), keys);
       for (int i = 0; i < 300; ++i) {
@@ -194,66 +183,14 @@ TEST(L2Dictionary, AnswersAsAScanOfItsKeys) {
 }
 
 TEST(L2Dictionary, HasNoKeysWithoutRecords) {
-  for (const Options& options : kOptions) {
+  for (const bool mapped : {false, true}) {
     for (const Ids& array : {Ids{2, 0}, {2, 3, 5, 5, 5, 0, 0}, {3, 1, 3, 0}}) {
-      const auto dictionary = Make(array, options);
+      const auto dictionary = Make(array, mapped);
       ASSERT_TRUE(dictionary);
       EXPECT_THAT(Find(*dictionary, Key(array[0], kNoId)), IsEmpty());
       EXPECT_THAT(ListKeys(*dictionary), IsEmpty());
     }
   }
-}
-
-// ---- Several threads ---------------------------------------------------------------------------
-
-TEST(L2DictionaryThreads, ShareLongSearchesAndKeepTheOrder) {
-  std::vector<Key> keys;
-  for (uint32_t i = 0; i < 24000; ++i) {
-    for (uint32_t k = 0; k <= i % 3; ++k) keys.push_back({i, i % 10 + k});
-  }
-  const Ids array = MakeArray(keys);
-  const auto shared = Make(array, {true, true, 4});
-  const auto alone = Make(array, {true, false, 1});
-  const Ids expected = Scan(keys, {kNoId, 7});
-  EXPECT_EQ(Find(*alone, {kNoId, 7}), expected);
-  std::vector<std::thread> threads;
-  for (int thread = 0; thread < 3; ++thread) {
-    threads.emplace_back([&] {
-      for (int i = 0; i < 5; ++i) {
-        ASSERT_EQ(Find(*shared, {kNoId, 7}), expected);
-        ASSERT_THAT(Find(*shared, {kNoId, 12}), IsEmpty());
-        ASSERT_EQ(Find(*shared, {8, kNoId}).size(), 3);
-      }
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
-
-  // A damaged node in one part spoils the whole answer, and it is not remembered.
-  Ids damaged = array;
-  damaged[2 + 20000] = 0xFFFFFFF0;
-  const auto broken = Make(damaged, {true, true, 4});
-  Ids ids = {5};
-  const Key missing = {kNoId, 12};
-  EXPECT_THROW(broken->Find(missing.data(), &ids), CException);
-  EXPECT_THAT(ids, ElementsAre(5));
-}
-
-TEST(SearchPoolThreads, CallEachItemOnceAndPassFailuresOn) {
-  CGGMDArraySearchPool pool(4);
-  for (uint32_t count : {0, 1, 3, 1000}) {
-    std::vector<std::atomic<int>> calls(count);
-    ASSERT_TRUE(pool.Run(count, [&](uint32_t item) {
-      ++calls[item];
-      EXPECT_FALSE(pool.Run(1, [](uint32_t) {}));  // it serves one at a time
-    }));
-    for (const auto& called : calls) EXPECT_EQ(called, 1);
-  }
-  EXPECT_THROW(pool.Run(100,
-                        [](uint32_t item) {
-                          if (item == 50) throw CArchiveException();
-                        }),
-               CArchiveException);
-  EXPECT_TRUE(pool.Run(100, [](uint32_t) {}));
 }
 
 // ---- Damage ------------------------------------------------------------------------------------
@@ -266,7 +203,7 @@ TEST(L2Dictionary, RefusesDamageOrAnswersCleanly) {
     ForDamagedBytes(bytes, 500, [&](const std::string& damaged) {
       CHndl<CGGL2Dictionary> dictionary;
       if (!GuardBool([&] {
-            dictionary = Load(mapped ? MappedComponent(damaged) : CompressedComponent(damaged), {});
+            dictionary = Load(mapped ? MappedComponent(damaged) : CompressedComponent(damaged));
           })) {
         return;
       }
@@ -284,15 +221,15 @@ TEST(L2Dictionary, RefusesArraysThatNoKeysHave) {
   const Ids unsound[] = {{},
                          {1, 1, 3, 0, 0},   // one component
                          {2, 4, 4, 4, 4}};  // shorter than its root
-  for (const Ids& array : unsound) EXPECT_THROW(Make(array, {true}), CException);
+  for (const Ids& array : unsound) EXPECT_THROW(Make(array, true), CException);
   // More components than the header has fields: callers would give shorter keys.
   const Ids header = MakeHeader(2);
   std::string bytes(reinterpret_cast<const char*>(header.data()), header.size() * 4);
-  EXPECT_THROW(Load(MappedComponent(bytes + NumberBytes(3, 1, 3, 0)), {}), CException);
+  EXPECT_THROW(Load(MappedComponent(bytes + NumberBytes(3, 1, 3, 0))), CException);
 
   // Nodes that lead in a circle, or from many parents to one.
   for (const Ids& array : {Ids{4, 1, 3, 1, 6, 3, 1, 6, 3}, {3, 3, 5, 5, 5, 1, 4, 8, 0, 1, 6}}) {
-    EXPECT_THROW(Find(*Make(array, {true}), Key(array[0], kNoId)), CException);
+    EXPECT_THROW(Find(*Make(array, true), Key(array[0], kNoId)), CException);
   }
 }
 

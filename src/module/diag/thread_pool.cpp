@@ -1,4 +1,4 @@
-#include "index/structures/relationship/gg_md_array_search_pool.h"
+#include "module/diag/thread_pool.h"
 
 #include "platform/system/errors.h"
 
@@ -6,7 +6,7 @@ namespace Vrel {
 
 using Geocoding::CThread;
 
-CGGMDArraySearchPool::CGGMDArraySearchPool(uint32_t threads) {
+ThreadPool::ThreadPool(uint32_t threads) {
   threads_.resize(threads > 1 ? threads - 1 : 0);
   for (auto& thread : threads_) {
     const auto work = [this] {
@@ -20,7 +20,7 @@ CGGMDArraySearchPool::CGGMDArraySearchPool(uint32_t threads) {
   }
 }
 
-void CGGMDArraySearchPool::Stop() {
+void ThreadPool::Stop() {
   {
     std::lock_guard guard(lock_);
     stop_ = true;
@@ -29,7 +29,7 @@ void CGGMDArraySearchPool::Stop() {
   threads_.clear();  // waits for them
 }
 
-void CGGMDArraySearchPool::Work() {
+void ThreadPool::Work() {
   std::unique_lock guard(lock_);
   for (;;) {
     work_.wait(guard, [this] { return stop_ || next_ < count_; });
@@ -42,9 +42,7 @@ void CGGMDArraySearchPool::Work() {
   }
 }
 
-bool CGGMDArraySearchPool::Run(uint32_t count, const Body& body) {
-  std::unique_lock run(run_lock_, std::try_to_lock);
-  if (!run) return false;
+void ThreadPool::Run(uint32_t count, const Body& body) {
   {
     std::lock_guard guard(lock_);
     failure_ = nullptr;
@@ -57,10 +55,9 @@ bool CGGMDArraySearchPool::Run(uint32_t count, const Body& body) {
   std::unique_lock guard(lock_);
   done_.wait(guard, [this] { return busy_ == 0; });
   if (failure_) std::rethrow_exception(failure_);
-  return true;
 }
 
-void CGGMDArraySearchPool::TakeItems() {
+void ThreadPool::TakeItems() {
   for (uint32_t item; (item = next_++) < count_;) {
     try {
       (*body_)(item);

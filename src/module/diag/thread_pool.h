@@ -1,0 +1,53 @@
+// Threads that do many things of one kind together, and sleep until there are more.
+//
+//   ThreadPool pool(4);                            // the caller and three others
+//   pool.Run(engines.size(), [&](uint32_t i) { engines[i].Search(request, &found[i]); });
+#ifndef MODULE_DIAG_THREAD_POOL_H_
+#define MODULE_DIAG_THREAD_POOL_H_
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <exception>
+#include <functional>
+#include <mutex>
+#include <vector>
+
+#include "module/diag/thread.h"
+
+namespace Vrel {
+
+class ThreadPool {
+ public:
+  using Body = std::function<void(uint32_t item)>;
+
+  // Throws CNotSupportedException when the system gives no such thread.
+  explicit ThreadPool(uint32_t threads);
+  ~ThreadPool() { Stop(); }
+  ThreadPool(const ThreadPool&) = delete;
+  ThreadPool& operator=(const ThreadPool&) = delete;
+
+  // Calls `body` for each item below `count`, on the threads and on the caller's. Returns when all
+  // calls have; if one threw, throws the same. One caller at a time.
+  void Run(uint32_t count, const Body& body);
+
+ private:
+  void Work();
+  void TakeItems();
+  void Stop();
+
+  std::mutex lock_;
+  std::condition_variable work_, done_;
+  bool stop_ = false;
+  uint32_t busy_ = 0;  // threads that take items
+  std::exception_ptr failure_;
+  const Body* body_ = nullptr;
+  uint32_t count_ = 0;
+  std::atomic<uint32_t> next_ = 0;  // item that nobody has taken yet
+
+  std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
+};
+
+}  // namespace Vrel
+
+#endif  // MODULE_DIAG_THREAD_POOL_H_
