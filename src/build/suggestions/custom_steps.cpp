@@ -12,18 +12,19 @@
 //
 // The locators have their places in degrees. The folder gets its new files once all are there.
 
+#include <algorithm>
+#include <numeric>
 #include <set>
 
 #include "build/index_builder.h"
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/gazetteer_labels.h"
-#include "build/suggestions/locator_queues.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
 #include "interfaces/locators/locator.h"
 #include "module/core/basic_enumerator.h"
-#include "module/diag/thread.h"
+#include "module/diag/thread_pool.h"
 #include "platform/com/failure.h"
 #include "platform/data/arrays.h"
 #include "platform/system/privacy.h"
@@ -60,9 +61,12 @@ class CustomStepsBuild {
     InitLocators();
     const AsPrivateAs locators(locator_files_);
     ReadWords();
-    if (locators_.size() == 1 && locators_[0].is_gazetteer) BuildGazetteerLabels();
-    RunLocatorQueues();
-    Merge();
+    if (locators_[0].is_gazetteer) {
+      BuildGazetteerLabels();
+    } else {
+      WriteAllLabels();
+    }
+    StoreIndex();
     if (log_.Get()) log_.Get()->Log("Done.", Geocoding::kLogNormal);
   }
 
@@ -78,10 +82,9 @@ class CustomStepsBuild {
   void InitLocators();
   void ReadWords();
   void BuildGazetteerLabels();
-  void RunLocatorQueues();
-  void LogQueues(const std::vector<LocatorQueue>& queues) const;
-  void ProcessLocator(const SLocatorInfo& locator);
-  void Merge();
+  void WriteLabels(const SLocatorInfo& locator);
+  void WriteAllLabels();
+  void StoreIndex();
   void TakeOver(const String& folder);  // the files of the finished index
 
   String BesideLocators(std::u16string_view name) const {
@@ -159,50 +162,30 @@ void CustomStepsBuild::BuildGazetteerLabels() {
   BuildGazetteerDisplayLabels(locators_[0], *index, words_, labels_.trim_spaces, log_.Get());
 }
 
-void CustomStepsBuild::ProcessLocator(const SLocatorInfo& locator) {
+void CustomStepsBuild::WriteLabels(const SLocatorInfo& locator) {
   const AsPrivateAs locators(locator_files_);
-  if (locator.is_gazetteer) return;  // they are written already
   ComPtr<ILocator> opened;
   Check(locator.workspace->GetLocator(locator.name.c_str(), opened.Out()));
-  WriteLabels(locator, opened.Get(), labels_, log_.Get(), nullptr);
+  Vrel::WriteLabels(locator, opened.Get(), labels_, log_.Get(), nullptr);
 }
 
-void CustomStepsBuild::RunLocatorQueues() {
-  std::vector<uint64_t> weights;
-  for (const SLocatorInfo& locator : locators_) weights.push_back(locator.record_count);
-  const auto queues = DealOutLocators(weights, std::min<size_t>(threads_, locators_.size()));
-
-  LogQueues(queues);
-
+void CustomStepsBuild::WriteAllLabels() {
+  std::vector<size_t> order(locators_.size());  // the largest ones first, so that no thread is late
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, std::greater(),
+                           [&](size_t i) { return locators_[i].record_count; });
   std::vector<HRESULT> results(locators_.size(), S_OK);
   StringArray reasons(locators_.size());  // each thread has error information of its own
-  HRESULT started = S_OK;
-  {
-    std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads;  // waits for all at its end
-    threads.reserve(queues.size());
-    for (const LocatorQueue& queue : queues) {
-      if (queue.locators.empty()) continue;
-      started = Geocoding::CThread::Start(
-          [&] {
-            for (const size_t i : queue.locators) {
-              SetErrorInfo(nullptr);
-              results[i] = RunSteps([&] { ProcessLocator(locators_[i]); });
-              if (Failed(results[i])) {
-                reasons[i] = TakeErrorText();
-                return results[i];
-              }
-            }
-            LogLine(log_.Get(), Geocoding::kLogNormal, u"Thread done");
-            return S_OK;
-          },
-          &threads.emplace_back());
-      if (Failed(started)) {
-        threads.pop_back();
-        break;
-      }
-    }
-  }
-  Check(started);
+  const HRESULT hr = Guard([&] {
+    const auto count = static_cast<uint32_t>(order.size());
+    ThreadPool(std::min(threads_, count)).Run(count, [&](uint32_t next) {
+      const size_t i = order[next];
+      SetErrorInfo(nullptr);
+      results[i] = RunSteps([&] { WriteLabels(locators_[i]); });
+      if (Failed(results[i])) reasons[i] = TakeErrorText();
+      Check(results[i]);  // ends the others, too
+    });
+  });
   for (size_t i = 0; i < results.size(); ++i) {
     if (Succeeded(results[i])) continue;
     const String text = u"The suggestions of the locator " + locators_[i].name +
@@ -210,21 +193,10 @@ void CustomStepsBuild::RunLocatorQueues() {
     if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
     throw StatusError{FailWith(results[i], text)};
   }
+  Check(hr);
 }
 
-void CustomStepsBuild::LogQueues(const std::vector<LocatorQueue>& queues) const {
-  if (!Geocoding::WritesTo(log_.Get())) return;
-  for (size_t i = 0; i < queues.size(); ++i) {
-    String countries;
-    for (const size_t locator : queues[i].locators) {
-      countries += u' ' + locators_[locator].country_code;
-    }
-    LogLine(log_.Get(), Geocoding::kLogNormal, u"Queue #%u contains%s locators",
-            static_cast<uint64_t>(i), countries);
-  }
-}
-
-void CustomStepsBuild::Merge() {
+void CustomStepsBuild::StoreIndex() {
   // Beside the old index, so that files can be moved, under a name that nothing has.
   CTempFolderPath scratch(folder_);
   if (!scratch.Create()) throw StatusError{HResultFromSystemError(LastError())};

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "build/suggestions/label_files.h"
-#include "build/suggestions/locator_queues.h"
 #include "index/build_output.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
@@ -99,17 +98,6 @@ TEST(GazetteerLabels, TellPlacesOfOneNameApart) {
     EXPECT_THAT(places.Lines(places.locator.label_address_file), ElementsAreArray(each.labels));
   }
   EXPECT_EQ(E_FAIL, Gazetteer(cases[0].places, false).Build());
-}
-
-TEST(LocatorQueues, HaveAboutTheSameToDo) {
-  const auto deal = [](const std::vector<uint64_t>& weights) {
-    std::vector<std::vector<size_t>> dealt;
-    for (const LocatorQueue& queue : DealOutLocators(weights, 2)) dealt.push_back(queue.locators);
-    return dealt;
-  };
-  EXPECT_THAT(deal({10, 20, 300}), ElementsAre(ElementsAre(2), ElementsAre(1, 0)));
-  EXPECT_THAT(deal({100, 60, 50, 10}), ElementsAre(ElementsAre(0, 3), ElementsAre(1, 2)));
-  EXPECT_THAT(deal({0, 0}), ElementsAre(ElementsAre(0, 1), ElementsAre()));
 }
 
 }  // namespace

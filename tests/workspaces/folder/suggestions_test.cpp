@@ -634,15 +634,14 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"out/Business.ggd", "written by somebody else"));
   ASSERT_EQ(S_OK, towns.Run(u"4"));
   const StringArray log = LogLines(towns.folder / u"out/indexbuilder.log");
-  EXPECT_EQ(
-      "", MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
-                            "CIndexGenerator::_SetStreetTypeMapping  -->>",
-                            "CIndexGenerator::_SetStreetTypeMapping  <<--",
-                            "CIndexGenerator::_SetStopWords  -->>",
-                            "CIndexGenerator::_ExtractSimpleSection  <<--",
-                            "CIndexGenerator::_SetPostalCodeFormats  <<--",
-                            "Queue #0 contains USA locators", "Queue #2 contains USA locators",
-                            "Thread done", "Thread done", "Thread done", "Locators = 3", "Done."}));
+  EXPECT_EQ("",
+            MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
+                              "CIndexGenerator::_SetStreetTypeMapping  -->>",
+                              "CIndexGenerator::_SetStreetTypeMapping  <<--",
+                              "CIndexGenerator::_SetStopWords  -->>",
+                              "CIndexGenerator::_ExtractSimpleSection  <<--",
+                              "CIndexGenerator::_SetPostalCodeFormats  <<--",
+                              "IndexBuilder::_DumpLabels  -->>", "Locators = 3", "Done."}));
   auto again = towns.Files();
   EXPECT_EQ(again.erase(u"Business.ggd"), 1u);
   EXPECT_TRUE(files == again);
