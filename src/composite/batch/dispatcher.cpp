@@ -69,7 +69,7 @@ void CBatchGeocodingDispatcher::Walk() {
       std::tie(item.run, item.key) = unanswered_.front();
       unanswered_.pop_front();
     } else {
-      hr = batch_->queue_->Pop(kWaitMs, &item);
+      hr = batch_->queue_->Pop(kWaitMs, &item, /*gathers=*/true);
       Check(hr);
       if (item.kind == GeocodingBatch::Item::kRunEnd) batch_->HearParticipants();
     }

@@ -15,6 +15,7 @@
 
 #include <deque>
 #include <memory>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -70,11 +71,13 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
   }
 
   // One thread only. S_OK with the oldest item; S_FALSE when the time has passed without one, or
-  // the queue was stopped and is empty; else E_OUTOFMEMORY.
-  HRESULT Pop(uint32_t milliseconds, T* out) {
+  // the queue was stopped and is empty; else E_OUTOFMEMORY. With `gathers` the producers may go on
+  // before their items are taken: on one or two processors each item would wake the consumer.
+  HRESULT Pop(uint32_t milliseconds, T* out, bool gathers = false) {
     return Guard([&] {
       while (taken_.empty()) {
         if (HRESULT hr = Wait(milliseconds); hr != S_OK) return hr;
+        if (gathers) std::this_thread::yield();
         TakeAll();  // nothing, when an earlier walk has had it already
       }
       std::vector<T>& items = taken_.front();
