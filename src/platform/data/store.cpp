@@ -112,6 +112,7 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
 
 void Store::Make(const std::string& path) {
   auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+  store->Run("PRAGMA journal_mode = MEMORY");  // nobody has the file yet
   WriteScope write(*store, WriteScope::kSteps);
   MakeGeoPackage(*store);
   write.Commit();

@@ -87,7 +87,7 @@ TEST_F(WorkspaceTest, ANewFileTakesAwayWhatAKilledProcessHasLeft) {
     EXPECT_EQ(1, std::distance(entries, {})) << calls << ": more than " << ToUtf8(kFile);
     ++calls;
   }
-  EXPECT_GT(calls, 2);
+  EXPECT_GE(calls, 2);  // into its place, and its folder away
 }
 
 // Two make the same file at once: one of them does, and the journal of its first changes stays.
