@@ -151,7 +151,8 @@ String TakeErrorText() {
 }
 
 String ReasonOf(HRESULT code) {
-  if (String text = TakeErrorText(); !text.empty()) return text;
+  // Pointers are looked at before all else: then the sentence is that of an earlier failure.
+  if (String text = TakeErrorText(); !text.empty() && code != E_POINTER) return text;
   constexpr std::pair<HRESULT, const char16_t*> kMeanings[] = {
       {E_INVALIDARG, u"An argument is missing, or has a value that is not allowed."},
       {E_POINTER, u"An argument is missing, or there is no place for the answer."},

@@ -107,6 +107,11 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
   EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorOther + EMFILE)), u"Too many open files.");
   EXPECT_EQ(ReasonOf(static_cast<HRESULT>(0x80040217)), u"There is no address near this place.");
   EXPECT_EQ(ReasonOf(E_FAIL), u"error 0x80004005");
+  // Nobody has read why an earlier call failed, and this one gets no place for its answer.
+  const ComPtr<IErrorInfo> info = MakeErrorInfo(GUID{}, nullptr, u"", nullptr);
+  FailWith(E_FAIL, u"earlier");
+  EXPECT_EQ(ReasonOf(info->GetSource(nullptr)),
+            u"An argument is missing, or there is no place for the answer.");
   // A host's cursor may break the rule that no exception leaves it.
   EXPECT_EQ(ReasonOf(Guard([] { throw std::runtime_error("The line is cut."); })),
             u"The line is cut.");
