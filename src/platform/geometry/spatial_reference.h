@@ -75,11 +75,10 @@ class SpatialReference final : public ValueObject<SpatialReference, ISpatialRefe
   Axis m_ = z_;
 };
 
-// How a geometry holds its spatial reference. An index build makes points on all processors, all
-// with the same two references. If each point changed their counts, the processors would wait for
-// each other: a million points took 8 threads as long as one, now a quarter of that. So each thread
-// adds many counts at once for the references that it used last, keeps them in a purse and hands
-// them to its geometries. A reference may therefore outlive its last geometry until the thread ends
+// How a geometry holds its spatial reference. If each point changed the reference's count, projecting
+// would take a sixth longer, and threads that share references would wait for each other: a million
+// points took 8 threads as long as one, now a quarter of that. So each thread adds many counts at once
+// for the references that it used last, keeps them in a purse and hands them to its geometries. A reference may therefore outlive its last geometry until the thread ends
 // or uses other references.
 class HeldReference {
  public:
