@@ -4,8 +4,8 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <mutex>
@@ -122,13 +122,13 @@ int64_t MakeKey(sqlite3* database, int64_t parent, const StringArray& path, bool
   return parent;
 }
 
-void SetValue(sqlite3* database, int64_t key, const String& name, int64_t type,
-              std::string_view bytes) {
+void SetValue(sqlite3* database, int64_t key, const String& name, const String& text) {
   if (!KeyExists(database, key)) throw Failure{kErrorNotFound};
   Statement set(database,
-                "REPLACE INTO entries (key, upper, name, type, bytes) VALUES (?, ?, ?, ?, ?)", key,
-                Upper(name), name, type);
-  set.BindBlob(5, bytes);
+                "REPLACE INTO entries (key, upper, name, type, bytes) VALUES (?, ?, ?, 1, ?)", key,
+                Upper(name), name);
+  // With its terminating zero, as others may read it.
+  set.BindBlob(4, {reinterpret_cast<const char*>(text.c_str()), 2 * (text.size() + 1)});
   set.Run();
 }
 
@@ -145,15 +145,10 @@ constexpr char kTables[] = R"(
     type INTEGER NOT NULL, bytes BLOB, PRIMARY KEY (key, upper)) WITHOUT ROWID;
 )";
 
-// The bytes of a text value, its terminating zero included.
-std::string_view TextBytes(const String& text) {
-  return {reinterpret_cast<const char*>(text.c_str()), (text.size() + 1) * sizeof(char16_t)};
-}
-
 void SetDefaultText(sqlite3* database, const StringArray& path, const String& text) {
   bool made;
   const int64_t key = MakeKey(database, HKEY_CLASSES_ROOT, path, &made);
-  SetValue(database, key, {}, REG_SZ, TextBytes(text));
+  SetValue(database, key, {}, text);
 }
 
 // The names of the layer's own classes, which are found here as those of registered ones are.
@@ -303,48 +298,28 @@ uint32_t RegDeleteKey(HKEY parent, const char16_t* path) {
   });
 }
 
-uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void* bytes,
-                       uint32_t size) {
-  return WithRegistry([&](sqlite3* database) -> uint32_t {
-    Transaction transaction(database);
-    SetValue(database, key, String(ViewOf(name)), type, {static_cast<const char*>(bytes), size});
-    transaction.Commit();
-    return 0;
-  });
-}
-
-uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
-                         std::vector<uint8_t>* bytes) {
-  return WithRegistry([&](sqlite3* database) -> uint32_t {
-    Statement find(database, "SELECT type, bytes FROM entries WHERE key = ? AND upper = ?", key,
-                   Upper(String(ViewOf(name))));
-    if (!find.Step()) return kErrorNotFound;
-    *type = static_cast<uint32_t>(find.Integer(0));
-    const std::string_view stored = find.Text(1);
-    bytes->assign(stored.begin(), stored.end());
-    return 0;
-  });
-}
-
 bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out) {
-  HKEY key;
-  uint32_t type;
-  std::vector<uint8_t> bytes;
-  if (RegOpenKeyEx(parent, path, &key) != 0 || RegQueryValueEx(key, name, &type, &bytes) != 0 ||
-      (type != REG_SZ && type != REG_EXPAND_SZ)) {
-    return false;
-  }
-  String text(bytes.size() / sizeof(char16_t), u'\0');
-  std::copy_n(bytes.data(), text.size() * sizeof(char16_t),
-              reinterpret_cast<uint8_t*>(text.data()));
-  *out = text.substr(0, text.find(u'\0'));
-  return true;
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+           // Earlier versions could also store other kinds.
+           Statement find(
+               database, "SELECT bytes FROM entries WHERE key = ? AND upper = ? AND type IN (1, 2)",
+               FindKey(database, parent, PathItems(path)), Upper(String(ViewOf(name))));
+           if (!find.Step()) return kErrorNotFound;
+           const std::string_view bytes = find.Text(0);
+           String text(bytes.size() / sizeof(char16_t), u'\0');
+           std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
+           *out = text.substr(0, text.find(u'\0'));
+           return 0;
+         }) == 0;
 }
 
 uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text) {
-  const String terminated(text);
-  const std::string_view bytes = TextBytes(terminated);
-  return RegSetValueEx(key, name, REG_SZ, bytes.data(), static_cast<uint32_t>(bytes.size()));
+  return WithRegistry([&](sqlite3* database) -> uint32_t {
+    Transaction transaction(database);
+    SetValue(database, key, String(ViewOf(name)), String(text));
+    transaction.Commit();
+    return 0;
+  });
 }
 
 }  // namespace Vrel

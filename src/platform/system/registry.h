@@ -4,7 +4,6 @@
 #define PLATFORM_SYSTEM_REGISTRY_H_
 
 #include <cstdint>
-#include <vector>
 
 #include "platform/core/text.h"
 
@@ -15,27 +14,12 @@ inline constexpr HKEY HKEY_CLASSES_ROOT = 0x80000000;
 inline constexpr HKEY HKEY_CURRENT_USER = 0x80000001;
 inline constexpr HKEY HKEY_LOCAL_MACHINE = 0x80000002;
 
-enum RegistryType : uint32_t {
-  REG_NONE = 0,
-  REG_SZ = 1,
-  REG_EXPAND_SZ = 2,
-  REG_BINARY = 3,
-  REG_DWORD = 4,
-  REG_MULTI_SZ = 7,
-};
-
 // Makes missing parents. `made` may be null.
 uint32_t RegCreateKeyEx(HKEY parent, const char16_t* path, HKEY* out, bool* made);
 uint32_t RegOpenKeyEx(HKEY parent, const char16_t* path, HKEY* out);  // 2 when missing
 uint32_t RegEnumKeyEx(HKEY key, uint32_t index, String* name);  // sorted by name; 18 at the end
 uint32_t RegDeleteKey(HKEY parent, const char16_t* path);       // 5 when it has subkeys
-// A null name is the default value; texts with their terminating zero.
-uint32_t RegSetValueEx(HKEY key, const char16_t* name, uint32_t type, const void* bytes,
-                       uint32_t size);
-uint32_t RegQueryValueEx(HKEY key, const char16_t* name, uint32_t* type,
-                         std::vector<uint8_t>* bytes);
-
-// Text values without the handling of bytes. False when missing or no text.
+// All values are texts; a null name is the default one. False when missing.
 bool RegReadText(HKEY parent, const char16_t* path, const char16_t* name, String* out);
 uint32_t RegWriteText(HKEY key, const char16_t* name, std::u16string_view text);
 
