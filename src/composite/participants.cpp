@@ -221,7 +221,7 @@ void CompositeLocator::CountUses(const StringArray& names) const {
     String locator, workspace;
     GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator, u'"');
     ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace);
-    const String key = IdentityOf(GetConnectionPath(workspace, default_path_), locator);
+    const String key = IdentityOf(GetNamedPlace(workspace, default_path_), locator);
     if (key.empty()) continue;
     reading.most_uses = std::max(reading.most_uses, ++reading.uses[key]);
     if (reading.most_uses <= kMostUses) continue;

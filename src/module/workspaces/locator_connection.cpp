@@ -279,35 +279,6 @@ HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string
   return Failed(hr) ? hr : OpenName(name.Get(), out);
 }
 
-namespace {
-
-// The value of "Path", of the text itself or of the description in it. Letter case of the keys
-// counts, unlike above.
-std::u16string_view FindConnectionPath(std::u16string_view text) {
-  std::u16string_view written;
-  const Form* const form = ParseWritten(text, &written);
-  if (form == &kLocal) return written;
-  if (form == &kDatabase) return GetDescribedPath(written);
-  for (int level = 0; level < 2; ++level) {
-    std::u16string_view parts[32], description;
-    const size_t count = SplitOutsideParentheses(text, false, parts);
-    for (std::u16string_view part : std::span(parts, count)) {
-      std::u16string_view key, value;
-      if (!SplitKeyValue(part, &key, &value)) continue;
-      if (key == u"Path") return TakeOff(value, u'"', u'"');
-      if (key == u"Wks") description = TakeOff(value, u'(', u')');
-    }
-    text = description;
-  }
-  return {};
-}
-
-}  // namespace
-
-String GetConnectionPath(std::u16string_view text, std::u16string_view base_folder) {
-  return NormalizeFolderPath(FindConnectionPath(text), base_folder);
-}
-
 String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) {
   String place;
   Guard([&] {

@@ -38,10 +38,6 @@ HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string
 HRESULT MakeLocatorConnectionText(bool relative_to_base, std::u16string_view base_folder,
                                   String* text);
 
-// The folder that the text names, without opening anything. Empty for a server, for a database that
-// is described by its connection and for what cannot be read.
-String GetConnectionPath(std::u16string_view text, std::u16string_view base_folder);
-
 // The folder or file that the text names on this machine, for a server that with its login. The text may also be the
 // description of a workspace, or a path itself, as locators that only complete have it. Empty for the default workspace,
 // and for a text that cannot be used.

@@ -137,11 +137,6 @@ HRESULT FormatConnectionDescription(std::u16string_view prog_id, std::u16string_
   return WriteParts({prog_id, {}, connection}, true, out);
 }
 
-std::u16string_view GetDescribedPath(std::u16string_view description) {
-  Parts parts;
-  return ReadParts(description, &parts) ? parts.path : std::u16string_view();
-}
-
 HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
                                      std::u16string_view base_folder, IWorkspaceName** out) {
   if (!out) return E_POINTER;

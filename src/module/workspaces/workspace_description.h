@@ -36,9 +36,6 @@ HRESULT FormatConnectionDescription(std::u16string_view prog_id, std::u16string_
 
 // ---- Reading -----------------------------------------------------------------------------------
 
-// The path in a description, as it stands there; empty for one with a connection.
-std::u16string_view GetDescribedPath(std::u16string_view description);
-
 // The name, without opening it, or the opened workspace. E_FAIL for a text that is no description,
 // E_NOINTERFACE when it names no factory of workspaces.
 HRESULT OpenWorkspaceFromDescription(std::u16string_view description,

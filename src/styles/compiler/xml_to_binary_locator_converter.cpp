@@ -3,7 +3,6 @@
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_name.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
-#include "module/workspaces/locator_connection.h"
 #include "module/xml/xml.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -56,14 +55,12 @@ HRESULT XMLToBinaryLocatorConverter::Convert(ILocatorName* locator) {
     int32_t kind = ILocatorWorkspaceName::kNothing;
     workspace->GetKind(&kind);
     if (kind == ILocatorWorkspaceName::kServer) return S_OK;
-    BString name;
-    String connection;
+    BString name, folder;
     Check(locator->GetName(name.Out()));
-    Check(MakeWorkspaceConnectionText(workspace.Get(), u"", &connection));
-    const String folder = GetConnectionPath(connection, u"");
-    message = folder.empty() || !FileSystemPath::IsPlainName(name.View())
+    if (kind == ILocatorWorkspaceName::kFolder) Check(workspace->GetPath(folder.Out()));
+    message = folder.IsEmpty() || !FileSystemPath::IsPlainName(name.View())
                   ? kNoDefinition
-                  : Compile(JoinPath(folder, name.View()));
+                  : Compile(JoinPath(folder.View(), name.View()));
     return S_OK;
   });
   if (Failed(hr) && hr != E_OUTOFMEMORY) message = kNoDefinition;

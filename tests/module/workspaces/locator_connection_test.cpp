@@ -112,7 +112,7 @@ TEST_F(LocatorConnection, SurvivesDamagedTexts) {
   ComPtr<ILocatorWorkspaceName> name;
   for (size_t i = 0; i < text.size(); ++i) {
     EXPECT_EQ(ParseConnectionText(String(text, 0, i), u"/a", name.Out()), E_FAIL);
-    GetConnectionPath(String(text, 0, i), u"/a");
+    GetNamedPlace(String(text, 0, i), u"/a");
     for (char16_t unit : u"();=\"{") {
       String damaged = text;
       damaged[i] = unit;
@@ -210,7 +210,7 @@ TEST_F(LocatorConnection, WritesWhatItReads) {
     for (const char16_t* path : {u"/data/a;b", u"/data/1) a", u"/data/a\"b", u"/data/(a;"}) {
       folder->SetPath(path);
       const String text = write(folder, u"", S_OK);
-      EXPECT_EQ(GetConnectionPath(text, u"/"), path) << ToUtf8(text);
+      EXPECT_EQ(GetNamedPlace(text, u"/"), path) << ToUtf8(text);
       TestWorkspaceName& read = Read(text, u"/data/loc");
       BString found = read.path;
       if (read.workspace) read.workspace->GetPath(found.Out());
@@ -262,15 +262,15 @@ TEST_F(LocatorConnection, WritesTextsAnew) {
 TEST_F(LocatorConnection, TellsThePath) {
   const std::pair<const char16_t*, const char16_t*> rows[] = {
       {u"Type=Local;Path=\"..\\x\"", u"/data/x"},
-      {u"Type=Database;Wks=(ProgID=a;Path = ..\\data)", u"/data/data"},
-      {u"Wks=(Path=a);Path=b", u"/data/loc/b"},
-      {u"Type=Local;path=x", u""},  // here letter case counts
-      {u"Type=Local;Path=x)", u""},
+      {u"Type=Database;Wks=(ProgID=vrelTassvirn.FileWorkspaceFactory;Path = ..\\data)",
+       u"/data/data"},
+      {u"Type=Database;Wks=(ProgID=none;Path=x)", u""},
+      {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u"/data/loc/x"},
       {u"Type=Remote;Conn=(ConnProps=(Path=x))", u""},
-      {u"Type=Database;Wks=(ProgID=a;Conn=(DATABASE=x))", u""},
+      {u"..\\x", u"/data/x"},
   };
   for (const auto& [text, path] : rows) {
-    EXPECT_EQ(GetConnectionPath(text, u"/data/loc"), path) << ToUtf8(text);
+    EXPECT_EQ(GetNamedPlace(text, u"/data/loc"), path) << ToUtf8(text);
   }
 }
 
