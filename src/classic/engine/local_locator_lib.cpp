@@ -346,7 +346,7 @@ HRESULT LocalLocatorLib::MatchTable(ILocator* locator, BatchLocateInfo* rows, IT
     const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
     Check(rows->Init(locator, input, address_fields, where_clause, output, output_fields,
                      fields_to_copy, tracker, separate_output != 0));
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, where_clause);
+    const TrackCancelHelper progress(tracker, input, where_clause);
     return Match(locator, rows, tracker);
   });
 }

@@ -31,11 +31,8 @@ HRESULT BuildLocatorIndex(IConfiguration* definition, ILocatorWorkspaceName* wor
 }
 
 void StampRebuildTime(IPropertySet* properties) {
-  const int64_t now = LocalFileTime();
-  std::tm time{};
-  FileTimeToLocalTime(now, &time);
-  Check(properties->SetProperty(u"RebuildStartTime", Variant(Format(u"%I64d", now))));
-  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(time))));
+  Check(properties->SetProperty(u"RebuildStartTime", Variant(Format(u"%I64d", LocalFileTime()))));
+  Check(properties->SetProperty(u"RebuildStartTimeAscii", Variant(FormatTime(LocalTime()))));
 }
 
 void StampBuild(IPropertySet* properties) {

@@ -256,7 +256,7 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
     rows.joins_columns = rows.may_lack_columns = true;
     Check(rows.Init(Outer(), input, address_fields, filter, output, output_fields, properties,
                     tracker, is_separate));
-    const auto progress = TrackCancelHelper::InitWithProgressor(tracker, input, filter);
+    const TrackCancelHelper progress(tracker, input, filter);
 
     std::optional<String> last;
     ComPtr<IPropertySet> parts;  // of that address; null when it cannot be read

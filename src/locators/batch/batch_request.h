@@ -67,10 +67,7 @@ struct BatchRequest {
     batch->NameResults(ListFieldNames(fields.Get()));
     return S_OK;
   }
-  TrackCancelHelper ShowProgress() const {
-    if (!input) return TrackCancelHelper(tracker);  // a cursor has no row count
-    return TrackCancelHelper::InitWithProgressor(tracker, input, where);
-  }
+  TrackCancelHelper ShowProgress() const { return {tracker, input, where}; }
   // One row after the other, on the calling thread: `match` answers its address. Throws what that throws.
   template <class Match>
   HRESULT MatchInTurn(IUnknown* locator, const Match& match) const {

@@ -8,16 +8,10 @@ namespace Vrel {
 
 namespace {
 
-ComPtr<IStepProgressor> ProgressorOf(ITrackCancel* tracker) {
-  ComPtr<IUnknown> progressor;
-  if (tracker) tracker->get_Progressor(progressor.Out());
-  return progressor.As<IStepProgressor>();
-}
-
 // The rows that the condition selects, counted by their identifiers.
 HRESULT CountRows(ITable* table, const char16_t* where, int32_t* out) {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  if (!table || !filter) return E_FAIL;
+  if (!filter) return E_FAIL;
   BString identifier;
   table->GetIdentifierFieldName(identifier.Out());  // null, which is all fields, without one
   if (HRESULT hr = filter->PutSubFields(identifier.Get()); Failed(hr)) return hr;
@@ -74,21 +68,18 @@ HRESULT TrackCancelStub::Continue(VARIANT_BOOL* go_on) {
   return S_OK;
 }
 
-HRESULT CreateCancelTrackerStub(ITrackCancel** out) {
-  if (!out) return E_POINTER;
-  *out = MakeObject<TrackCancelStub>().Detach();
-  return S_OK;
-}
-
 // ---- Holders for the time of a batch -----------------------------------------------------------
 
-TrackCancelHelper::TrackCancelHelper(ITrackCancel* tracker)
-    : tracker_(tracker), events_(tracker_.As<IBatchEvents>()), progressor_(ProgressorOf(tracker)) {}
+ComPtr<IStepProgressor> ProgressorOf(ITrackCancel* tracker) {
+  ComPtr<IUnknown> progressor;
+  if (tracker) tracker->get_Progressor(progressor.Out());
+  return progressor.As<IStepProgressor>();
+}
 
 TrackCancelHelper::TrackCancelHelper(ITrackCancel* tracker, ITable* table, const char16_t* where)
-    : tracker_(tracker), events_(tracker_.As<IBatchEvents>()) {
+    : events_(QueryFor<IBatchEvents>(tracker)) {
   const ComPtr<IStepProgressor> progressor = ProgressorOf(tracker);
-  if (!progressor && !events_) return;
+  if (!table || (!progressor && !events_)) return;
   int32_t count = 0;
   const CancelScope scope(tracker);
   const bool is_counted = Succeeded(CountRows(table, where, &count));
@@ -103,11 +94,6 @@ TrackCancelHelper::TrackCancelHelper(ITrackCancel* tracker, ITable* table, const
   }
   progressor->PutMinimum(0);
   progressor->PutPosition(0);
-}
-
-TrackCancelHelper TrackCancelHelper::InitWithProgressor(ITrackCancel* tracker, ITable* table,
-                                                        const char16_t* where) {
-  return TrackCancelHelper(tracker, table, where);
 }
 
 TrackCancelHelper::~TrackCancelHelper() {

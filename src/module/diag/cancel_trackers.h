@@ -6,8 +6,7 @@
 //   …
 //   stop->Cancel();                                            // every thread that asks it ends
 //
-//   TrackCancelHelper progress = TrackCancelHelper::InitWithProgressor(tracker, table, where);
-//   if (progress.Events()) progress.Events()->OnEvent(IBatchEvents::kRowWritten, u"M");
+//   const TrackCancelHelper progress(tracker, table, where);
 #ifndef MODULE_DIAG_CANCEL_TRACKERS_H_
 #define MODULE_DIAG_CANCEL_TRACKERS_H_
 
@@ -63,31 +62,22 @@ class TrackCancelStub final : public ComObject<ITrackCancel> {
  private:
   ComPtr<IStepProgressor> progressor_;
 };
-HRESULT CreateCancelTrackerStub(ITrackCancel** out);
 
-// Holds a host's tracker and its progress object during a batch, and closes the report of the rows
-// at its end. Everything may be missing, the tracker too.
+// The bar of a host's tracker; empty without one.
+ComPtr<IStepProgressor> ProgressorOf(ITrackCancel* tracker);
+
+// Shows the bar of a host's tracker during a batch, with the number of rows that the condition selects
+// (null: all) as its range, and closes the report of the rows at its end. The bar is hidden when they cannot
+// be counted, and left alone without a table. The tracker may be missing, too.
 class [[nodiscard]] TrackCancelHelper {
  public:
-  explicit TrackCancelHelper(ITrackCancel* tracker);
-  // Also shows the tracker's bar with the number of rows that the condition selects (null: all) as
-  // its range; it is hidden when they cannot be counted. Progressor() is then empty.
-  static TrackCancelHelper InitWithProgressor(ITrackCancel* tracker, ITable* table,
-                                              const char16_t* where);
+  TrackCancelHelper(ITrackCancel* tracker, ITable* table, const char16_t* where);
   ~TrackCancelHelper();
   TrackCancelHelper(const TrackCancelHelper&) = delete;
   TrackCancelHelper& operator=(const TrackCancelHelper&) = delete;
 
-  ITrackCancel* Tracker() const { return tracker_.Get(); }
-  IBatchEvents* Events() const { return events_.Get(); }
-  IStepProgressor* Progressor() const { return progressor_.Get(); }
-
  private:
-  TrackCancelHelper(ITrackCancel* tracker, ITable* table, const char16_t* where);
-
-  const ComPtr<ITrackCancel> tracker_;
   const ComPtr<IBatchEvents> events_;
-  const ComPtr<IStepProgressor> progressor_;
 };
 
 // Keeps an output table in its load mode, when it has one, while a batch writes to it.

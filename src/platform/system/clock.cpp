@@ -16,7 +16,6 @@ namespace {
 
 constexpr int64_t kFileTimeSecond = 10'000'000;  // units of 100 ns
 constexpr int64_t kSecondsFrom1601To1970 = 11'644'473'600;
-constexpr int64_t kFileTimeYear10000 = 2'650'467'744'000'000'000;
 
 int64_t Now(clockid_t clock) {
   timespec now;
@@ -46,12 +45,6 @@ int64_t LocalFileTime() {
   std::tm local = {};
   localtime_r(&seconds, &local);
   return now + (kSecondsFrom1601To1970 + local.tm_gmtoff) * kFileTimeSecond;
-}
-
-bool FileTimeToLocalTime(int64_t file_time, std::tm* out) {
-  if (file_time < 0 || file_time >= kFileTimeYear10000) return false;
-  const time_t seconds = file_time / kFileTimeSecond - kSecondsFrom1601To1970;
-  return gmtime_r(&seconds, out) != nullptr;
 }
 
 String FormatTime(const std::tm& time) {

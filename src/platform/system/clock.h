@@ -15,9 +15,7 @@ inline constexpr int64_t kPerformanceFrequency = 10'000'000;  // counts a second
 inline int64_t QueryPerformanceFrequency() { return kPerformanceFrequency; }
 uint32_t GetTickCount();  // milliseconds; only differences mean something
 std::tm LocalTime();
-int64_t LocalFileTime();  // local time in units of 100 ns since 1601-01-01
-// The reverse, without a change of zone; false outside the years 1601 to 9999.
-bool FileTimeToLocalTime(int64_t file_time, std::tm* out);
+int64_t LocalFileTime();                 // local time in units of 100 ns since 1601-01-01
 String FormatTime(const std::tm& time);  // time of day in the user's language
 
 }  // namespace Vrel

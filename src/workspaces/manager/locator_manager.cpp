@@ -156,9 +156,8 @@ HRESULT LocatorManager::CopyLocatorWithProgress(ILocatorName* name, ILocatorWork
   if (!progressor) return CopyLocator(name, target, move, keyword, nullptr);
   return Guard([&] {
     BString text;
-    ComPtr<ITrackCancel> tracker;
+    const auto tracker = MakeObject<TrackCancelStub>();
     Check(name->GetName(text.Out()));
-    Check(CreateCancelTrackerStub(tracker.Out()));
     Check(tracker->put_Progressor(progressor));
     progressor->PutMinimum(0);
     progressor->PutMaximum(100);

@@ -213,11 +213,11 @@ void Packager::Run(ILocatorName* name, String folder) {
     if (!MakeFolder(version) && !LiesBelow(version, folder)) FailToMake(version);
     folder = version;
   }
-  const TrackCancelHelper progress(options_.tracker);
+  const ComPtr<IStepProgressor> bar = ProgressorOf(options_.tracker);
   ComPtr<ILocator> locator;
   Check(OpenName(name, locator.Out()));
-  Package(locator.Get(), folder, progress.Progressor(), 0);
-  if (IStepProgressor* bar = progress.Progressor()) {
+  Package(locator.Get(), folder, bar.Get(), 0);
+  if (bar) {
     bar->Hide();
     bar->PutMessage(nullptr);
   }

@@ -111,8 +111,7 @@ TEST(CancelTrackersThreadsTest, EventStopsAllWhoAsk) {
 }
 
 TEST(CancelTrackersTest, StubStepsItsProgressObject) {
-  ComPtr<ITrackCancel> stub;
-  ASSERT_EQ(CreateCancelTrackerStub(stub.Out()), S_OK);
+  const auto stub = MakeObject<TrackCancelStub>();
   VARIANT_BOOL go_on = VARIANT_FALSE;
   EXPECT_EQ(stub->Continue(&go_on), E_UNEXPECTED);
   auto display = MakeObject<Display>();
@@ -137,25 +136,17 @@ TEST(CancelTrackersTest, HelperSizesTheBarToTheRowsOfTheTable) {
   auto display = MakeObject<Display>();
   auto host = MakeObject<HostTracker>(display);
   {
-    const auto helper =
-        TrackCancelHelper::InitWithProgressor(host.Get(), table.Get(), u"Name = 'Elm'");
+    const TrackCancelHelper helper(host.Get(), table.Get(), u"Name = 'Elm'");
     EXPECT_THAT(display->Take(), ElementsAre("begin 2", "maximum 2", "step value 1", "show",
                                              "minimum 0", "position 0"));
-    EXPECT_EQ(helper.Tracker(), host.Get());
-    EXPECT_TRUE(helper.Events());
-    EXPECT_FALSE(helper.Progressor());
   }
   EXPECT_THAT(display->Take(), ElementsAre("end"));
 
-  { auto helper = TrackCancelHelper::InitWithProgressor(host.Get(), table.Get(), u"No such = 1"); }
+  { const TrackCancelHelper helper(host.Get(), table.Get(), u"No such = 1"); }
   EXPECT_THAT(display->Take(), ElementsAre("hide", "minimum 0", "position 0", "end"));
-  {
-    const TrackCancelHelper helper(host.Get());
-    EXPECT_EQ(helper.Progressor(), display.Get());
-  }
+  { const TrackCancelHelper helper(host.Get(), nullptr, nullptr); }  // of a cursor
   EXPECT_THAT(display->Take(), ElementsAre("end"));
-  const auto nobody = TrackCancelHelper::InitWithProgressor(nullptr, table.Get(), nullptr);
-  EXPECT_FALSE(nobody.Tracker());
+  const TrackCancelHelper nobody(nullptr, table.Get(), nullptr);
 }
 
 TEST(CancelTrackersTest, OutputIsInItsLoadModeDuringTheBatch) {

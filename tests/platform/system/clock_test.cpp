@@ -2,31 +2,24 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/core/values.h"
+
 namespace Vrel {
 
 namespace {
 
-TEST(Clock, AFileTimeIsTheLocalTimeAndReadsBack) {
-  const std::tm before = LocalTime();
-  std::tm read;
-  ASSERT_TRUE(FileTimeToLocalTime(LocalFileTime(), &read));
-  const std::tm after = LocalTime();
+TEST(Clock, AFileTimeIsTheLocalTime) {
   const auto text = [](std::tm time) {
     char buffer[40];
-    strftime(buffer, sizeof buffer, "%Y-%m-%d %H:%M:%S", &time);
-    return std::string(buffer);
+    strftime(buffer, sizeof buffer, "%Y-%m-%dT%H:%M:%S", &time);
+    return ToWide(buffer);
   };
-  EXPECT_LE(text(before), text(read));
-  EXPECT_LE(text(read), text(after));
-
-  ASSERT_TRUE(FileTimeToLocalTime(0, &read));
-  EXPECT_EQ("1601-01-01 00:00:00", text(read));
-  ASSERT_TRUE(FileTimeToLocalTime(133'536'384'125'000'000, &read));
-  EXPECT_EQ("2024-02-29 00:00:12", text(read));
-  ASSERT_TRUE(FileTimeToLocalTime(2'650'467'743'999'999'999, &read));
-  EXPECT_EQ("9999-12-31 23:59:59", text(read));
-  EXPECT_FALSE(FileTimeToLocalTime(2'650'467'744'000'000'000, &read));
-  EXPECT_FALSE(FileTimeToLocalTime(-1, &read));
+  const String before = text(LocalTime());
+  double date;
+  ASSERT_TRUE(DateFromFileTime(LocalFileTime(), &date));
+  const String read = ToText(Variant::Date(date));
+  EXPECT_LE(before, read);
+  EXPECT_LE(read, text(LocalTime()));
 }
 
 TEST(Clock, CountersAdvanceTogether) {
