@@ -24,23 +24,16 @@ ComPtr<IXMLDOMDocument> DocumentOf(IXMLDOMNode* node) {
   return document;
 }
 
-// Moves to the next sibling.
-HRESULT Advance(ComPtr<IXMLDOMNode>* node) {
-  ComPtr<IXMLDOMNode> next;
-  const HRESULT hr = (*node)->nextSibling(next.Out());
-  *node = std::move(next);
-  return hr;
+BString NameOf(IXMLDOMNode* node) {
+  BString name;
+  Check(node->nodeName(name.Out()));
+  return name;
 }
 
-// From `node` on, itself included.
-HRESULT SkipComments(ComPtr<IXMLDOMNode>* node) {
-  while (*node) {
-    int32_t type = 0;
-    if (HRESULT hr = (*node)->nodeType(&type); Failed(hr)) return hr;
-    if (type != IXMLDOMNode::kComment) return S_OK;
-    if (HRESULT hr = Advance(node); Failed(hr)) return hr;
-  }
-  return S_FALSE;
+int32_t TypeOf(const ComPtr<IXMLDOMNode>& node) {
+  int32_t type = 0;
+  Check(node->nodeType(&type));
+  return type;
 }
 
 // The length of "scheme://" at the beginning of a text that names something behind it, else 0.
@@ -54,13 +47,6 @@ size_t SchemeLength(std::u16string_view text) {
 bool IsAbsolute(std::u16string_view uri) {
   if (SchemeLength(uri) > 0 || uri.starts_with(u'/') || uri.starts_with(u'\\')) return true;
   return uri.find(u':') == 1 && !Trim(uri.substr(2)).empty();
-}
-
-// The nodes of a list, one after the other: false behind the last one.
-bool Item(IXMLDOMNodeList* list, int32_t index, ComPtr<IXMLDOMNode>* out) {
-  const HRESULT hr = list->item(index, out->Out());
-  Check(hr);
-  return hr == S_OK;
 }
 
 // Replaces the include elements of a document by what they select in other files. Failures are
@@ -87,7 +73,7 @@ class IncludeResolver {
     Check(document->selectNodes(u"//include", includes.Out()));
     ComPtr<IXMLDOMNode> include;
     Source source;
-    for (int32_t i = 0; Item(includes.Get(), i, &include); ++i) {
+    for (int32_t i = 0; IsThere(includes->item(i, include.Out())); ++i) {
       BString uri;
       if (include->getAttribute(u"uri", uri.Out()) != S_OK) {
         throw StatusError{FailWith(E_FAIL, path.Str() + u": an include has no attribute uri.")};
@@ -160,12 +146,12 @@ class IncludeResolver {
     Check(selected);
     ComPtr<IXMLDOMNode> parent, node, copy;
     if (include->parentNode(parent.Out()) != S_OK) throw StatusError{E_FAIL};
-    for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
+    for (int32_t i = 0; IsThere(nodes->item(i, node.Out())); ++i) {
       node_count_ += CountXmlNodes(node.Get());
       is_exhausted_ = node_count_ > kMostNodes;
       if (is_exhausted_) RefuseFile(level, uri, u"it has too many elements");
     }
-    for (int32_t i = 0; Item(nodes.Get(), i, &node); ++i) {
+    for (int32_t i = 0; IsThere(nodes->item(i, node.Out())); ++i) {
       Check(node->cloneNode(copy.Out()));
       Check(parent->insertBefore(copy.Get(), include));
     }
@@ -227,23 +213,23 @@ class IncludeResolver {
 // ---- Documents ---------------------------------------------------------------------------------
 
 HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
-  VARIANT_BOOL loaded = VARIANT_FALSE;
-  if (HRESULT hr = document->load(path, &loaded); Failed(hr)) return hr;
-  if (!loaded) return E_FAIL;
-  document.CopyTo(out);
-  return resolve_includes ? ResolveXmlIncludes(document.Get(), /*strict=*/true) : S_OK;
+  return GuardOut(out, [&] {
+    const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+    VARIANT_BOOL loaded = VARIANT_FALSE;
+    Check(document->load(path, &loaded));
+    if (!loaded) return E_FAIL;
+    document.CopyTo(out);
+    return resolve_includes ? ResolveXmlIncludes(document.Get(), /*strict=*/true) : S_OK;
+  });
 }
 
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
-  VARIANT_BOOL loaded = VARIANT_FALSE;
-  if (HRESULT hr = document->loadXML(text, &loaded); Failed(hr)) return hr;
-  return loaded ? document.CopyTo(out) : E_FAIL;
+  return GuardOut(out, [&] {
+    const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+    VARIANT_BOOL loaded = VARIANT_FALSE;
+    Check(document->loadXML(text, &loaded));
+    return loaded ? document.CopyTo(out) : E_FAIL;
+  });
 }
 
 HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
@@ -261,15 +247,14 @@ String ResolveRelativeUri(std::u16string_view base, std::u16string_view referenc
 
 HRESULT CreateXmlDocumentWithDeclaration(const char16_t* root_name, IXMLDOMDocument** out,
                                          IXMLDOMNode** root) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
   if (root) *root = nullptr;
-  const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
-  ComPtr<IXMLDOMNode> element;
-  if (HRESULT hr = CreateXmlElement(document.Get(), root_name, element.Out()); Failed(hr))
-    return hr;
-  if (root) *root = element.Detach();
-  return document.CopyTo(out);
+  return GuardOut(out, [&] {
+    const ComPtr<IXMLDOMDocument> document = NewXmlDocument();
+    ComPtr<IXMLDOMNode> element;
+    Check(CreateXmlElement(document.Get(), root_name, element.Out()));
+    if (root) *root = element.Detach();
+    return document.CopyTo(out);
+  });
 }
 
 HRESULT SaveXmlDocument(IXMLDOMNode* node, const char16_t* path) {
@@ -279,15 +264,14 @@ HRESULT SaveXmlDocument(IXMLDOMNode* node, const char16_t* path) {
 
 HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
                          IXMLDOMNode* before) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const ComPtr<IXMLDOMDocument> document = DocumentOf(parent);
-  if (!document) return E_POINTER;
-  ComPtr<IXMLDOMNode> element;
-  if (HRESULT hr = document->createElement(name, element.Out()); Failed(hr)) return hr;
-  if (HRESULT hr = parent->insertBefore(element.Get(), before); Failed(hr)) return hr;
-  *out = element.Detach();
-  return S_OK;
+  return GuardOut(out, [&] {
+    const ComPtr<IXMLDOMDocument> document = DocumentOf(parent);
+    if (!document) return E_POINTER;
+    ComPtr<IXMLDOMNode> element;
+    Check(document->createElement(name, element.Out()));
+    Check(parent->insertBefore(element.Get(), before));
+    return element.CopyTo(out);
+  });
 }
 
 HRESULT CreateXmlElement(IXMLDOMNode* parent, const char16_t* name, IXMLDOMNode** out,
@@ -378,68 +362,54 @@ ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node) {
 
 HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out) {
   if (!node) return E_POINTER;
-  BString name;
-  const HRESULT hr = node->nodeName(name.Out());
-  if (Succeeded(hr)) *out = name.View();
-  return hr;
+  return Guard([&] { *out = NameOf(node).View(); });
 }
 
 HRESULT GetFirstChildElement(IXMLDOMNode* node, IXMLDOMNode** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!node) return E_POINTER;
-  ComPtr<IXMLDOMNode> child;
-  HRESULT hr = node->firstChild(child.Out());
-  while (hr == S_OK) {
-    int32_t type = 0;
-    if (hr = child->nodeType(&type); Failed(hr)) return hr;
-    if (type == IXMLDOMNode::kElement) return child.CopyTo(out);
-    hr = Advance(&child);
-  }
-  return hr;
+  return GuardOut(out, [&] {
+    if (!node) return E_POINTER;
+    auto child = FirstXmlChild(node);
+    while (child && TypeOf(child) != IXMLDOMNode::kElement) child = NextXmlSibling(child.Get());
+    return child ? child.CopyTo(out) : S_FALSE;
+  });
 }
 
 HRESULT GetNextSiblingElement(ComPtr<IXMLDOMNode>* node) {
   if (!*node) return E_POINTER;
-  const HRESULT hr = Advance(node);
-  return hr == S_OK ? SkipComments(node) : hr;
+  return Guard([&] {
+    do {
+      *node = NextXmlSibling(node->Get());
+    } while (*node && TypeOf(*node) == IXMLDOMNode::kComment);
+    return *node ? S_OK : S_FALSE;
+  });
 }
 
 HRESULT FindChildElement(IXMLDOMNode* node, const char16_t* name, IXMLDOMNode** out, bool unique) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!node || !name) return E_POINTER;
-  ComPtr<IXMLDOMNode> child;
-  HRESULT hr = node->firstChild(child.Out());
-  BString child_name;
-  while (hr == S_OK) {
-    if (hr = child->nodeName(child_name.Out()); Failed(hr)) return hr;
-    if (child_name == name) {
+  return GuardOut(out, [&] {
+    if (!node || !name) return E_POINTER;
+    for (auto child = FirstXmlChild(node); child; child = NextXmlSibling(child.Get())) {
+      if (NameOf(child.Get()) != name) continue;
       if (*out) return E_FAIL;
       child.CopyTo(out);
-      if (!unique) return S_OK;
+      if (!unique) break;
     }
-    hr = GetNextSiblingElement(&child);
-  }
-  return *out && hr == S_FALSE ? S_OK : hr;
+    return *out ? S_OK : S_FALSE;
+  });
 }
 
 HRESULT ForEachChildElement(IXMLDOMNode* node, const char16_t* name,
                             const std::function<HRESULT(IXMLDOMNode*)>& body) {
   if (!node || !name) return E_POINTER;
-  ComPtr<IXMLDOMNode> next;
-  HRESULT hr = node->firstChild(next.Out());
-  bool found = false;
-  BString child_name;
-  while (hr == S_OK) {
-    const ComPtr<IXMLDOMNode> child = next;
-    if (hr = child->nodeName(child_name.Out()); Failed(hr)) return hr;
-    hr = GetNextSiblingElement(&next);
-    if (Failed(hr) || child_name != name) continue;
-    found = true;
-    if (HRESULT result = body(child.Get()); Failed(result)) return result;
-  }
-  return found && hr == S_FALSE ? S_OK : hr;
+  return Guard([&] {
+    HRESULT result = S_FALSE;
+    for (ComPtr<IXMLDOMNode> next, child = FirstXmlChild(node); child; child = std::move(next)) {
+      next = NextXmlSibling(child.Get());
+      if (NameOf(child.Get()) != name) continue;
+      Check(body(child.Get()));
+      result = S_OK;
+    }
+    return result;
+  });
 }
 
 HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name) {
@@ -452,30 +422,22 @@ HRESULT RemoveXmlChildElements(IXMLDOMNode* node, const char16_t* name) {
 HRESULT GetXmlElementText(IXMLDOMNode* node, String* out) {
   out->clear();
   if (!node) return E_POINTER;
-  int32_t type = 0;
-  BString text;
-  if (HRESULT hr = node->nodeType(&type); Failed(hr)) return hr;
-  if (type == IXMLDOMNode::kText) {
-    const HRESULT hr = node->getText(text.Out());
-    *out = text.View();
-    return hr;
-  }
-  if (type != IXMLDOMNode::kElement) return S_OK;
-
-  String joined;
-  ComPtr<IXMLDOMNode> child;
-  HRESULT hr = node->firstChild(child.Out());
-  while (hr == S_OK) {
-    if (hr = child->nodeType(&type); Failed(hr)) return hr;
-    if (type == IXMLDOMNode::kText) {
-      if (hr = child->getText(text.Out()); Failed(hr)) return hr;
+  return Guard([&] {
+    String joined;
+    const auto add = [&](const ComPtr<IXMLDOMNode>& part) {
+      BString text;
+      if (TypeOf(part) == IXMLDOMNode::kText) Check(part->getText(text.Out()));
       joined += text.View();
+    };
+    const ComPtr<IXMLDOMNode> whole(node);
+    add(whole);
+    const bool is_element = TypeOf(whole) == IXMLDOMNode::kElement;
+    for (auto child = is_element ? FirstXmlChild(node) : nullptr; child;) {
+      add(child);
+      child = NextXmlSibling(child.Get());
     }
-    hr = Advance(&child);
-  }
-  if (Failed(hr)) return hr;
-  *out = std::move(joined);
-  return S_OK;
+    *out = std::move(joined);
+  });
 }
 
 HRESULT GetXmlChildText(IXMLDOMNode* node, const char16_t* name, String* out) {
