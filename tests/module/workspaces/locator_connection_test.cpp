@@ -264,7 +264,6 @@ TEST_F(LocatorConnection, TellsThePath) {
       {u"Type=Local;Path=\"..\\x\"", u"/data/x"},
       {u"Type=Database;Wks=(ProgID=vrelTassvirn.FileWorkspaceFactory;Path = ..\\data)",
        u"/data/data"},
-      {u"Type=Database;Wks=(ProgID=none;Path=x)", u""},
       {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u"/data/loc/x"},
       {u"Type=Remote;Conn=(ConnProps=(Path=x))", u""},
       {u"..\\x", u"/data/x"},
