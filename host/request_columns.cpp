@@ -214,6 +214,8 @@ std::vector<RequestColumns::Piece> RequestColumns::PiecesFor(const Field& field)
 }
 
 String RequestColumns::List() const {
+  // Some composites take whole addresses in their first field, and have no other for them.
+  if (is_line_ && fields_.back().name == fields_[0].name) return ListedName(fields_.back().column);
   String list;
   for (const Field& field : fields_) {
     list += (&field == &fields_[0] ? u"" : u",") + ListedName(field.column);

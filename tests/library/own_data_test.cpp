@@ -89,6 +89,9 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   Run("create loc/Streets" + std::string(kStyle) + "town.gpkg/streets");
   EXPECT_THAT(Run("table loc/Streets in.gpkg/customers out.gpkg/coded"),
               HasSubstr("\n1 matched, 0 tied, 1 unmatched\n"));
+  Run("create loc/Classic classic_streets town.gpkg/streets");
+  Run("combine loc/Only loc/Classic");  // which takes whole addresses in its first field
+  EXPECT_THAT(Run("table loc/Only in.gpkg/customers out.gpkg/only"), HasSubstr("\n1 matched, "));
 }
 
 // As when they were sent. GDAL knows tables that are other files, and a trigger is enough to read them.
