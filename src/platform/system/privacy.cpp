@@ -106,6 +106,8 @@ bool AreAmong(const Readers& others, const Readers& all) {
          (others.list.empty() ? has_group && IsInGroup(owner, others.status.st_gid) : is_same);
 }
 
+}  // namespace
+
 // Those who have a right to a file, and get to it through all folders around it.
 struct Visitors {
   Readers rights;
@@ -128,6 +130,8 @@ struct Visitors {
     return false;
   }
 };
+
+namespace {
 
 Visitors WritersOf(const std::string& path) { return {ThoseWhoWrite(path), path}; }
 
@@ -174,17 +178,18 @@ void AsPrivateAs::Put(const std::string& path) {
   if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
   if (originals_.contains({path, status.st_ino})) return;  // a table is read page by page
   if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
-  std::error_code error;
-  originals_.emplace(std::pair(path, status.st_ino), FileRights(fs::canonical(path, error)));
+  const std::string end = Followed(path);
+  originals_.emplace(std::pair(path, status.st_ino), Visitors{FileRights(end), end});
 }
 
-const std::string* AsPrivateAs::FindClosed(const std::function<bool(const FileRights&)>& is_open) {
+StringArray AsPrivateAs::FindClosed(const std::function<bool(const Visitors&)>& is_open) {
+  StringArray closed;
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const auto& [file, rights] : each->originals_) {
-      if (!is_open(rights)) return &file.first;
+    for (const auto& [name, original] : each->originals_) {
+      if (!is_open(original)) closed.push_back(ToWide(original.path.native()));
     }
   }
-  return nullptr;
+  return closed;
 }
 
 mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
@@ -197,23 +202,15 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
   for (const mode_t rights : {0666, 0660}) {
     made.status.st_mode = rights;
-    if (!FindClosed([&](const FileRights& original) { return AreAmong(original, made); })) {
-      return rights;
-    }
+    const auto is_open = [&](const Visitors& original) { return AreAmong(original.rights, made); };
+    if (FindClosed(is_open).empty()) return rights;
   }
   return 0600;
 }
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   const Visitors readers = {FileRights(path), Followed(path)};
-  StringArray closed;
-  for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
-    for (const auto& [file, rights] : each->originals_) {
-      const std::string original = Followed(file.first);
-      if (!readers.AreAmong({rights, original})) closed.push_back(ToWide(original));
-    }
-  }
-  return closed;
+  return FindClosed([&](const Visitors& original) { return readers.AreAmong(original); });
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, FileRights(path)); }
@@ -222,10 +219,11 @@ bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
   std::error_code error;
   const Visitors readers = {there, fs::weakly_canonical(path, error)};
-  const std::string* const closed =
-      FindClosed([&](const FileRights& original) { return readers.AreAmong(original); });
-  return !closed || Refuse(ToWide(path) + u" is open to users who may not read " + ToWide(*closed) +
-                           u", of which it would be made. Change the rights of one of them.");
+  const StringArray closed =
+      FindClosed([&](const Visitors& original) { return readers.AreAmong(original.rights); });
+  return closed.empty() ||
+         Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
+                u", of which it would be made. Change the rights of one of them.");
 }
 
 }  // namespace Vrel

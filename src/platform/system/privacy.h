@@ -27,6 +27,7 @@
 namespace Vrel {
 
 struct FileRights;
+struct Visitors;
 
 // For native paths. Whether nobody but the user and root can have written what a file says.
 bool IsFromUser(const std::string& file);
@@ -58,11 +59,11 @@ class [[nodiscard]] AsPrivateAs {
 
  private:
   void Put(const std::string& path);
-  static const std::string* FindClosed(const std::function<bool(const FileRights&)>& is_open);
+  static StringArray FindClosed(const std::function<bool(const Visitors&)>& is_open);
 
   AsPrivateAs* const outer_;
   // As they were when they were read, whatever has their names later.
-  std::map<std::pair<std::string, ino_t>, FileRights> originals_;
+  std::map<std::pair<std::string, ino_t>, Visitors> originals_;
 };
 
 }  // namespace Vrel
