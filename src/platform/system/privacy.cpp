@@ -4,12 +4,12 @@
 #include <pwd.h>
 
 #include <algorithm>
-#include <cstring>
 #include <filesystem>
 
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -27,15 +27,14 @@ bool Refuse(const String& sentence) {
 
 // Many systems give each user a group of his name, in which nobody else is.
 bool IsOwnGroup(const FileRights& file) {
-  char user_texts[4096], group_texts[4096];
-  passwd user, *found_user = nullptr;
-  group own, *found_group = nullptr;
-  getpwuid_r(file.status.st_uid, &user, user_texts, sizeof user_texts, &found_user);
-  getgrgid_r(file.status.st_gid, &own, group_texts, sizeof group_texts, &found_group);
-  if (!file.list.empty() || !found_user || !found_group) return false;
+  char texts[4096];
+  group own, *found = nullptr;
+  getgrgid_r(file.status.st_gid, &own, texts, sizeof texts, &found);
+  if (!file.list.empty() || !found) return false;
+  const std::string user = ToUtf8(NameOfUser(file.status.st_uid));
   char** member = own.gr_mem;  // a colleague may have been let in
-  while (*member && std::strcmp(user.pw_name, *member) == 0) ++member;
-  return !*member && std::strcmp(user.pw_name, own.gr_name) == 0;
+  while (*member && user == *member) ++member;
+  return !*member && user == own.gr_name;
 }
 
 bool IsInGroup(uid_t owner, gid_t group) {
