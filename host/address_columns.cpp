@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 #include <tuple>
+#include <utility>
 
 #include "spellings.h"
 
@@ -71,10 +72,10 @@ void AskWhich(const std::string& path, const String& kind, const StringArray& co
 
 AddressColumns::AddressColumns(const TableSample& sample, const std::string& path,
                                const std::string& command, const std::vector<InputColumn>& columns,
-                               const KnownNames& known, const StringArray& heads, bool apart)
+                               const Reader& read, const StringArray& heads, bool apart)
     : path_(path), command_(command), sample_(sample), apart_(apart) {
   for (const InputColumn& each : columns) {
-    Column column{ReadName(known, each.name), each.column, Folded(WordsIn(each.name))};
+    Column column{read(each.name), each.column, Folded(each.name)};
     // Another column may have what the name of an empty one says.
     if (!column.kinds.empty() && sample_.IsEmpty(each.column)) continue;
     if (column.Is(kState) && column.name.ends_with(u"ST") && Holds(column, IsNoState)) {
@@ -256,7 +257,7 @@ String AddressColumns::OtherTown() const {
 AddressColumns::Column* AddressColumns::Find(const String& column) {
   const auto found = std::ranges::find(columns_, column, &Column::column);
   if (found != columns_.end()) return &*found;
-  return &columns_.emplace_back(Column{{}, column, Folded(WordsIn(column))});
+  return &columns_.emplace_back(Column{{}, column, Folded(column)});
 }
 
 bool AddressColumns::TakeAddressOf(const String& name) {
@@ -295,21 +296,24 @@ void AddressColumns::Take(const String& name, const String& kind) {
 
 void AddressColumns::FindAddress() {
   if (!address_.column.empty()) return;
-  std::vector<Column> heads;
-  for (const Column& column : columns_) {
-    // "City" and "Municipality" are of one address.
-    const bool is_new =
-        IsStreet(column) || std::ranges::count(heads, column.owner, &Column::owner) == 0;
-    if (!IsHead(column) || !is_new) continue;
-    if (!IsTogether(column)) heads.push_back(column);
+  std::vector<Column*> heads;
+  for (Column& column : columns_) {
+    if (!IsHead(column) || IsTogether(column)) continue;
+    const auto same = std::ranges::find(heads, column.owner, &Column::owner);
+    if (same == heads.end() || IsStreet(column)) {
+      heads.push_back(&column);
+    } else {  // "City" and "Municipality" are of one address
+      Column* const lesser = column.rank < (*same)->rank ? std::exchange(*same, &column) : &column;
+      lesser->kinds.clear();
+    }
   }
   if (heads.empty()) return;
   if (heads.size() > 1) {
     StringArray names;
-    for (const Column& head : heads) names.push_back(head.column);
+    for (const Column* head : heads) names.push_back(head->column);
     AskWhich(path_, head_, names, command_);
   }
-  address_ = heads[0];
+  address_ = *heads[0];
   // A second town, or house numbers that are not those of the address, are of one whose street is not known.
   for (const Column& column : columns_) {
     const bool is_second =

@@ -1,13 +1,12 @@
 // Which columns of a table hold the parts of an address: for requests and for styles.
 //
-//   KnownNames known;
-//   AddSharedNames(&known);
-//   AddressColumns columns(TableSample(table), "town.gpkg/houses", command, names, known, {kStreet});
+//   const auto read = [&](const String& name) { return known.Read(name); };
+//   AddressColumns columns(sample, "town.gpkg/houses", command, names, read, {kStreet});
 //   columns.FindAddress();
 //   columns.ColumnOf(kCity)    // "Town"
 //
 // Three things tell them:
-// - The words of their names (address_names.h).
+// - The words of their names (column_names.h).
 // - What they hold: "12 Elm St" is an address whatever its column is called, and an e-mail address is none.
 // - What belongs together. Each address has a head, mostly its street. The other columns of it have common words in their
 //   names: what "BillingCity" has besides "City" begins or ends the name of the street's column. A plain "City" belongs
@@ -17,10 +16,11 @@
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
+#include <functional>
 #include <map>
 #include <vector>
 
-#include "address_names.h"
+#include "column_names.h"
 #include "columns.h"
 #include "library.h"
 #include "table_sample.h"
@@ -38,11 +38,12 @@ struct InputColumn {
 
 class AddressColumns {
  public:
+  using Reader = std::function<NameReading(const String& name)>;
   // The user ends `command` with the name of a column where nobody else can choose it. Each address has one of the
   // `heads`: the first of these kinds that the table has. Where house numbers are wanted `apart`, a column with both them
   // and the streets is none.
   AddressColumns(const TableSample& sample, const std::string& path, const std::string& command,
-                 const std::vector<InputColumn>& columns, const KnownNames& known,
+                 const std::vector<InputColumn>& columns, const Reader& read,
                  const StringArray& heads, bool apart = false);
 
   // As the user says: a column is of this kind, or of none.

@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <map>
 
-#include "columns.h"
+#include "column_names.h"
 #include "commands.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/locator_impl.h"

@@ -44,11 +44,16 @@ void Warn(const std::string& sentence, const std::string& command = {});
 struct Remark {
   std::string sentence, command = {};
 };
+inline Remark operator+(const std::string& begin, const Remark& rest) {
+  return {begin + rest.sentence, rest.command};
+}
+inline void Print(const Remark& remark) { Print(remark.sentence, remark.command); }
 
 // What went wrong.
 struct Trouble : std::runtime_error {
   explicit Trouble(const std::string& sentence, const std::string& that_mends_it = {})
       : runtime_error(sentence), command(that_mends_it) {}
+  explicit Trouble(const Remark& remark) : Trouble(remark.sentence, remark.command) {}
   std::string command;
 };
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <optional>
 
-#include "address_names.h"
+#include "column_names.h"
 #include "commands.h"
 #include "csv_table.h"
 #include "library.h"
@@ -51,7 +51,7 @@ std::optional<size_t> FindColumn(const CsvTable::Row& columns, const StringArray
   std::optional<size_t> found;
   std::pair<size_t, size_t> least;
   for (size_t i = 0; i < columns.size(); ++i) {
-    const NameReading name = ReadName(known, ToWide(columns[i]));
+    const NameReading name = known.Read(ToWide(columns[i]));
     const std::pair place(name.owner.size(), name.rank);
     if (name.kinds.empty() || (found && place >= least)) continue;
     found = i;
@@ -111,9 +111,8 @@ class Shapes {
   void TellDoubt() const {
     if (unused_.count == 0) return;
     Print("In " + Counted(unused_.count, "row", "rows") +
-              " the place cannot be used, the first one in line " +
-              std::to_string(unused_.first_line) + ": " + reason_.sentence,
-          reason_.command);
+          " the place cannot be used, the first one in line " + std::to_string(unused_.first_line) +
+          ": " + reason_);
   }
 
  private:
@@ -319,7 +318,7 @@ void Load(const std::string& csv, const std::string& path) {
   Print(Counted(count, "row", "rows") + missing + " in " + to.Text() +
         (shapes.HasColumns() ? "" : ": it has no columns such as lon and lat, or x and y"));
   shapes.TellDoubt();
-  for (const Remark& remark : file.Remarks()) Print(remark.sentence, remark.command);
+  for (const Remark& remark : file.Remarks()) Print(remark);
 }
 
 }  // namespace Host

@@ -131,7 +131,11 @@ int Run(int count, char** arguments) {
   } catch (const CLI::Success& help) {
     app.exit(help);
   } catch (const CLI::ParseError& error) {
-    throw Trouble(std::string(error.what()) + ". Run with --help for more information");
+    const std::vector<CLI::App*> asked = app.get_subcommands();
+    if (asked.empty()) throw Trouble("A command is missing: --help lists them");
+    const std::string usage = CLI::Formatter().make_usage(
+        asked[0], program_invocation_name + (' ' + asked[0]->get_name()));
+    throw Trouble(error.what(), usage.substr(usage.find(' ') + 1));
   }
   return status;
 }

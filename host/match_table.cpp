@@ -136,8 +136,7 @@ void TellAnswers(const Job& job, ITable* output, const RequestColumns& addresses
                       " may belong to another address. If it has the towns of these, name it",
             job.Command(job.output + "_2") + " --column " +
                 ForShell("City=" + (town.empty() ? "NAME" : town)));
-      const Remark way = WayToTown(job.input);
-      Print("  " + way.sentence, way.command);
+      Print("  " + WayToTown(job.input));
     }
   }
   if (unmatched == 0) return;
@@ -249,7 +248,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   NewTable output(output_path);
   output.Create(fields.Get());
   TellOpened(job);
-  for (const Remark& remark : addresses.Tell()) Print(remark.sentence, remark.command);
+  for (const Remark& remark : addresses.Tell()) Print(remark);
   ITable* const table = addresses.Table();
   {
     const Work work;

@@ -63,62 +63,26 @@ HostProgress::Callback Bar(std::function<double(const ProgressState&)> share) {
 // Without a range nobody knows how much there is.
 double ShareOfStep(const ProgressState& now) { return now.maximum > now.minimum ? now.Share() : 0; }
 
-// The steps of a build, by a word in what the library says of them: where they begin, roughly as with
-// 50 million houses, and how many there are in the shipped styles.
-struct Phase {
-  std::u16string_view word;
-  double begin;
-  int steps;
-};
-constexpr Phase kPhases[] = {{u"cached", 0, 1},    {u"Storing", 0.55, 2},    {u"Building", 0.6, 18},
-                             {u"spatial", 0.7, 4}, {u"suggestions", 0.8, 9}, {u"", 1, 1}};
-constexpr size_t kSuggestions = 4;
-
-// How much of a whole build is done. The library tells this for each step alone.
-class BuildShare {
- public:
-  BuildShare(int64_t rows, bool with_suggestions)
-      : rows_(rows), with_suggestions_(with_suggestions) {}
-  // From 0 to 1, and never less than before. `now` is each state in turn.
-  double operator()(const ProgressState& now);
-
- private:
-  int64_t rows_;
-  bool with_suggestions_;
-  size_t phase_ = 0;
-  int step_ = 0;  // of the phase
-  String message_;
-  double done_ = 0;
-};
-
-double BuildShare::operator()(const ProgressState& now) {
-  double of_step = 0;
-  if (now.message != message_) {
-    message_ = now.message;
-    size_t phase = kSuggestions;
-    while (phase > phase_ && message_.find(kPhases[phase].word) == String::npos) --phase;
-    step_ = phase == phase_ ? step_ + 1 : 0;
-    phase_ = phase;
-    // The position is still that of the last step, and rows that are read are only told in words.
-    if (phase_ == 0) {
-      of_step = ToNumber<double>(std::u16string_view(message_)) / std::max<int64_t>(rows_, 1);
-      step_ = 0;
-    }
-  } else {
-    of_step = ShareOfStep(now);
-  }
-  const Phase& phase = kPhases[phase_];
-  const double end = kPhases[phase_ + 1].begin,
-               whole = with_suggestions_ ? 1 : kPhases[kSuggestions].begin;
-  const double of_phase = std::min(1.0, (step_ + of_step) / phase.steps);
-  done_ = std::max(done_, (phase.begin + (end - phase.begin) * of_phase) / whole);
-  return done_;
+// From 0 to 1, and never less than before. The library tells this for each step alone, of which the first reads the rows.
+std::function<double(const ProgressState&)> ShareOfBuild(int64_t rows, bool with_suggestions) {
+  constexpr double kReading = 0.55;                 // of the time, with 50 million houses
+  const double steps = with_suggestions ? 34 : 25;  // behind it, in the shipped styles
+  return [=, step = 0, message = String(), done = 0.0](const ProgressState& now) mutable {
+    const bool is_new = now.message != message;  // then the position is still that of the last step
+    message = now.message;
+    if (is_new && (step > 0 || message.starts_with(u"Storing"))) ++step;
+    const double of_step = is_new ? 0 : ShareOfStep(now),
+                 read = ToNumber<double>(std::u16string_view(message)) / std::max<int64_t>(rows, 1),
+                 share = step == 0 ? kReading * read
+                                   : kReading + (1 - kReading) * (step - 1 + of_step) / steps;
+    return done = std::clamp(share, done, 1.0);
+  };
 }
 
 }  // namespace
 
 Work::Work() : Work(ShareOfStep) {}
-Work::Work(int64_t rows, bool with_suggestions) : Work(BuildShare(rows, with_suggestions)) {}
+Work::Work(int64_t rows, bool with_suggestions) : Work(ShareOfBuild(rows, with_suggestions)) {}
 Work::Work(std::function<double(const ProgressState&)> share)
     : progress_(MakeObject<HostProgress>(Bar(std::move(share)))),
       tracker_(MakeObject<HostTracker>(progress_->Identity())) {

@@ -29,7 +29,8 @@ RequestColumns::RequestColumns(ILocator* locator, const ComPtr<ITable>& table,
       knows_streets_(KnowsStreets(ComPtr<ILocator>(locator))),
       sample_(table),
       address_(
-          sample_, path, command + " --column", columns, ReadFields(locator),
+          sample_, path, command + " --column", columns,
+          [known = ReadFields(locator)](const String& name) { return known.Read(name); },
           knows_streets_ ? StringArray{kStreet, kCity, kZip} : StringArray{kCity, kZip, kStreet}) {
   Choose(columns, chosen);
   // The middle of a town is no answer for a house: whoever wants it says so with --column.
@@ -61,9 +62,9 @@ KnownNames RequestColumns::ReadFields(ILocator* locator) {
     fields_.push_back({name, {kind}});
   });
   const auto add_others = [this](Field* field) {
-    for (const String& kind : {kStreet, kCity, kState, kZip}) {
-      if (!FieldFor(kind)) field->kinds.push_back(kind);
-    }
+    StringArray others = {kStreet, kCity, kState, kZip};
+    std::erase_if(others, [this](const String& kind) { return FieldFor(kind); });
+    field->kinds.insert(field->kinds.begin(), others.begin(), others.end());
   };
   for (Field& field : fields_) {
     if (CompareNoCase(field.name, u"Zone") == 0)
@@ -83,7 +84,7 @@ KnownNames RequestColumns::ReadFields(ILocator* locator) {
   }
   if (fields_.empty()) throw Trouble("This locator takes no address");
   SetErrorInfo(nullptr);
-  AddSharedNames(&names);
+  names.AddShared();
   return names;
 }
 
@@ -126,37 +127,26 @@ void RequestColumns::FillFields() {
   const bool has_line = whole != fields_.end();
   is_line_ = has_line && !whole->chosen.empty();
   if (!is_line_) address_.FindAddress();
-  StringArray taken;
+  std::vector<Piece> all;
   bool has_town = false, is_mixed = false;
   for (Field& field : fields_) {
+    field.pieces.clear();
     if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
     for (const Piece& piece : field.pieces) {
       has_town |= !field.is_line && TellsTown(piece.kind);
-      is_mixed |= IsIn(taken, piece.column);
-      taken.push_back(piece.column);
+      is_mixed |= !Add(piece, &all);
     }
   }
   // Without a field for the town, all goes into one line: else a town that the locator does not know would be any. So it
   // does where nobody knows which word of "City State Zip" belongs to which field.
   is_line_ = has_line && (is_line_ || !has_town || is_mixed);
-  std::vector<Piece> all;
   for (Field& field : fields_) {
-    if (is_line_) all.insert(all.end(), field.pieces.begin(), field.pieces.end());
     if (is_line_ || field.is_line) field.pieces.clear();
-  }
-  if (is_line_) whole->pieces = all;
-  const StringArray order = {kStreet, kCity, kState, kZip};
-  for (auto& [name, kinds, is_line, chosen, pieces, column] : fields_) {
-    std::ranges::stable_sort(
-        pieces, {}, [&](const Piece& piece) { return std::ranges::find(order, piece.kind); });
-    taken.clear();
-    std::erase_if(pieces, [&](const Piece& piece) {
-      taken.push_back(piece.column);
-      return std::ranges::count(taken, piece.column) > 1;
-    });
-    if (pieces.empty()) continue;
-    column = pieces.size() > 1 ? name : pieces[0].column;
-    while (pieces.size() > 1 && FindField(table_.Get(), column.c_str()) >= 0) column += u'_';
+    if (is_line_ && field.is_line) field.pieces = all;
+    field.column = field.pieces.size() == 1 ? field.pieces[0].column : String();
+    if (field.pieces.size() < 2) continue;
+    field.column = field.name;
+    while (FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
   }
 }
 
@@ -188,6 +178,13 @@ void RequestColumns::CheckCounter(ILocator* locator) {
   FillFields();
 }
 
+// A column counts once. False where it is there.
+bool RequestColumns::Add(const Piece& piece, std::vector<Piece>* pieces) {
+  if (std::ranges::count(*pieces, piece.column, &Piece::column) > 0) return false;
+  pieces->push_back(piece);
+  return true;
+}
+
 std::vector<RequestColumns::Piece> RequestColumns::PiecesFor(const Field& field) const {
   std::vector<Piece> pieces;
   const bool is_street = address_.HasStreet() && IsIn(field.kinds, kStreet);
@@ -201,7 +198,7 @@ std::vector<RequestColumns::Piece> RequestColumns::PiecesFor(const Field& field)
   }
   const auto add = [&](const String& kind, Piece piece) {
     piece.column = address_.ColumnOf(kind);
-    if (!piece.column.empty()) pieces.push_back(piece);
+    if (!piece.column.empty()) Add(piece, &pieces);
   };
   if (is_street) {
     for (const String& kind : kOfStreet) add(kind, {{}, kStreet, u" ", false, kind == kNumber});

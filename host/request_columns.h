@@ -52,6 +52,7 @@ class RequestColumns {
   void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
   void FillFields();
   void CheckCounter(ILocator* locator);
+  static bool Add(const Piece& piece, std::vector<Piece>* pieces);
   std::vector<Piece> PiecesFor(const Field& field) const;
   static StringArray NamesOf(const std::vector<Piece>& pieces);
   bool HasNumbers(const String& column) const;

@@ -39,18 +39,14 @@ std::string NameOf(ILocator* locator) {
 struct Role {
   ComPtr<IReferenceDataField> field;
   std::string name;
-  bool is_required, is_shape, is_chosen = false;  // by the user
-  String column = {};                             // of the user's table; empty without one
+  bool is_required, is_shape;
+  StringArray usual;       // names of columns that play it
+  KnownNames names = {};   // the same
+  String kind = {};        // of these columns, such as "State" for "line_state"
+  String column = {};      // of the user's table; empty without one
+  bool is_chosen = false;  // by the user
 
-  StringArray UsualNames() const {
-    Variant names;
-    if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(names.Out());
-    return TextsOf(names);
-  }
-  String Kind() const {  // of the columns that play it, such as "State" for "line_state"
-    const String part = ToWide(name.starts_with("line_") ? name.substr(5) : name);
-    return part == u"name" ? kStreet : PlainName(part);
-  }
+  bool IsHead() const { return is_required && !usual.empty() && !IsNumber(); }
   bool IsNumber() const { return name == "number" || IsEndOfRange(); }
   bool IsEndOfRange() const {  // the first or last house number of a street, such as "left_from"
     return name.ends_with("from") || name.ends_with("From") || name.ends_with("_to") ||
@@ -110,8 +106,16 @@ std::vector<TableRole> TablesOf(ILocator* style) {
       field->Name(name.Out());
       field->Required(&required);
       field->IsGeometry(&is_shape);
-      role.roles.push_back(
-          {field, ToUtf8(name), required != VARIANT_FALSE, is_shape != VARIANT_FALSE});
+      Variant usual;
+      if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(usual.Out());
+      role.roles.push_back({field, ToUtf8(name), required != VARIANT_FALSE,
+                            is_shape != VARIANT_FALSE, TextsOf(usual)});
+      role.roles.back().names.Add({}, role.roles.back().usual);
+    }
+    const bool has_houses = std::ranges::any_of(role.roles, &Role::IsNumber);
+    for (Role& each : role.roles) {
+      const String part = ToWide(each.name.starts_with("line_") ? each.name.substr(5) : each.name);
+      each.kind = has_houses && part == u"name" ? kStreet : PlainName(part);
     }
   }
   return all;
@@ -210,10 +214,8 @@ void TellOfTown(const std::string& path, const std::string& role, const String& 
                 bool has_code) {
   Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
         (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
-  const Remark way = WayToTown(path);
   if (other_town.empty()) {
-    Print("  If the table has one, name it, as in " + role + "=COLUMN. " + way.sentence,
-          way.command);
+    Print("  If the table has one, name it, as in " + role + "=COLUMN. " + WayToTown(path));
   } else {
     const std::string town = ToUtf8(other_town);
     Print("  If " + Excerpt(town) + " has the towns, name it, as in " +
@@ -277,11 +279,9 @@ int64_t TellTable(const TableRole& table) {
   places.Tell(path);
   if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
   if (ranges.rows > 0) {
-    const Remark way = WayToEach(path, ranges.column);
     Print("  In " + Counted(ranges.rows, "row", "rows") +
-              " the house number stands for several, such as " + ToUtf8(ranges.first) +
-              ": one of them alone will be taken for a neighbour. " + way.sentence,
-          way.command);
+          " the house number stands for several, such as " + ToUtf8(ranges.first) +
+          ": one of them alone will be taken for a neighbour. " + WayToEach(path, ranges.column));
   }
   if (!towns.empty() && without_town * 2 > rows) {
     Print("  " + std::to_string(without_town) + " of " + Counted(rows, "row has", "rows have") +
@@ -294,10 +294,8 @@ int64_t TellTable(const TableRole& table) {
     TellOfTown(path, town->name, table.other_town, !columns_for("zip").empty());
   const StringArray names = columns_for("name");
   if (!names.empty() && numbers == names) {
-    const Remark way = WayToSplit(TableSample(table.data), path, names[0]);
     Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
-              way.sentence,
-          way.command);
+          WayToSplit(TableSample(table.data), path, names[0]));
   }
   if (rows == 0) Print("  The table is empty: nothing of it will be found.");
   return rows;
@@ -306,13 +304,13 @@ int64_t TellTable(const TableRole& table) {
 // The columns by which the roles of a table can be found. Numbers that may count anything are no houses' if each stands
 // there once.
 std::vector<InputColumn> ColumnsForRoles(const TableRole& table, const TableSample& sample,
-                                         const KnownNames& known) {
+                                         const AddressColumns::Reader& read) {
   std::vector<InputColumn> columns;
   for (const String& column : ColumnsOf(table.data.Get())) {
     std::set<String> numbers;
     const auto is_first = [&](const StringArray& texts) { return numbers.insert(texts[0]).second; };
-    const bool counts = ReadName(known, column).Is(kCounter) &&
-                        !sample.HoldsMostly({column}, std::not_fn(is_first), 0);
+    const bool counts =
+        read(column).Is(kCounter) && !sample.HoldsMostly({column}, std::not_fn(is_first), 0);
     if (!counts) columns.push_back({column, column});
   }
   return columns;
@@ -328,17 +326,23 @@ void AssignColumns(TableRole* table, const std::string& command,
     return command + " --column " + role + '=';
   };
   const TableSample sample(table->data);
-  KnownNames known;
-  const Role* head = nullptr;
-  for (const Role& role : table->roles) {
-    const StringArray names = role.UsualNames();
-    known.AddWhole(role.Kind(), names);
-    if (!head && role.is_required && !names.empty() && !role.IsNumber()) head = &role;
-  }
-  AddSharedNames(&known);
-  AddressColumns address(sample, path, column_for(head ? head->name : ""),
-                         ColumnsForRoles(*table, sample, known), known,
-                         {head ? head->Kind() : kStreet}, true);
+  KnownNames shared;
+  shared.AddShared();
+  const auto read = [&](const String& column) {
+    NameReading reading;
+    for (const Role& role : table->roles) {  // one city may be that of both sides
+      const auto found = role.names.FindWhole(column);
+      if (!found) continue;
+      reading.kinds.push_back(role.kind);
+      reading.rank = found->rank;
+    }
+    return reading.kinds.empty() ? shared.Read(column) : reading;
+  };
+  const auto head = std::ranges::find_if(table->roles, &Role::IsHead);
+  const bool has_head = head != table->roles.end();
+  AddressColumns address(sample, path, column_for(has_head ? head->name : ""),
+                         ColumnsForRoles(*table, sample, read), read,
+                         {has_head ? head->kind : kStreet}, true);
   for (Role& role : table->roles) {
     const auto choice = chosen->extract(role.name);
     if (!choice) continue;
@@ -349,7 +353,7 @@ void AssignColumns(TableRole* table, const std::string& command,
       throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
                     "\" for the role \"" + role.name + "\"; it has " + ListColumns(data));
     }
-    address.Take(role.column, role.Kind());
+    address.Take(role.column, role.kind);
   }
   address.FindAddress();
   table->other_town = address.OtherTown();
@@ -358,15 +362,15 @@ void AssignColumns(TableRole* table, const std::string& command,
     if (!role.is_chosen) {
       BString found;
       role.field->FieldName(found.Out());
-      role.column = address.ColumnOf(role.Kind());
+      role.column = address.ColumnOf(role.kind);
       StringArray alike = ColumnsOf(data);
       std::erase_if(alike, [&](const String& column) {
-        return role.column.empty() || Folded(WordsIn(column)) != Folded(WordsIn(role.column));
+        return role.column.empty() || Folded(column) != Folded(role.column);
       });
       if (alike.size() > 1) AskWhich(path, ToWide(role.name), alike, column_for(role.name));
       // The library knows shapes and identifiers, and takes empty columns by their names.
       if (role.column.empty() && !found.IsEmpty() &&
-          (role.UsualNames().empty() || sample.IsEmpty(found.Str()))) {
+          (role.usual.empty() || sample.IsEmpty(found.Str()))) {
         role.column = found.Str();
       }
     }
@@ -391,10 +395,8 @@ void AssignColumns(TableRole* table, const std::string& command,
       columns, [&](const String& column) { return sample.HoldsNumbersAndStreets(column); });
   // Beside a street without numbers it may be the address of somebody else.
   if (lacking[0] == u"number" && both != columns.end() && !address.HasStreet()) {
-    const Remark way = WayToSplit(sample, path, *both);
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
-                      Excerpt(ToUtf8(*both)) + ". " + way.sentence,
-                  way.command);
+                  Excerpt(ToUtf8(*both)) + ". " + WayToSplit(sample, path, *both));
   }
   Append(missing,
          Joined(lacking, "=COLUMN ") + "=COLUMN of " + path + ", which has " + ListColumns(data),
@@ -508,7 +510,7 @@ void ListStyles() {
     for (const TableRole& table : tables) {
       if (tables.size() > 1) Print(mark(table.is_required) + table.name + "=TABLE");
       for (const Role& role : table.roles) {
-        StringArray names = role.UsualNames();
+        StringArray names = role.usual;
         if (names.size() > kShownNames) {
           names.resize(kShownNames);
           names.push_back(u"...");

@@ -291,6 +291,9 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
   // "No" counts rows.
   for (const auto& [columns, said] :
        {std::pair("No,Hse Nbr,Str,Twn", "number=Hse Nbr, name=Str, city=Twn"),
+        {"Parcel,Site House No,Site St,Site City",
+         "number=Site House No, name=Site St, city=Site City"},
+        {"Id,Customer No,Customer Street,City", "Add number=COLUMN of t.gpkg/Id,Customer No,"},
         {"No,Name,Street,City", "Add number=COLUMN of t.gpkg/No,Name,Street,City"}}) {
     Write("a.csv", std::string(columns) + ",lon,lat\n7,12,Elm St,Salem,-69.2,43.2\n");
     Run("load a.csv 't.gpkg/" + std::string(columns) + "'");

@@ -1854,6 +1854,7 @@ CL.Itself.Input = Address
            {"table " + Path("loc/Town") + " " + Path("lists.gpkg/f") + " " + Path("lists.gpkg/h") +
                 " --column name",
             0, "1 matched"},
+           {"find " + Path("loc/Town"), 2, " find [OPTIONS] locator address"},
            {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
            {"create " + Path("new/A") + " " + style + Path("town.gpkg/postal_codes"), 2,
             "Add name=COLUMN left_from=COLUMN"},
