@@ -153,22 +153,27 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
   if (reference) Check(reference->GetText(text.Out()));
   if (!reference || text.View() == kUnknownReferenceText) return kUndefinedCartesian;
   Check(reference->GetFactoryCode(&code));
+  if (code != 0) {  // the texts of most systems are never needed
+    Statement find = store.Prepare(
+        "SELECT srs_id FROM gpkg_spatial_ref_sys"
+        " WHERE upper(organization) = 'EPSG' AND organization_coordsys_id = ?1",
+        code);
+    if (find.Step()) return static_cast<int32_t>(find.Integer(0));
+  }
   std::string definition = TextInVersion(1, reference);
   const std::string second = TextInVersion(2, reference);
   // Neither version: a text of another kind is better than none.
   if (definition == kNoText && second == kNoText) definition = ToUtf8(text);
   const bool has_second_texts = HasSecondTexts(store);
-
-  Statement find = store.Prepare(
-      std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE CASE WHEN ?1 THEN"
-                  " upper(organization) = 'EPSG' AND organization_coordsys_id = ?1 ELSE"
-                  " definition = ?2 AND ") +
-          (has_second_texts ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?3)"
-                            : std::string("definition <> 'undefined' AND ?3 IS NOT NULL")) +
-          " END",
-      code, definition, second);
-  if (find.Step()) return static_cast<int32_t>(find.Integer(0));
-  find.Reset();
+  if (code == 0) {
+    Statement find = store.Prepare(
+        std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?1 AND ") +
+            (has_second_texts
+                 ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?2)"
+                 : std::string("definition <> 'undefined' AND ?2 IS NOT NULL")),
+        definition, second);
+    if (find.Step()) return static_cast<int32_t>(find.Integer(0));
+  }
 
   // Its EPSG code is its number, others count from 100000.
   Statement choose = store.Prepare(
