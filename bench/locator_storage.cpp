@@ -26,8 +26,7 @@ String PathOf(std::u16string_view name) { return JoinPath(VrelOSDir::GetTempPath
 class Storage {
  public:
   explicit Storage(const char* mode) : storage_(MakeObject<LE::FileStorage>()) {
-    Check(
-        storage_->Open(nullptr, nullptr, nullptr, PathOf(u"vrel_bench.lox").c_str(), mode, 262144));
+    Check(storage_->Open(PathOf(u"vrel_bench.lox").c_str(), mode, 262144));
   }
   ComPtr<LE::ISequentialFile> OpenItem(int item, const char* mode) {
     ComPtr<LE::ISequentialFile> file;
@@ -37,7 +36,7 @@ class Storage {
   void Write(const std::string& bytes) {
     for (int item = 0; item < kItems; ++item) {
       const auto file = OpenItem(item, "wb");
-      for (int at = 0; at < kSize; at += kStep) Check(file->Write(bytes.data() + at, 1, kStep));
+      for (int at = 0; at < kSize; at += kStep) Check(file->Write(bytes.data() + at, kStep));
       Check(file->Close());
     }
     Check(storage_->Commit());
@@ -109,7 +108,7 @@ void ReadInOrder(benchmark::State& state) {
       state,
       [&] {
         const auto file = storage.OpenItem(item++ % kItems, "rb");
-        for (int at = 0; at < kSize; at += kStep) Check(file->Read(buffer.data(), 1, kStep));
+        for (int at = 0; at < kSize; at += kStep) Check(file->Read(buffer.data(), kStep));
       },
       [&] {
         sqlite3_blob* blob = database.OpenItem(item++ % kItems, false);
@@ -141,10 +140,9 @@ void ReadAnywhere(benchmark::State& state) {
           std::mt19937 random(t);
           std::string buffer(kStep, '\0');
           const auto file = storage.OpenItem(t % kItems, "rb");
-          const auto places = file.As<LE::IRandomAccessFile>();
           for (int i = 0; i < 1000; ++i) {
-            Check(places->Seek(random() % (kSize - kStep), 0));
-            Check(file->Read(buffer.data(), 1, kStep));
+            Check(file->Seek(random() % (kSize - kStep)));
+            Check(file->Read(buffer.data(), kStep));
           }
         });
       },

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "platform/system/errors.h"
-#include "storage/locator/storage_impl.h"
 
 namespace Vrel {
 
@@ -28,13 +27,9 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
     Close();
     const std::string item = ToUtf8(ViewOf(name));
     if (!Done(storage_->OpenFile(item.c_str(), read_only ? "rb" : "wb", file_.Out()))) return false;
-    places_ = file_.As<LE::IRandomAccessFile>();
-    shared_ = file_.As<LE::ISharedFile>();
     return true;
   }
   bool Close() override {
-    places_.Reset();
-    shared_.Reset();
     const ComPtr<LE::ISequentialFile> file = std::move(file_);
     return !file || Done(file->Close());
   }
@@ -43,13 +38,13 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
     if (position < 0 || size < 0) Fail();
     const uint32_t left = static_cast<uint32_t>(std::clamp<int64_t>(size - position, 0, count));
     if (left == 0) return 0;
-    if (!Done(file_->Read(buffer, 1, left))) Fail();
+    if (!Done(file_->Read(buffer, left))) Fail();
     // A storage that has lost a piece of the file may deliver less without a word.
     if (Tell() - position != left) Fail();
     return left;
   }
   bool Write(const void* bytes, uint32_t count) override {
-    return IsOpen() && Done(file_->Write(bytes, 1, count));
+    return IsOpen() && Done(file_->Write(bytes, count));
   }
   int64_t Tell() override {
     uint64_t position;
@@ -59,16 +54,13 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
     uint64_t size;
     return IsOpen() && Done(file_->GetSize(&size)) ? static_cast<int64_t>(size) : -1;
   }
-  bool Seek(uint64_t from_start) override {
-    if (!places_) return Done(E_FAIL);
-    return Done(places_->Seek(static_cast<int64_t>(from_start), 0));
-  }
-  bool Flush() override { return IsOpen() && Done(file_->Reserved()); }
+  bool Seek(uint64_t from_start) override { return Done(file_ ? file_->Seek(from_start) : E_FAIL); }
+  bool Flush() override { return IsOpen(); }
   uint32_t ReadAt(uint64_t from_start, void* buffer, uint32_t count) override {
     const uint64_t size = GetSize();
-    if (!shared_ || size > INT64_MAX || from_start >= size) return 0;
+    if (size > INT64_MAX || from_start >= size) return 0;
     const uint32_t left = static_cast<uint32_t>(std::min<uint64_t>(size - from_start, count));
-    const HRESULT hr = shared_->ReadAt(static_cast<int64_t>(from_start), left, buffer);
+    const HRESULT hr = file_->ReadAt(from_start, left, buffer);
     if (hr == E_NOTIMPL) return 0;
     if (!Done(hr)) Fail();
     return left;
@@ -83,8 +75,6 @@ class CSubFile final : public EngineObject<CSimpleFileI> {
 
   ComPtr<LE::IFileStorage> storage_;
   ComPtr<LE::ISequentialFile> file_;
-  ComPtr<LE::IRandomAccessFile> places_;  // these two are the same file
-  ComPtr<LE::ISharedFile> shared_;
 };
 
 }  // namespace

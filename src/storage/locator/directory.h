@@ -52,7 +52,6 @@ struct Directory {
     bool is_storage = false;
     std::vector<int32_t> segments;  // in the order of the bytes
     // Not stored:
-    int64_t cursor = 0;       // where in the item the next segment begins
     int64_t unwritten = -1;   // where a segment begins that could not be written, -1 for none
     int32_t openings = 0;     // files open on it
     bool has_writer = false;  // one of them writes; forgotten when a reader beside it closes

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "storage/locator/check_sum.h"
-#include "storage/locator/storage_files.h"
 
 namespace Vrel {
 
@@ -27,9 +26,8 @@ FileStorage::~FileStorage() {
   Commit();
 }
 
-HRESULT FileStorage::Open(IUnknown*, IUnknown* parent, IUnknown* file, const char16_t* path,
-                          const char* mode, int32_t segment_size) {
-  if (parent || file || !path || !mode) return E_INVALIDARG;
+HRESULT FileStorage::Open(const char16_t* path, const char* mode, int32_t segment_size) {
+  if (!path || !mode) return E_INVALIDARG;
   const std::string_view kind = mode;
   const bool creates = kind == "wb", reads = kind == "rb";
   if (!creates && !reads && kind != "r+b") return E_FAIL;
@@ -103,20 +101,18 @@ FileStorage::Stretch FileStorage::Locate(const Directory::Item& item, int64_t pl
   return {segment.offset + within, segment.length - within};
 }
 
-HRESULT FileStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read,
-                            void* buffer) {
-  if (!read || !buffer) return E_POINTER;
-  *read = 0;
+HRESULT FileStorage::ReadAt(int32_t id, int64_t offset, uint32_t count, void* buffer) {
   return Guard([&] {
     const Directory::Item& item = ItemAt(id);
-    if (length < 0) return E_FAIL;
-    while (*read < length) {
-      const Stretch stretch = Locate(item, offset + *read);
-      const uint32_t count = std::min<uint32_t>(stretch.length, length - *read);
-      if (count > 0) CheckSegment(item, (offset + *read) / directory_.segment_size);
-      auto* to = static_cast<uint8_t*>(buffer) + *read;
-      if (count == 0 || file_.ReadAt(stretch.offset, to, count) != count) return E_FAIL;
-      *read += count;
+    for (uint32_t done = 0; done < count;) {
+      const Stretch stretch = Locate(item, offset + done);
+      const uint32_t length = std::min(stretch.length, count - done);
+      if (length == 0) return E_FAIL;
+      CheckSegment(item, (offset + done) / directory_.segment_size);
+      if (file_.ReadAt(stretch.offset, static_cast<uint8_t*>(buffer) + done, length) != length) {
+        return E_FAIL;
+      }
+      done += length;
     }
     return S_OK;
   });
@@ -141,26 +137,16 @@ void FileStorage::CheckSegment(const Directory::Item& item, size_t index) {
   is_sound_[number].store(true, std::memory_order_relaxed);
 }
 
-HRESULT FileStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
-  if (!bytes) return E_POINTER;
-  if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
-  return WriteAtCursor(id, length, [&](Directory::Item& item) {
-    const uint32_t size = directory_.segment_size;
-    if (item.cursor % size == 0) {
-      const size_t index = item.cursor / size;
-      const bool is_new = index == item.segments.size();
-      if (is_new ||
-          (length == size && index < item.segments.size() && IsKept(item.segments[index]))) {
-        PutSegment(&item, index);
-      }
-    }
-    const Stretch stretch = Locate(item, item.cursor);
-    if (length > stretch.length) throw StatusError{E_FAIL};
-    Directory::Segment& segment = directory_.segments[item.segments[item.cursor / size]];
-    segment.sum = 0;
-    WriteAt(stretch.offset, bytes, length);
-    if (length == segment.length) segment.sum = CheckSum(bytes, length);
-  });
+void FileStorage::PutSegment(int32_t id, int64_t index, const void* bytes) {
+  if (!file_.IsOpen()) throw StatusError{E_UNEXPECTED};
+  Directory::Item& item = ItemAt(id);
+  const auto place = static_cast<size_t>(index);
+  if (place > item.segments.size()) throw StatusError{E_FAIL};
+  if (place == item.segments.size() || IsKept(item.segments[place])) MoveSegment(&item, place);
+  Directory::Segment& segment = directory_.segments[item.segments[place]];
+  segment.sum = 0;
+  WriteAt(segment.offset, bytes, segment.length);
+  segment.sum = CheckSum(bytes, segment.length);
 }
 
 // Whether the directory in the file still leads to the segment, as it does until Commit.
@@ -169,7 +155,7 @@ bool FileStorage::IsKept(int32_t segment) const {
 }
 
 // Puts another segment in the place of the item's `index`-th one, or behind the last.
-void FileStorage::PutSegment(Directory::Item* item, size_t index) {
+void FileStorage::MoveSegment(Directory::Item* item, size_t index) {
   const int32_t added = TakeSegment();
   std::vector<Directory::Segment>& segments = directory_.segments;
   std::vector<int32_t>& chain = item->segments;
@@ -216,7 +202,7 @@ int32_t FileStorage::TakeSegment() {
 void FileStorage::LoadSound() {
   const auto load = [&] {
     return Guard([&] {
-      Check(LoadDirectory());
+      LoadDirectory();
       CheckPlaces();
     });
   };
@@ -234,70 +220,63 @@ void FileStorage::LoadSound() {
   throw StatusError{loaded};
 }
 
-HRESULT FileStorage::ReadDirectory(IMemFile** out) {
-  return GuardOut(out, [&] {
-    const auto image = MakeObject<MemFile>();
-    uint64_t left = file_.GetLength() / (kPage + kLink);  // a damaged link may lead back
-    std::vector<int64_t> pages;
-    for (int64_t next = 0; next >= 0;) {
-      uint8_t page[kPage + kLink];
-      if (left-- == 0) return E_FAIL;
-      if (file_.ReadAt(next, page, sizeof(page)) != sizeof(page)) return E_FAIL;
-      Check(image->Write(page, 1, kPage));
-      pages.push_back(next);
-      std::memcpy(&next, page + kPage, kLink);
-      if (pages.size() == 1 && second_page_) next = *second_page_;
+std::string FileStorage::ReadDirectory() {
+  std::string image;
+  uint64_t left = file_.GetLength() / (kPage + kLink);  // a damaged link may lead back
+  std::vector<int64_t> pages;
+  for (int64_t next = 0; next >= 0;) {
+    char page[kPage + kLink];
+    if (left-- == 0 || file_.ReadAt(next, page, sizeof(page)) != sizeof(page)) {
+      throw StatusError{E_FAIL};
     }
-    pages_ = std::move(pages);
-    *out = ComPtr<IMemFile>(image).Detach();
-    return S_OK;
-  });
+    image.append(page, kPage);
+    pages.push_back(next);
+    std::memcpy(&next, page + kPage, kLink);
+    if (pages.size() == 1 && second_page_) next = *second_page_;
+  }
+  pages_ = std::move(pages);
+  return image;
 }
 
 // Page 0 is written last, when all that it leads to is on the disk. Until then the pages of the old
 // directory are left alone, so pages that have changed get new places.
-HRESULT FileStorage::WriteDirectory(const void* image, uint32_t length) {
-  if (!image) return E_POINTER;
-  if (!writable_ || !file_.IsOpen()) return E_UNEXPECTED;
-  if (length == 0) return S_OK;
-  return Guard([&] {
-    const size_t count = (uint64_t{length} + kPage - 1) / kPage;
-    std::vector<int64_t> pages = pages_;
-    pages.resize(count, -1);
-    const auto link_of = [](const std::vector<int64_t>& pages, size_t i) {
-      return i + 1 < pages.size() ? pages[i + 1] : -1;
-    };
-    uint8_t page[kPage + kLink], old[kPage + kLink];
-    const auto make_page = [&](size_t i) {
-      const size_t start = i * kPage, used = std::min<size_t>(kPage, length - start);
-      std::memcpy(page, static_cast<const uint8_t*>(image) + start, used);
-      std::memset(page + used, 0, kPage - used);
-      const int64_t next = link_of(pages, i);
-      std::memcpy(page + kPage, &next, kLink);
-    };
-    // Each page names the place of the next, so it moves when that one does.
-    size_t moved = count - 1;  // the last page that does; 0 for none
-    for (; moved > 0 && pages[moved] >= 0; --moved) {
-      make_page(moved);
-      if (file_.ReadAt(pages[moved], old, sizeof(old)) != sizeof(old)) break;
-      if (std::memcmp(old, page, sizeof(old)) != 0) break;
-    }
-    // The first new page lies 8 bytes behind the end, the others follow it closely.
-    if (moved > 0) end_ += kLink;
-    for (size_t i = 1; i <= moved; ++i, end_ += kPage + kLink) pages[i] = end_;
-    const int64_t links[] = {link_of(pages_, 0), link_of(pages, 0)};
-    if (is_update_ && links[0] != links[1]) {
-      WriteAt(end_, links, sizeof(links));
-      end_ += sizeof(links);
-    }
-    for (size_t i = moved + 1; i-- > 0;) {
-      make_page(i);
-      if (i == 0) file_.Flush();
-      WriteAt(pages[i], page, sizeof(page));
-    }
-    file_.Flush();
-    pages_ = std::move(pages);
-  });
+void FileStorage::WriteDirectory(std::string_view image) {
+  if (!file_.IsOpen()) throw StatusError{E_UNEXPECTED};
+  const size_t count = (image.size() + kPage - 1) / kPage;
+  std::vector<int64_t> pages = pages_;
+  pages.resize(count, -1);
+  const auto link_of = [](const std::vector<int64_t>& pages, size_t i) {
+    return i + 1 < pages.size() ? pages[i + 1] : -1;
+  };
+  uint8_t page[kPage + kLink], old[kPage + kLink];
+  const auto make_page = [&](size_t i) {
+    const size_t used = image.copy(reinterpret_cast<char*>(page), kPage, i * kPage);
+    std::memset(page + used, 0, kPage - used);
+    const int64_t next = link_of(pages, i);
+    std::memcpy(page + kPage, &next, kLink);
+  };
+  // Each page names the place of the next, so it moves when that one does.
+  size_t moved = count - 1;  // the last page that does; 0 for none
+  for (; moved > 0 && pages[moved] >= 0; --moved) {
+    make_page(moved);
+    if (file_.ReadAt(pages[moved], old, sizeof(old)) != sizeof(old)) break;
+    if (std::memcmp(old, page, sizeof(old)) != 0) break;
+  }
+  // The first new page lies 8 bytes behind the end, the others follow it closely.
+  if (moved > 0) end_ += kLink;
+  for (size_t i = 1; i <= moved; ++i, end_ += kPage + kLink) pages[i] = end_;
+  const int64_t links[] = {link_of(pages_, 0), link_of(pages, 0)};
+  if (is_update_ && links[0] != links[1]) {
+    WriteAt(end_, links, sizeof(links));
+    end_ += sizeof(links);
+  }
+  for (size_t i = moved + 1; i-- > 0;) {
+    make_page(i);
+    if (i == 0) file_.Flush();
+    WriteAt(pages[i], page, sizeof(page));
+  }
+  file_.Flush();
+  pages_ = std::move(pages);
 }
 
 void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {

@@ -1,7 +1,7 @@
 // A locator's storage in one file, the ".lox" beside the locator.
 //
 //   auto storage = MakeObject<LE::FileStorage>();
-//   HRESULT hr = storage->Open(nullptr, nullptr, nullptr, u"/data/Town.lox", "wb", 262144);
+//   HRESULT hr = storage->Open(u"/data/Town.lox", "wb", 262144);
 //   …                                     // files are written and closed
 //   hr = storage->Commit();               // a release commits too, but cannot report a failure
 //
@@ -40,18 +40,19 @@ class FileStorage final : public FTblStorage {
   FileStorage() : FTblStorage(true) {}
   ~FileStorage();
 
-  HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* path,
-               const char* mode, int32_t segment_size) override;
+  // "rb" reads, "r+b" reads and writes, "wb" begins anew, with segments of that many bytes.
+  HRESULT Open(const char16_t* path, const char* mode, int32_t segment_size);
   // Afterwards the storage serves nothing. E_UNEXPECTED, and it stays open, while a file or nested
   // storage in it is being written: close those before.
   HRESULT Commit() override;
 
-  HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
-  HRESULT WriteDirectory(const void* image, uint32_t length) override;
-  HRESULT ReadDirectory(IMemFile** out) override;
-  HRESULT ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read, void* buffer) override;
+  HRESULT ReadAt(int32_t id, int64_t offset, uint32_t count, void* buffer) override;
 
  private:
+  void PutSegment(int32_t id, int64_t index, const void* bytes) override;
+  std::string ReadDirectory() override;
+  void WriteDirectory(std::string_view image) override;
+
   // Where bytes of an item lie in the file, up to the segment's end; none behind the last one.
   struct Stretch {
     int64_t offset = 0;
@@ -60,7 +61,7 @@ class FileStorage final : public FTblStorage {
   Stretch Locate(const Directory::Item& item, int64_t place) const;
   void CheckSegment(const Directory::Item& item, size_t index);
   bool IsKept(int32_t segment) const;
-  void PutSegment(Directory::Item* item, size_t index);
+  void MoveSegment(Directory::Item* item, size_t index);
   int32_t TakeSegment();
   void LoadSound();
   void CheckPlaces();

@@ -111,7 +111,7 @@ HRESULT FolderStorageOpener::OpenStorage(IFileStorage** out) {
       return FolderStorage::CreateForFolder(path_.c_str(), mode_.c_str(), out);
     }
     auto storage = MakeObject<FileStorage>();
-    Check(storage->Open(nullptr, nullptr, nullptr, path_.c_str(), mode_.c_str(), 0));
+    Check(storage->Open(path_.c_str(), mode_.c_str(), 0));
     *out = ComPtr<IFileStorage>(storage).Detach();
     return S_OK;
   });

@@ -36,7 +36,6 @@ class FolderStorage final : public ComObject<IFileStorage> {
   // "." and ".." are listed as storages; the buffer must be there.
   HRESULT FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
   HRESULT FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
-  HRESULT OpenFileById(int32_t*, const char*, ISequentialFile**) override { return E_NOTIMPL; }
   HRESULT Commit() override { return S_OK; }
 
  private:

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <limits>
 
-#include "platform/core/values.h"
 #include "storage/locator/storage_files.h"
 #include "storage/locator/sub_storage.h"
 
@@ -70,37 +69,19 @@ HRESULT FTblStorage::FindNext(int32_t* kind, uint64_t* size, char* name, uint32_
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-HRESULT FTblStorage::OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) {
-  return OpenItem(id, {}, mode, out);
-}
-
-HRESULT FTblStorage::OpenStorageById(int32_t* id, const char* mode, IFileStorage** out) {
-  return OpenItem(id, {}, mode, out);
-}
-
-HRESULT FTblStorage::OpenItem(int32_t* id, std::string_view name, const char* mode,
+HRESULT FTblStorage::OpenItem(int32_t* id, const char* name, const char* mode,
                               ISequentialFile** out) {
-  if (!id || !out) return E_POINTER;
-  *out = nullptr;
-  if (!mode) return E_INVALIDARG;
-  return Guard([&] { *out = OpenBytes(id, name, mode, false).Detach(); });
+  return GuardOut(out, [&] { *out = OpenBytes(id, name, mode, false).Detach(); });
 }
 
-HRESULT FTblStorage::OpenItem(int32_t* id, std::string_view name, const char* mode,
-                              IFileStorage** out) {
-  if (!id || !out) return E_POINTER;
-  *out = nullptr;
-  if (!mode) return E_INVALIDARG;
-  return Guard([&] {
-    const ComPtr<ISequentialFile> file = OpenBytes(id, name, mode, true);
-    const auto nested = MakeObject<SubStorage>();
-    Check(nested->Open(nullptr, Identity(), file.Get(), u"$NULL", mode, 0));
-    *out = ComPtr<IFileStorage>(nested).Detach();
+HRESULT FTblStorage::OpenItem(int32_t* id, const char* name, const char* mode, IFileStorage** out) {
+  return GuardOut(out, [&] {
+    *out = MakeObject<SubStorage>(ComPtr(this), OpenBytes(id, name, mode, true), mode).Detach();
   });
 }
 
-ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view name,
-                                               std::string_view mode, bool as_storage) {
+ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, const char* name, std::string_view mode,
+                                               bool as_storage) {
   HmAutoLock guard(lock_);
   const bool reads = mode == "rb";
   if (!reads && mode != "wb" && mode != "a+b") throw StatusError{E_FAIL};
@@ -108,8 +89,7 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
   if (*id < 0) {
     if (reads) throw StatusError{E_FAIL};
     if (!writable_) throw StatusError{E_UNEXPECTED};
-    const std::string number = (*id == -1 ? "." : "$") + std::to_string(directory_.items.size());
-    *id = AddItem(name.data() ? name : number, as_storage);
+    *id = AddItem(name ? name : '.' + std::to_string(directory_.items.size()), as_storage);
   }
   Directory::Item& item = ItemAt(*id);
   if (item.is_storage != as_storage || (item.openings > 0 && !reads)) throw StatusError{E_FAIL};
@@ -119,16 +99,15 @@ ComPtr<ISequentialFile> FTblStorage::OpenBytes(int32_t* id, std::string_view nam
     item.unwritten = 0;  // until there is a file to write it with
   }
 
-  ComPtr<ISubFileImpl> file;
-  if (reads && directory_.segmented) {
-    file = MakeObject<ROSubFile>();
+  ComPtr<ISequentialFile> file;
+  const uint32_t size = directory_.segment_size;
+  if (reads) {
+    file = MakeObject<ItemReader>(ComPtr(this), *id, item.length, directory_.segmented ? 0 : size);
   } else {
-    file = MakeObject<SubFile>();
+    file = MakeObject<ItemWriter>(ComPtr(this), *id, anew ? 0 : item.length, size);
+    item.has_writer = true;
   }
-  Check(file->Attach(Identity(), *id));
-  Check(file->Open(ToWide(item.name).c_str(), mode.data()));
   ++item.openings;
-  if (!reads) item.has_writer = true;
   if (anew) {  // the segments stay and are written anew
     item.length = 0;
     item.unwritten = -1;
@@ -166,81 +145,35 @@ Directory::Item& FTblStorage::ItemAt(int32_t id) {
   return directory_.items[id];
 }
 
-HRESULT FTblStorage::GetItemInfo(int32_t id, int32_t* kind, char* name, uint32_t name_size) {
-  if (!kind) return E_POINTER;
-  if (name && name_size < 1) return E_INVALIDARG;
-  const bool exists = id >= 0 && static_cast<size_t>(id) < directory_.items.size();
-  *kind = !exists ? kNone : directory_.items[id].is_storage ? kStorage : kFile;
-  CopyItemName(exists ? directory_.items[id].name : std::string_view(), name, name_size);
-  return S_OK;
-}
-
-HRESULT FTblStorage::GetItemLength(int32_t id, int64_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = 0;
-  return Guard([&] { *bytes = ItemAt(id).length; });
-}
-
-HRESULT FTblStorage::SetItemLength(int32_t id, int64_t bytes) {
+// A segment that could not be written is noted until it or the whole item is written anew.
+HRESULT FTblStorage::WriteSegment(int32_t id, int64_t index, const void* bytes,
+                                  int64_t item_length) {
+  if (!writable_) return E_UNEXPECTED;
   return Guard([&] {
-    if (bytes < 0 || bytes == std::numeric_limits<int64_t>::max()) return E_FAIL;
-    ItemAt(id).length = bytes;
-    return S_OK;
-  });
-}
-
-HRESULT FTblStorage::GetSegmentSize(int32_t, uint32_t* bytes) {
-  return HandOut<uint32_t>(directory_.segment_size, bytes);
-}
-
-HRESULT FTblStorage::SeekSegment(int32_t id, int32_t index) {
-  return Guard([&] { ItemAt(id).cursor = int64_t{std::max(index, 0)} * directory_.segment_size; });
-}
-
-HRESULT FTblStorage::ReadCurrentSegment(int32_t id, uint32_t* length, void* buffer) {
-  if (!length) return E_POINTER;
-  *length = 0;
-  return ReadFromCursor(id, directory_.segment_size, length, buffer);
-}
-
-HRESULT FTblStorage::ReadRemainingSegments(int32_t id, void* buffer) {
-  uint32_t length;
-  return ReadFromCursor(id, std::numeric_limits<int32_t>::max(), &length, buffer);
-}
-
-HRESULT FTblStorage::ReadFromCursor(int32_t id, int32_t most, uint32_t* length, void* buffer) {
-  return Guard([&] {
-    const Directory::Item& item = ItemAt(id);
-    const int64_t there = std::min<int64_t>(item.length - item.cursor, most);
-    if (there <= 0) return E_FAIL;
-    int32_t read;
-    const HRESULT hr = ReadAt(id, item.cursor, static_cast<int32_t>(there), &read, buffer);
-    if (Succeeded(hr)) *length = read;
-    return hr;
+    Directory::Item& item = ItemAt(id);
+    const int64_t place = index * directory_.segment_size;
+    if (item.unwritten < 0) item.unwritten = place;
+    PutSegment(id, index, bytes);
+    if (item.unwritten == place) item.unwritten = -1;
+    item.length = item_length;
   });
 }
 
 // ---- The directory -----------------------------------------------------------------------------
 
-HRESULT FTblStorage::LoadDirectory() {
-  ComPtr<IMemFile> image;
-  if (HRESULT hr = ReadDirectory(image.Out()); Failed(hr)) return hr;
-  return Guard([&] {
-    const uint8_t* bytes;
-    uint32_t size;
-    Check(image->GetBuffer(&bytes, &size));
-    directory_.Load({reinterpret_cast<const char*>(bytes), size});
-    numbers_.clear();
-    int32_t id = 0;
-    for (const Directory::Item& item : directory_.items) numbers_.try_emplace(item.name, id++);
-  });
+void FTblStorage::LoadDirectory() {
+  directory_.Load(ReadDirectory());
+  numbers_.clear();
+  int32_t id = 0;
+  for (const Directory::Item& item : directory_.items) numbers_.try_emplace(item.name, id++);
 }
 
 HRESULT FTblStorage::SaveDirectory() {
   return Guard([&] {
     const std::string image = directory_.Save();
     if (image.size() > std::numeric_limits<int32_t>::max()) return E_FAIL;  // would not be read
-    return WriteDirectory(image.data(), static_cast<uint32_t>(image.size()));
+    WriteDirectory(image);
+    return S_OK;
   });
 }
 

@@ -139,15 +139,15 @@ Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t
 
 void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
   if (mode == kReadStorage && !place.database) AsPrivateAs::Add(NativePath(place.name));
-  ComPtr<LE::FTblStorage> storage;
   if (place.database) {
-    storage = MakeObject<LE::TableStorage>();
+    const auto storage = MakeObject<LE::TableStorage>();
+    Check(storage->Open(place.database, place.name.c_str(), ModeText(mode), place.segment_size));
+    *out = ComPtr<LE::IFileStorage>(storage).Detach();
   } else {
-    storage = MakeObject<LE::FileStorage>();
+    const auto storage = MakeObject<LE::FileStorage>();
+    Check(storage->Open(place.name.c_str(), ModeText(mode), place.segment_size));
+    *out = ComPtr<LE::IFileStorage>(storage).Detach();
   }
-  Check(storage->Open(place.database.Get(), nullptr, nullptr, place.name.c_str(), ModeText(mode),
-                      place.segment_size));
-  *out = storage.Detach();
 }
 
 void OpenTable(IWorkspace* database, const String& name, IDataset** out) {
@@ -586,8 +586,8 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
     const auto buffer = std::make_unique_for_overwrite<uint8_t[]>(std::min(left, kCopiedAtOnce));
     while (left > 0) {
       const auto count = static_cast<uint32_t>(std::min(left, kCopiedAtOnce));
-      Check(source->Read(buffer.get(), 1, count));
-      Check(target->Write(buffer.get(), 1, count));
+      Check(source->Read(buffer.get(), count));
+      Check(target->Write(buffer.get(), count));
       left -= count;
     }
   });

@@ -9,7 +9,6 @@
 #include "platform/core/values.h"
 #include "platform/data/arrays.h"
 #include "platform/data/fields.h"
-#include "storage/locator/storage_files.h"
 
 namespace Vrel {
 
@@ -70,19 +69,19 @@ TableStorage::~TableStorage() {
   for (const int32_t id : dropped_) Guard([&] { DeleteBytes(id); });
 }
 
-HRESULT TableStorage::Open(IUnknown* workspace, IUnknown* parent, IUnknown* file,
-                           const char16_t* table, const char* mode, int32_t segment_size) {
-  if (parent || file || !table || !mode) return E_INVALIDARG;
+HRESULT TableStorage::Open(ComPtr<IWorkspace> workspace, const char16_t* table, const char* mode,
+                           int32_t segment_size) {
+  if (!table || !mode) return E_INVALIDARG;
   const std::string_view kind = mode;
   if (kind != "wb" && kind != "rb" && kind != "r+b") return E_FAIL;
   if (kind == "wb" && !Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
   return Guard([&] {
-    workspace_ = QueryFor<IWorkspace>(workspace);
+    workspace_ = std::move(workspace);
     name_ = table;
     const HRESULT opened = OpenTable();
     if (kind != "wb") {
       Check(opened);
-      Check(LoadDirectory());
+      LoadDirectory();
       if (kind != "rb" && !Directory::IsSegmentSize(directory_.segment_size)) return E_FAIL;
     } else {
       if (Failed(opened)) {
@@ -209,35 +208,28 @@ void TableStorage::Flush() {
   Check(hr);
 }
 
-HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read,
-                             void* buffer) {
-  if (!read || !buffer) return E_POINTER;
-  *read = 0;
+HRESULT TableStorage::ReadAt(int32_t id, int64_t offset, uint32_t count, void* buffer) {
   return Guard([&] {
-    ItemAt(id);
-    if (offset < 0 || length < 0) return E_FAIL;
-    while (*read < length) {
-      const int64_t place = offset + *read;
+    for (uint32_t done = 0; done < count;) {
+      const int64_t place = offset + done;
       const uint32_t within = place % directory_.segment_size;
       const ComPtr<IMemoryBlob> row = ReadRow(id, place - within);
       const uint8_t* bytes;
-      uint32_t count = 0;
-      if (row) Check(row->GetBytes(&bytes, &count));
-      if (count <= within) return E_FAIL;  // a lost row never reads as zeros
-      count = std::min<uint32_t>(count - within, length - *read);
-      std::memcpy(static_cast<uint8_t*>(buffer) + *read, bytes + within, count);
-      *read += count;
+      uint32_t there = 0;
+      if (row) Check(row->GetBytes(&bytes, &there));
+      if (there <= within) return E_FAIL;  // a lost row never reads as zeros
+      there = std::min(there - within, count - done);
+      std::memcpy(static_cast<uint8_t*>(buffer) + done, bytes + within, there);
+      done += there;
     }
     return S_OK;
   });
 }
 
-HRESULT TableStorage::WriteSegment(int32_t id, const void* bytes, uint32_t length) {
-  if (!bytes) return E_POINTER;
-  if (!writable_) return E_UNEXPECTED;
-  if (has_lost_rows_) return E_FAIL;
-  return WriteAtCursor(
-      id, length, [&](const Directory::Item& item) { WriteRow(id, item.cursor, bytes, length); });
+void TableStorage::PutSegment(int32_t id, int64_t index, const void* bytes) {
+  if (has_lost_rows_) throw StatusError{E_FAIL};
+  const uint32_t size = directory_.segment_size;
+  WriteRow(id, index * size, bytes, size);
 }
 
 // Deletes the old rows at once: the saved directory still has the old length, and where a new row
@@ -253,38 +245,28 @@ void TableStorage::DeleteBytes(int32_t id) {
 
 // ---- The directory -----------------------------------------------------------------------------
 
-HRESULT TableStorage::WriteDirectory(const void* image, uint32_t length) {
-  if (!image) return E_POINTER;
-  if (!writable_) return E_UNEXPECTED;
-  if (has_lost_rows_) return E_FAIL;
-  return Guard([&] {
-    Flush();  // the directory lists only what is there
-    const std::string_view whole(static_cast<const char*>(image), length);
-    const size_t most = directory_.segment_size;
-    for (size_t offset = 0; offset < length && whole != saved_; offset += most) {
-      const std::string_view part = whole.substr(offset, most);
-      WriteRow(kDirectoryId, offset, part.data(), static_cast<uint32_t>(part.size()));
-    }
-    Flush();
-    saved_ = whole;
-  });
+void TableStorage::WriteDirectory(std::string_view image) {
+  if (has_lost_rows_) throw StatusError{E_FAIL};
+  Flush();  // the directory lists only what is there
+  const size_t most = directory_.segment_size;
+  for (size_t offset = 0; offset < image.size() && image != saved_; offset += most) {
+    const std::string_view part = image.substr(offset, most);
+    WriteRow(kDirectoryId, offset, part.data(), static_cast<uint32_t>(part.size()));
+  }
+  Flush();
+  saved_ = image;
 }
 
-HRESULT TableStorage::ReadDirectory(IMemFile** out) {
-  return GuardOut(out, [&] {
-    const auto image = MakeObject<MemFile>();
-    uint64_t offset = 0;
-    while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, offset)) {
-      const uint8_t* bytes;
-      uint32_t count;
-      Check(row->GetBytes(&bytes, &count));
-      if (count == 0) return E_FAIL;  // would lead nowhere
-      Check(image->Write(bytes, 1, count));
-      offset += count;
-    }
-    *out = ComPtr<IMemFile>(image).Detach();
-    return S_OK;
-  });
+std::string TableStorage::ReadDirectory() {
+  std::string image;
+  while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, image.size())) {
+    const uint8_t* bytes;
+    uint32_t count;
+    Check(row->GetBytes(&bytes, &count));
+    if (count == 0) throw StatusError{E_FAIL};  // would lead nowhere
+    image.append(reinterpret_cast<const char*>(bytes), count);
+  }
+  return image;
 }
 
 }  // namespace LE

@@ -1,7 +1,7 @@
 // A locator's storage in one table of a database, named after the locator with "_lox".
 //
 //   auto storage = MakeObject<LE::TableStorage>();
-//   HRESULT hr = storage->Open(workspace, nullptr, nullptr, u"Town_lox", "rb", 0);
+//   HRESULT hr = storage->Open(workspace, u"Town_lox", "rb", 0);
 //
 //   FILEID   the item's number, -1 for the directory (directory.h)
 //   SEGID    where in the item the row's bytes begin
@@ -33,20 +33,21 @@ class TableStorage final : public FTblStorage {
   TableStorage() : FTblStorage(false) {}
   ~TableStorage();
 
-  // "wb" makes the table or empties it.
-  HRESULT Open(IUnknown* workspace, IUnknown* parent, IUnknown* file, const char16_t* table,
-               const char* mode, int32_t segment_size) override;
+  // "rb" reads, "r+b" reads and writes, "wb" makes the table or empties it, with rows of that many
+  // bytes.
+  HRESULT Open(ComPtr<IWorkspace> workspace, const char16_t* table, const char* mode,
+               int32_t segment_size);
   // The storage stays open. Once rows were lost, on a full disk, it fails for good and the table
   // keeps its old directory.
   HRESULT Commit() override;
 
-  HRESULT WriteSegment(int32_t id, const void* bytes, uint32_t length) override;
-  HRESULT WriteDirectory(const void* image, uint32_t length) override;
-  HRESULT ReadDirectory(IMemFile** out) override;
   // Fetches whole rows: files read by segments.
-  HRESULT ReadAt(int32_t id, int64_t offset, int32_t length, int32_t* read, void* buffer) override;
+  HRESULT ReadAt(int32_t id, int64_t offset, uint32_t count, void* buffer) override;
 
  private:
+  void PutSegment(int32_t id, int64_t index, const void* bytes) override;
+  std::string ReadDirectory() override;
+  void WriteDirectory(std::string_view image) override;
   void DropBytes(int32_t id) override;
   void DeleteBytes(int32_t id);
   HRESULT OpenTable();

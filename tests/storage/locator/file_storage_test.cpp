@@ -298,7 +298,7 @@ TEST(StorageFile, KeepsTheOldItemsWhenAnExceptionEndsTheUpdate) {
     auto opened = store.Open("r+b");
     ComPtr<ISequentialFile> item;
     ASSERT_EQ(S_OK, opened->OpenFile("a", "wb", item.Out()));
-    ASSERT_EQ(S_OK, item->Write("new", 1, 3));
+    ASSERT_EQ(S_OK, item->Write("new", 3));
     if (fails) throw StatusError{E_FAIL};
   };
   EXPECT_THROW(update(true), StatusError);
@@ -391,7 +391,7 @@ TEST(StorageFile, IsNotCommittedUnderItsWriters) {
   ComPtr<ISequentialFile> file;
   ComPtr<LE::IFileStorage> nested;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
-  EXPECT_EQ(S_OK, file->Write("abc", 1, 3));
+  EXPECT_EQ(S_OK, file->Write("abc", 3));
   EXPECT_EQ(E_UNEXPECTED, storage->Commit());
   EXPECT_EQ(S_OK, file->Close());
   ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
@@ -414,7 +414,7 @@ TEST(StorageFile, KeepsTheOldItemsOnAFullDisk) {
     ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
     {
       const FullDisk full(before.size() + room);
-      EXPECT_TRUE(Failed(file->Write(more.data(), 1, 450)));
+      EXPECT_TRUE(Failed(file->Write(more.data(), 450)));
     }
     file.Reset();  // there is room again, but half an item is none
     storage.Reset();
@@ -459,16 +459,15 @@ TEST(StorageFileThreads, ReadAtOnce) {
         const uint32_t item = random() % 4;
         ComPtr<ISequentialFile> file;
         if (storage->OpenFile(std::to_string(item).c_str(), "rb", file.Out()) != S_OK) ++wrong;
-        const auto places = file.As<LE::IRandomAccessFile>();
         for (int i = 0; i < 50; ++i) {
           const uint32_t count = 1 + random() % 20'000;
           const size_t place = random() % (items[item].size() - count);
           read.assign(count, '\0');
-          if (random() % 2 == 0 && places->Seek(place, 0) != S_OK) ++wrong;
+          if (random() % 2 == 0 && file->Seek(place) != S_OK) ++wrong;
           uint64_t at;
           file->Tell(&at);
           if (at + count > items[item].size()) continue;
-          if (file->Read(read.data(), 1, count) != S_OK) ++wrong;
+          if (file->Read(read.data(), count) != S_OK) ++wrong;
           if (items[item].compare(at, count, read) != 0) ++wrong;
         }
       }

@@ -66,8 +66,6 @@ TEST(FolderStorage, ShowsItsFilesAndFolders) {
   EXPECT_EQ(E_POINTER, storage->FindFirst(&kind, &size, nullptr, 0));
   ComPtr<LE::ISequentialFile> file;
   EXPECT_EQ(HResultFromSystemError(kErrorNotFound), storage->OpenFile("none", "rb", file.Out()));
-  int32_t id = 0;
-  EXPECT_EQ(E_NOTIMPL, storage->OpenFileById(&id, "rb", file.Out()));
 }
 
 TEST(FolderStorageOpener, AlsoReadsAStorageFile) {

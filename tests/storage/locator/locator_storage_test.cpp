@@ -177,7 +177,7 @@ TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
   for (const char16_t* locator : {u"Town", u"City"}) {
     const auto storage = MakeObject<LE::FileStorage>();
     const String path = store_.folder / (locator + String(u".lox"));
-    ASSERT_EQ(S_OK, storage->Open(nullptr, nullptr, nullptr, path.c_str(), "rb", 0));
+    ASSERT_EQ(S_OK, storage->Open(path.c_str(), "rb", 0));
     EXPECT_EQ(*locator == u'T' ? "whole" : "new", ReadItem(storage.Get(), "a"));
   }
 }
@@ -337,15 +337,11 @@ TEST(CopyStorage, EndsForStoragesInThemselves) {
   ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
   ASSERT_EQ(S_OK, WriteItem(nested.Get(), "a", "x"));
   nested.Reset();
-  ComPtr<LE::ISequentialFile> table;
-  int32_t id = 0;
-  char bytes[10];
-  ASSERT_EQ(E_FAIL, storage->OpenFileById(&id, "rb", table.Out()));
-  ASSERT_EQ(S_OK, storage->SeekSegment(0, 0));
-  ASSERT_EQ(S_OK, storage->ReadRemainingSegments(0, bytes));
+  char bytes[100] = {};
+  ASSERT_EQ(S_OK, storage->ReadAt(0, 0, 10, bytes));
   EXPECT_EQ(0, memcmp("\1\0\0\0a\0\1\0\0\0", bytes, 10));
   bytes[6] = 0;
-  ASSERT_EQ(S_OK, storage->WriteSegment(0, bytes, 10));
+  ASSERT_EQ(S_OK, storage->WriteSegment(0, 0, bytes, 10));
   uint64_t size;
   EXPECT_EQ(E_FAIL, GetStorageSize(storage.Get(), &size));
   EXPECT_EQ(E_FAIL, CopyStorageWithProgress(storage.Get(), storage.Get(), nullptr));

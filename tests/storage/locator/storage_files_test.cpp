@@ -9,7 +9,6 @@ namespace Vrel {
 
 namespace {
 
-using LE::IRandomAccessFile;
 using LE::ISequentialFile;
 using testing::ElementsAre;
 using testing::Pair;
@@ -21,52 +20,22 @@ TEST(PlainFile, OpensByMode) {
   char buffer[10];
   EXPECT_EQ(HResultFromSystemError(kErrorNotFound), file->Open(path.c_str(), "r+b"));
   EXPECT_EQ(E_FAIL, file->Open(path.c_str(), "a"));
-  EXPECT_EQ(E_FAIL, file->Read(buffer, 1, 1));
+  EXPECT_EQ(E_FAIL, file->Read(buffer, 1));
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "wb"));
-  EXPECT_EQ(S_OK, file->Write("0123456789", 5, 2));
-  EXPECT_EQ(E_INVALIDARG, file->Write(buffer, 1 << 31, 2));
-  EXPECT_EQ(S_OK, file->Seek(-4, 2));
-  EXPECT_EQ(S_OK, file->Read(buffer, 2, 2));
+  EXPECT_EQ(S_OK, file->Write("0123456789", 10));
+  EXPECT_EQ(S_OK, file->Seek(6));
+  EXPECT_EQ(S_OK, file->Read(buffer, 4));
   EXPECT_EQ("6789", std::string(buffer, 4));
-  EXPECT_EQ(E_FAIL, file->ReadByte(buffer));
+  EXPECT_EQ(E_FAIL, file->Read(buffer, 1));
   EXPECT_EQ(S_OK, file->Close());
   EXPECT_EQ(S_OK, file->Close());
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "rb"));
-  EXPECT_EQ(E_FAIL, file->Write("x", 1, 1));
-  EXPECT_EQ(E_FAIL, file->Read(buffer, 11, 1));
+  EXPECT_EQ(E_FAIL, file->Write("x", 1));
+  EXPECT_EQ(E_FAIL, file->Read(buffer, 11));
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "r+b"));
-  EXPECT_EQ(S_OK, file->Write("x", 1, 1));
+  EXPECT_EQ(S_OK, file->Write("x", 1));
   EXPECT_EQ(S_OK, file->Close());
   EXPECT_EQ("x123456789", FileBytes(path));
-}
-
-TEST(MemFile, GrowsAndKeepsToItsSize) {
-  const auto file = MakeObject<LE::MemFile>();
-  char buffer[20];
-  ASSERT_EQ(S_OK, file->Write("0123456789", 1, 10));
-  const struct {
-    int64_t offset;
-    int32_t origin;
-    HRESULT result;
-    uint64_t position;
-  } cases[] = {{2, 2, S_OK, 8},    {1, 1, S_OK, 9},          {2, 1, E_FAIL, 9},
-               {11, 0, E_FAIL, 9}, {-1, 0, E_FAIL, 9},       {-1, 2, E_FAIL, 9},
-               {3, 7, S_OK, 3},    {INT64_MAX, 1, E_FAIL, 3}};
-  for (const auto& c : cases) {
-    uint64_t position;
-    EXPECT_EQ(c.result, file->Seek(c.offset, c.origin));
-    EXPECT_EQ(S_OK, file->Tell(&position));
-    EXPECT_EQ(c.position, position);
-  }
-  EXPECT_EQ(E_FAIL, file->Read(buffer, 1, 8));
-  EXPECT_EQ(S_OK, file->Write("abcdefgh", 1, 8));
-  const uint8_t* bytes;
-  uint32_t size;
-  EXPECT_EQ(S_OK, file->GetBuffer(&bytes, &size));
-  EXPECT_EQ("012abcdefgh", std::string(bytes, bytes + size));
-  EXPECT_EQ(E_OUTOFMEMORY, file->Write(buffer, 1 << 31, 1));
-  EXPECT_EQ(S_OK, file->Close());
-  EXPECT_EQ(E_FAIL, file->Read(buffer, 1, 1));
 }
 
 constexpr HRESULT kDiskFull = HResultFromSystemError(kErrorDiskFull);
@@ -80,20 +49,16 @@ class CountingStorage final : public LE::FTblStorage {
     directory_.segment_size = 100;
     writable_ = true;
   }
-  HRESULT ReadAt(int32_t, int64_t offset, int32_t length, int32_t* read, void* buffer) override {
-    reads.emplace_back(offset, length);
-    *read = static_cast<int32_t>(bytes_.copy(static_cast<char*>(buffer), length, offset));
-    return S_OK;
+  HRESULT ReadAt(int32_t, int64_t offset, uint32_t count, void* buffer) override {
+    reads.emplace_back(offset, count);
+    return bytes_.copy(static_cast<char*>(buffer), count, offset) == count ? S_OK : E_FAIL;
   }
-  HRESULT Open(IUnknown*, IUnknown*, IUnknown*, const char16_t*, const char*, int32_t) override {
-    return S_OK;
-  }
-  HRESULT WriteSegment(int32_t, const void*, uint32_t) override { return kDiskFull; }
-  HRESULT WriteDirectory(const void*, uint32_t) override { return E_FAIL; }
-  HRESULT ReadDirectory(LE::IMemFile**) override { return E_FAIL; }
+  void PutSegment(int32_t, int64_t, const void*) override { throw StatusError{kDiskFull}; }
+  void WriteDirectory(std::string_view) override {}
+  std::string ReadDirectory() override { return {}; }
   HRESULT Commit() override { return S_OK; }
 
-  std::vector<std::pair<int64_t, int32_t>> reads;
+  std::vector<std::pair<int64_t, uint32_t>> reads;
 
  private:
   std::string bytes_;
@@ -105,29 +70,29 @@ TEST(ReadOnlyItem, ReadsAheadOnlyWhereReadingGoesOn) {
   const auto storage = MakeObject<CountingStorage>(bytes);
   ComPtr<ISequentialFile> file;
   int32_t id = 0;
-  ASSERT_EQ(S_OK, storage->OpenFileById(&id, "rb", file.Out()));
-  const auto places = file.As<IRandomAccessFile>();
+  ASSERT_EQ(S_OK, storage->OpenItem(&id, nullptr, "rb", file.Out()));
   std::string read(16384, '\0');
   const auto read_at = [&](size_t place) {
-    EXPECT_EQ(S_OK, file->Read(read.data(), 1, 16384));
+    EXPECT_EQ(S_OK, file->Read(read.data(), 16384));
     EXPECT_EQ(0, bytes.compare(place, 16384, read));
   };
   for (size_t place = 0; place < 1'638'400; place += 16384) read_at(place);
   EXPECT_LE(storage->reads.size(), 18u);
   for (const size_t place : {700'000, 40'000, 1'900'000}) {
     storage->reads.clear();
-    EXPECT_EQ(S_OK, places->Seek(place, 0));
+    EXPECT_EQ(S_OK, file->Seek(place));
     read_at(place);
     EXPECT_THAT(storage->reads, ElementsAre(Pair(place, 16384)));
   }
   storage->reads.clear();
-  EXPECT_EQ(S_OK, places->Seek(300'000, 0));
-  for (int i = 0; i < 4096; ++i) EXPECT_EQ(S_OK, file->ReadByte(read.data()));
+  EXPECT_EQ(S_OK, file->Seek(300'000));
+  for (int i = 0; i < 4096; ++i) EXPECT_EQ(S_OK, file->Read(read.data(), 1));
   EXPECT_EQ(1u, storage->reads.size());
 
   // Beyond the end: what is there, and a failure.
-  EXPECT_EQ(S_OK, places->Seek(5, 2));
-  EXPECT_EQ(E_FAIL, file->Read(read.data(), 1, 10));
+  EXPECT_EQ(E_FAIL, file->Seek(bytes.size() + 1));
+  EXPECT_EQ(S_OK, file->Seek(bytes.size() - 5));
+  EXPECT_EQ(E_FAIL, file->Read(read.data(), 10));
   uint64_t position;
   EXPECT_EQ(S_OK, file->Tell(&position));
   EXPECT_EQ(bytes.size(), position);
@@ -141,9 +106,9 @@ TEST(StorageItem, IsPatchedAcrossSegments) {
   auto storage = store.Open("wb", 1000);
   ComPtr<ISequentialFile> file;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
-  ASSERT_EQ(S_OK, file->Write(bytes.data(), 1, 1500));
-  ASSERT_EQ(S_OK, file.As<IRandomAccessFile>()->Seek(995, 0));
-  ASSERT_EQ(S_OK, file->Write("0123456789", 1, 10));
+  ASSERT_EQ(S_OK, file->Write(bytes.data(), 1500));
+  ASSERT_EQ(S_OK, file->Seek(995));
+  ASSERT_EQ(S_OK, file->Write("0123456789", 10));
   ASSERT_EQ(S_OK, file->Close());
   bytes.replace(995, 10, "0123456789");
   EXPECT_EQ(bytes, ReadItem(storage.Get(), "a"));
@@ -155,14 +120,13 @@ TEST(StorageItem, TellsThatTheLastWriteFailed) {
   ComPtr<ISequentialFile> file;
   int32_t id = 0;
   for (int i = 0; i < 2; ++i) {  // a file that failed leaves the item free for the next
-    ASSERT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
-    EXPECT_EQ(S_OK, file->Write("abc", 1, 3));
+    ASSERT_EQ(S_OK, storage->OpenItem(&id, nullptr, "wb", file.Out()));
+    EXPECT_EQ(S_OK, file->Write("abc", 3));
     EXPECT_EQ(kDiskFull, file->Close());
     EXPECT_EQ(kDiskFull, file->Close());
     file.Reset();
   }
-  EXPECT_TRUE(Failed(
-      MakeObject<LE::FileStorage>()->Open(nullptr, nullptr, nullptr, u"/dev/full", "wb", 100)));
+  EXPECT_TRUE(Failed(MakeObject<LE::FileStorage>()->Open(u"/dev/full", "wb", 100)));
 }
 
 }  // namespace

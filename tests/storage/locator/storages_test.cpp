@@ -39,23 +39,22 @@ TYPED_TEST(LocatorStorage, KeepsEveryByte) {
       const bool anew = below(4) == 0 || bytes.empty();
       if (anew) bytes.clear();
       ASSERT_EQ(S_OK, storage->OpenFile(name.c_str(), anew ? "wb" : "a+b", file.Out()));
-      const auto places = file.template As<LE::IRandomAccessFile>();
       size_t position = bytes.size();
       for (int step = 0; step < 12; ++step) {
         if (below(2) == 0) {
           position = below(bytes.size() + 1);
-          ASSERT_EQ(S_OK, places->Seek(position, 0));
+          ASSERT_EQ(S_OK, file->Seek(position));
         }
         const size_t count = below(5) == 0 ? 100 * below(4) : below(260);
         if (below(3) == 0) {
           std::string read(count, '\0');
-          ASSERT_EQ(S_OK, file->Read(read.data(), 1, count));
           const std::string there = bytes.substr(position, count);
+          ASSERT_EQ(there.size() == count ? S_OK : E_FAIL, file->Read(read.data(), count));
           ASSERT_EQ(there, read.substr(0, there.size()));
           position += there.size();
         } else {
           const std::string written = SomeBytes(count, random());
-          ASSERT_EQ(S_OK, file->Write(written.data(), 1, count));
+          ASSERT_EQ(S_OK, file->Write(written.data(), count));
           if (position + count > bytes.size()) bytes.resize(position + count);
           bytes.replace(position, count, written);
           position += count;
@@ -81,18 +80,12 @@ TYPED_TEST(LocatorStorage, KeepsEveryByte) {
   }
 }
 
-TYPED_TEST(LocatorStorage, FindsItemsByNameAndNumber) {
+TYPED_TEST(LocatorStorage, FindsItemsByName) {
   auto storage = this->store_.Open("wb", 50);
   ComPtr<ISequentialFile> file;
-  int32_t hidden = -1, numbered = -2, none = 7;
-  EXPECT_EQ(E_FAIL, storage->OpenFileById(&hidden, "rb", file.Out()));
-  EXPECT_EQ(E_FAIL, storage->OpenFileById(&hidden, "r+b", file.Out()));
-  EXPECT_EQ(S_OK, storage->OpenFileById(&hidden, "wb", file.Out()));
-  EXPECT_EQ(S_OK, storage->OpenFileById(&numbered, "wb", file.Out()));
-  EXPECT_EQ(0, hidden);
-  EXPECT_EQ(1, numbered);
-  EXPECT_EQ(E_FAIL, storage->OpenFileById(&none, "wb", file.Out()));
-  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("$1", 0)));
+  EXPECT_EQ(E_FAIL, storage->OpenFile("a", "r+b", file.Out()));
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), ".0", "hidden"));
+  EXPECT_THAT(List(storage.Get()), IsEmpty());
 
   const std::string longest(255, 'n');
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), longest.c_str(), "one"));
@@ -108,15 +101,11 @@ TYPED_TEST(LocatorStorage, FindsItemsByNameAndNumber) {
   storage.Reset();
 
   storage = this->store_.Open("rb");
-  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("$1", 0), Pair("Straße", 3), Pair(longest, 3)));
+  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("Straße", 3), Pair(longest, 3)));
   EXPECT_EQ(LE::kNoSuchItem, storage->OpenFile(".0", "rb", file.Out()));
   EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("Straße", "wb", file.Out()));
   EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("new", "wb", file.Out()));
   EXPECT_EQ("two", ReadItem(storage.Get(), "Straße"));
-  char name[4];
-  int32_t kind;
-  EXPECT_EQ(S_OK, storage->GetItemInfo(2, &kind, name, sizeof(name)));
-  EXPECT_STREQ("nnn", name);
 }
 
 TYPED_TEST(LocatorStorage, OneWritesOrManyRead) {
@@ -124,14 +113,14 @@ TYPED_TEST(LocatorStorage, OneWritesOrManyRead) {
   ComPtr<ISequentialFile> writer, first, second, other;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", writer.Out()));
   const std::string bytes = SomeBytes(130);
-  ASSERT_EQ(S_OK, writer->Write(bytes.data(), 1, 70));
+  ASSERT_EQ(S_OK, writer->Write(bytes.data(), 70));
   EXPECT_EQ(E_FAIL, storage->OpenFile("a", "wb", other.Out()));
   // Readers meet what has reached the storage, and the writer does not notice them.
   ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", first.Out()));
   std::string read(50, '\0');
-  EXPECT_EQ(S_OK, first->Read(read.data(), 50, 1));
+  EXPECT_EQ(S_OK, first->Read(read.data(), 50));
   EXPECT_EQ(bytes.substr(0, 50), read);
-  ASSERT_EQ(S_OK, writer->Write(bytes.data() + 70, 1, 60));
+  ASSERT_EQ(S_OK, writer->Write(bytes.data() + 70, 60));
   ASSERT_EQ(S_OK, writer->Close());
   EXPECT_EQ(E_FAIL, storage->OpenFile("a", "wb", other.Out()));
   ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", second.Out()));
@@ -160,10 +149,7 @@ TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
   EXPECT_EQ(S_OK, WriteItem(nested.Get(), "A", "capital"));  // a folder may hold both
   EXPECT_EQ(S_OK, WriteItem(nested.Get(), "b", "bee"));
   EXPECT_EQ("bee", ReadItem(nested.Get(), "B"));
-  int32_t id = -1;
-  EXPECT_EQ(E_INVALIDARG, nested->OpenFileById(&id, "rb", file.Out()));
-  EXPECT_EQ(S_OK, nested->OpenFileById(&id, "wb", file.Out()));
-  EXPECT_EQ(3, id);
+  EXPECT_EQ(S_OK, nested->OpenFile("late", "wb", file.Out()));
   ASSERT_EQ(S_OK, nested->OpenStorage("deeper", "wb", deeper.Out()));
   EXPECT_EQ(S_OK, WriteItem(deeper.Get(), "c", "sea"));
   EXPECT_EQ(S_OK, deeper->Commit());
@@ -179,8 +165,8 @@ TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
   EXPECT_EQ(2u, List(storage.Get()).size());
   ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
   const auto items = List(nested.Get());
-  EXPECT_THAT(items, ElementsAre(Pair("$3", 0), Pair("A", 7), Pair("a", 120), Pair("b", 3),
-                                 Pair("deeper/", items.at("deeper/"))));
+  EXPECT_THAT(items, ElementsAre(Pair("A", 7), Pair("a", 120), Pair("b", 3),
+                                 Pair("deeper/", items.at("deeper/")), Pair("late", 0)));
   EXPECT_EQ(bytes, ReadItem(nested.Get(), "a"));
   EXPECT_EQ("capital", ReadItem(nested.Get(), "A"));
   EXPECT_EQ(E_FAIL, nested->OpenFile("B", "rb", file.Out()));
@@ -213,7 +199,7 @@ TYPED_TEST(LocatorStorage, TellsOfAFullDisk) {
   ASSERT_EQ(S_OK, storage->OpenFile("b", "wb", file.Out()));
   {
     const FullDisk full(0);
-    file->Write("new", 1, 3);
+    file->Write("new", 3);
     file.Reset();
   }
   EXPECT_TRUE(Failed(storage->Commit()));
@@ -233,7 +219,6 @@ TYPED_TEST(LocatorStorage, RefusesOtherModes) {
     EXPECT_EQ(E_FAIL, this->store_.TryOpen(mode, 100, &storage)) << mode;
   }
   EXPECT_EQ(E_INVALIDARG, this->store_.TryOpen("wb", 0, &storage));
-  EXPECT_EQ(E_INVALIDARG, storage->Open(nullptr, storage->Identity(), nullptr, u"x", "rb", 100));
   EXPECT_THAT(List(this->store_.Open("rb").Get()), IsEmpty());
 }
 

@@ -26,8 +26,9 @@ struct FileStore {
   const String path = folder / u"Town.lox";
 
   HRESULT TryOpen(const char* mode, int32_t segment_size, ComPtr<LE::FTblStorage>* out) const {
-    *out = MakeObject<LE::FileStorage>();
-    return (*out)->Open(nullptr, nullptr, nullptr, path.c_str(), mode, segment_size);
+    const auto storage = MakeObject<LE::FileStorage>();
+    *out = storage;
+    return storage->Open(path.c_str(), mode, segment_size);
   }
   ComPtr<LE::FTblStorage> Open(const char* mode, int32_t segment_size = 0) const {
     ComPtr<LE::FTblStorage> storage;
@@ -47,8 +48,9 @@ struct TableStore {
                         ->OpenFromPath(path.c_str(), 0, workspace.Out()));
   }
   HRESULT TryOpen(const char* mode, int32_t segment_size, ComPtr<LE::FTblStorage>* out) const {
-    *out = MakeObject<LE::TableStorage>();
-    return (*out)->Open(workspace.Get(), nullptr, nullptr, u"Town_lox", mode, segment_size);
+    const auto storage = MakeObject<LE::TableStorage>();
+    *out = storage;
+    return storage->Open(workspace, u"Town_lox", mode, segment_size);
   }
   ComPtr<LE::FTblStorage> Open(const char* mode, int32_t segment_size = 0) const {
     ComPtr<LE::FTblStorage> storage;
@@ -60,7 +62,7 @@ struct TableStore {
 inline HRESULT WriteItem(LE::IFileStorage* storage, const char* name, std::string_view bytes) {
   ComPtr<LE::ISequentialFile> file;
   HRESULT hr = storage->OpenFile(name, "wb", file.Out());
-  if (Succeeded(hr)) hr = file->Write(bytes.data(), 1, static_cast<uint32_t>(bytes.size()));
+  if (Succeeded(hr)) hr = file->Write(bytes.data(), static_cast<uint32_t>(bytes.size()));
   return Succeeded(hr) ? file->Close() : hr;
 }
 
@@ -71,7 +73,7 @@ inline HRESULT ReadItem(LE::IFileStorage* storage, const char* name, std::string
   if (HRESULT hr = file->GetSize(&size); Failed(hr)) return hr;
   if (size > 100'000'000) return E_FAIL;  // a damaged one
   bytes->assign(size, '\0');
-  return file->Read(bytes->data(), 1, static_cast<uint32_t>(size));
+  return file->Read(bytes->data(), static_cast<uint32_t>(size));
 }
 inline std::string ReadItem(LE::IFileStorage* storage, const char* name) {
   std::string bytes;

@@ -68,9 +68,8 @@ TEST_F(TableStorageTest, KeepsSegmentsAndDirectoryInRows) {
   // The rows of an item that is written anew go at once.
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "first", "short"));
   EXPECT_EQ(1, Count(u"FILEID = 0"));
-  int32_t id = 1;
   ComPtr<ISequentialFile> file;
-  EXPECT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
+  EXPECT_EQ(S_OK, storage->OpenFile("second", "wb", file.Out()));
   EXPECT_EQ(0, Count(u"FILEID = 1"));
   file.Reset();
   storage.Reset();
@@ -87,7 +86,7 @@ TEST_F(TableStorageTest, NeverMixesOldBytesWithNewOnes) {
   auto storage = store_.Open("r+b");
   ComPtr<ISequentialFile> file;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
-  ASSERT_EQ(S_OK, file->Write(SomeBytes(200, 2).data(), 1, 200));
+  ASSERT_EQ(S_OK, file->Write(SomeBytes(200, 2).data(), 200));
   std::string read;
   EXPECT_EQ(E_FAIL, ReadItem(store_.Open("rb").Get(), "a", &read));
 }
@@ -161,19 +160,16 @@ TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
 TEST_F(TableStorageTest, EndsAnItemAtTwoGigabytes) {
   auto storage = store_.Open("wb", 1 << 20);
   ComPtr<ISequentialFile> file;
-  int32_t id = -2;
-  ASSERT_EQ(S_OK, storage->OpenFileById(&id, "wb", file.Out()));
-  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2047));
-  EXPECT_EQ(S_OK, storage->WriteSegment(id, "x", 1));
-  EXPECT_EQ(S_OK, storage->SeekSegment(id, 2048));
-  EXPECT_EQ(E_FAIL, storage->WriteSegment(id, "x", 1));
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+  const std::string segment(1 << 20, 'x');
+  EXPECT_EQ(S_OK, storage->WriteSegment(0, 2047, segment.data(), 1));
+  EXPECT_EQ(E_FAIL, storage->WriteSegment(0, 2048, segment.data(), 1));
   EXPECT_EQ(1, Count(u"FILEID = 0"));
 }
 
 TEST_F(TableStorageTest, ShortensTheNameOfItsIndex) {
   const auto storage = MakeObject<LE::TableStorage>();
-  EXPECT_EQ(S_OK, storage->Open(store_.workspace.Get(), nullptr, nullptr, u"LongLocatorName_lox",
-                                "wb", 100));
+  EXPECT_EQ(S_OK, storage->Open(store_.workspace, u"LongLocatorName_lox", "wb", 100));
   // The units of "torName_lox_IDX", each shifted by its place.
   uint32_t hash = 0;
   int place = 0;

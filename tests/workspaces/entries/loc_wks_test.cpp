@@ -331,7 +331,7 @@ TEST_F(StoreTest, SuggestionsGoAndTheIndexStays) {
     for (const char* name : {"Labels.csa", "Categories.labels", "words.dat"}) {
       ComPtr<LE::ISequentialFile> file;
       ASSERT_EQ(S_OK, storage->OpenFile(name, "wb", file.Out()));
-      file->Write("data", 1, 4);
+      file->Write("data", 4);
       file->Close();
     }
     ASSERT_EQ(S_OK, storage->Commit());

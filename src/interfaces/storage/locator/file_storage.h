@@ -31,8 +31,6 @@ struct IFileStorage : IUnknown {
   virtual HRESULT FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) = 0;
   // At the end S_FALSE, kNone and "".
   virtual HRESULT FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) = 0;
-  // A negative number makes a new numbered item and returns its number.
-  virtual HRESULT OpenFileById(int32_t* id, const char* mode, ISequentialFile** out) = 0;
   virtual HRESULT Commit() = 0;  // saves the directory
 };
 
