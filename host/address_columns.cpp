@@ -3,9 +3,14 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
+#include <set>
 #include <tuple>
 #include <utility>
 
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/address_inputs.h"
+#include "interfaces/locators/single_line_address_input.h"
+#include "made_columns.h"
 #include "spellings.h"
 
 namespace Host {
@@ -53,31 +58,119 @@ bool IsSameAddress(const StringArray& texts) {
   };
   return number(texts[0]) == number(texts[1]) || contains(0, 1) || contains(1, 0);
 }
-
+// Not in the countries whose addresses the shipped styles know.
+bool IsAbroad(const StringArray& texts) {
+  const StringArray names = kCountryNames.WaysToWrite(texts[0]);
+  return names.size() > 1 && !IsIn(names, u"US") && !IsIn(names, u"CA");
+}
+bool TellsTown(const String& kind) { return kind != kStreet && kind != kState && kind != kCountry; }
 bool IsStreet(const NameReading& column) { return column.Is(kStreet); }
 bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.Is(kLines[1]); }
 
 }  // namespace
 
-void AskWhich(const std::string& path, const String& kind, const StringArray& columns,
-              const std::string& command) {
-  String name = kind;
-  MakeLower(&name);
-  std::string choice;
-  for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)), " or ");
-  throw Trouble("Several columns of " + path + " may be the " + ToUtf8(name) +
-                    ". End this command with the one that is meant, " + choice,
-                command);
+AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
+                               const std::string& path, const std::vector<InputColumn>& columns,
+                               const std::vector<std::string>& chosen, const std::string& command)
+    : path_(path), command_(command), table_(table), sample_(table), for_roles_(false) {
+  const bool knows_streets = KnowsStreets(ComPtr<ILocator>(locator));
+  ReadFields(locator);
+  ReadColumns(columns, knows_streets ? StringArray{kStreet, kCity, kZip}
+                                     : StringArray{kCity, kZip, kStreet});
+  Choose(columns, chosen);
+  // The middle of a town is no answer for a house: whoever wants it says so with --column.
+  const bool is_enough = !knows_streets || !chosen.empty() || head_ == kStreet;
+  if (is_enough) {
+    FillFields();
+    CheckCounter(locator);
+  }
+  if (!is_enough || (Columns(true).empty() && Columns(false).empty())) {
+    throw Trouble("No column of " + path_ + " seems to hold addresses: it has " +
+                      ListColumns(table_.Get()) + ". Name the one that does",
+                  command + " --column NAME");
+  }
 }
 
-AddressColumns::AddressColumns(const TableSample& sample, const std::string& path,
-                               const std::string& command, const std::vector<InputColumn>& columns,
-                               const Reader& read, const StringArray& heads, bool apart)
-    : path_(path), command_(command), sample_(sample), apart_(apart) {
+AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITable>& table,
+                               const std::string& path, const std::vector<std::string>& chosen,
+                               const std::string& command)
+    : path_(path), command_(command), table_(table), sample_(table), for_roles_(true) {
+  for (const Role& role : roles) {
+    fields_.push_back({role.name, {role.kind}});
+    fields_.back().names.Add(role.kind, role.usual);
+  }
+  known_.AddShared();
+  const StringArray names = ColumnsOf(table.Get());
+  std::vector<InputColumn> columns;
+  for (const String& name : names) columns.push_back({name, name});
+  ReadColumns(columns, {FieldFor(kStreet) ? kStreet : roles[0].kind});
+  Choose(columns, chosen);
+  FillFields();
+  for (Field& field : fields_) {
+    StringArray alike;
+    for (const String& name : names) {
+      if (Folded(name) == Folded(field.column)) alike.push_back(name);
+      // An empty one plays the role where there is no other.
+      const bool is_own = field.column.empty() && field.names.FindWhole(name);
+      if (is_own && sample_.IsEmpty(name)) field.column = name;
+    }
+    if (alike.size() > 1 && field.chosen.empty()) AskWhich(field, alike);
+  }
+}
+
+// ---- What each column is -----------------------------------------------------------------------
+
+void AddressColumns::ReadFields(ILocator* locator) {
+  const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
+  ComPtr<IFields> fields;
+  if (!inputs) throw Trouble("This locator finds no addresses");
+  Must(inputs->GetAddressFields(fields.Out()), "This locator cannot be opened");
+  ForEachField(fields.Get(), [&](IField*, const String& name, int32_t) {
+    const String kind = PlainName(name);
+    Variant known;
+    inputs->GetDefaultInputFieldNames(name.c_str(), known.Out());
+    known_.Add(kind, TextsOf(known));
+    known_.Add(kind, {name, kind});
+    fields_.push_back({name, {kind}});
+  });
+  const auto add_others = [this](Field* field) {
+    StringArray others = {kStreet, kCity, kState, kZip};
+    std::erase_if(others, [this](const String& kind) { return FieldFor(kind); });
+    field->kinds.insert(field->kinds.begin(), others.begin(), others.end());
+  };
+  for (Field& field : fields_) {
+    if (CompareNoCase(field.name, u"Zone") == 0)
+      add_others(&field);  // it is whatever tells the place
+  }
+  if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
+    ComPtr<IField> field;
+    BString name;
+    Variant known;
+    Must(line->GetSingleLineAddressField(field.Out()), "This locator cannot be opened");
+    field->GetName(name.Out());
+    line->GetSingleLineFieldNames(known.Out());
+    add_others(&fields_.emplace_back(Field{name.Str()}));
+    fields_.back().is_line = true;
+    known_.Add(kStreet, {u"Address"});
+    known_.Add(kStreet, TextsOf(known));
+  }
+  if (fields_.empty()) throw Trouble("This locator takes no address");
+  SetErrorInfo(nullptr);
+  known_.AddShared();
+}
+
+void AddressColumns::ReadColumns(const std::vector<InputColumn>& columns,
+                                 const StringArray& heads) {
   for (const InputColumn& each : columns) {
-    Column column{read(each.name), each.column, Folded(each.name)};
+    Column column{Read(each.name), each.column, Folded(each.name)};
     // Another column may have what the name of an empty one says.
     if (!column.kinds.empty() && sample_.IsEmpty(each.column)) continue;
+    // Of the many houses that a style gets, some have the same number.
+    std::set<String> numbers;
+    const auto is_again = [&](const StringArray& texts) {
+      return !numbers.insert(texts[0]).second;
+    };
+    if (for_roles_ && column.Is(kCounter) && !Holds(column, is_again, 0)) continue;
     if (column.Is(kState) && column.name.ends_with(u"ST") && Holds(column, IsNoState)) {
       column.kinds = {kStreet};
     }
@@ -91,7 +184,16 @@ AddressColumns::AddressColumns(const TableSample& sample, const std::string& pat
   }
 }
 
-// ---- Streets -----------------------------------------------------------------------------------
+NameReading AddressColumns::Read(const String& name) const {
+  NameReading reading;
+  for (const Field& field : fields_) {  // one city may be that of both sides of a street
+    const auto found = field.names.FindWhole(name);
+    if (!found) continue;
+    reading.kinds.push_back(found->meaning);
+    reading.rank = found->rank;
+  }
+  return reading.kinds.empty() ? known_.Read(name) : reading;
+}
 
 bool AddressColumns::Holds(const Column& column, const TableSample::Condition& condition,
                            double share) const {
@@ -105,6 +207,8 @@ bool AddressColumns::IsMisnamed(const Column& column) const {
   return column.Is(kAnyName) || (has_numbers && Holds(column, std::not_fn(HasDigit))) ||
          (!IsLine(column) && Holds(column, HasStreetType) && Holds(column, HasHouse));
 }
+
+// ---- Which ones belong together ----------------------------------------------------------------
 
 // A street is one by its name, or by what it and the columns beside it hold. "Address 2" is one where it has a town of
 // its own or is the only one.
@@ -238,36 +342,40 @@ String AddressColumns::ColumnOf(const String& kind, const Column& head) const {
 }
 
 String AddressColumns::ColumnOf(const String& kind) const {
-  if (!HasStreet() || !IsIn(kOfStreet, kind)) return ColumnOf(kind, address_);
+  if (!IsStreet(address_) || !IsIn(kOfStreet, kind)) return ColumnOf(kind, address_);
   return kind == kStreet ? address_.column : WordsOf(address_)[kind];
-}
-
-String AddressColumns::Counter() const {
-  const auto number = std::ranges::find(columns_, ColumnOf(kNumber), &Column::column);
-  return number != columns_.end() && number->Is(kCounter) ? number->column : String();
-}
-
-String AddressColumns::OtherTown() const {
-  const auto other = std::ranges::find(columns_, StringArray{kCity}, &Column::kinds);
-  return other == columns_.end() ? String() : other->column;
 }
 
 // ---- Which address is meant --------------------------------------------------------------------
 
-AddressColumns::Column* AddressColumns::Find(const String& column) {
-  const auto found = std::ranges::find(columns_, column, &Column::column);
-  if (found != columns_.end()) return &*found;
-  return &columns_.emplace_back(Column{{}, column, Folded(column)});
-}
-
-bool AddressColumns::TakeAddressOf(const String& name) {
-  Column* const column = Find(name);
-  if (column->kinds.empty() || IsLine(*column)) TakeForStreet(column);
-  const Column* const head = HeadOf(*column);
-  if (!head) AskForStreetOf(*column);
-  if (!address_.column.empty() && address_.column != head->column) return false;
-  address_ = *head;
-  return true;
+void AddressColumns::Choose(const std::vector<InputColumn>& columns,
+                            const std::vector<std::string>& chosen) {
+  for (const std::string& text : chosen) {
+    const size_t sign = text.find('=');
+    const bool is_exact = sign != text.npos && FindField(table_.Get(), ToWide(text).c_str()) < 0;
+    const String field = ToWide(is_exact ? text.substr(0, sign) : ""),
+                 named = ToWide(is_exact ? text.substr(sign + 1) : text);
+    if (FindField(table_.Get(), named.c_str()) < 0) {
+      throw Trouble("The table " + path_ + " has no column \"" + ToUtf8(named) + "\"; it has " +
+                    ListColumns(table_.Get()));
+    }
+    const auto own = std::ranges::find(columns, named, &InputColumn::name);
+    const String name = own == columns.end() ? named : own->column;
+    auto column = std::ranges::find(columns_, name, &Column::column);
+    if (column == columns_.end()) column = columns_.insert(column, {{}, name, Folded(name)});
+    if (is_exact) {
+      TakeFor(field, &*column);
+      continue;
+    }
+    if (column->kinds.empty() || IsLine(*column)) TakeForStreet(&*column);
+    const Column* const head = HeadOf(*column);
+    if (!head) AskForStreetOf(*column);
+    if (!address_.column.empty() && address_.column != head->column) {
+      throw Trouble("Of several columns each needs its field, as in --column " +
+                    ForShell(ToUtf8(fields_[0].name) + "=" + text) + "; there are " + ListFields());
+    }
+    address_ = *head;
+  }
 }
 
 // Then other columns with the same addresses are none.
@@ -282,15 +390,23 @@ void AddressColumns::TakeForStreet(Column* column) {
   }
 }
 
-void AddressColumns::Take(const String& name, const String& kind) {
-  Column* const column = Find(name);
-  column->kinds = kind.empty() ? StringArray() : StringArray{kind};  // "X-St" may be no state
-  if (IsStreet(*column)) {
+void AddressColumns::TakeFor(const String& name, Column* column) {
+  const auto field = std::ranges::find_if(
+      fields_, [&](const Field& each) { return CompareNoCase(each.name, name) == 0; });
+  if (field == fields_.end()) {
+    throw Trouble("This locator has no field \"" + ToUtf8(name) + "\"; it has " + ListFields());
+  }
+  field->chosen.push_back(column->column);
+  // And nothing else: "X-St" may be a street, and no state.
+  column->kinds = {field->is_line ? kStreet : field->kinds[0]};
+  if (!IsStreet(*column)) {
+    const Column* const head = HeadOf(*column);
+    if (address_.column.empty() && head && AreAlike(*head, *column)) address_ = *head;
+  } else if (field->chosen.size() == 1) {
     TakeForStreet(column);
     address_ = *column;
-  } else if (!kind.empty() && address_.column.empty()) {
-    const Column* const head = HeadOf(*column);
-    if (head && AreAlike(*head, *column)) address_ = *head;
+  } else {
+    column->kinds.clear();  // the first one is the head
   }
 }
 
@@ -311,7 +427,7 @@ void AddressColumns::FindAddress() {
   if (heads.size() > 1) {
     StringArray names;
     for (const Column* head : heads) names.push_back(head->column);
-    AskWhich(path_, head_, names, command_);
+    AskWhich(*FieldFor(head_), names);
   }
   address_ = *heads[0];
   // A second town, or house numbers that are not those of the address, are of one whose street is not known.
@@ -326,11 +442,232 @@ void AddressColumns::FindAddress() {
   }
 }
 
+void AddressColumns::AskWhich(const Field& field, const StringArray& columns) const {
+  std::string choice;
+  for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)), " or ");
+  const std::string name = ToUtf8(field.name);
+  throw Trouble("Several columns of " + path_ + " may be the " + (for_roles_ ? "role " : "field ") +
+                    name + ". End this command with the one that is meant, " + choice,
+                command_ + " --column" + (for_roles_ ? " " + name + "=" : ""));
+}
+
 void AddressColumns::AskForStreetOf(const Column& column) const {
-  throw Trouble(Excerpt(ToUtf8(column.column)) + " in " + path_ +
-                    " seems to belong to an address whose street is not known. End this command "
-                    "with the column of the street that is meant",
-                command_);
+  throw Trouble(
+      Excerpt(ToUtf8(column.column)) + " in " + path_ +
+          " seems to belong to an address whose street is not known. End this command "
+          "with the column of the street that is meant",
+      command_ + " --column" + (for_roles_ ? " " + ToUtf8(FieldFor(head_)->name) + "=" : ""));
+}
+
+// ---- The fields --------------------------------------------------------------------------------
+
+void AddressColumns::FillFields() {
+  const auto whole = std::ranges::find(fields_, true, &Field::is_line);
+  const bool has_line = whole != fields_.end();
+  is_line_ = has_line && !whole->chosen.empty();
+  if (!is_line_) FindAddress();
+  std::vector<Piece> all;
+  bool has_town = false, is_mixed = false;
+  for (Field& field : fields_) {
+    field.pieces.clear();
+    if (!is_line_ || !field.chosen.empty()) field.pieces = PiecesFor(field);
+    for (const Piece& piece : field.pieces) {
+      has_town |= !field.is_line && TellsTown(piece.kind);
+      is_mixed |= !Add(piece, &all);
+    }
+  }
+  // Without a field for the town, all goes into one line: else a town that the locator does not know would be any. So it
+  // does where nobody knows which word of "City State Zip" belongs to which field.
+  is_line_ = has_line && (is_line_ || !has_town || is_mixed);
+  for (Field& field : fields_) {
+    if (is_line_ || field.is_line) field.pieces.clear();
+    if (is_line_ && field.is_line) field.pieces = all;
+    field.column = field.pieces.size() == 1 ? field.pieces[0].column : String();
+    if (field.pieces.size() < 2) continue;
+    field.column = field.name;
+    while (FindField(table_.Get(), field.column.c_str()) >= 0) field.column += u'_';
+  }
+}
+
+// "No" and "Customer No" may count anything: they are house numbers where the locator finds houses by some of them.
+void AddressColumns::CheckCounter(ILocator* locator) {
+  constexpr int kRows = 50;
+  constexpr double kSome = 0.25;
+  const auto counter = std::ranges::find(columns_, ColumnOf(kNumber), &Column::column);
+  const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
+  if (counter == columns_.end() || !counter->Is(kCounter) ||
+      !IsIn(Columns(false), counter->column) || !geocoding) {
+    return;
+  }
+  StringArray columns;
+  for (const Field& field : fields_) columns.push_back(field.column);
+  int houses = 0, all = 0;
+  const auto ask = [&](const StringArray& texts) {
+    const ComPtr<IPropertySet> request = NewPropertySet();
+    for (size_t i = 0; i < texts.size(); ++i) {
+      if (!texts[i].empty()) request->SetProperty(fields_[i].name.c_str(), Variant(texts[i]));
+    }
+    ComPtr<IPropertySet> answer;
+    Must(geocoding->GeocodeAddress(request.Get(), answer.Out()), "An address cannot be matched");
+    const std::string type = TextOf(answer.Get(), u"Addr_type");
+    houses += type == "PointAddress" || type == "StreetAddress";
+    all += !type.empty();
+  };
+  ForEachRow(Table(), columns, ask, CountRows(table_.Get()) / kRows + 1);
+  spoilt_ = {};
+  if (houses >= kSome * all) return;
+  counter->kinds.clear();
+  FillFields();
+}
+
+// A column counts once. False where it is there.
+bool AddressColumns::Add(const Piece& piece, std::vector<Piece>* pieces) {
+  if (std::ranges::count(*pieces, piece.column, &Piece::column) > 0) return false;
+  pieces->push_back(piece);
+  return true;
+}
+
+std::vector<AddressColumns::Piece> AddressColumns::PiecesFor(const Field& field) const {
+  std::vector<Piece> pieces;
+  const bool is_street = !for_roles_ && IsStreet(address_) && IsIn(field.kinds, kStreet);
+  if (!field.chosen.empty() && !(is_street && field.chosen.size() == 1)) {
+    for (const String& column : field.chosen)
+      pieces.push_back({column, field.is_line ? kStreet : field.kinds[0]});
+    pieces[0].is_number = pieces.size() > 1 && sample_.HoldsMostly({pieces[0].column}, HasDigit) &&
+                          !sample_.HoldsNumbersAndStreets(pieces[0].column);
+    for (Piece& piece : pieces) piece.before = pieces[0].is_number ? u" " : u", ";
+    return pieces;
+  }
+  const auto add = [&](const String& kind, Piece piece) {
+    piece.column = ColumnOf(kind);
+    if (!piece.column.empty()) Add(piece, &pieces);
+  };
+  if (is_street) {
+    for (const String& kind : kOfStreet) add(kind, {{}, kStreet, u" ", false, kind == kNumber});
+    for (const String& kind : kLines) add(kind, {{}, kStreet, u", ", true});
+  }
+  for (const String& kind : field.kinds) {
+    if (for_roles_ || kind != kStreet) add(kind, {{}, kind});
+  }
+  return pieces;
+}
+
+String AddressColumns::List() const {
+  // Some composites take whole addresses in their first field, and have no other for them.
+  if (is_line_ && fields_.back().name == fields_[0].name) return ListedName(fields_.back().column);
+  String list;
+  for (const Field& field : fields_) {
+    list += (&field == &fields_[0] ? u"" : u",") + ListedName(field.column);
+  }
+  return list;
+}
+
+ITable* AddressColumns::Table() {
+  std::vector<MadeColumn> joined;
+  for (const Field& field : fields_) {
+    const std::vector<Piece>& pieces = field.pieces;
+    if (pieces.size() < 2) continue;
+    const StringArray columns = NamesOf(pieces);
+    joined.push_back({field.column, columns, [=, this](const StringArray& texts) {
+                        if (pieces[0].is_number) spoilt_.Add(columns, {texts[0]}, IsSpoiltNumber);
+                        String text;
+                        for (size_t i = 0; i < pieces.size(); ++i) {
+                          const bool is_spoilt = pieces[i].is_number && IsSpoiltNumber(texts[i]);
+                          if (pieces[i].is_spare && !is_line_ && HasNumberAndStreet(text)) continue;
+                          if (texts[i].empty() || is_spoilt) continue;
+                          Append(&text, texts[i], pieces[i].before);
+                        }
+                        return text;
+                      }});
+  }
+  joined_ = joined.empty() ? table_ : WithMadeColumns(table_, std::move(joined));
+  return joined_.Get();
+}
+
+// ---- For the user ------------------------------------------------------------------------------
+
+const AddressColumns::Field* AddressColumns::FieldFor(const String& kind) const {
+  const auto field =
+      std::ranges::find_if(fields_, [&](const Field& each) { return IsIn(each.kinds, kind); });
+  return field == fields_.end() ? nullptr : &*field;
+}
+
+std::string AddressColumns::ListFields() const {
+  StringArray names;
+  for (const Field& field : fields_) names.push_back(field.name);
+  return Joined(names);
+}
+
+StringArray AddressColumns::NamesOf(const std::vector<Piece>& pieces) {
+  StringArray columns;
+  for (const Piece& piece : pieces) columns.push_back(piece.column);
+  return columns;
+}
+
+StringArray AddressColumns::Columns(bool of_places) const {
+  StringArray columns;
+  for (const Field& field : fields_) {
+    for (const Piece& piece : field.pieces) {
+      if (TellsTown(piece.kind) == of_places) columns.push_back(piece.column);
+    }
+  }
+  return columns;
+}
+
+String AddressColumns::ColumnFor(const String& name) const {
+  const auto field = std::ranges::find(fields_, name, &Field::name);
+  return field == fields_.end() ? String() : field->column;
+}
+
+String AddressColumns::OtherTown() const {
+  const auto other = std::ranges::find(columns_, StringArray{kCity}, &Column::kinds);
+  return other == columns_.end() ? String() : other->column;
+}
+
+std::vector<Remark> AddressColumns::Tell() const {
+  std::string taken, command;
+  StringArray missing;
+  const Field* const street = FieldFor(kStreet);
+  const auto option = [&](const std::string& column) {
+    return " --column " + ForShell(ToUtf8(street->name) + '=' + column);
+  };
+  bool has_numbers = false;
+  for (const Field& field : fields_) {
+    if (!field.pieces.empty()) {
+      const StringArray columns = NamesOf(field.pieces);
+      Append(&taken, ToUtf8(field.name) + " from " + Joined(columns, " and "), ", ");
+    } else if (!is_line_ && !field.is_line) {
+      missing.push_back(field.name);
+    }
+    for (const Piece& piece : field.pieces) {
+      if (piece.kind != kStreet) continue;
+      has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
+      command += option(ToUtf8(piece.column));
+    }
+  }
+  std::vector<Remark> told = {{taken}};
+  if (!missing.empty()) told.push_back({"  without a column: " + Joined(missing)});
+  const String country = ColumnOf(kCountry);
+  if (!FieldFor(kCountry) && !country.empty() && sample_.HoldsMostly({country}, IsAbroad, 0)) {
+    told.push_back({"  not read: " + Excerpt(ToUtf8(country)) +
+                    ". Addresses of other countries may be found in this one, unless \"combine\" "
+                    "adds a locator of places"});
+  }
+  const auto knows_town = [](const Field& field) {
+    return !field.is_line && std::ranges::any_of(field.kinds, TellsTown);
+  };
+  if (!Columns(true).empty() && std::ranges::none_of(fields_, knows_town)) {
+    told.push_back(
+        {"This locator does not know towns, and finds no address that names one: \"create\" shows "
+         "how to tell it its town"});
+  }
+  if (!command.empty() && !street->is_line && !has_numbers) {
+    told.push_back(
+        {"Hardly any row has a house number, so streets and places are found, but no "
+         "houses. If another column has the numbers, name it, too",
+         option("NUMBERS").substr(1) + command});
+  }
+  return told;
 }
 
 }  // namespace Host

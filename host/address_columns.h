@@ -1,9 +1,8 @@
-// Which columns of a table hold the parts of an address: for requests and for styles.
+// Which columns of a table hold the parts of an address: for the fields of a locator's requests, and for the roles of a
+// style.
 //
-//   const auto read = [&](const String& name) { return known.Read(name); };
-//   AddressColumns columns(sample, "town.gpkg/houses", command, names, read, {kStreet});
-//   columns.FindAddress();
-//   columns.ColumnOf(kCity)    // "Town"
+//   AddressColumns columns(locator.Get(), input, "in.gpkg/customers", names, {"Street=Address"}, command);
+//   geocoding->MatchTable(columns.Table(), columns.List().c_str(), …);
 //
 // Three things tell them:
 // - The words of their names (column_names.h).
@@ -16,7 +15,6 @@
 #ifndef HOST_ADDRESS_COLUMNS_H_
 #define HOST_ADDRESS_COLUMNS_H_
 
-#include <functional>
 #include <map>
 #include <vector>
 
@@ -32,51 +30,71 @@ struct InputColumn {
   String name;    // as its owner called it
 };
 
-// Throws a Trouble with a command that the user ends with one of these columns.
-[[noreturn]] void AskWhich(const std::string& path, const String& kind, const StringArray& columns,
-                           const std::string& command);
-
 class AddressColumns {
  public:
-  using Reader = std::function<NameReading(const String& name)>;
-  // The user ends `command` with the name of a column where nobody else can choose it. Each address has one of the
-  // `heads`: the first of these kinds that the table has. Where house numbers are wanted `apart`, a column with both them
-  // and the streets is none.
-  AddressColumns(const TableSample& sample, const std::string& path, const std::string& command,
-                 const std::vector<InputColumn>& columns, const Reader& read,
-                 const StringArray& heads, bool apart = false);
+  // `chosen` has "field=column" for what a field gets in place of the column that is found, or several for one
+  // field, which are joined. A column alone says which address is meant: it is the street, or the whole address
+  // where no other one tells the town, unless its name says that it is something else. When there is no address, or
+  // more than one, a Trouble shows the user's command with what to add.
+  AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
+                 const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
+                 const std::string& command);
 
-  // As the user says: a column is of this kind, or of none.
-  void Take(const String& column, const String& kind);
-  // A column of the address that is meant. False where an earlier one was of another address.
-  bool TakeAddressOf(const String& column);
-  // The only one, where the user has named none. Throws a Trouble where there may be several.
-  void FindAddress();
+  struct Role {
+    String name, kind;  // such as "line_state" and kState
+    StringArray usual;  // names of columns that play it
+  };
+  // Here each column plays one role, and house numbers have a column of their own. The first role is the head.
+  AddressColumns(const std::vector<Role>& roles, const ComPtr<ITable>& table,
+                 const std::string& path, const std::vector<std::string>& chosen,
+                 const std::string& command);
 
-  const String& Head() const { return head_; }
-  bool HasStreet() const { return address_.Is(kStreet); }
-  // Of the address; empty without one.
-  String ColumnOf(const String& kind) const;
-  String Counter() const;    // its number, where that may count anything by its name
-  String OtherTown() const;  // the first one by its name, of any address
+  ITable* Table();      // with a further column for joined ones
+  String List() const;  // as MatchTable takes it
+  // For the user: "Street from Address, City from Town", which fields have no column, and what keeps addresses from
+  // being found.
+  std::vector<Remark> Tell() const;
+  // The same of house numbers such as "12-Jan", once the rows are matched; empty without any.
+  std::string TellSpoiltNumbers() const { return spoilt_.rows == 0 ? "" : TellOddNumbers(spoilt_); }
+  // All that belong to the address: those that tell the town or its code, or the others.
+  StringArray Columns(bool of_places) const;
+  String ColumnFor(const String& field) const;  // empty without one
+  String OtherTown() const;                     // the first one by its name, of any address
 
  private:
+  struct Piece {
+    String column, kind;
+    const char16_t* before = u", ";  // stands between it and the last one
+    bool is_spare = false;           // only for rows without a house and a street before
+    bool is_number = false;  // of a house: left out where a spreadsheet has made a date of it
+  };
+  struct Field {
+    String name;              // of requests, or of a role
+    StringArray kinds = {};   // of columns that go there
+    bool is_line = false;     // takes whole addresses, and what there is no other field for
+    KnownNames names = {};    // of columns that play a role
+    StringArray chosen = {};  // by the user
+    std::vector<Piece> pieces = {};
+    String column = {};  // of Table()
+  };
   struct Column : NameReading {
     String column, name;  // of the table, and folded as its owner called it
     bool IsPlain() const { return owner.empty() && rank != String::npos; }  // as "City"
   };
 
-  void FindStreets();
-  void TakeForStreet(Column* column);
-  Column* Find(const String& column);
+  void ReadFields(ILocator* locator);
+  void ReadColumns(const std::vector<InputColumn>& columns, const StringArray& heads);
+  NameReading Read(const String& name) const;
   bool Holds(const Column& column, const TableSample::Condition& condition,
              double share = 0.5) const;
   bool IsMisnamed(const Column& column) const;
+
+  void FindStreets();
   bool LooksLikeStreet(const Column& column) const;
+  bool HasHouses(const Column& street) const;    // by itself or with a column of numbers
   bool IsTogether(const Column& street) const {  // with its numbers, where they are wanted apart
-    return apart_ && sample_.HoldsNumbersAndStreets(street.column);
+    return for_roles_ && sample_.HoldsNumbersAndStreets(street.column);
   }
-  bool HasHouses(const Column& street) const;  // by itself or with a column of numbers
   // By the part that each holds; those that have none are empty.
   std::map<String, String> WordsOf(const Column& street) const;
   static bool AreAlike(const Column& one, const Column& other);
@@ -85,14 +103,36 @@ class AddressColumns {
   const Column* HeadOf(const Column& column) const;
   // The one of a kind that belongs to an address, by the most usual name; empty without any.
   String ColumnOf(const String& kind, const Column& head) const;
+  String ColumnOf(const String& kind) const;  // of the address that is meant
+
+  void Choose(const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen);
+  void TakeFor(const String& field, Column* column);
+  void TakeForStreet(Column* column);
+  void FindAddress();
+  [[noreturn]] void AskWhich(const Field& field, const StringArray& columns) const;
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
+  void FillFields();
+  void CheckCounter(ILocator* locator);
+  std::vector<Piece> PiecesFor(const Field& field) const;
+  static bool Add(const Piece& piece, std::vector<Piece>* pieces);
+  static StringArray NamesOf(const std::vector<Piece>& pieces);
+  const Field* FieldFor(const String& kind) const;  // null without one
+  std::string ListFields() const;
+
   const std::string path_, command_;
-  const TableSample& sample_;
-  const bool apart_;
+  const ComPtr<ITable> table_;
+  const TableSample sample_;
+  const bool for_roles_;
+  KnownNames known_;
+  std::vector<Field> fields_;
   std::vector<Column> columns_;
+  // Of which each address has one: the street, or the town or code where the locator or the table has no streets.
   String head_ = kStreet;
-  Column address_;  // its head
+  Column address_;        // its head
+  bool is_line_ = false;  // asked in one line
+  ComPtr<ITable> joined_;
+  CellsAlike spoilt_;  // house numbers
 };
 
 }  // namespace Host

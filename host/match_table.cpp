@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "address_columns.h"
 #include "columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
@@ -12,7 +13,6 @@
 #include "platform/data/rows.h"
 #include "platform/system/privacy.h"
 #include "progress.h"
-#include "request_columns.h"
 #include "styles.h"
 
 namespace Host {
@@ -75,7 +75,7 @@ struct Job {
 
 // Prints what was found, why other rows were not, and what to do. The output calls the input's columns by their
 // copies.
-void TellAnswers(const Job& job, ITable* output, const RequestColumns& addresses,
+void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses,
                  std::map<String, String> copies) {
   struct {
     std::u16string_view types;
@@ -224,7 +224,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     Append(&answer, ListedName(name), u",");
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
-  RequestColumns addresses(locator.Get(), input, input_path, taken, chosen,
+  AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
                            job.Command(output_path));
   // An old answer stays where the user takes it for the address.
   for (const bool of_places : {false, true}) {

@@ -5,9 +5,7 @@
 #include <cerrno>
 #include <cmath>
 #include <filesystem>
-#include <functional>
 #include <map>
-#include <set>
 
 #include "address_columns.h"
 #include "columns.h"
@@ -40,13 +38,10 @@ struct Role {
   ComPtr<IReferenceDataField> field;
   std::string name;
   bool is_required, is_shape;
-  StringArray usual;       // names of columns that play it
-  KnownNames names = {};   // the same
-  String kind = {};        // of these columns, such as "State" for "line_state"
-  String column = {};      // of the user's table; empty without one
-  bool is_chosen = false;  // by the user
+  StringArray usual;   // names of columns that play it
+  String kind = {};    // of these columns, such as "State" for "line_state"
+  String column = {};  // of the user's table; empty without one
 
-  bool IsHead() const { return is_required && !usual.empty() && !IsNumber(); }
   bool IsNumber() const { return name == "number" || IsEndOfRange(); }
   bool IsEndOfRange() const {  // the first or last house number of a street, such as "left_from"
     return name.ends_with("from") || name.ends_with("From") || name.ends_with("_to") ||
@@ -110,7 +105,6 @@ std::vector<TableRole> TablesOf(ILocator* style) {
       if (const auto edit = field.As<IReferenceDataFieldEdit>()) edit->PreferredNames(usual.Out());
       role.roles.push_back({field, ToUtf8(name), required != VARIANT_FALSE,
                             is_shape != VARIANT_FALSE, TextsOf(usual)});
-      role.roles.back().names.Add({}, role.roles.back().usual);
     }
     const bool has_houses = std::ranges::any_of(role.roles, &Role::IsNumber);
     for (Role& each : role.roles) {
@@ -301,79 +295,30 @@ int64_t TellTable(const TableRole& table) {
   return rows;
 }
 
-// The columns by which the roles of a table can be found. Numbers that may count anything are no houses' if each stands
-// there once.
-std::vector<InputColumn> ColumnsForRoles(const TableRole& table, const TableSample& sample,
-                                         const AddressColumns::Reader& read) {
-  std::vector<InputColumn> columns;
-  for (const String& column : ColumnsOf(table.data.Get())) {
-    std::set<String> numbers;
-    const auto is_first = [&](const StringArray& texts) { return numbers.insert(texts[0]).second; };
-    const bool counts =
-        read(column).Is(kCounter) && !sample.HoldsMostly({column}, std::not_fn(is_first), 0);
-    if (!counts) columns.push_back({column, column});
-  }
-  return columns;
-}
-
 // Gives the roles of a table their columns: as the user says, else as they are found. Adds the required ones without
 // any to `missing`, as in "number=COLUMN".
 void AssignColumns(TableRole* table, const std::string& command,
                    std::map<std::string, std::string>* chosen, std::string* missing) {
   ITable* const data = table->data.Get();
   const std::string& path = table->path;
-  const auto column_for = [&](const std::string& role) {
-    return command + " --column " + role + '=';
-  };
-  const TableSample sample(table->data);
-  KnownNames shared;
-  shared.AddShared();
-  const auto read = [&](const String& column) {
-    NameReading reading;
-    for (const Role& role : table->roles) {  // one city may be that of both sides
-      const auto found = role.names.FindWhole(column);
-      if (!found) continue;
-      reading.kinds.push_back(role.kind);
-      reading.rank = found->rank;
-    }
-    return reading.kinds.empty() ? shared.Read(column) : reading;
-  };
-  const auto head = std::ranges::find_if(table->roles, &Role::IsHead);
-  const bool has_head = head != table->roles.end();
-  AddressColumns address(sample, path, column_for(has_head ? head->name : ""),
-                         ColumnsForRoles(*table, sample, read), read,
-                         {has_head ? head->kind : kStreet}, true);
-  for (Role& role : table->roles) {
+  std::vector<AddressColumns::Role> wanted;
+  std::vector<std::string> choices;
+  for (const Role& role : table->roles) {
     const auto choice = chosen->extract(role.name);
-    if (!choice) continue;
-    role.column = ToWide(choice.mapped());
-    role.is_chosen = true;
-    if (role.column.empty()) continue;
-    if (FindField(data, role.column.c_str()) < 0) {
-      throw Trouble("The table " + path + " has no column \"" + choice.mapped() +
-                    "\" for the role \"" + role.name + "\"; it has " + ListColumns(data));
+    const bool is_none = choice && choice.mapped().empty();
+    if (choice && !is_none) choices.push_back(role.name + '=' + choice.mapped());
+    if (!is_none && (choice || !role.usual.empty())) {
+      wanted.push_back({ToWide(role.name), role.kind, role.usual});
     }
-    address.Take(role.column, role.kind);
   }
-  address.FindAddress();
-  table->other_town = address.OtherTown();
+  const AddressColumns columns(wanted, table->data, path, choices, command);
+  table->other_town = columns.OtherTown();
   StringArray lacking;
   for (Role& role : table->roles) {
-    if (!role.is_chosen) {
-      BString found;
-      role.field->FieldName(found.Out());
-      role.column = address.ColumnOf(role.kind);
-      StringArray alike = ColumnsOf(data);
-      std::erase_if(alike, [&](const String& column) {
-        return role.column.empty() || Folded(column) != Folded(role.column);
-      });
-      if (alike.size() > 1) AskWhich(path, ToWide(role.name), alike, column_for(role.name));
-      // The library knows shapes and identifiers, and takes empty columns by their names.
-      if (role.column.empty() && !found.IsEmpty() &&
-          (role.usual.empty() || sample.IsEmpty(found.Str()))) {
-        role.column = found.Str();
-      }
-    }
+    BString found;  // by the library, which knows shapes and identifiers
+    role.field->FieldName(found.Out());
+    role.column = columns.ColumnFor(ToWide(role.name));
+    if (role.column.empty() && role.usual.empty()) role.column = found.Str();
     Must(role.field.As<IReferenceDataFieldEdit>()->SetFieldName(role.column.c_str()),
          "The role \"" + role.name + "\" does not take the column \"" +
              Excerpt(ToUtf8(role.column)) + "\"");
@@ -390,11 +335,14 @@ void AssignColumns(TableRole* table, const std::string& command,
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
-  const StringArray columns = ColumnsOf(data);
+  const TableSample sample(table->data);
+  const StringArray names = ColumnsOf(data);
   const auto both = std::ranges::find_if(
-      columns, [&](const String& column) { return sample.HoldsNumbersAndStreets(column); });
+      names, [&](const String& column) { return sample.HoldsNumbersAndStreets(column); });
   // Beside a street without numbers it may be the address of somebody else.
-  if (lacking[0] == u"number" && both != columns.end() && !address.HasStreet()) {
+  const String street = columns.ColumnFor(u"name");
+  if (lacking[0] == u"number" && both != names.end() &&
+      (street.empty() || sample.IsEmpty(street))) {
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                   Excerpt(ToUtf8(*both)) + ". " + WayToSplit(sample, path, *both));
   }
