@@ -67,8 +67,9 @@ inline HRESULT GetSavedSize(IPersistStream& object, uint64_t* out) {
   return Failed(hr) ? hr : stream->GetSize(out);
 }
 
-// Values nest (a set in an array in a set) and come from outside. Beyond this depth copying,
-// comparing and saving fail instead of using up the stack; loading ends at the same depth.
+// Values nest (a set in an array in a set) and come from outside. Beyond this depth copying, comparing and
+// saving fail instead of using up the stack; loading ends at the same depth. A saved object counts three times: as
+// an object, by its own members, and as the value that holds it.
 class ValueDepth {
  public:
   ValueDepth() {
@@ -80,7 +81,7 @@ class ValueDepth {
   ValueDepth& operator=(const ValueDepth&) = delete;
 
  private:
-  static constexpr int kDeepest = 32;
+  static constexpr int kDeepest = 96;
   static inline thread_local int depth_ = 0;
 };
 

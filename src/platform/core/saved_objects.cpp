@@ -9,16 +9,14 @@
 #include "platform/core/saved_objects.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "platform/com/com_object.h"
 #include "platform/com/storage.h"
+#include "platform/com/value_object.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 
 namespace Vrel {
-
-static_assert(std::endian::native == std::endian::little, "numbers are written as they lie");
 
 using com_detail::SizeOfKind;
 
@@ -51,21 +49,6 @@ uint32_t ReadCount(IStream* stream, uint32_t bytes_each) {
   if (position > size || uint64_t{count} * bytes_each > size - position) throw StatusError{E_FAIL};
   return count;
 }
-
-// Objects hold values and values hold objects: a stream that nests them without end must not use up
-// the stack. Saving ends at the same depth, so what was saved can be loaded.
-class Level {
- public:
-  Level() {
-    if (depth_ == 64) throw StatusError{E_FAIL};
-    ++depth_;
-  }
-  ~Level() { --depth_; }
-
- private:
-  static thread_local int depth_;
-};
-thread_local int Level::depth_ = 0;
 
 bool IsSavedAsBytes(uint16_t kind) {
   return kind != VT_BSTR && kind != VT_UNKNOWN && kind != VT_VARIANT;
@@ -181,7 +164,7 @@ HRESULT ReadString(IStream* stream, String* out) {
 HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    Level level;
+    const ValueDepth depth;
     GUID clsid;
     if (!object) return WriteBytes(stream, &clsid, sizeof(clsid));
     ComPtr<IPersistStream> saved = QueryFor<IPersistStream>(object);
@@ -196,7 +179,7 @@ HRESULT SaveObject(IStream* stream, IUnknown* object, bool clear_dirty) {
 HRESULT LoadObject(IStream* stream, const GUID& iid, void** out) {
   return GuardOut(out, [&] {
     if (!stream) return E_INVALIDARG;
-    Level level;
+    const ValueDepth depth;
     GUID clsid;
     ReadBytes(stream, &clsid, sizeof(clsid));
     if (clsid.IsZero()) return S_OK;
@@ -211,7 +194,7 @@ HRESULT LoadObject(IStream* stream, const GUID& iid, void** out) {
 HRESULT SaveVariant(IStream* stream, const VARIANT& value) {
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    Level level;
+    const ValueDepth depth;
     const uint16_t kind = value.vt & ~VT_ARRAY;
     const bool is_empty = value.vt == VT_EMPTY || value.vt == VT_NULL;
     // By reference, or no kind at all.
@@ -232,7 +215,7 @@ HRESULT LoadVariant(IStream* stream, VARIANT* out) {
   VariantInit(out);
   if (!stream) return E_INVALIDARG;
   return Guard([&] {
-    Level level;
+    const ValueDepth depth;
     uint16_t type = 0;
     ReadBytes(stream, &type, sizeof(type));
     const uint16_t kind = type & ~VT_ARRAY;
