@@ -76,27 +76,24 @@ InMemTable::InMemTable(IFields* fields, const char16_t* key_name, Input input, O
 }
 
 HRESULT InMemTable::NewRowBuffer(IRowBuffer** out) {
-  if (!out) return E_POINTER;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     *out = static_cast<IRow*>(
         MakeObject<InMemRow>(fields_.Get(), key_column_ + 1, shape_column_).Detach());
   });
 }
 
 HRESULT InMemTable::NewFeatureBuffer(IFeatureBuffer** out) {
-  if (!out) return E_POINTER;
-  return Guard(
-      [&] { *out = MakeObject<InMemRow>(fields_.Get(), key_column_ + 1, shape_column_).Detach(); });
+  return GuardOut(out, [&] {
+    *out = MakeObject<InMemRow>(fields_.Get(), key_column_ + 1, shape_column_).Detach();
+  });
 }
 
 HRESULT InMemTable::OpenCursor(IQueryFilter*, VARIANT_BOOL, ICursor** out) {
-  if (!out) return E_POINTER;
-  return Guard([&] { *out = MakeObject<InMemCursor>(this).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<InMemCursor>(this).Detach(); });
 }
 
 HRESULT InMemTable::OpenFeatureInsertCursor(VARIANT_BOOL, IFeatureCursor** out) {
-  if (!out) return E_POINTER;
-  return Guard([&] { *out = MakeObject<InMemCursor>(this).Detach(); });
+  return GuardOut(out, [&] { *out = MakeObject<InMemCursor>(this).Detach(); });
 }
 
 HRESULT InMemTable::NextRow(IRow** out) {

@@ -21,9 +21,7 @@ HRESULT RulLocatorLib::ChangePrivileges(IPropertySet*, VARIANT_BOOL, const char1
 }
 
 HRESULT RulLocatorLib::GetPrivileges(IPropertySet* properties, int32_t* out) {
-  if (!out) return E_POINTER;
-  *out = 0;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     if (!HasLocatorIndex(properties)) return E_INVALIDARG;
     ComPtr<ILocatorManager> manager;
     ComPtr<ILocatorWorkspace> locators;

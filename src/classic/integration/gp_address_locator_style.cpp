@@ -221,8 +221,7 @@ HRESULT GPAddressLocatorStyle::SetDefaultFieldName(int32_t table, int32_t field,
 }
 
 HRESULT GPAddressLocatorStyle::GetRequired(int32_t table, VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  return Guard([&] { return HandOut(TableAt(table).is_required, out); });
+  return GuardOut(out, [&] { return HandOut(TableAt(table).is_required, out); });
 }
 HRESULT GPAddressLocatorStyle::SetRequired(int32_t table, VARIANT_BOOL required) {
   return Edit([&] { TableAt(table).is_required = required != 0; });

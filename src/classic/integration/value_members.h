@@ -52,12 +52,11 @@ class Owned {
     return Succeeded(hr) && !object_ ? missing : hr;
   }
   HRESULT CloneTo(T** out, HRESULT missing = E_FAIL) const {
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (!object_) return missing;
-    ComPtr<IUnknown> copy;
-    const HRESULT hr = CloneObject(object_.Get(), copy.Out());
-    return Failed(hr) ? hr : copy->QueryInterface(T::kIid, reinterpret_cast<void**>(out));
+    return GuardOut(out, [&] {
+      ComPtr<IUnknown> copy;
+      Check(CloneObject(object_.Get(), copy.Out()));
+      return copy ? copy->QueryInterface(T::kIid, reinterpret_cast<void**>(out)) : missing;
+    });
   }
 
   void Save(IStream* stream, int) const { Check(SaveObject(stream, object_.Get(), false)); }

@@ -21,26 +21,26 @@ HRESULT FindGeometryField(IFields* fields, IField** out) {
 }
 
 HRESULT GetGeometryFieldDefinition(IFields* fields, ISpatialReference** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IField> field;
-  ComPtr<IGeometryDefinition> definition;
-  ComPtr<ISpatialReference> reference;
-  HRESULT hr = FindGeometryField(fields, field.Out());
-  if (Succeeded(hr)) hr = field->GetGeometryDefinition(definition.Out());
-  if (Succeeded(hr))
-    hr = definition ? definition->GetSpatialReference(reference.Out()) : E_NOINTERFACE;
-  return Failed(hr) ? hr : CloneAs(reference.Get(), out);
+  return GuardOut(out, [&] {
+    ComPtr<IField> field;
+    ComPtr<IGeometryDefinition> definition;
+    ComPtr<ISpatialReference> reference;
+    Check(FindGeometryField(fields, field.Out()));
+    Check(field->GetGeometryDefinition(definition.Out()));
+    if (!definition) return E_NOINTERFACE;
+    Check(definition->GetSpatialReference(reference.Out()));
+    return CloneAs(reference.Get(), out);
+  });
 }
 
 HRESULT GetClassGeometryDefinition(IUnknown* locator, ISpatialReference** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IAddressGeocoding> geocoding = QueryFor<IAddressGeocoding>(locator);
-  if (!geocoding) return E_NOINTERFACE;
-  ComPtr<IFields> fields;
-  HRESULT hr = geocoding->GetMatchFields(fields.Out());
-  return Failed(hr) ? hr : GetGeometryFieldDefinition(fields.Get(), out);
+  return GuardOut(out, [&] {
+    const auto geocoding = QueryFor<IAddressGeocoding>(locator);
+    ComPtr<IFields> fields;
+    if (!geocoding) return E_NOINTERFACE;
+    Check(geocoding->GetMatchFields(fields.Out()));
+    return GetGeometryFieldDefinition(fields.Get(), out);
+  });
 }
 
 }  // namespace Vrel

@@ -25,25 +25,19 @@ HRESULT ClsidFromProgIdOrString(const char16_t* class_text, GUID* out) {
 
 HRESULT CreateObjectFromClassText(IPropertySet* set, const char16_t* name, bool create_objects,
                                   IArray** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  const PropertyValue property = GetPropertyVariant(set, name);
-  if (Failed(property.status)) return property.status;
-  ComPtr<IArray> list = NewArray();
-  for (const String& text : property.texts) {
-    GUID clsid;
-    if (Failed(ClsidFromProgIdOrString(text.c_str(), &clsid))) continue;
-    ComPtr<IUnknown> item;
-    if (create_objects) {
-      item = CreateObject<IUnknown>(clsid);
-    } else {
-      item = NewClassIdentifier(clsid);
+  return GuardOut(out, [&] {
+    const PropertyValue property = GetPropertyVariant(set, name);
+    Check(property.status);
+    const ComPtr<IArray> list = NewArray();
+    for (const String& text : property.texts) {
+      GUID clsid;
+      if (Failed(ClsidFromProgIdOrString(text.c_str(), &clsid))) continue;
+      const ComPtr<IUnknown> item = create_objects ? CreateObject<IUnknown>(clsid)
+                                                   : ComPtr<IUnknown>(NewClassIdentifier(clsid));
+      if (item) Check(list->Add(item.Get()));
     }
-    if (!item) continue;
-    if (HRESULT hr = list->Add(item.Get()); Failed(hr)) return hr;
-  }
-  *out = list.Detach();
-  return S_OK;
+    return list.CopyTo(out);
+  });
 }
 
 }  // namespace Vrel

@@ -19,27 +19,24 @@ namespace Vrel {
 // E_FAIL when the object cannot be copied (null too), E_NOINTERFACE when the copy lacks I.
 template <class I>
 HRESULT CloneAs(IUnknown* object, I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IClone> source = QueryFor<IClone>(object);
-  if (!source) return E_FAIL;
-  ComPtr<IUnknown> copy;
-  if (HRESULT hr = source->Clone(copy.Out()); Failed(hr)) return hr;
-  if (!copy) return E_FAIL;
-  return copy->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+  return GuardOut(out, [&] {
+    const auto source = QueryFor<IClone>(object);
+    ComPtr<IUnknown> copy;
+    if (source) Check(source->Clone(copy.Out()));
+    return copy ? copy->QueryInterface(I::kIid, reinterpret_cast<void**>(out)) : E_FAIL;
+  });
 }
 
 // E_NOINTERFACE when the object is no name (null too) or what it names has no such interface.
 template <class I>
 HRESULT OpenName(IUnknown* name, I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IName> opener = QueryFor<IName>(name);
-  if (!opener) return E_NOINTERFACE;
-  ComPtr<IUnknown> opened;
-  if (HRESULT hr = opener->Open(opened.Out()); Failed(hr)) return hr;
-  if (!opened) return E_POINTER;
-  return opened->QueryInterface(I::kIid, reinterpret_cast<void**>(out));
+  return GuardOut(out, [&] {
+    const auto opener = QueryFor<IName>(name);
+    ComPtr<IUnknown> opened;
+    if (!opener) return E_NOINTERFACE;
+    Check(opener->Open(opened.Out()));
+    return opened ? opened->QueryInterface(I::kIid, reinterpret_cast<void**>(out)) : E_POINTER;
+  });
 }
 
 // In order; null for an element that lacks I. Throws a StatusError.

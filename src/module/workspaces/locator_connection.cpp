@@ -272,11 +272,11 @@ HRESULT ParseConnectionText(std::u16string_view text, std::u16string_view base_f
 
 HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string_view base_folder,
                                         ILocatorWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<ILocatorWorkspaceName> name;
-  HRESULT hr = ParseConnectionText(text, base_folder, name.Out());
-  return Failed(hr) ? hr : OpenName(name.Get(), out);
+  return GuardOut(out, [&] {
+    ComPtr<ILocatorWorkspaceName> name;
+    Check(ParseConnectionText(text, base_folder, name.Out()));
+    return OpenName(name.Get(), out);
+  });
 }
 
 String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) {
@@ -327,7 +327,7 @@ bool MapToServerPath(std::u16string_view path, std::u16string_view client,
 HRESULT DescribeForServer(IWorkspaceName* name, const BString& client, const BString& server,
                           String* out) {
   int32_t type = kFolderWorkspace;
-  if (HRESULT hr = name->GetType(&type); Failed(hr)) return hr;
+  Check(name->GetType(&type));
   if (server.IsEmpty()) return E_INVALIDARG;
   if (type == kEnterpriseDatabase) {
     return FormatConnectionDescription(u"vrelPlenvor.RulWorkspaceFactory.1", server, out);
@@ -335,9 +335,8 @@ HRESULT DescribeForServer(IWorkspaceName* name, const BString& client, const BSt
   if (client.IsEmpty()) return E_INVALIDARG;
   BString path, prog_id;
   String server_path;
-  HRESULT hr = name->GetPath(path.Out());
-  if (Succeeded(hr)) hr = name->GetFactoryProgId(prog_id.Out());
-  if (Failed(hr)) return hr;
+  Check(name->GetPath(path.Out()));
+  Check(name->GetFactoryProgId(prog_id.Out()));
   if (!MapToServerPath(path, client, server, &server_path)) return E_FAIL;
   return FormatWorkspaceDescription(prog_id, server_path, out);
 }
@@ -350,29 +349,27 @@ HRESULT BuildWorkspaceConnectionString(IServerContext* context, ILocatorName* na
   if (text) text->clear();
   if (!context) return S_OK;
   if (!name) return E_INVALIDARG;
-  ComPtr<ILocatorWorkspaceName> locators;
-  ComPtr<IWorkspaceName> workspace;
-  HRESULT hr = name->GetWorkspaceName(locators.Out());
-  if (Succeeded(hr) && locators) hr = locators->GetWorkspaceName(workspace.Out());
-  if (Failed(hr)) return hr;
-  if (!workspace) return text ? MakeWorkspaceConnectionText(locators.Get(), {}, text) : S_OK;
-  ComPtr<IWorkspaceName2> connection = workspace.As<IWorkspaceName2>();
-  if (!connection) return S_OK;
+  return Guard([&] {
+    ComPtr<ILocatorWorkspaceName> locators;
+    ComPtr<IWorkspaceName> workspace;
+    Check(name->GetWorkspaceName(locators.Out()));
+    if (locators) Check(locators->GetWorkspaceName(workspace.Out()));
+    if (!workspace) return text ? MakeWorkspaceConnectionText(locators.Get(), {}, text) : S_OK;
+    const auto connection = workspace.As<IWorkspaceName2>();
+    if (!connection) return S_OK;
 
-  VARIANT_BOOL is_registered = VARIANT_FALSE;
-  if (text) {
+    VARIANT_BOOL is_registered = VARIANT_FALSE;
     BString client, server;
     String description;
-    hr = context->MapToServer(connection.Get(), &is_registered, client.Out(), server.Out());
-    if (Succeeded(hr) && is_registered) {
-      hr = DescribeForServer(workspace.Get(), client, server, &description);
-      if (Succeeded(hr)) hr = WriteForm(kDatabase, description, text);
+    Check(text ? context->MapToServer(connection.Get(), &is_registered, client.Out(), server.Out())
+               : context->IsRegistered(connection.Get(), &is_registered));
+    if (text && is_registered) {
+      Check(DescribeForServer(workspace.Get(), client, server, &description));
+      Check(WriteForm(kDatabase, description, text));
     }
-  } else {
-    hr = context->IsRegistered(connection.Get(), &is_registered);
-  }
-  *registered = Succeeded(hr) && is_registered;
-  return hr;
+    *registered = is_registered != 0;
+    return S_OK;
+  });
 }
 
 }  // namespace Vrel

@@ -139,55 +139,53 @@ HRESULT FormatConnectionDescription(std::u16string_view prog_id, std::u16string_
 
 HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
                                      std::u16string_view base_folder, IWorkspaceName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  Parts parts;
-  if (!ReadParts(description, &parts)) return E_FAIL;
-  GUID clsid;
-  ClsidFromProgIdOrString(String(parts.prog_id).c_str(), &clsid);  // unknown: zero, no factory
-  ComPtr<IWorkspaceFactory> factory;
-  if (HRESULT hr = CreateWorkspaceFactory(clsid, factory.Out()); Failed(hr)) return hr;
+  return GuardOut(out, [&] {
+    Parts parts;
+    if (!ReadParts(description, &parts)) return E_FAIL;
+    GUID clsid;
+    ClsidFromProgIdOrString(String(parts.prog_id).c_str(), &clsid);  // unknown: zero, no factory
+    ComPtr<IWorkspaceFactory> factory;
+    Check(CreateWorkspaceFactory(clsid, factory.Out()));
 
-  String path = NormalizeFolderPath(parts.path, base_folder);
-  ComPtr<IPropertySet> properties;
-  if (!parts.connection.empty()) {
-    ComPtr<IConnectionTextReader> reader = factory.As<IConnectionTextReader>();
-    if (!reader) return E_NOINTERFACE;
-    int32_t type = kFolderWorkspace;
-    HRESULT hr = reader->ReadText(String(parts.connection).c_str(), properties.Out());
-    if (Succeeded(hr)) hr = factory->GetType(&type);
-    String database;
-    if (Succeeded(hr) && type == kLocalDatabase && GetDatabase(properties.Get(), &database)) {
-      path = NormalizeFolderPath(database, base_folder);
-      hr = properties->SetProperty(kDatabase, Variant(path));
+    String path = NormalizeFolderPath(parts.path, base_folder);
+    ComPtr<IPropertySet> properties;
+    if (!parts.connection.empty()) {
+      const auto reader = factory.As<IConnectionTextReader>();
+      if (!reader) return E_NOINTERFACE;
+      int32_t type = kFolderWorkspace;
+      String database;
+      Check(reader->ReadText(String(parts.connection).c_str(), properties.Out()));
+      Check(factory->GetType(&type));
+      if (type == kLocalDatabase && GetDatabase(properties.Get(), &database)) {
+        path = NormalizeFolderPath(database, base_folder);
+        Check(properties->SetProperty(kDatabase, Variant(path)));
+      }
     }
-    if (Failed(hr)) return hr;
-  }
-  auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
-  if (!name) return E_FAIL;
-  HRESULT hr = name->Init(path.c_str(), properties.Get(), factory.Get());
-  return Failed(hr) ? hr
-                    : name->QueryInterface(IWorkspaceName::kIid, reinterpret_cast<void**>(out));
+    const auto name = CreateObject<IWorkspaceNameInit>(kWorkspaceNameClass);
+    if (!name) return E_FAIL;
+    Check(name->Init(path.c_str(), properties.Get(), factory.Get()));
+    return name->QueryInterface(IWorkspaceName::kIid, reinterpret_cast<void**>(out));
+  });
 }
 
 HRESULT OpenWorkspaceFromDescription(std::u16string_view description,
                                      std::u16string_view base_folder, IWorkspace** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IWorkspaceName> name;
-  HRESULT hr = OpenWorkspaceFromDescription(description, base_folder, name.Out());
-  return Failed(hr) ? hr : OpenName(name.Get(), out);
+  return GuardOut(out, [&] {
+    ComPtr<IWorkspaceName> name;
+    Check(OpenWorkspaceFromDescription(description, base_folder, name.Out()));
+    return OpenName(name.Get(), out);
+  });
 }
 
 namespace {
 
 template <class I>
 HRESULT OpenFromVariant(const VARIANT& value, std::u16string_view base_folder, I** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  String text;
-  HRESULT hr = VariantToString(value, &text);
-  return Failed(hr) ? hr : OpenWorkspaceFromDescription(text, base_folder, out);
+  return GuardOut(out, [&] {
+    String text;
+    Check(VariantToString(value, &text));
+    return OpenWorkspaceFromDescription(text, base_folder, out);
+  });
 }
 
 }  // namespace

@@ -103,22 +103,25 @@ bool IsSameLocatorWorkspace(IUnknown* a, IUnknown* b) {
 
 HRESULT CreateNameObject(IUnknown* table, String* path) {
   path->clear();
-  ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
-  if (!dataset) return E_NOINTERFACE;
-  ComPtr<IWorkspace> workspace;
-  if (HRESULT hr = dataset->GetWorkspace(workspace.Out()); Failed(hr)) return hr;
-  if (!workspace) return E_INVALIDARG;  // null would mean the default folders
-  if (HoldsLocatorRecords(workspace.Get())) return S_OK;
-  auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
-  if (!manager) return E_NOINTERFACE;
-  ComPtr<ILocatorWorkspace> locators;
-  ComPtr<ILocatorWorkspaceName> name;
-  BString text;
-  HRESULT hr = manager->GetLocatorWorkspace(workspace.Get(), locators.Out());
-  if (Succeeded(hr)) hr = locators ? locators->GetLocatorWorkspaceName(name.Out()) : E_INVALIDARG;
-  if (Succeeded(hr)) hr = name ? name->GetPath(text.Out()) : E_INVALIDARG;
-  if (Succeeded(hr)) *path = text.Str();
-  return hr;
+  return Guard([&] {
+    const auto dataset = QueryFor<IDataset>(table);
+    ComPtr<IWorkspace> workspace;
+    if (!dataset) return E_NOINTERFACE;
+    Check(dataset->GetWorkspace(workspace.Out()));
+    if (!workspace) return E_INVALIDARG;  // null would mean the default folders
+    if (HoldsLocatorRecords(workspace.Get())) return S_OK;
+    const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
+    ComPtr<ILocatorWorkspace> locators;
+    ComPtr<ILocatorWorkspaceName> name;
+    BString text;
+    if (!manager) return E_NOINTERFACE;
+    Check(manager->GetLocatorWorkspace(workspace.Get(), locators.Out()));
+    if (locators) Check(locators->GetLocatorWorkspaceName(name.Out()));
+    if (!name) return E_INVALIDARG;
+    Check(name->GetPath(text.Out()));
+    *path = text.Str();
+    return S_OK;
+  });
 }
 
 // ---- Editing -----------------------------------------------------------------------------------
@@ -136,24 +139,20 @@ bool NeedsEditSession(IUnknown* table) {
 }  // namespace
 
 HRESULT StartEditSession(IUnknown* table, IEditSession** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  ComPtr<IDataset> dataset = QueryFor<IDataset>(table);
-  if (!dataset || !NeedsEditSession(table)) return S_OK;
-  ComPtr<IWorkspace> workspace;
-  if (HRESULT hr = dataset->GetWorkspace(workspace.Out()); Failed(hr)) return hr;
-  ComPtr<IEditSession> session = workspace.As<IEditSession>();
-  if (!session) return S_OK;
-  VARIANT_BOOL is_editing = VARIANT_FALSE;
-  HRESULT hr = session->IsEditing(&is_editing);
-  if (Failed(hr) || is_editing) return hr;
-  if (hr = session->StartEditing(VARIANT_TRUE); Failed(hr)) return hr;
-  if (hr = session->StartOperation(); Failed(hr)) {
-    session->StopEditing(VARIANT_FALSE);
-    return hr;
-  }
-  *out = session.Detach();
-  return S_OK;
+  return GuardOut(out, [&] {
+    const auto dataset = QueryFor<IDataset>(table);
+    if (!dataset || !NeedsEditSession(table)) return S_OK;
+    ComPtr<IWorkspace> workspace;
+    Check(dataset->GetWorkspace(workspace.Out()));
+    const auto session = workspace.As<IEditSession>();
+    VARIANT_BOOL is_editing = VARIANT_FALSE;
+    if (session) Check(session->IsEditing(&is_editing));
+    if (!session || is_editing) return S_OK;
+    Check(session->StartEditing(VARIANT_TRUE));
+    const HRESULT hr = session->StartOperation();
+    if (Failed(hr)) session->StopEditing(VARIANT_FALSE);
+    return Failed(hr) ? hr : session.CopyTo(out);
+  });
 }
 
 HRESULT EditTable(IUnknown* table, const std::function<HRESULT()>& write) {

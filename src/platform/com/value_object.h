@@ -108,9 +108,7 @@ class ValueObject : public ComObject<Face, MoreFaces..., IClone, IPersistStream>
     });
   }
   HRESULT IsEqual(IUnknown* other, VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    *out = VARIANT_FALSE;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       ValueDepth depth;
       const Self* object = From(other);
       if (object && (object == &self() || self().Equals(*object))) *out = VARIANT_TRUE;

@@ -432,9 +432,7 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   // What was read takes the place of the old content, also when it is nothing.
   template <class Read>
   HRESULT Load(VARIANT_BOOL* loaded, Read&& read) {
-    if (!loaded) return E_POINTER;
-    *loaded = VARIANT_FALSE;
-    return Guard([&] {
+    return GuardOut(loaded, [&] {
       Tree content = read();
       const bool success = content != nullptr;
       tree = success ? std::move(content) : std::make_shared<XmlTree>();
