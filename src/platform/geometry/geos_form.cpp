@@ -75,22 +75,6 @@ class GeosForm::Session {
     const double xy[] = {box.x_min, box.y_min, box.x_max, box.y_max};
     return Own(GEOSGeom_createLineString_r(handle_, Sequence(xy)));
   }
-  // GEOS finds the place of a point by counting edges, so the rings need neither order nor repair.
-  Geometry FromRingsAsTheyAre(const Points& points) {
-    std::vector<Geometry> polygons;
-    for (uint32_t part = 0; part < points.part_count(); ++part) {
-      std::span<const double> xy = points.xy(part);
-      if (xy.empty()) continue;
-      polygons.push_back(Own(GEOSGeom_createPolygon_r(handle_, Ring(xy).release(), nullptr, 0)));
-    }
-    return Collect(GEOS_MULTIPOLYGON, std::move(polygons));
-  }
-  Prepared Prepare(Geometry geometry) {
-    Prepared prepared{std::move(geometry), nullptr};
-    prepared.questions.reset(GEOSPrepare_r(handle_, prepared.geometry.get()));
-    if (!prepared.questions) throw std::bad_alloc();
-    return prepared;
-  }
   Geometry FromPoints(const Points& points, IGeometry::Type type) {
     if (type == IGeometry::kPolygon) return FromRings(points);
     std::vector<Geometry> parts;
@@ -206,34 +190,24 @@ void GeosForm::Destroy::operator()(const GEOSPrepGeom_t* prepared) const {
 }
 
 void GeosForm::Reset() {
-  for (Prepared* prepared : {&prepared_, &edges_}) {
-    prepared->questions.reset();
-    prepared->geometry.reset();
-  }
-  loops_ = 0;
+  prepared_.reset();
+  geometry_.reset();
+  rings_.clear();
 }
 
 const GEOSPrepGeom_t* GeosForm::Prepare(Session& session) const {
-  if (!prepared_.questions) {
-    prepared_ = session.Prepare(session.FromPoints(points_, type_));
+  if (!prepared_) {
+    geometry_ = session.FromPoints(points_, type_);
+    prepared_.reset(GEOSPrepare_r(session, geometry_.get()));
+    if (!prepared_) throw std::bad_alloc();
   }
-  return prepared_.questions.get();
+  return prepared_.get();
 }
 
 bool GeosForm::Holds(Position position) const {
-  // A loop over the edges takes 3 ns for each, a question to GEOS 500 ns, and its index some 500 ns
-  // for each edge before the first one.
-  constexpr uint32_t kFewVertices = 200;
-  constexpr int kFewQuestions = 200;
-  if (points_.vertex_count() < kFewVertices ||
-      loops_.fetch_add(1, std::memory_order_relaxed) < kFewQuestions) {
-    return points_.IsInside(position);
-  }
-  Session session;
-  Geometry point = session.FromBox({position.x, position.y, position.x, position.y});
   std::lock_guard guard(lock_);
-  if (!edges_.questions) edges_ = session.Prepare(session.FromRingsAsTheyAre(points_));
-  return Session::Answer(GEOSPreparedIntersects_r(session, edges_.questions.get(), point.get()));
+  if (rings_.empty()) rings_ = points_.Rings();
+  return IsInside(rings_, position);
 }
 
 bool GeosForm::Covers(const Shape& other) const {
@@ -267,9 +241,9 @@ Position GeosForm::LabelPoint() const {
   Session session;
   std::lock_guard guard(lock_);
   const GEOSPreparedGeometry* prepared = Prepare(session);
-  Geometry point = Session::Own(GEOSGetCentroid_r(session, prepared_.geometry.get()));
+  Geometry point = Session::Own(GEOSGetCentroid_r(session, geometry_.get()));
   if (!Session::Answer(GEOSPreparedContains_r(session, prepared, point.get()))) {
-    point = Session::Own(GEOSPointOnSurface_r(session, prepared_.geometry.get()));
+    point = Session::Own(GEOSPointOnSurface_r(session, geometry_.get()));
   }
   Position position;
   if (GEOSGeomGetX_r(session, point.get(), &position.x) != 1 ||

@@ -3,7 +3,6 @@
 #ifndef PLATFORM_GEOMETRY_GEOS_FORM_H_
 #define PLATFORM_GEOMETRY_GEOS_FORM_H_
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 
@@ -38,19 +37,15 @@ class GeosForm {
   };
   using Geometry = std::unique_ptr<GEOSGeom_t, Destroy>;
   class Session;
-  struct Prepared {
-    Geometry geometry;
-    std::unique_ptr<const GEOSPrepGeom_t, Destroy> questions;  // refers to the geometry
-  };
   // Ready for questions; the lock is held.
   const GEOSPrepGeom_t* Prepare(Session& session) const;
 
   const Points& points_;
   const IGeometry::Type type_;
-  mutable std::atomic<int> loops_{0};  // calls of Holds that were answered without an index
-  mutable std::mutex lock_;
-  mutable Prepared prepared_;
-  mutable Prepared edges_;  // the rings as they are, for Holds
+  mutable std::mutex lock_;  // guards the next ones
+  mutable Geometry geometry_;
+  mutable std::unique_ptr<const GEOSPrepGeom_t, Destroy> prepared_;  // refers to the geometry
+  mutable std::vector<Ring> rings_;                                  // for Holds
 };
 
 }  // namespace Vrel

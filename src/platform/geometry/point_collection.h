@@ -80,7 +80,7 @@ class PointCollection : public GeometryObject<Self, IPointCollection, MoreFaces.
   Position GetNearest(Position query) const override {
     if (kType == IGeometry::kMultipoint) return points_.NearestVertex(query);
     bool is_area = kType == IGeometry::kPolygon;
-    return is_area && points_.IsInside(query) ? query : points_.NearestOnSegments(query, is_area);
+    return is_area && form_.Holds(query) ? query : points_.NearestOnSegments(query, is_area);
   }
 
   Points points_;

@@ -39,53 +39,11 @@ Position NearestOnSegment(Position a, Position b, Position query) {
   return {a.x + t * dx, a.y + t * dy};
 }
 
-struct Edge {
-  Position from, to;
-};
-
-Box BoxOf(const Edge& edge) {
+Box BoxOf(const Ring::Edge& edge) {
   const auto [x_min, x_max] = std::minmax(edge.from.x, edge.to.x);
   const auto [y_min, y_max] = std::minmax(edge.from.y, edge.to.y);
   return {x_min, y_min, x_max, y_max};
 }
-
-// Some neighbouring edges of a ring.
-struct Piece {
-  Box box;
-  size_t begin, end;
-};
-
-// A closed ring in pieces, so that a question about a large one looks at few of its edges.
-class Ring {
- public:
-  explicit Ring(std::span<const double> xy) : xy_(xy), count_(xy.size() / 2) {
-    constexpr size_t kPiece = 32;
-    for (size_t begin = 0; begin < count_; begin += kPiece) {
-      Piece& piece = pieces_.emplace_back(Piece{{}, begin, std::min(begin + kPiece, count_)});
-      for (size_t i = begin; i < piece.end; ++i) {
-        const auto [from, to] = At(i);
-        piece.box.Add(from.x, from.y);
-        piece.box.Add(to.x, to.y);
-      }
-    }
-  }
-
-  // The edge that ends at the vertex.
-  Edge At(size_t vertex) const {
-    const size_t before = vertex == 0 ? count_ - 1 : vertex - 1;
-    return {{xy_[2 * before], xy_[2 * before + 1]}, {xy_[2 * vertex], xy_[2 * vertex + 1]}};
-  }
-  bool AreNeighbours(size_t edge, size_t other) const {
-    const size_t distance = edge > other ? edge - other : other - edge;
-    return distance <= 1 || distance + 1 == count_;
-  }
-  const std::vector<Piece>& pieces() const { return pieces_; }
-
- private:
-  std::span<const double> xy_;
-  size_t count_;
-  std::vector<Piece> pieces_;
-};
 
 enum class Side { kOutside, kBorder, kInside };
 
@@ -114,20 +72,11 @@ class RayCount {
   bool is_inside_ = false, is_border_ = false;
 };
 
-Side Locate(std::span<const double> ring, Position p) {
-  RayCount ray(p);
-  const size_t count = ring.size() / 2;
-  for (size_t i = 0, before = count - 1; i < count; before = i++) {
-    if (ray.Add({ring[2 * before], ring[2 * before + 1]}, {ring[2 * i], ring[2 * i + 1]})) break;
-  }
-  return ray.Answer();
-}
-
-// The same, and adds to `steps` what it looked at.
+// Adds to `steps` what it looked at.
 Side Locate(const Ring& ring, Position p, uint64_t* steps) {
   RayCount ray(p);
   *steps += ring.pieces().size();
-  for (const Piece& piece : ring.pieces()) {
+  for (const Ring::Piece& piece : ring.pieces()) {
     if (piece.box.x_max < p.x || piece.box.y_min > p.y || piece.box.y_max < p.y) continue;
     *steps += piece.end - piece.begin;
     for (size_t i = piece.begin; i < piece.end; ++i) {
@@ -140,10 +89,10 @@ Side Locate(const Ring& ring, Position p, uint64_t* steps) {
 
 enum class Meeting { kNone, kTouch, kCrossing };
 
-Meeting MeetingOf(const Edge& a, const Edge& b) {
+Meeting MeetingOf(const Ring::Edge& a, const Ring::Edge& b) {
   if (!BoxOf(a).Meets(BoxOf(b))) return Meeting::kNone;
   // On which side of an edge a position lies.
-  const auto side = [](const Edge& edge, Position p) {
+  const auto side = [](const Ring::Edge& edge, Position p) {
     const double turn = (edge.to.x - edge.from.x) * (p.y - edge.from.y) -
                         (edge.to.y - edge.from.y) * (p.x - edge.from.x);
     return turn > 0 ? 1 : turn < 0 ? -1 : 0;
@@ -200,6 +149,30 @@ Box BoxOf(std::span<const double> xy) {
 }
 
 }  // namespace
+
+Ring::Ring(std::span<const double> xy) : xy_(xy), count_(xy.size() / 2) {
+  // A question looks at each piece, and at the edges of a few.
+  const size_t size = std::max<size_t>(32, std::sqrt(count_));
+  for (size_t begin = 0; begin < count_; begin += size) {
+    Piece& piece = pieces_.emplace_back(Piece{{}, begin, std::min(begin + size, count_)});
+    for (size_t i = begin; i < piece.end; ++i) {
+      const auto [from, to] = At(i);
+      piece.box.Add(from.x, from.y);
+      piece.box.Add(to.x, to.y);
+    }
+  }
+}
+
+bool IsInside(std::span<const Ring> rings, Position query) {
+  bool is_inside = false;
+  uint64_t steps = 0;
+  for (const Ring& ring : rings) {
+    const Side side = Locate(ring, query, &steps);
+    if (side == Side::kBorder) return true;
+    if (side == Side::kInside) is_inside = !is_inside;
+  }
+  return is_inside;
+}
 
 bool Points::Set(uint32_t part_count, const uint32_t* first_vertices, uint32_t vertex_count,
                  const double* xy, const double* z, const double* m) {
@@ -331,15 +304,12 @@ Position Points::NearestOnSegments(Position query, bool are_rings) const {
   return nearest;
 }
 
-bool Points::IsInside(Position query) const {
-  bool is_inside = false;
+std::vector<Ring> Points::Rings() const {
+  std::vector<Ring> rings;
   for (uint32_t part = 0; part < part_count(); ++part) {
-    if (begin(part) == end(part)) continue;
-    Side side = Locate(xy(part), query);
-    if (side == Side::kBorder) return true;
-    if (side == Side::kInside) is_inside = !is_inside;
+    if (begin(part) < end(part)) rings.emplace_back(xy(part));
   }
-  return is_inside;
+  return rings;
 }
 
 Position Points::Midpoint() const {
@@ -430,17 +400,14 @@ bool Points::AreRingsTangled() const {
   constexpr uint64_t kMostSteps =
       1'000'000'000;  // some seconds; a million vertices take 50 million
   uint64_t cost = 0, steps = 0;
-  std::vector<Ring> rings;
+  const std::vector<Ring> rings = Rings();
   struct Place {
     const Ring* ring;
-    const Piece* piece;
+    const Ring::Piece* piece;
   };
   std::vector<Place> places, open;
-  for (uint32_t part = 0; part < part_count(); ++part) {
-    if (begin(part) < end(part)) rings.emplace_back(xy(part));
-  }
   for (const Ring& ring : rings) {
-    for (const Piece& piece : ring.pieces()) places.push_back({&ring, &piece});
+    for (const Ring::Piece& piece : ring.pieces()) places.push_back({&ring, &piece});
   }
   std::sort(places.begin(), places.end(),
             [](const Place& a, const Place& b) { return a.piece->box.x_min < b.piece->box.x_min; });

@@ -12,6 +12,38 @@
 
 namespace Vrel {
 
+// A closed ring in pieces, so that a question about a large one looks at few of its edges. The coordinates stay
+// the caller's.
+class Ring {
+ public:
+  struct Edge {
+    Position from, to;
+  };
+  struct Piece {  // some neighbouring edges
+    Box box;
+    size_t begin, end;
+  };
+  explicit Ring(std::span<const double> xy);
+
+  // The edge that ends at the vertex.
+  Edge At(size_t vertex) const {
+    const size_t before = vertex == 0 ? count_ - 1 : vertex - 1;
+    return {{xy_[2 * before], xy_[2 * before + 1]}, {xy_[2 * vertex], xy_[2 * vertex + 1]}};
+  }
+  bool AreNeighbours(size_t edge, size_t other) const {
+    const size_t distance = edge > other ? edge - other : other - edge;
+    return distance <= 1 || distance + 1 == count_;
+  }
+  const std::vector<Piece>& pieces() const { return pieces_; }
+
+ private:
+  std::span<const double> xy_;
+  size_t count_;
+  std::vector<Piece> pieces_;
+};
+// Whether a position is inside an odd number of rings, or on one.
+bool IsInside(std::span<const Ring> rings, Position query);
+
 class Points {
  public:
   // The arguments of IPointCollection::SetPoints. False, and nothing changed, when a part begins
@@ -50,8 +82,7 @@ class Points {
   // not. There must be a vertex.
   Position NearestVertex(Position query) const;
   Position NearestOnSegments(Position query, bool are_rings) const;
-  // Inside an odd number of rings, or on one.
-  bool IsInside(Position query) const;
+  std::vector<Ring> Rings() const;  // without those that have no vertices
   // Half way over all parts, gaps not counted. There must be a vertex.
   Position Midpoint() const;
 

@@ -132,15 +132,13 @@ class GeometryObject : public ValueObject<Self, Face, IRelation, IProximity, Mor
   HRESULT SetHasM(VARIANT_BOOL value) override { return TakeIn(value, &has_m_); }
 
   HRESULT Covers(IGeometry* other, VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const Shape* shape = Behind(other);
       *out = ToVariantBool(shape && Vrel::Covers(*this, *shape));
     });
   }
   HRESULT IsDisjoint(IGeometry* other, VARIANT_BOOL* out) override {
-    if (!out) return E_POINTER;
-    return Guard([&] {
+    return GuardOut(out, [&] {
       const Shape* shape = Behind(other);
       *out = ToVariantBool(!shape || AreDisjoint(*this, *shape));
     });
