@@ -95,6 +95,7 @@ AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITab
                                const std::string& path, const std::vector<std::string>& chosen,
                                const std::string& command)
     : path_(path), command_(command), table_(table), sample_(table), for_roles_(true) {
+  if (roles.empty()) return;
   for (const Role& role : roles) {
     fields_.push_back({role.name, {role.kind}});
     fields_.back().names.Add(role.kind, role.usual);
@@ -114,7 +115,7 @@ AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITab
       const bool is_own = field.column.empty() && field.names.FindWhole(name);
       if (is_own && sample_.IsEmpty(name)) field.column = name;
     }
-    if (alike.size() > 1 && field.chosen.empty()) AskWhich(field, alike);
+    if (alike.size() > 1 && field.chosen.empty()) AskWhich(field.kinds[0], alike);
   }
 }
 
@@ -427,7 +428,7 @@ void AddressColumns::FindAddress() {
   if (heads.size() > 1) {
     StringArray names;
     for (const Column* head : heads) names.push_back(head->column);
-    AskWhich(*FieldFor(head_), names);
+    AskWhich(head_, names);
   }
   address_ = *heads[0];
   // A second town, or house numbers that are not those of the address, are of one whose street is not known.
@@ -442,21 +443,25 @@ void AddressColumns::FindAddress() {
   }
 }
 
-void AddressColumns::AskWhich(const Field& field, const StringArray& columns) const {
+// Up to the name of a column of this kind.
+std::string AddressColumns::CommandFor(const String& kind) const {
+  const Field* const role = for_roles_ ? FieldFor(kind) : nullptr;
+  return command_ + " --column" + (role ? " " + ToUtf8(role->name) + "=" : "");
+}
+
+void AddressColumns::AskWhich(const String& kind, const StringArray& columns) const {
   std::string choice;
   for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)), " or ");
-  const std::string name = ToUtf8(field.name);
-  throw Trouble("Several columns of " + path_ + " may be the " + (for_roles_ ? "role " : "field ") +
-                    name + ". End this command with the one that is meant, " + choice,
-                command_ + " --column" + (for_roles_ ? " " + name + "=" : ""));
+  throw Trouble("Several columns of " + path_ + " may be the " + ToUtf8(kind) +
+                    ". End this command with the one that is meant, " + choice,
+                CommandFor(kind));
 }
 
 void AddressColumns::AskForStreetOf(const Column& column) const {
-  throw Trouble(
-      Excerpt(ToUtf8(column.column)) + " in " + path_ +
-          " seems to belong to an address whose street is not known. End this command "
-          "with the column of the street that is meant",
-      command_ + " --column" + (for_roles_ ? " " + ToUtf8(FieldFor(head_)->name) + "=" : ""));
+  throw Trouble(Excerpt(ToUtf8(column.column)) + " in " + path_ +
+                    " seems to belong to an address whose street is not known. End this command "
+                    "with the column of the street that is meant",
+                CommandFor(head_));
 }
 
 // ---- The fields --------------------------------------------------------------------------------

@@ -21,7 +21,6 @@
 #include "column_names.h"
 #include "columns.h"
 #include "library.h"
-#include "table_sample.h"
 
 namespace Host {
 
@@ -109,7 +108,8 @@ class AddressColumns {
   void TakeFor(const String& field, Column* column);
   void TakeForStreet(Column* column);
   void FindAddress();
-  [[noreturn]] void AskWhich(const Field& field, const StringArray& columns) const;
+  std::string CommandFor(const String& kind) const;
+  [[noreturn]] void AskWhich(const String& kind, const StringArray& columns) const;
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
   void FillFields();

@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "library.h"
-
 namespace Host {
 
 namespace {
@@ -20,7 +18,20 @@ std::string Latitude(double value) { return Degrees(value, "N", "S"); }
 
 std::string PlaceText(double lon, double lat) { return Longitude(lon) + " and " + Latitude(lat); }
 
-void Extent::Add(double lon, double lat, int row) {
+void Extent::Add(const Variant& shape, int row) {
+  ComPtr<IEnvelope> box;
+  ComPtr<IPoint> middle;
+  double lon = 0, lat = 0;
+  if (shape.Kind() != VT_UNKNOWN ||
+      Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
+      Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
+      Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+    return;
+  }
+  if (!(std::abs(lon) <= 360 && std::abs(lat) <= 90)) {
+    if (odd_.empty()) odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
+    return;
+  }
   const bool is_first = west_.row == 0;
   if (is_first || lon < west_.degrees) west_ = {lon, row};
   if (is_first || lon > east_.degrees) east_ = {lon, row};

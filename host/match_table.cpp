@@ -128,14 +128,11 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   if (open > (places.empty() ? found / 2 : 0)) {
     Print("  " + Counted(open, "of them has", "of them have") +
           " no town, and may lie in another one than was found");
-    const std::string town = ToUtf8(addresses.OtherTown());
+    const String town = addresses.OtherTown();
     if (places.empty()) {
-      Print(town.empty()
-                ? "  If a column has the towns, name it"
-                : "  " + Excerpt(town) +
-                      " may belong to another address. If it has the towns of these, name it",
+      Print("  " + IfItHasTowns(town),
             job.Command(job.output + "_2") + " --column " +
-                ForShell("City=" + (town.empty() ? "NAME" : town)));
+                ForShell("City=" + ToUtf8(town.empty() ? u"NAME" : town)));
       Print("  " + WayToTown(job.input));
     }
   }

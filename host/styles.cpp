@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cmath>
 #include <filesystem>
 #include <map>
 
@@ -21,7 +20,6 @@
 #include "platform/data/sqlite.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/privacy.h"
-#include "table_sample.h"
 
 namespace Host {
 
@@ -169,54 +167,6 @@ Remark WayToEach(const std::string& path, const String& column) {
                           column)};
 }
 
-// Where the places of a table lie, whoever made it.
-class Places {
- public:
-  void Add(const Variant& shape, int row) {
-    ComPtr<IEnvelope> box;
-    ComPtr<IPoint> middle;
-    double lon = 0, lat = 0;
-    if (shape.Kind() != VT_UNKNOWN ||
-        Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
-        Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
-        Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
-      return;
-    }
-    if (std::abs(lon) <= 360 && std::abs(lat) <= 90) {
-      extent_.Add(lon, lat, row);
-    } else if (odd_.empty()) {
-      odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
-    }
-  }
-  void Tell(const std::string& path) const {
-    if (const std::string where = extent_.Tell(); !where.empty()) Print("  " + where);
-    if (odd_.empty()) return;
-    Print("  Places such as " + odd_ +
-              " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
-              path + "_placed that does, with its EPSG code",
-          CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
-  }
-
- private:
-  const ComPtr<ISpatialReference> wgs84_ = MakeSpatialReference(kWgs84Text);
-  Extent extent_;
-  std::string odd_;  // the first one that is not in degrees
-};
-
-// Prints what to do about a table without towns.
-void TellOfTown(const std::string& path, const std::string& role, const String& other_town,
-                bool has_code) {
-  Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
-        (has_code ? " without its postal code" : "") + ", or be taken for a house here.");
-  if (other_town.empty()) {
-    Print("  If the table has one, name it, as in " + role + "=COLUMN. " + WayToTown(path));
-  } else {
-    const std::string town = ToUtf8(other_town);
-    Print("  If " + Excerpt(town) + " has the towns, name it, as in " +
-          ForShell(role + '=' + town));
-  }
-}
-
 // The way out where one column has the numbers and the streets, and maybe the towns: a new table with them apart.
 Remark WayToSplit(const TableSample& sample, const std::string& path, const String& column) {
   const bool has_town = sample.HoldsMostly({column}, [](const StringArray& texts) {
@@ -257,7 +207,7 @@ int64_t TellTable(const TableRole& table) {
   columns.insert(columns.end(), towns.begin(), towns.end());
   columns.insert(columns.end(), shapes.begin(), shapes.end());
   int64_t rows = 0, without_town = 0;
-  Places places;
+  Extent places;
   CellsAlike odd, ranges;
   ForEachRow(table.data.Get(), columns, [&](const std::vector<Variant>& row) {
     StringArray texts(numbers.size() + towns.size());
@@ -270,7 +220,13 @@ int64_t TellTable(const TableRole& table) {
             [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
     ranges.Add(numbers, texts, IsRange);
   });
-  places.Tell(path);
+  if (const std::string where = places.Tell(); !where.empty()) Print("  " + where);
+  if (!places.NoDegrees().empty()) {
+    Print("  Places such as " + places.NoDegrees() +
+              " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
+              path + "_placed that does, with its EPSG code",
+          CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
+  }
   if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
   if (ranges.rows > 0) {
     Print("  In " + Counted(ranges.rows, "row", "rows") +
@@ -284,8 +240,15 @@ int64_t TellTable(const TableRole& table) {
   }
   const auto town = std::ranges::find_if(
       table.roles, [](const Role& role) { return role.name.ends_with("city"); });
-  if (towns.empty() && town != table.roles.end())
-    TellOfTown(path, town->name, table.other_town, !columns_for("zip").empty());
+  if (towns.empty() && town != table.roles.end()) {
+    Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
+          (columns_for("zip").empty() ? "" : " without its postal code") +
+          ", or be taken for a house here.");
+    Print(
+        "  " + IfItHasTowns(table.other_town) + ", as in " +
+        ForShell(town->name + '=' + ToUtf8(table.other_town.empty() ? u"NAME" : table.other_town)) +
+        ". " + WayToTown(path));
+  }
   const StringArray names = columns_for("name");
   if (!names.empty() && numbers == names) {
     Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
@@ -295,25 +258,24 @@ int64_t TellTable(const TableRole& table) {
   return rows;
 }
 
-// Gives the roles of a table their columns: as the user says, else as they are found. Adds the required ones without
-// any to `missing`, as in "number=COLUMN".
+// Gives the roles of a table their columns: as the user says, else as they are found.
 void AssignColumns(TableRole* table, const std::string& command,
-                   std::map<std::string, std::string>* chosen, std::string* missing) {
+                   const std::map<std::string, std::string>& chosen) {
   ITable* const data = table->data.Get();
   const std::string& path = table->path;
   std::vector<AddressColumns::Role> wanted;
   std::vector<std::string> choices;
   for (const Role& role : table->roles) {
-    const auto choice = chosen->extract(role.name);
-    const bool is_none = choice && choice.mapped().empty();
-    if (choice && !is_none) choices.push_back(role.name + '=' + choice.mapped());
-    if (!is_none && (choice || !role.usual.empty())) {
-      wanted.push_back({ToWide(role.name), role.kind, role.usual});
-    }
+    const auto choice = chosen.find(role.name);
+    const bool is_chosen = choice != chosen.end();
+    if (is_chosen ? choice->second.empty() : role.usual.empty()) continue;
+    wanted.push_back({ToWide(role.name), role.kind, role.usual});
+    if (is_chosen) choices.push_back(role.name + '=' + choice->second);
   }
   const AddressColumns columns(wanted, table->data, path, choices, command);
   table->other_town = columns.OtherTown();
   StringArray lacking;
+  std::string options;
   for (Role& role : table->roles) {
     BString found;  // by the library, which knows shapes and identifiers
     role.field->FieldName(found.Out());
@@ -332,6 +294,7 @@ void AssignColumns(TableRole* table, const std::string& command,
                                : "the columns lon and lat in degrees, or wkt"));
     }
     lacking.push_back(ToWide(role.name));
+    options += " --column " + role.name + "=NAME";
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
@@ -346,9 +309,9 @@ void AssignColumns(TableRole* table, const std::string& command,
     throw Trouble("The table " + path + " has the numbers and the streets in one column, " +
                   Excerpt(ToUtf8(*both)) + ". " + WayToSplit(sample, path, *both));
   }
-  Append(missing,
-         Joined(lacking, "=COLUMN ") + "=COLUMN of " + path + ", which has " + ListColumns(data),
-         "; ");
+  throw Trouble("No column of " + path + " seems to play the role " + Joined(lacking, " or ") +
+                    ": it has " + ListColumns(data) + ". Name the one that does",
+                command + options);
 }
 
 // Of a table that was named without one: the only one that the style needs, else that of its kind.
@@ -371,11 +334,19 @@ std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path
 std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tables,
                                                const std::vector<std::string>& arguments) {
   std::map<std::string, std::string> chosen;
+  StringArray names;
+  for (const TableRole& table : tables) {
+    names.push_back(ToWide(table.name));
+    for (const Role& role : table.roles) names.push_back(ToWide(role.name));
+  }
   for (const std::string& argument : arguments) {
     const size_t sign = argument.find('=');
     const bool is_named = sign < argument.find('/');
     const std::string role = is_named ? argument.substr(0, sign) : RoleOf(tables, argument),
                       one = is_named ? argument.substr(sign + 1) : argument;
+    if (is_named && std::ranges::count(names, ToWide(role)) == 0) {
+      throw Trouble("The style has no role \"" + role + "\"; it has " + Joined(names));
+    }
     if (const auto other = chosen.emplace(role, one); !other.second) {
       throw Trouble("Both " + other.first->second + " and " + one + " are to play the role " +
                     role + ": name the role of each, as in " + role + '=' + one);
@@ -385,6 +356,11 @@ std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tab
 }
 
 }  // namespace
+
+std::string IfItHasTowns(const String& column) {
+  return "If " + (column.empty() ? "a column" : Excerpt(ToUtf8(column))) +
+         " has the towns, name it";
+}
 
 Remark WayToTown(const std::string& path) {
   return {"If all of it lies in one town, GDAL makes a table " + path +
@@ -396,23 +372,17 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
                      const std::string& command) {
   const AsPrivateAs originals;  // of what a command makes
   std::vector<TableRole> tables = TablesOf(style);
-  std::map<std::string, std::string> chosen = ReadChoices(tables, arguments);
-  std::string roles, missing;
+  const std::map<std::string, std::string> chosen = ReadChoices(tables, arguments);
   const TableRole* first = nullptr;
   for (TableRole& table : tables) {
-    const auto choice = chosen.extract(table.name);
-    if (tables.size() > 1) Append(&roles, table.name, ", ");
-    bool is_needed = table.is_required;
-    for (const Role& role : table.roles) {
-      Append(&roles, role.name, ", ");
-      is_needed |= chosen.contains(role.name);
-    }
-    if (!choice && is_needed) {
+    const auto choice = chosen.find(table.name);
+    const auto is_chosen = [&](const Role& role) { return chosen.contains(role.name); };
+    if (choice == chosen.end()) {
+      if (!table.is_required && std::ranges::none_of(table.roles, is_chosen)) continue;
       throw Trouble("The table " + table.name + " is missing: name it, as in " + table.name +
                     "=town.gpkg/" + table.name);
     }
-    if (!choice) continue;
-    const TablePath from(choice.mapped());
+    const TablePath from(choice->second);
     table.path = from.Text();
     table.data = OpenTable(table.path);
     if (!first) first = &table;
@@ -424,15 +394,9 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
          "The table " + table.path + " does not suit the style " + NameOf(style));
-    AssignColumns(&table, command, &chosen, &missing);
-  }
-  if (!chosen.empty()) {
-    throw Trouble("The style has no role \"" + chosen.begin()->first + "\"; it has " + roles);
+    AssignColumns(&table, command, chosen);
   }
   if (!first) throw Trouble("No table was named");
-  if (!missing.empty()) {
-    throw Trouble("Some columns are not known by their names. Add " + missing);
-  }
   int64_t rows = 0;
   for (const TableRole& table : tables) rows += table.data ? TellTable(table) : 0;
   return rows;

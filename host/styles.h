@@ -17,7 +17,8 @@ namespace Host {
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
                      const std::string& command);
 
-// The way out for a table that does not name its town.
+// The ways out for a table that does not tell its towns: a column that may have them, or one town for all.
+std::string IfItHasTowns(const String& column);
 Remark WayToTown(const std::string& path);
 
 }  // namespace Host

@@ -206,11 +206,11 @@ TEST_F(CustomerTables, MayHaveTwoAddressesInEachRow) {
     const std::string csv = columns + '\n' + row + '\n';
     EXPECT_THAT(Match(csv), AllOf(HasSubstr("the one that is meant, " + both + ":\n"),
                                   HasSubstr(" --column\n")));
-    EXPECT_THAT(Match(csv, "--column " + choice),
-                AllOf(ContainsRegex(town.empty()
-                                        ? "^Address from [^,]*\n(.*\n)*  City may belong to another"
-                                        : "City from " + town + "[,\n]"),
-                      HasSubstr("  found: 1 house\n")));
+    EXPECT_THAT(
+        Match(csv, "--column " + choice),
+        AllOf(ContainsRegex(town.empty() ? "^Address from [^,]*\n(.*\n)*  If City has the towns"
+                                         : "City from " + town + "[,\n]"),
+              HasSubstr("  found: 1 house\n")));
   }
   // An assessor's table, whose streets are written without their types.
   std::string parcels = "Parcel,Situs Loc,Use,Owner,Mail Addr,Mail City\n";

@@ -80,7 +80,7 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   without a column: line_prefix_dir, line_prefix_type, line_suffix_type, line_suffix_dir, left_city, right_city, line_state
   The places lie at 69.205° W and at 43.205° N
   No column tells the town: "12 Antrim St, Cambridge" may not be found without its postal code, or be taken for a house here.
-  If the table has one, name it, as in left_city=COLUMN. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
+  If a column has the towns, name it, as in left_city=NAME. If all of it lies in one town, GDAL makes a table town.gpkg/streets_town that says so, with the name of yours:
   ogr2ogr --config SPATIALITE_LOAD NO -f GPKG -update GPKG:town.gpkg GPKG:town.gpkg -nln streets_town -unsetFid -dialect sqlite -sql "SELECT *, 'Cambridge' AS city FROM \"streets\""
 )");
   EXPECT_EQ(Run("table loc/Town in.gpkg/customers out.gpkg/located"),
@@ -293,8 +293,8 @@ TEST_F(OwnData, WithHouseNumbersInAColumnOfAnyName) {
        {std::pair("No,Hse Nbr,Str,Twn", "number=Hse Nbr, name=Str, city=Twn"),
         {"Parcel,Site House No,Site St,Site City",
          "number=Site House No, name=Site St, city=Site City"},
-        {"Id,Customer No,Customer Street,City", "Add number=COLUMN of t.gpkg/Id,Customer No,"},
-        {"No,Name,Street,City", "Add number=COLUMN of t.gpkg/No,Name,Street,City"}}) {
+        {"Id,Customer No,Customer Street,City", " --column number=NAME\n"},
+        {"No,Name,Street,City", " --column number=NAME\n"}}) {
     Write("a.csv", std::string(columns) + ",lon,lat\n7,12,Elm St,Salem,-69.2,43.2\n");
     Run("load a.csv 't.gpkg/" + std::string(columns) + "'");
     EXPECT_THAT(RunHostIn(folder_.Native(), "create 'loc/" + std::string(columns) + "'" + kStyle +
@@ -531,13 +531,13 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
         "Loc No,Loc Street,Loc City,Owner Street,lon,lat\n12,Elm St,Salem,7 Fir Rd,-69.2,43.2\n");
   Run("load owners.csv t.gpkg/owners");
   EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners", 2),
-              HasSubstr("Add number=COLUMN of t.gpkg/owners, which has Loc No, "));
+              HasSubstr(" seems to play the role number: it has Loc No, "));
   EXPECT_THAT(Run("create loc/Owners" + std::string(kStyle) + "t.gpkg/owners 'number=Loc No'"),
               HasSubstr("number=Loc No, name=Loc Street, city=Loc City\n"));
   Write("towns.csv", "number,street,Owner City,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
   Run("load towns.csv t.gpkg/towns");
   EXPECT_THAT(Run("create loc/Towns" + std::string(kStyle) + "t.gpkg/towns"),
-              HasSubstr("  If Owner City has the towns, name it, as in 'city=Owner City'\n"));
+              HasSubstr("  If Owner City has the towns, name it, as in 'city=Owner City'."));
   if (!HasGdal()) return;
   RunShell(advice.substr(advice.find('\n') + 1));
   Run(create + "'my town.gpkg/all_split' number=split_number name=split_street");
@@ -555,7 +555,7 @@ TEST_F(OwnData, WithNumbersAndStreetsInOneColumn) {
   RunAdvice(Run("create loc/D" + std::string(kStyle) + "t.gpkg/c", 2));
   EXPECT_THAT(Run("create loc/D" + std::string(kStyle) +
                   "t.gpkg/c_split number=split_number name=split_street"),
-              HasSubstr("  If the table has one, name it, as in city=COLUMN. "));
+              HasSubstr("  If a column has the towns, name it, as in city=NAME. "));
 }
 
 // Assessors write one number for all houses of a parcel.

@@ -1857,7 +1857,7 @@ CL.Itself.Input = Address
            {"find " + Path("loc/Town"), 2, " find [OPTIONS] locator address"},
            {"create " + Path("new/A") + " Nothing " + streets, 2, "no style \"Nothing\""},
            {"create " + Path("new/A") + " " + style + Path("town.gpkg/postal_codes"), 2,
-            "Add name=COLUMN left_from=COLUMN"},
+            " --column name=NAME --column left_from=NAME"},
            {"create " + Path("new/A") + " " + style + streets + " name=nomen", 2,
             "no column \"nomen\""},
            {"create " + Path("new/A") + " " + both + points + " left_from=x", 2,
