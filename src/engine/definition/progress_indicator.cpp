@@ -37,7 +37,7 @@ HRESULT ProgressIndicator::SetRange(int64_t minimum, int64_t maximum, int64_t st
   if (minimum >= maximum) return E_FAIL;
   const double width = Distance(minimum, maximum);
   if (static_cast<double>(step) >= width) return E_FAIL;
-  minimum_ = minimum;
+  position_ = minimum_ = minimum;
   maximum_ = maximum;
   if (!bar_) return S_OK;
   scale_ = kBarMaximum / width;

@@ -24,8 +24,8 @@ class ProgressIndicator final : public ComObject<IProgressIndicator> {
   explicit ProgressIndicator(ITrackCancel* tracker);
   ~ProgressIndicator() override;
 
-  // The bar runs from 0 to 2147483647 whatever the range is. E_FAIL unless `step` is smaller than
-  // the range.
+  // The bar runs from 0 to 2147483647 whatever the range is, and steps begin at the minimum. E_FAIL
+  // unless `step` is smaller than the range.
   HRESULT SetRange(int64_t minimum, int64_t maximum, int64_t step) override;
   HRESULT SetPosition(int64_t position) override;  // the nearest one within the range
   HRESULT Step(int64_t delta) override;

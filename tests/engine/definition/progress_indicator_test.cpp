@@ -35,6 +35,9 @@ TEST(ProgressIndicator, BringsAnyRangeOntoTheBar) {
     }
     progress->Step(2500000000000);
     EXPECT_EQ(1073741823, bar->State().position);
+    progress->SetRange(0, 100, 1);  // the next work begins
+    progress->Step(25);
+    EXPECT_EQ(536870911, bar->State().position);
   }
   tracker->get_Progressor(held.Out());
   EXPECT_TRUE(IsSameObject(bar->Identity(), held.Get()));
