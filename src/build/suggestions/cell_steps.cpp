@@ -126,12 +126,11 @@ void Join(CTmpFileArray<UIntPair>& with_b, CTmpFileArray<UIntPair>& with_c,
 
 }  // namespace
 
-void SuggestionSteps::AddCells(const SLocatorInfo& locator, uint32_t first_record,
-                               CTmpFileArray<UIntPair>* record_cells) {
-  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator);
+void SuggestionSteps::AddCells(CGGDataManager& index, const SLocatorInfo& locator,
+                               uint32_t first_record, CTmpFileArray<UIntPair>* record_cells) {
   CHndl<CGGShapeStorage> shapes;
   CHndl<CGGReverseRelationship> values;
-  if (!index->GetShapeStorage(0, &shapes) || !index->GetReverseRelationship(0, &values)) {
+  if (!index.GetShapeStorage(0, &shapes) || !index.GetReverseRelationship(0, &values)) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index holds no shapes.")};
   }
   const uint32_t shape_count = shapes->GetShapeCount();
@@ -167,7 +166,9 @@ void SuggestionSteps::StoreCells() {
   CTmpFileArray<UIntPair> record_cells, street_cells, links;
   record_cells.Create(ScratchPath(u"record_cells"));
   for (size_t i = 0; i < locators_.size(); ++i) {
-    AddCells(locators_[i], first_records_[i], &record_cells);
+    ReadLocatorIndex(locators_[i], [&](CGGDataManager& index) {
+      AddCells(index, locators_[i], first_records_[i], &record_cells);
+    });
   }
   SortUnique(record_cells);
   SortUnique(record_streets_);

@@ -157,9 +157,10 @@ void CustomStepsBuild::ReadWords() {
 }
 
 void CustomStepsBuild::BuildGazetteerLabels() {
-  const CHndl<CGGDataManager> index = OpenLocatorIndex(locators_[0]);
-  BuildGazetteerSearchLabels(locators_[0], *index, labels_.trim_spaces, log_.Get());
-  BuildGazetteerDisplayLabels(locators_[0], *index, words_, labels_.trim_spaces, log_.Get());
+  ReadLocatorIndex(locators_[0], [&](CGGDataManager& index) {
+    BuildGazetteerSearchLabels(locators_[0], index, labels_.trim_spaces, log_.Get());
+    BuildGazetteerDisplayLabels(locators_[0], index, words_, labels_.trim_spaces, log_.Get());
+  });
 }
 
 void CustomStepsBuild::WriteLabels(const SLocatorInfo& locator) {
@@ -243,7 +244,7 @@ void CustomStepsBuild::TakeOver(const String& folder) {
 
 HRESULT IndexBuilder::RunCustomSteps(IEnumBSTR* settings) {
   if (!settings) return E_POINTER;
-  return Guard([&] { CustomStepsBuild(ItemsOf(settings)).Run(); });
+  return RunSteps([&] { CustomStepsBuild(ItemsOf(settings)).Run(); });
 }
 
 }  // namespace Vrel

@@ -65,16 +65,15 @@ bool ParseRank(std::u16string_view text, uint32_t* rank) {
 }
 
 // The ranks of all records; none when no record has a number for it.
-std::vector<uint32_t> ReadRanks(const SLocatorInfo& locator) {
+std::vector<uint32_t> ReadRanks(CGGDataManager& index, const SLocatorInfo& locator) {
   std::vector<uint32_t> ranks;
   const uint32_t column = locator.rank_field;
   if (column == SLocatorInfo::kNoField) return ranks;
-  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator);
-  const auto values = RecordsOf(*index, locator.record_count);
+  const auto values = RecordsOf(index, locator.record_count);
   CHndl<CGGDictionaryI> texts;
   const uint32_t type = values->GetFieldType(column);
   if (type == CGGReverseRelationship::kKeyId) {
-    index->GetDictionaryByField(values->GetDataFieldIndex(column), &texts);
+    index.GetDictionaryByField(values->GetDataFieldIndex(column), &texts);
   }
   bool has_numbers = false;
   ranks.resize(locator.record_count);
@@ -103,10 +102,9 @@ std::vector<uint32_t> ReadRanks(const SLocatorInfo& locator) {
   return ranks;
 }
 
-std::vector<uint32_t> ReadShapeNumbers(const SLocatorInfo& locator) {
+std::vector<uint32_t> ReadShapeNumbers(CGGDataManager& index, const SLocatorInfo& locator) {
   if (locator.shape_field == SLocatorInfo::kNoField) return {};
-  const CHndl<CGGDataManager> index = OpenLocatorIndex(locator);
-  const auto values = RecordsOf(*index, locator.record_count);
+  const auto values = RecordsOf(index, locator.record_count);
   std::vector<uint32_t> shapes(locator.record_count);
   for (uint32_t record = 0; record < shapes.size(); ++record) {
     if (!values->GetUInt32(record, locator.shape_field, &shapes[record])) {
@@ -140,7 +138,9 @@ void SuggestionSteps::MarkBestLabels() {
   std::vector<bool> is_best(record_count_);
   bool has_any = false;
   for (size_t i = 0; i < locators_.size(); ++i) {
-    const std::vector<uint32_t> ranks = ReadRanks(locators_[i]);
+    std::vector<uint32_t> ranks;
+    ReadLocatorIndex(locators_[i],
+                     [&](CGGDataManager& index) { ranks = ReadRanks(index, locators_[i]); });
     if (std::ranges::adjacent_find(ranks, std::not_equal_to()) == ranks.end()) continue;
     has_any = true;
     for (uint32_t record = 0; record < ranks.size(); ++record) {
@@ -230,9 +230,11 @@ uint32_t SuggestionSteps::GetFlags() const {
 void SuggestionSteps::StoreItems() {
   constexpr uint32_t kVersion = 0x00010002;
   if (is_gazetteer_) {
-    ranks_ = ReadRanks(locators_[0]);
+    ReadLocatorIndex(locators_[0], [&](CGGDataManager& index) {
+      ranks_ = ReadRanks(index, locators_[0]);
+      shapes_ = ReadShapeNumbers(index, locators_[0]);
+    });
     if (ranks_.empty()) ranks_.assign(record_count_, kWorstRank);
-    shapes_ = ReadShapeNumbers(locators_[0]);
     StoreTypes(locators_[0]);
   } else {
     MarkBestLabels();

@@ -41,7 +41,8 @@ void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint
 
 }  // namespace
 
-CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator) {
+void ReadLocatorIndex(const SLocatorInfo& locator,
+                      const std::function<void(CGGDataManager&)>& read) {
   ComPtr<LE::IFileStorageOpener> opener;
   Check(LE::CFileStorageOpener::CreateForName(locator.workspace.Get(), locator.name.c_str(),
                                               kReadStorage, kReadSegmentSize, opener.Out()));
@@ -52,7 +53,15 @@ CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator) {
         FailWith(E_FAIL, u"The index of the locator " + locator.name + u" cannot be read.")};
   }
   index->SetMemoryBudget(uint64_t{SLocatorInfo::kIndexMemoryKB} << 10);
-  return index;
+  try {
+    read(*index);
+  } catch (const std::bad_alloc&) {
+    throw;
+  } catch (const CException& error) {
+    throw StatusError{ExplainFailure(
+        E_FAIL,
+        u"The locator " + locator.name + u" cannot be read for suggestions. " + error.Message())};
+  }
 }
 
 void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
@@ -65,12 +74,13 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, co
   locator->label_address_file = base + u".laddr";
   locator->types_file = locator->label_file + u"_types";
 
-  const CHndl<CGGDataManager> index = OpenLocatorIndex(*locator);
-  FindDataFieldPosition(*index, u"Shape", &locator->shape_field);
-  FindDataFieldPosition(*index, u"Rank", &locator->rank_field);
-  CHndl<CGGReverseRelationship> values;
-  if (!index->GetReverseRelationship(0, &values)) throw StatusError{E_FAIL};
-  locator->record_count = values->GetRecordCount();
+  ReadLocatorIndex(*locator, [&](CGGDataManager& index) {
+    FindDataFieldPosition(index, u"Shape", &locator->shape_field);
+    FindDataFieldPosition(index, u"Rank", &locator->rank_field);
+    CHndl<CGGReverseRelationship> values;
+    if (!index.GetReverseRelationship(0, &values)) throw StatusError{E_FAIL};
+    locator->record_count = values->GetRecordCount();
+  });
 }
 
 void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator) {
@@ -105,7 +115,9 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
     locator->types_file = locator->label_address_file + u"_types";
   }
   if (FindOption(options, u"RankFieldName", &value)) {
-    FindDataFieldPosition(*OpenLocatorIndex(*locator), value, &locator->rank_field);
+    ReadLocatorIndex(*locator, [&](CGGDataManager& index) {
+      FindDataFieldPosition(index, value, &locator->rank_field);
+    });
   }
 }
 

@@ -10,6 +10,7 @@
 #ifndef BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 #define BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 
+#include <functional>
 #include <vector>
 
 #include "index/search/gg_data_manager.h"
@@ -60,8 +61,10 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, co
 // Reads the options of a line. Where it lacks one, what the locator keeps stays as it is.
 void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator);
 
-// The index by which the locator finds addresses. Throws what fails.
-CHndl<CGGDataManager> OpenLocatorIndex(const SLocatorInfo& locator);
+// Calls `read` with the index by which the locator finds addresses. Throws what fails; the sentence
+// for a damaged index names the locator.
+void ReadLocatorIndex(const SLocatorInfo& locator,
+                      const std::function<void(CGGDataManager&)>& read);
 
 struct LabelOptions {
   String format = {};        // of the definition; empty: the one of the custom steps

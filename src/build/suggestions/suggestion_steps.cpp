@@ -58,12 +58,14 @@ void SuggestionSteps::Run() {
       {1192, "IndexBuilder::_StoreGeohashes", &SuggestionSteps::StoreCells},
       {1194, "IndexBuilder::_StoreSearchKeys", &SuggestionSteps::StoreSearchKeys},
   };
+  if (progress_) progress_->SetRange(0, std::size(steps), 1);
   for (const auto& step : steps) {
     CheckCancel();
     if (progress_) progress_->SetMessage(ModuleMessage(step.message).c_str());
     const Geocoding::CallTrace trace(step.name, log_);
     (this->*step.run)();
     LogMemoryStatus(log_, step.name);
+    if (progress_) progress_->Step(1);
   }
 }
 

@@ -84,7 +84,7 @@ class SuggestionSteps {
   uint16_t FindLocator(std::span<const SLabelRecord> labels);
   void StoreRelatedLabels(CNumberFile* file);
   void StoreShapes(std::span<const SLabelRecord> labels, uint32_t best, CNumberFile* file);
-  void AddCells(const SLocatorInfo& locator, uint32_t first_record,
+  void AddCells(CGGDataManager& index, const SLocatorInfo& locator, uint32_t first_record,
                 CTmpFileArray<UIntPair>* record_cells);
 
   template <class... Values>

@@ -50,7 +50,8 @@ class SuggestionsBuild {
     WriteLabels(locator_, locator, {.format = u"format_completer_" + style_}, log_.Get(),
                 progress_);
 
-    CTempFolderPath index;
+    CTempFolderPath index(
+        folder_);  // needs as much room as all else that the caller has a folder for
     if (!index.Create()) throw StatusError{E_FAIL};
     SuggestionSteps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_).Run();
     Show(1195);

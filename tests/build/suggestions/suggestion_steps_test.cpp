@@ -9,6 +9,7 @@
 #include "made_records.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "recording_progress.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/storage_workspace.h"
@@ -99,10 +100,10 @@ struct Source {
     shown.Finish();
   }
 
-  HRESULT Build() {
+  HRESULT Build(IProgressIndicator* progress = nullptr) {
     index.Reset();
     const String path = ToWide(out.emplace().Native());
-    const HRESULT hr = Guard([&] { SuggestionSteps(path, locators, words, {}, nullptr).Run(); });
+    const HRESULT hr = Guard([&] { SuggestionSteps(path, locators, words, {}, progress).Run(); });
     if (Failed(hr)) return hr;
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     index = MakeEngineObject<CGGDataManager>();
@@ -181,7 +182,10 @@ TEST(SuggestionSteps, NumberLabelsAndWhatTheyLeadTo) {
                {u"", {3}, 9},
                {u"Mill Rd, Ulm", {}, 6},
                {u"Main Street, Ulm", {2}, 6}});
-  ASSERT_EQ(S_OK, town.Build());
+  const auto progress = MakeObject<RecordingProgress>();
+  ASSERT_EQ(S_OK, town.Build(progress.Get()));
+  EXPECT_GT(progress->maximum, 0);
+  EXPECT_EQ(progress->position, progress->maximum);
   EXPECT_THAT(town.Shown(), ElementsAre(u"Main Street, Ulm", u"Mill Rd, Ulm", u"main st, Ulm"));
   EXPECT_THAT(town.Words(SuggestionFiles::kAddresses), ElementsAre(u"MAIN ST ULM", u"MILL RD ULM"));
   EXPECT_THAT(town.Cells(), ElementsAre(ElementsAre(1), ElementsAre(0), ElementsAre(0)));
@@ -274,6 +278,16 @@ TEST(SuggestionSteps, RefuseFilesThatDoNotFit) {
   // Without ids each record stands for itself.
   ASSERT_TRUE(WriteWholeFile(labels + u"id", "12345678"));
   EXPECT_EQ(S_OK, town.Build());
+}
+
+TEST(LocatorInfo, NamesTheLocatorWhoseIndexIsDamaged) {
+  const Source town({{u"A"}});
+  EXPECT_EQ(E_FAIL, Guard([&] {
+              ReadLocatorIndex(town.locators[0],
+                               [](CGGDataManager&) { throw CArchiveException(); });
+            }));
+  EXPECT_EQ(TakeErrorText(),
+            u"The locator Town cannot be read for suggestions. Index data is corrupted.");
 }
 
 TEST(LocatorInfo, ReadsLinesOfOptions) {
