@@ -112,6 +112,16 @@ LocatorEngine& LocalLocatorLib::Open(ILocator* locator) {
   return *engine_;
 }
 
+// Calls `ask` with the engine, one thread at a time.
+template <class Out, class Call>
+HRESULT LocalLocatorLib::Ask(ILocator* locator, Out* out, Call ask) {
+  return GuardOut(out, [&] {
+    SetErrorInfo(nullptr);
+    const Turn turn(lock_);
+    return ask(Open(locator));
+  });
+}
+
 HRESULT LocalLocatorLib::BeginBatchLocate() {
   const Turn turn(lock_);
   batch_ = kAnnounced;
@@ -136,10 +146,8 @@ HRESULT LocalLocatorLib::SetMaxIndexCacheMemoryKB(ILocator* locator, int32_t kil
 }
 
 HRESULT LocalLocatorLib::GetIndexSizeKB(ILocator* locator, int32_t* out) {
-  const Turn turn(lock_);
-  return GuardOut(out, [&, this] {
-    AskEngine([&, &engine = Open(locator)] { *out = engine.GetIndexSizeKB(); });
-  });
+  return Ask(locator, out,
+             [&](LocatorEngine& engine) { AskEngine([&] { *out = engine.GetIndexSizeKB(); }); });
 }
 
 // ---- Single requests ---------------------------------------------------------------------------
@@ -150,12 +158,7 @@ HRESULT LocalLocatorLib::MatchAddress(ILocator* locator, const VARIANT& values, 
 
 HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values, IEnvelope* extent,
                                         IArray** out) {
-  if (!locator || !out) return E_POINTER;
-  *out = nullptr;
-  SetErrorInfo(nullptr);
-  const Turn turn(lock_);
-  return Guard([&] {
-    LocatorEngine& engine = Open(locator);
+  return Ask(locator, out, [&](LocatorEngine& engine) {
     const StringArray request = ReadValues(values);
     double box[4];
     // An empty extent does not restrict the search, as for other locators.
@@ -180,12 +183,8 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
 
 HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIANT_BOOL intersection,
                                         IPropertySet** out) {
-  if (!locator || !point || !out) return E_POINTER;
-  *out = nullptr;
-  SetErrorInfo(nullptr);
-  const Turn turn(lock_);
-  return Guard([&] {
-    LocatorEngine& engine = Open(locator);
+  return Ask(locator, out, [&](LocatorEngine& engine) {
+    if (!point) return E_POINTER;
     ComPtr<IPoint> found;
     std::vector<std::string> texts;
     if (!AskEngine([&] { return engine.FindNearest(point, intersection != 0, &found, &texts); })) {
@@ -204,13 +203,9 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
 // ---- Fields ------------------------------------------------------------------------------------
 
 HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
-  if (!locator || !out) return E_POINTER;
-  *out = nullptr;
-  SetErrorInfo(nullptr);
-  const Turn turn(lock_);
-  return Guard([&] {
+  return Ask(locator, out, [&](LocatorEngine& engine) {
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (const auto& [input, part, is_second] : Open(locator).inputs()) {
+    for (const auto& [input, part, is_second] : engine.inputs()) {
       const ComPtr<IFieldEdit> field =
           NewField(ToWide(input.name).c_str(), kFieldText, input.length);
       Check(field->PutAlias(ToWide(input.alias).c_str()));
@@ -222,12 +217,7 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
 }
 
 HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
-  if (!locator || !out) return E_POINTER;
-  *out = nullptr;
-  SetErrorInfo(nullptr);
-  const Turn turn(lock_);
-  return Guard([&] {
-    LocatorEngine& engine = Open(locator);
+  return Ask(locator, out, [&](LocatorEngine& engine) {
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (const EngineOutput& each : engine.outputs()) {
       const LE_OutputField& output = each.field;

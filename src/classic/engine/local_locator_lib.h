@@ -83,6 +83,8 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   LocatorEngine& Open(ILocator* locator);
   // The same with these properties. Opens a new engine when they need other data.
   LocatorEngine& OpenWith(const LE_Properties& properties);
+  template <class Out, class Call>
+  HRESULT Ask(ILocator* locator, Out* out, Call ask);
   HRESULT Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker);
   HRESULT MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
                      const char16_t* address_fields, const char16_t* where_clause, IUnknown* output,

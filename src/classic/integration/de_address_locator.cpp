@@ -9,45 +9,36 @@ namespace Vrel {
 
 // ---- Members -----------------------------------------------------------------------------------
 
-template <class T>
-HRESULT DEAddressLocator::Set(T* object, Owned<T> Members::*place) {
-  members_.*place = Owned<T>(object);
-  SetChanged();
-  return S_OK;
-}
-
 HRESULT DEAddressLocator::GetAddressFields(IFields** out) {
   return members_.address_fields.CloneTo(out, E_UNEXPECTED);
 }
 HRESULT DEAddressLocator::SetAddressFields(IFields* fields) {
-  return Set(fields, &Members::address_fields);
+  return Edit([&] { members_.address_fields = Owned(fields); });
 }
 HRESULT DEAddressLocator::GetMatchFields(IFields** out) {
   return members_.match_fields.CloneTo(out, E_UNEXPECTED);
 }
 HRESULT DEAddressLocator::SetMatchFields(IFields* fields) {
-  return Set(fields, &Members::match_fields);
+  return Edit([&] { members_.match_fields = Owned(fields); });
 }
 HRESULT DEAddressLocator::GetAddressTable(IUnknown** out) {
   return members_.address_table.CopyTo(out, E_FAIL);
 }
 HRESULT DEAddressLocator::SetAddressTable(IUnknown* table) {
-  return Set(table, &Members::address_table);
+  return Edit([&] { members_.address_table = Owned(table); });
 }
 HRESULT DEAddressLocator::GetSingleLineField(IField** out) {
   return members_.single_line_field.CloneTo(out, E_UNEXPECTED);
 }
 HRESULT DEAddressLocator::SetSingleLineField(IField* field) {
-  return Set(field, &Members::single_line_field);
+  return Edit([&] { members_.single_line_field = Owned(field); });
 }
 
 HRESULT DEAddressLocator::GetLocatorFlag(VARIANT_BOOL* out) {
   return HandOut(members_.is_complete, out);
 }
 HRESULT DEAddressLocator::SetLocatorFlag(VARIANT_BOOL complete) {
-  members_.is_complete = complete != 0;
-  SetChanged();
-  return S_OK;
+  return Edit([&] { members_.is_complete = complete != 0; });
 }
 
 HRESULT DEAddressLocator::GetDefaultInputFieldName(const char16_t* field, VARIANT* out) {
@@ -57,16 +48,7 @@ HRESULT DEAddressLocator::GetDefaultInputFieldName(const char16_t* field, VARIAN
   });
 }
 HRESULT DEAddressLocator::SetDefaultInputFieldName(const char16_t* field, const VARIANT& names) {
-  return Guard([&] {
-    members_.default_names.Set(field, names);
-    SetChanged();
-  });
-}
-
-HRESULT DEAddressLocator::ConvertTo(int32_t, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return S_OK;
+  return Edit([&] { members_.default_names.Set(field, names); });
 }
 
 // ---- Copies and comparisons --------------------------------------------------------------------

@@ -45,7 +45,9 @@ class DEAddressLocator
   HRESULT SetSingleLineField(IField* field) override;
 
   HRESULT IsSupported(int32_t, VARIANT_BOOL* out) override { return HandOut(true, out); }
-  HRESULT ConvertTo(int32_t version, IUnknown** out) override;  // null: it is saved as it is
+  HRESULT ConvertTo(int32_t, IUnknown** out) override {  // it is saved as it is
+    return ComPtr<IUnknown>().CopyTo(out);
+  }
 
   void CopyFrom(const DEAddressLocator& other);
   // But for the address table, which is the user's choice.
@@ -65,9 +67,6 @@ class DEAddressLocator
   };
   template <class Form, class M>
   static void List(Form& form, M& members);
-
-  template <class T>
-  HRESULT Set(T* object, Owned<T> Members::*place);
 
   Members members_;
   ModuleHold hold_;

@@ -22,14 +22,13 @@ HRESULT GPAddressLocatorStyle::GetAsText(BSTR* out) {
 }
 
 HRESULT GPAddressLocatorStyle::SetAsText(const char16_t* text, IGPMessages** messages) {
-  const HRESULT hr = Guard([&] {
+  const HRESULT hr = Edit([&] {
     const std::u16string_view whole = ViewOf(text);
     const size_t separator = whole.find_last_of(u"\\/");
     Members members;
     if (separator != whole.npos) members.path = whole.substr(0, separator);
     members.name = separator == whole.npos ? whole : whole.substr(separator + 1);
     members_ = std::move(members);
-    SetChanged();
   });
   if (Failed(hr)) return hr;
   Guard([&] { ReadDescription(); });  // a style that is not there is no failure
@@ -75,14 +74,6 @@ void GPAddressLocatorStyle::ReadDescription() {
 }
 
 // ---- Members -----------------------------------------------------------------------------------
-
-template <class Change>
-HRESULT GPAddressLocatorStyle::Edit(Change change) {
-  return Guard([&] {
-    change();
-    SetChanged();
-  });
-}
 
 HRESULT GPAddressLocatorStyle::SetStyleName(const char16_t* name) {
   return Edit([&] { members_.name = ViewOf(name); });
@@ -135,12 +126,6 @@ HRESULT GPAddressLocatorStyle::GetAliasTable(IUnknown** out) {
 }
 HRESULT GPAddressLocatorStyle::SetAliasTable(IUnknown* table) {
   return Edit([&] { members_.alias_table = Owned(table); });
-}
-
-HRESULT GPAddressLocatorStyle::ConvertTo(int32_t, IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return S_OK;
 }
 
 // ---- Roles of tables ---------------------------------------------------------------------------

@@ -74,7 +74,9 @@ class GPAddressLocatorStyle : public GPValue<GPAddressLocatorStyle, IGPAddressLo
   HRESULT SetAliasTable(IUnknown* table) override;
 
   HRESULT IsSupported(int32_t, VARIANT_BOOL* out) override { return HandOut(true, out); }
-  HRESULT ConvertTo(int32_t version, IUnknown** out) override;  // null: it is saved as it is
+  HRESULT ConvertTo(int32_t, IUnknown** out) override {  // it is saved as it is
+    return ComPtr<IUnknown>().CopyTo(out);
+  }
 
   void CopyFrom(const GPAddressLocatorStyle& other);
   // The same name in any letter case.
@@ -99,9 +101,6 @@ class GPAddressLocatorStyle : public GPValue<GPAddressLocatorStyle, IGPAddressLo
   RDTable& TableAt(int32_t table);
   RDTable& TableOf(const char16_t* role);
   Variant& DefaultNameAt(int32_t table, int32_t field);
-  // Calls `change()`; the value then counts as changed.
-  template <class Change>
-  HRESULT Edit(Change change);
 
   Members members_;
   ModuleHold hold_;

@@ -17,7 +17,7 @@
 //   };
 //
 // Of the last six each begins with the part of the base: SaveBase, ReadBase and so on. They may
-// throw. Setters call SetChanged.
+// throw. Setters call Edit.
 #ifndef PLATFORM_GEOPROCESSING_GP_VALUE_H_
 #define PLATFORM_GEOPROCESSING_GP_VALUE_H_
 
@@ -35,15 +35,12 @@ class GPValue : public ValueObject<Self, Face, IGPValue, IXMLSerialize, More...>
 
  public:
   HRESULT Empty() override {
-    return Guard([&] {
-      self().CopyFrom(*MakeObject<Self>());
-      SetChanged();
-    });
+    return Edit([&] { self().CopyFrom(*MakeObject<Self>()); });
   }
 
   HRESULT Assign(IUnknown* source) override {
     const HRESULT hr = Object::Assign(source);
-    if (Succeeded(hr)) SetChanged();
+    if (Succeeded(hr)) is_changed_ = true;
     return hr;
   }
   // E_INVALIDARG for a value of another class.
@@ -77,7 +74,14 @@ class GPValue : public ValueObject<Self, Face, IGPValue, IXMLSerialize, More...>
   }
 
  protected:
-  void SetChanged() { is_changed_ = true; }
+  // Calls `change()`; the value then counts as changed.
+  template <class Change>
+  HRESULT Edit(Change change) {
+    return Guard([&] {
+      change();
+      is_changed_ = true;
+    });
+  }
 
   // The base has no members of its own. A part of a later version cannot be read.
   void SaveBase(IStream* stream) const { SaveNumber(stream, kBaseVersion); }
@@ -155,10 +159,7 @@ class DataElement : public GPValue<Self, Face, IDataElement, More...> {
 
  private:
   HRESULT Put(const char16_t* text, String* place) {
-    return Guard([&] {
-      *place = ViewOf(text);
-      this->SetChanged();
-    });
+    return this->Edit([&] { *place = ViewOf(text); });
   }
 
   String name_, catalog_path_;
