@@ -77,6 +77,8 @@ struct ThreadEnd {
   ~ThreadEnd() { SetErrorInfo(nullptr); }
 };
 thread_local ThreadEnd thread_end;
+// Of the failure that the thread's error information tells, where FailWith has left it.
+constinit thread_local HRESULT told_code = S_OK;
 
 }  // namespace
 
@@ -105,6 +107,7 @@ void ErrorOfThread::DropOld(bool has_failed) {
 void SetErrorInfo(IErrorInfo* info) {
   IErrorInfo*& error = ErrorOfThread::state_.error;
   if (info == error) return;
+  told_code = S_OK;
   if (info) {
     info->AddRef();
     thread_end.armed = true;
@@ -115,7 +118,7 @@ void SetErrorInfo(IErrorInfo* info) {
 
 HRESULT FailWith(HRESULT code, const String& text) {
   SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, text.c_str(), nullptr).Get());
-  return code;
+  return told_code = code;
 }
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
@@ -151,8 +154,9 @@ String TakeErrorText() {
 }
 
 String ReasonOf(HRESULT code) {
-  // Pointers are looked at before all else: then the sentence is that of an earlier failure.
-  if (String text = TakeErrorText(); !text.empty() && code != E_POINTER) return text;
+  // Most members look at their pointers before all else: then the sentence is that of an earlier failure.
+  const bool is_earlier = code == E_POINTER && told_code != code;
+  if (String text = TakeErrorText(); !text.empty() && !is_earlier) return text;
   constexpr std::pair<HRESULT, const char16_t*> kMeanings[] = {
       {E_INVALIDARG, u"An argument is missing, or has a value that is not allowed."},
       {E_POINTER, u"An argument is missing, or there is no place for the answer."},

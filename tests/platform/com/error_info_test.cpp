@@ -112,6 +112,7 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
   FailWith(E_FAIL, u"earlier");
   EXPECT_EQ(ReasonOf(info->GetSource(nullptr)),
             u"An argument is missing, or there is no place for the answer.");
+  EXPECT_EQ(ReasonOf(FailWith(E_POINTER, u"its own")), u"its own");
   // A host's cursor may break the rule that no exception leaves it.
   EXPECT_EQ(ReasonOf(Guard([] { throw std::runtime_error("The line is cut."); })),
             u"The line is cut.");
