@@ -187,11 +187,14 @@ void AddressColumns::ReadColumns(const std::vector<InputColumn>& columns,
 
 NameReading AddressColumns::Read(const String& name) const {
   NameReading reading;
-  for (const Field& field : fields_) {  // one city may be that of both sides of a street
+  size_t least = String::npos;  // a name that was cut may begin several
+  for (const Field& field : fields_) {
     const auto found = field.names.FindWhole(name);
-    if (!found) continue;
-    reading.kinds.push_back(found->meaning);
+    if (!found || found->length > least) continue;
+    if (found->length < least) reading.kinds.clear();
+    reading.kinds.push_back(found->meaning);  // one city may be that of both sides of a street
     reading.rank = found->rank;
+    least = found->length;
   }
   return reading.kinds.empty() ? known_.Read(name) : reading;
 }

@@ -17,7 +17,7 @@ StringArray KnownWords(std::u16string_view text, bool is_end) {
   static const std::vector<StringArray> kWords = {{u"NUMBER", u"NUM", u"NO", u"NBR", u"NR", u"#"},
                                                   {u"STREET", u"STR", u"ST"},
                                                   {u"ROAD", u"RD"},
-                                                  {u"ADDRESS", u"ADDR", u"ADR"},
+                                                  {u"ADDRESS", u"ADDR", u"ADD", u"ADR"},
                                                   {u"HOUSE", u"HSE"},
                                                   {u"BUILDING", u"BLDG"},
                                                   {u"CIVIC"},
@@ -99,7 +99,8 @@ bool MeanTheSame(const String& field, const String& other) {
 
 void KnownNames::Add(const String& meaning, const StringArray& names) {
   for (const String& name : names) {
-    names_.try_emplace(Folded(name), Name{meaning, names_.size()});
+    const String folded = Folded(name);
+    names_.try_emplace(folded, Name{meaning, names_.size(), folded.size()});
   }
 }
 
@@ -111,11 +112,13 @@ const KnownNames::Name* KnownNames::Find(const String& folded, bool may_be_cut) 
   return is_like ? &known->second : nullptr;
 }
 
-const KnownNames::Name* KnownNames::FindWhole(const String& column) const {
-  String small = column;
-  MakeLower(&small);  // as the lists have "fromaddr_l"
-  const Name* const found = Find(Folded(column), MayBeCut(column));
-  return found ? found : Find(Folded(small), MayBeCut(column));
+const KnownNames::Name* KnownNames::FindWhole(const String& name) const {
+  String bare;  // as the lists have "lfromadd"
+  for (const char16_t unit : name) {
+    if (IsAlnum(unit) || unit == u'#') bare += ToLower(unit);
+  }
+  const Name* const found = Find(Folded(name), MayBeCut(name));
+  return found ? found : Find(Folded(bare), MayBeCut(name));
 }
 
 void KnownNames::AddShared() {

@@ -42,7 +42,8 @@ class KnownNames {
  public:
   struct Name {
     String meaning;
-    size_t rank;  // less for one that was added earlier
+    size_t rank;    // less for one that was added earlier
+    size_t length;  // of the whole name
   };
   void Add(const String& meaning, const StringArray& names);  // a name keeps its first meaning
   void AddShared();                                           // the lists of the installed styles

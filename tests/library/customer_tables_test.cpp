@@ -88,6 +88,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from ADDR_NUM and FULL_STR, City from COMMUNITY\n"},
            {"FIRSTNAME,LASTNAME,LOCNUM,LOCSTREET,LOCTOWN", "Ann,Poe,12,Elm St,Dover",
             "Street from LOCNUM and LOCSTREET, City from LOCTOWN\n"},
+           {"SADDNO,SADDSTR,SADDSUF,SCITYNAME", "12,Elm,St,Dover",
+            "Street from SADDNO and SADDSTR and SADDSUF, City from SCITYNAME\n"},
            {"Str Nbr,Str Name,Str Typ,Twn", "12,Elm,St,Dover",
             "Street from Str Nbr and Str Name and Str Typ, City from Twn\n"},
            {"number,name,suffix_type,full_street,city", "12,Elm,St,Elm St,Dover",
