@@ -10,7 +10,6 @@ constexpr size_t kMostSteps = 100'000;  // on the stack: more mean endless recur
 constexpr uint32_t kLookEvery = 32;     // steps; reading the clock takes as long as one
 // Beside an alternative or a word that is looked at.
 constexpr uint64_t kWorkOfStep = 10, kWorkOfParse = 10'000;
-constexpr size_t kMostMisspelt = 200;  // looked through one by one
 }  // namespace
 
 void ParseLoop::Begin(const Grammar* grammar, std::vector<std::u16string_view> inputs,
@@ -35,7 +34,8 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
   index_matches_.clear();
   word_lengths_.clear();
   word_begins_.clear();
-  misspelt_.clear();
+  failed_.fill({});
+  refused_steps_ = 0;
   retry_ = final_parse_ = stopped_ = false;
   kept_steps_ = SIZE_MAX;
   step_count_ = parse_count_ = complete_count_ = 0;
@@ -242,6 +242,7 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, int16_t search) {
     if (!match.keys) continue;
     if (!options_.index->AddCondition(search, match, item)) {
       Report(StepOutcome::kIndexedRefused);
+      refused_steps_ = steps_.size();
       continue;
     }
     ParseStep step = cursor_;
@@ -309,16 +310,6 @@ void ParseLoop::FindWords(const GrammarItem& item, const Symbol& symbol, std::u1
   word_begins_.push_back(static_cast<uint32_t>(first));
   LetterSpellings* const own =
       item.character_table ? options_.spellings[item.character_table] : nullptr;
-  const MisspeltWords asked = {symbol.words.get(), own, text.data()};
-  if (own) {
-    const auto known = std::ranges::find_if(misspelt_, [&](const MisspeltWords& each) {
-      return each.place == asked.place && each.words == asked.words && each.own == own;
-    });
-    if (known != misspelt_.end()) {
-      word_lengths_.insert(word_lengths_.end(), known->lengths.begin(), known->lengths.end());
-      return;
-    }
-  }
   LetterSpellings* spellings = symbol.character_table < options_.spellings.size()
                                    ? options_.spellings[symbol.character_table]
                                    : nullptr;
@@ -338,14 +329,11 @@ void ParseLoop::FindWords(const GrammarItem& item, const Symbol& symbol, std::u1
   }
   if (symbol.words->HasEmptyKey()) add(0);
   std::reverse(word_lengths_.begin() + first, word_lengths_.end());
-  if (own && misspelt_.size() < kMostMisspelt) {
-    misspelt_.push_back(asked);
-    misspelt_.back().lengths.assign(word_lengths_.begin() + first, word_lengths_.end());
-  }
 }
 
 [[gnu::always_inline]] inline bool ParseLoop::EnterAlternative(const Symbol& symbol,
                                                                int16_t search) {
+  if (const Attempt attempt = AttemptAt(cursor_); PlaceOf(attempt) == attempt) return false;
   const uint32_t alternative = ChooseAlternative(symbol.begin, symbol.end, cursor_);
   more_work_ += alternative - symbol.begin;
   if (alternative == symbol.end) return false;
@@ -404,6 +392,7 @@ void ParseLoop::LeaveOutRest(uint32_t step) {
       if (final_parse_) return false;
       const int16_t search = steps_.back().search;
       Pop();
+      NoteFailure(cursor_);
       CloseSearch(grammar_->items[cursor_.item], search);
       continue;
     }
@@ -424,6 +413,15 @@ void ParseLoop::LeaveOutRest(uint32_t step) {
     retry_ = true;
     retry_search_ = search;
     return true;
+  }
+}
+
+inline void ParseLoop::NoteFailure(const ParseStep& nonterminal) {
+  if (steps_.size() < refused_steps_) {
+    refused_steps_ = steps_.size();
+  } else if (nonterminal.next == ParseStep::kNoStep && !options_.observer) {
+    const Attempt attempt = AttemptAt(nonterminal);
+    PlaceOf(attempt) = attempt;
   }
 }
 

@@ -15,12 +15,15 @@
 //      first of its alternatives that does. The state before it goes on the stack.
 //   2. At the end of the start's alternative the parse is complete, and the host looks at it.
 //   3. Step back, after a complete parse too: the last decision that can be taken otherwise is: a
-//      longer or shorter match of a dictionary, the next alternative.
+//      longer or shorter match of a dictionary, the next alternative. What has matched in no way at a
+//      place is not tried there again.
 //
 // So the stack holds the parse tree at any time. It is one flat list of small records, and it keeps
 // its memory from one request to the next: a step takes no memory of its own.
 #ifndef ENGINE_PARSER_PARSE_LOOP_H_
 #define ENGINE_PARSER_PARSE_LOOP_H_
+
+#include <array>
 
 #include "engine/parser/parse_tree.h"
 #include "module/diag/search_clock.h"
@@ -128,7 +131,10 @@ class ParseLoop {
   void Run(uint32_t start, bool at_end = false);
 
   // The best score of a candidate so far, from 0 to 1.
-  void SetBestScore(double score) { best_score_ = score; }
+  void SetBestScore(double score) {
+    if (score < best_score_) failed_.fill({});  // fallbacks are tried again
+    best_score_ = score;
+  }
   // Ends the run after the parse that the host looks at.
   void Stop() { stopped_ = true; }
   void GoOn() { stopped_ = false; }  // takes that back: another search of the parse has too little
@@ -188,6 +194,26 @@ class ParseLoop {
   bool TryNextAlternative(uint32_t alternative);
   bool IsLeftOut() const { return steps_.size() > kept_steps_; }  // the step on top of the stack
   void ForgetMatches(const Symbol& symbol);  // those not tried yet of the last one
+
+  // A nonterminal at a place. Many ways to read a text differ only elsewhere: to remember those in vain takes a tenth
+  // off the time of hard texts.
+  struct Attempt {
+    uint32_t symbol = 0;
+    uint32_t text = 0;
+    uint16_t input = 0;
+    uint16_t separator_set = 0;
+    Separators separators = Separators::kNone;
+    bool operator==(const Attempt&) const = default;
+  };
+  Attempt AttemptAt(const ParseStep& step) const {
+    return {grammar_->items[step.item].symbol, step.text, step.input, step.separator_set,
+            step.separators};
+  }
+  Attempt& PlaceOf(const Attempt& attempt) {
+    return failed_[(attempt.symbol * 31 + attempt.text * 7 + attempt.separator_set) %
+                   failed_.size()];
+  }
+  void NoteFailure(const ParseStep& nonterminal);  // which was on top of the stack
 
   // The first alternative in [from, end) that may be tried at the place of a step; `end` when there
   // is none.
@@ -255,18 +281,15 @@ class ParseLoop {
 
   int16_t retry_search_ = 0;  // its search, which is still open
 
+  std::array<Attempt, 128>
+      failed_;  // each has its place by its values, and gives way to later ones
+  // So many steps were on the stack when the index refused a condition. With others they may match.
+  size_t refused_steps_ = 0;
+
   // The matches that elements on the stack have not tried yet.
   std::vector<std::span<const IndexMatch>> index_matches_;
   std::vector<uint32_t> word_lengths_;  // the next one last
   std::vector<uint32_t> word_begins_;   // where those of each element begin
-  // What dictionaries find with typing errors, kept for the run: it takes as long as ten steps.
-  struct MisspeltWords {
-    const TerminalDict* words;
-    const LetterSpellings* own;  // of the element
-    const char16_t* place;       // in an input
-    std::vector<uint32_t> lengths = {};
-  };
-  std::vector<MisspeltWords> misspelt_;
 };
 
 }  // namespace Vrel

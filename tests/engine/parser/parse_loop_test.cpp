@@ -63,8 +63,11 @@ class Collector final : public ParseHost, public ParseIndex {
     EXPECT_EQ(open_.back(), search);
     open_.pop_back();
   }
+  // Refuses what it has.
   bool AddCondition(int16_t search, const IndexMatch& match, const GrammarItem&) override {
-    conditions_.push_back(Format(u"<%d:%u>", search, match.length));
+    const String condition = Format(u"<%d:%u>", search, match.length);
+    if (std::ranges::count(conditions_, condition) > 0) return false;
+    conditions_.push_back(condition);
     return true;
   }
   void RemoveLastCondition(int16_t search) override {
@@ -187,7 +190,9 @@ class Enumerator {
     if (symbol.is_indexed) {
       for (std::u16string_view word : kIndexWords) {
         if (!rest.starts_with(word)) continue;
-        conditions_.push_back(Format(u"<%d:%zu>", around.search, word.size()));
+        const String condition = Format(u"<%d:%zu>", around.search, word.size());
+        if (std::ranges::count(conditions_, condition) > 0) continue;
+        conditions_.push_back(condition);
         Take(item, state, word.size(), true, next);
         conditions_.pop_back();
       }
@@ -419,6 +424,28 @@ TEST(ParseLoopTest, LeavesOutFallbacksThatCannotImprove) {
     loop.Run(grammar.AddStart(grammar.Find(u"A", Symbol::kDefinition)));
     EXPECT_EQ(collector.parses.size(), each.parses) << each.best;
   }
+}
+
+// What fails at a place once is not tried there again, but for these.
+TEST(ParseLoopTest, TriesAgainWhatTheIndexHasRefused) {
+  Grammar grammar = ReadGrammar(
+      u"<def name='S'><alt><elt ref='I'/><elt ref='N'/></alt><alt>a<elt ref='N'/></alt></def>"
+      u"<def name='N'><alt ref='I'/></def><def name='I'/>");
+  grammar.symbols[grammar.Find(u"I", Symbol::kDefinition)].is_indexed = true;
+  grammar.look_ahead.Build(grammar);
+  EXPECT_EQ(Parse(&grammar, u"S", {u"aa"}).size(), 1);
+}
+
+TEST(ParseLoopTest, TriesFallbacksAgainWhenTheBestAnswerIsGone) {
+  Grammar grammar = ReadGrammar(
+      u"<def name='S'><alt>a</alt><alt ref='N'/><alt>A</alt><alt ref='N'/></def>"
+      u"<def name='N'><alt ref='M'/></def><def name='M'><alt fallback_score='50'>a</alt></def>");
+  Collector collector({u"a"});
+  ParseLoop loop;
+  collector.on_parse = [&] { loop.SetBestScore(collector.parses.size() == 1 ? 0.9 : 0.1); };
+  loop.Begin(&grammar, {u"a"}, &collector, {.index = &collector});
+  loop.Run(grammar.AddStart(grammar.Find(u"S", Symbol::kDefinition)));
+  EXPECT_EQ(collector.parses.size(), 3);
 }
 
 TEST(ParseLoopTest, TriesNoKeysThatAStricterLookUpFound) {

@@ -504,14 +504,14 @@ TEST(ParserTest, LosesNothingWithHopelessParses) {
 }
 
 TEST(ParserTest, GivesWhatItHasWhenTimeIsUp) {
-  // Each word can be read in two ways, and no text of them parses.
+  // Each word can be read in two ways, and no parse has a result.
   StreetLocator town([](String* xml) {
     const String limit = u"\"SearchTimeout\">60000";
     ASSERT_NE(xml->find(limit), xml->npos);
     ReplaceAll(xml, limit, u"\"SearchTimeout\">50");
     ReplaceAll(xml, u"<def name=\"Forms\">",
                u"<def name=\"Maze\"><alt><elt>x</elt><elt ref=\"Maze\"/></alt>"
-               u"<alt><elt>`x`</elt><elt ref=\"Maze\"/></alt></def>"
+               u"<alt><elt>`x`</elt><elt ref=\"Maze\"/></alt><alt/></def>"
                u"<def name=\"Forms\"><alt ref=\"Maze\"/>");
   });
   const ComPtr<IParserQuery> parser = town.OpenParser();

@@ -110,13 +110,14 @@ TEST(StanParserTest, ShowsAuthorsWhatItDoes) {
   EXPECT_EQ(kFailed, MissingLine(lines, {kFailed}));
 }
 
-// Each letter can be read in two ways, and no text of them parses.
+// Each letter can be read in two ways.
 TEST(StanParserTest, StopsWhenTimeIsUp) {
   String grammar = kGrammar;
   ReplaceAll(&grammar, u"<properties>", u"<properties><prop name='SearchTimeout'>50</prop>");
-  ReplaceAll(&grammar, u"<def name='Core'>",
-             u"<def name='Maze'><alt><elt>x</elt><elt ref='Maze'/></alt>"
-             u"<alt><elt>`x`</elt><elt ref='Maze'/></alt></def><def name='Core'><alt ref='Maze'/>");
+  ReplaceAll(
+      &grammar, u"<def name='Core'>",
+      u"<def name='Maze'><alt><elt>x</elt><elt ref='Maze'/></alt>"
+      u"<alt><elt>`x`</elt><elt ref='Maze'/></alt><alt/></def><def name='Core'><alt ref='Maze'/>");
   const auto definition = MakeDefinition(grammar);
   const auto parser = MakeStandardizer(definition.Get(), ReadElement(kElement).Get(), true);
   const auto start = std::chrono::steady_clock::now();
