@@ -191,6 +191,33 @@ TEST_P(TableTest, NobodyUsesTheCompositeWhileATableTellsItsParticipantsOfThreads
   EXPECT_EQ(other.get(), S_OK);
 }
 
+TEST_F(CompositeTest, ParticipantsGiveManyAnswersAtOnce) {
+  Define({u"Points"});
+  const auto addresses = Geocoding::MakeCounted<RowQueue>();
+  std::atomic<int> inside = 0;
+  const auto output = MakeObject<InMemTable>(
+      MakeFields({{u"Status", kFieldText, 1}}).Get(), u"Key", InMemTable::Output([&](IRowBuffer*) {
+        ++inside;
+        for (int i = 0; i < 500 && inside < 2; ++i) {
+          std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return inside == 2 ? S_OK : E_FAIL;
+      }));
+  const auto input = MakeObject<InMemTable>(MakeFields({{u"Road", kFieldText, 20}}).Get(), u"Key",
+                                            InMemTable::Input{addresses, nullptr});
+  BatchLocateInfo rows;
+  ASSERT_EQ(S_OK, rows.Init(composite->Identity(), input.Get(), u"Road", nullptr,
+                            output->Identity(), u"Status", nullptr, nullptr, true));
+  const auto write = [&] {
+    ComPtr<IRowBuffer> row;
+    output->NewRowBuffer(row.Out());
+    return rows.WriteOutputRow(row.Get());
+  };
+  auto other = std::async(std::launch::async, write);
+  EXPECT_EQ(S_OK, write());
+  EXPECT_EQ(S_OK, other.get());
+}
+
 // Tables of a database: into another one, into the rows of another one, and into the input itself.
 TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   DefineAll();

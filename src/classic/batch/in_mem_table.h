@@ -17,6 +17,7 @@
 #include <memory>
 #include <mutex>
 
+#include "locators/batch/batch_locate_info.h"
 #include "module/core/queue.h"
 #include "platform/data/fields.h"
 #include "platform/data/rows.h"
@@ -27,7 +28,7 @@ namespace Vrel {
 // A null row is the end.
 using RowQueue = Geocoding::CMultiProducerSingleConsumerQueue<ComPtr<IRow>>;
 
-class InMemTable final : public ComObject<ITable, IFeatureClass> {
+class InMemTable final : public ComObject<ITable, IFeatureClass, ISharedOutput> {
  public:
   static constexpr int32_t kKeyLength = 10;  // characters
 
@@ -37,8 +38,8 @@ class InMemTable final : public ComObject<ITable, IFeatureClass> {
     // more than handing out the row.
     std::shared_ptr<const std::atomic<bool>> stop;
   };
-  // Gets every row on the thread that inserts it, and null for an inserted null. The row is the
-  // writer's, who may use it again.
+  // Gets every row on the thread that inserts it, so several at a time, and null for an inserted
+  // null. The row is the writer's, who may use it again.
   using Output = std::function<HRESULT(IRowBuffer* row)>;
   // The fields are shared, their collection is copied. Throws std::bad_alloc and StatusError.
   InMemTable(IFields* fields, const char16_t* key_name, Input input)
