@@ -19,13 +19,13 @@ int Run(const String& folder, uint32_t count, uint32_t questions) {
   const MadeAddresses addresses(count);
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   const String path = JoinPath(folder, u"index.lox");
-  if (!files->Init(MakeObject<LE::FolderStorageOpener>(path, "wb").Get(), false) ||
+  if (!files->Init(MakeObject<LE::FolderStorageOpener>(path, "wb").Get()) ||
       !addresses.Build(files, folder)) {
     return std::fprintf(stderr, "the build failed\n"), 1;
   }
   const auto opened = MakeEngineObject<CCompoundFileFactory>();
   const auto index = MakeEngineObject<CGGDataManager>();
-  if (!opened->Init(MakeObject<LE::FolderStorageOpener>(path, "rb").Get(), false) ||
+  if (!opened->Init(MakeObject<LE::FolderStorageOpener>(path, "rb").Get()) ||
       !index->LoadIndexDirectory(opened)) {
     return std::fprintf(stderr, "the index does not open\n"), 1;
   }

@@ -209,7 +209,7 @@ inline String IndexPath(const std::filesystem::path& folder) {
 // Null when there is no storage.
 inline CHndl<CCompoundFileFactory> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  return files->Init(MakeObject<StorageFile>(path, mode).Get(), false) ? files : nullptr;
+  return files->Init(MakeObject<StorageFile>(path, mode).Get()) ? files : nullptr;
 }
 
 // Calls report(step) after each step.

@@ -65,7 +65,7 @@ struct Addresses {
     for (int i = 0; i < 3; ++i) keys[i] = KeysOf(ReadColumn(kFile, kColumns[i]));
     if (xs.empty()) return;
     MakeStorages();
-    files->Init(storage.Get(), false);
+    files->Init(storage.Get());
     Build();
     for (uint32_t i = 0; i < 3; ++i) {
       indexes[i] = Geocoding::MakeCounted<SpatIndex>();

@@ -120,7 +120,7 @@ void MainIndexBuild::WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStor
   ComPtr<LE::IFileStorageOpener> opener;
   Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  if (!files->Init(opener.Get(), false)) throw StatusError{E_FAIL};
+  if (!files->Init(opener.Get())) throw StatusError{E_FAIL};
   ComPtr<IPropertySet> properties;
   Check(definition_->GetPropertySet(properties.Out()));
 

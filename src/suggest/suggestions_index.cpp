@@ -303,7 +303,7 @@ bool OpenFiles(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files) {
   }
   auto folder = MakeEngineObject<CCompoundFileFactory>();
   const auto opener = MakeObject<LE::FolderStorageOpener>(path.path, "rb");
-  if (!folder->Init(opener.Get(), false)) return false;
+  if (!folder->Init(opener.Get())) return false;
   *files = std::move(folder);
   return true;
 }

@@ -194,7 +194,7 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
 // The way of a file-based locator.
 TEST_F(Places, AreFoundInAnOpenIndex) {
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path(), "rb").Get(), false));
+  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path(), "rb").Get()));
   auto index = MakeEngineObject<CGGDataManager>();
   ASSERT_TRUE(index->LoadIndexDirectory(files));
   const auto definition = MakeDefinition(first_.Definition());
@@ -255,7 +255,7 @@ TEST_F(Places, AreNeverMissingAfterAFailedRead) {
   const auto open = [&](int good_reads) {
     auto files = MakeEngineObject<CCompoundFileFactory>();
     auto index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+    EXPECT_TRUE(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
     auto completer = MakeObject<Completer>();
     storage->good_reads = good_reads;
     if (Failed(completer->Init(index, files, definition.Get(), nullptr))) completer.Reset();

@@ -171,7 +171,7 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
                                                 kReadStorage, kSegmentSize, storage.Out()));
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto index = MakeEngineObject<CGGDataManager>();
-    CheckDone(files->Init(storage.Get(), false) && index->LoadIndexDirectory(files));
+    CheckDone(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
     // Fields that are only shown in answers have no dictionary of words.
     std::erase_if(positions, [&](uint32_t field) {
       CHndl<CGGDictionaryI> words;

@@ -48,7 +48,7 @@ void ReadLocatorIndex(const SLocatorInfo& locator,
                                               kReadStorage, kReadSegmentSize, opener.Out()));
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
-  if (!files->Init(opener.Get(), false) || !index->LoadIndexDirectory(files)) {
+  if (!files->Init(opener.Get()) || !index->LoadIndexDirectory(files)) {
     throw StatusError{
         FailWith(E_FAIL, u"The index of the locator " + locator.name + u" cannot be read.")};
   }

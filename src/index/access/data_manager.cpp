@@ -35,7 +35,7 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
   auto container = MakeEngineObject<CUncompressedFileFactory>();
   if (container->Init(String(ViewOf(path)))) return container;
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  if (!files->Init(storage, false)) throw StatusError{HResultFromSystemError(LastError())};
+  if (!files->Init(storage)) throw StatusError{HResultFromSystemError(LastError())};
   return files;
 }
 
@@ -190,7 +190,7 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
       HmAutoLock guard(extraction_lock_);
       const auto files = MakeEngineObject<CCompoundFileFactory>();
       auto builder = MakeEngineObject<CGGIdxBuilder>();
-      if (!files->Init(target, false) || !builder->InitForDataManager(files, scratch_folder)) {
+      if (!files->Init(target) || !builder->InitForDataManager(files, scratch_folder)) {
         return E_FAIL;
       }
       bool nothing_selected = false;

@@ -24,7 +24,7 @@ class CUncompressedFileFactory final : public EngineObject<CSimpleFileFactoryI> 
   // False, and the factory as it was, unless there is a sound container at the path.
   bool Init(const String& path);
 
-  bool NewFile(CHndl<CSimpleFileI>*) override { return false; }
+  HRESULT OpenFile(const char16_t*, bool, LE::ISequentialFile**) override { return E_NOTIMPL; }
   bool ListFiles(std::vector<String>* names) override;  // false for an empty container
   bool Exists(const char16_t* name) override;
   const char16_t* GetPath() override { return file_ ? path_.c_str() : nullptr; }

@@ -31,38 +31,6 @@ HRESULT PlainFile::Open(const char16_t* path, const char* mode) {
   });
 }
 
-HRESULT PlainFile::Read(void* buffer, uint32_t count) {
-  if (!file_.IsOpen()) return E_FAIL;
-  if (!buffer) return E_POINTER;
-  return Guard([&] { return file_.Read(buffer, count) == count ? S_OK : E_FAIL; });
-}
-
-HRESULT PlainFile::Write(const void* bytes, uint32_t count) {
-  if (!file_.IsOpen()) return E_FAIL;
-  if (!bytes) return E_INVALIDARG;
-  return Guard([&] { file_.Write(bytes, count); });
-}
-
-HRESULT PlainFile::GetSize(uint64_t* bytes) {
-  if (!bytes) return E_POINTER;
-  *bytes = 0;
-  return Guard([&] { *bytes = file_.GetLength(); });
-}
-
-HRESULT PlainFile::Tell(uint64_t* position) {
-  if (!position) return E_POINTER;
-  *position = 0;
-  return Guard([&] { *position = file_.GetPosition(); });
-}
-
-HRESULT PlainFile::Close() {
-  return Guard([&] { file_.Close(); });
-}
-
-HRESULT PlainFile::Seek(uint64_t position) {
-  return Guard([&] { file_.Seek(static_cast<int64_t>(position), CFile::kBegin); });
-}
-
 // ---- An item of a storage ----------------------------------------------------------------------
 
 HRESULT ItemFile::GetSize(uint64_t* bytes) { return HandOut<uint64_t>(length_, bytes); }

@@ -8,6 +8,7 @@
 #ifndef STORAGE_LOCATOR_STORAGE_FILES_H_
 #define STORAGE_LOCATOR_STORAGE_FILES_H_
 
+#include <type_traits>
 #include <vector>
 
 #include "platform/system/files.h"
@@ -17,21 +18,59 @@ namespace Vrel {
 
 namespace LE {
 
-class PlainFile final : public ComObject<ISequentialFile> {
+// A file of the system, or one in memory.
+template <class File>
+class SystemFile : public ComObject<ISequentialFile> {
+ public:
+  template <class... Args>
+  explicit SystemFile(Args... args) : file_(args...) {}
+
+  HRESULT Read(void* buffer, uint32_t count) override {
+    return Run([&] { return buffer && file_.Read(buffer, count) == count; });
+  }
+  HRESULT Write(const void* bytes, uint32_t count) override {
+    return Run([&] { return bytes && (file_.Write(bytes, count), true); });
+  }
+  HRESULT GetSize(uint64_t* bytes) override {
+    return Run([&] { return *bytes = file_.GetLength(), true; });
+  }
+  HRESULT Tell(uint64_t* position) override {
+    return Run([&] { return *position = file_.GetPosition(), true; });
+  }
+  HRESULT Seek(uint64_t position) override {
+    return Run([&] { return file_.Seek(static_cast<int64_t>(position), CFile::kBegin), true; });
+  }
+  HRESULT ReadAt(uint64_t offset, uint32_t count, void* buffer) override {
+    if constexpr (std::is_same_v<File, CFile>) {
+      return Run([&] { return file_.ReadAt(offset, buffer, count) == count; });
+    }
+    return E_NOTIMPL;
+  }
+  HRESULT Close() override {
+    return Run([&] { return file_.Close(), true; });
+  }
+
+ private:
+  template <class Body>
+  static HRESULT Run(Body&& body) {
+    return Guard([&] {
+      try {
+        return body() ? S_OK : E_FAIL;
+      } catch (const CFileException& failure) {
+        return failure.error > 0 ? HResultFromSystemError(failure.error) : E_FAIL;
+      }
+    });
+  }
+
+ protected:
+  File file_;
+};
+
+class PlainFile final : public SystemFile<CFile> {
  public:
   // "r…" opens an existing one, with "+" for writing too, "w…" makes or empties it. While one writes,
   // nobody else opens it.
   HRESULT Open(const char16_t* path, const char* mode);
-  HRESULT Read(void* buffer, uint32_t count) override;
-  HRESULT Write(const void* bytes, uint32_t count) override;
-  HRESULT GetSize(uint64_t* bytes) override;
-  HRESULT Tell(uint64_t* position) override;
-  HRESULT Seek(uint64_t position) override;
-  HRESULT ReadAt(uint64_t, uint32_t, void*) override { return E_NOTIMPL; }
-  HRESULT Close() override;
-
- private:
-  CFile file_;
 };
 
 // What the two kinds of items' files have in common: the item and the place in it.

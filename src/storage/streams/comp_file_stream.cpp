@@ -2,70 +2,39 @@
 
 #include <algorithm>
 #include <cstring>
-#include <type_traits>
 #include <utility>
 
-#include "platform/system/files.h"
+#include "storage/locator/storage_files.h"
 #include "storage/streams/im_exception.h"
 
 namespace Vrel {
 
 namespace {
 
-// A file of the system or one in memory as the file of a component.
-template <class File>
-class SimpleFile final : public EngineObject<CSimpleFileI> {
- public:
-  template <class... Args>
-  explicit SimpleFile(Args... args) : file_(args...) {}
-
-  bool Open(const char16_t* name, bool read_only) override {
-    if constexpr (std::is_same_v<File, CFile>) {
-      return file_.Open(name, read_only ? FileMode::kRead : FileMode::kCreate);
-    }
-    return true;
-  }
-  bool Close() override {
-    return GuardBool([&] { file_.Close(); });
-  }
-  uint32_t Read(void* buffer, uint32_t count) override { return file_.Read(buffer, count); }
-  bool Write(const void* bytes, uint32_t count) override {
-    return GuardBool([&] { file_.Write(bytes, count); });
-  }
-  int64_t Tell() override {
-    return GuardOr(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetPosition()); });
-  }
-  int64_t GetSize() override {
-    return GuardOr(int64_t{-1}, [&] { return static_cast<int64_t>(file_.GetLength()); });
-  }
-  bool Seek(uint64_t from_start) override {
-    return GuardBool([&] { file_.Seek(static_cast<int64_t>(from_start), CFileBase::kBegin); });
-  }
-  // Nothing is kept back from the system. Writers flush for every block: waiting for the disk each
-  // time would cost more than all the rest.
-  bool Flush() override { return true; }
-  uint32_t ReadAt(uint64_t from_start, void* buffer, uint32_t count) override {
-    if constexpr (std::is_same_v<File, CFile>) return file_.ReadAt(from_start, buffer, count);
-    return 0;
-  }
-
- private:
-  File file_;
-};
+[[noreturn]] void ThrowFileError(HRESULT hr, const String& name) {
+  constexpr HRESULT kSystem = HResultFromSystemError(0x10000);
+  uint32_t error = kErrorOther;
+  if ((hr & ~0xFFFF) == kSystem) error = hr & 0xFFFF;
+  throw CFileException::FromSystemError(error, name);
+}
 
 }  // namespace
 
 // Buffers the words of a file. Turns what the file answers into exceptions.
 class CZWordFileStream final : public CZWordStream {
  public:
-  CZWordFileStream(Mode mode, uint32_t words, CHndl<CSimpleFileI> file, const String& name)
+  CZWordFileStream(Mode mode, uint32_t words, ComPtr<LE::ISequentialFile> file, const String& name)
       : CZWordStream(mode, std::min(words, kMostWords)), file_(std::move(file)), name_(name) {
+    if (mode == kReading) size_ = GetSize();
     Reset();
   }
 
+  void SwitchToRead() override {
+    CZWordStream::SwitchToRead();
+    size_ = GetSize();
+  }
   void Flush() override {
     if (position_ > 0) WriteBuffer();
-    CheckFile(file_->Flush());
   }
   void Close() override {
     if (mode_ == kWriting && position_ > 0) WriteBuffer();
@@ -99,12 +68,16 @@ class CZWordFileStream final : public CZWordStream {
   }
   // From any thread. Returns how many words; 0 when that cannot be done, or at the end.
   uint32_t CopyAt(uint64_t position, uint32_t* words, uint32_t count) const {
-    return PadLastWord(words, file_->ReadAt(position, words, count * 4));
+    const uint32_t bytes = CountBytes(position, count);
+    const HRESULT hr = bytes > 0 ? file_->ReadAt(position, bytes, words) : E_NOTIMPL;
+    if (hr == E_NOTIMPL) return 0;
+    CheckFile(hr);
+    return PadLastWord(words, bytes);
   }
   uint64_t GetSize() const {
-    const int64_t size = file_->GetSize();
-    CheckFile(size >= 0);
-    return static_cast<uint64_t>(size);
+    uint64_t size;
+    CheckFile(file_->GetSize(&size));
+    return size;
   }
 
  private:
@@ -116,8 +89,13 @@ class CZWordFileStream final : public CZWordStream {
     std::memset(reinterpret_cast<uint8_t*>(words) + bytes, 0, uint64_t{count} * 4 - bytes);
     return count;
   }
-  void CheckFile(bool done) const {
-    if (!done) throw CFileException::FromSystemError(LastError(), name_);
+  // Of so many words from there on.
+  uint32_t CountBytes(uint64_t position, uint32_t words) const {
+    return static_cast<uint32_t>(
+        std::min<uint64_t>(uint64_t{words} * 4, size_ - std::min(position, size_)));
+  }
+  void CheckFile(HRESULT hr) const {
+    if (Failed(hr)) ThrowFileError(hr, name_);
   }
   // The file itself is positioned only when it is read or written next.
   void Restart(uint64_t base) {
@@ -133,10 +111,11 @@ class CZWordFileStream final : public CZWordStream {
 
   void Refill() override {
     const uint64_t next = base_ + uint64_t{count_} * 4;
-    Place(next);
-    const uint32_t bytes = file_->Read(buffer_.get(), capacity_ * 4);
-    placed_ = true;
+    const uint32_t bytes = CountBytes(next, capacity_);
     if (bytes == 0) ThrowIMException(CIMExceptionEx::kEndOfData, name_);
+    Place(next);
+    CheckFile(file_->Read(buffer_.get(), bytes));
+    placed_ = true;
     base_ = next;
     count_ = PadLastWord(buffer_.get(), bytes);
     position_ = 0;
@@ -149,8 +128,9 @@ class CZWordFileStream final : public CZWordStream {
     position_ = 0;
   }
 
-  CHndl<CSimpleFileI> file_;
+  ComPtr<LE::ISequentialFile> file_;
   String name_;
+  uint64_t size_ = 0;   // in bytes, of a file that is read
   uint64_t base_ = 0;   // where the buffer's first word lies in the file
   bool placed_ = true;  // the file stands where the next transfer goes
 };
@@ -169,24 +149,30 @@ CCompFileStream::~CCompFileStream() {
 
 void CCompFileStream::Open(const String& name, uint32_t words, CSimpleFileFactoryI* factory) {
   Close();
-  CHndl<CSimpleFileI> file;
-  if (!factory) file = MakeEngineObject<SimpleFile<CFile>>();
-  if ((factory && !factory->NewFile(&file)) || !file->Open(name.c_str(), mode_ == kReading)) {
-    throw CFileException::FromSystemError(LastError(), name);
+  ComPtr<LE::ISequentialFile> file;
+  const bool reads = mode_ == kReading;
+  HRESULT hr;
+  if (factory) {
+    hr = factory->OpenFile(name.c_str(), reads, file.Out());
+  } else {
+    const auto plain = MakeObject<LE::PlainFile>();
+    hr = plain->Open(name.c_str(), reads ? "rb" : "wb");
+    file = plain;
   }
+  if (Failed(hr)) ThrowFileError(hr, name);
   OpenFile(std::move(file), name, words);
 }
 
 void CCompFileStream::OpenMemory(uint32_t growth, uint32_t words) {
   Close();
-  OpenFile(MakeEngineObject<SimpleFile<CMemFile>>(growth), String(), words);
+  OpenFile(MakeObject<LE::SystemFile<CMemFile>>(growth), String(), words);
 }
 
-void CCompFileStream::OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words) {
-  // Most components of a small index are shorter than a buffer. An unknown size is a large one here.
-  if (mode_ == kReading) {
-    words = static_cast<uint32_t>(
-        std::min<uint64_t>(words, static_cast<uint64_t>(file->GetSize()) / 4 + 1));
+void CCompFileStream::OpenFile(ComPtr<LE::ISequentialFile> file, const String& name,
+                               uint32_t words) {
+  // Most components of a small index are shorter than a buffer.
+  if (uint64_t size; mode_ == kReading && Succeeded(file->GetSize(&size))) {
+    words = static_cast<uint32_t>(std::min<uint64_t>(words, size / 4 + 1));
   }
   file_ = std::make_unique<CZWordFileStream>(mode_, words, std::move(file), name);
   Start(file_.get());

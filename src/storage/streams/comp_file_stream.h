@@ -19,6 +19,7 @@
 
 #include "interfaces/module/core/counting.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
+#include "platform/com/com_object.h"
 #include "platform/core/lock.h"
 #include "storage/streams/comp_stream.h"
 
@@ -59,7 +60,7 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   HmCriticalSection& GetLock() { return lock_; }
 
  private:
-  void OpenFile(CHndl<CSimpleFileI> file, const String& name, uint32_t words);
+  void OpenFile(ComPtr<LE::ISequentialFile> file, const String& name, uint32_t words);
   CZWordFileStream& File() const;
 
   std::unique_ptr<CZWordFileStream> file_;  // null when closed

@@ -67,7 +67,7 @@ struct Source {
     }
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
-    ASSERT_TRUE(files->Init(MakeObject<StorageFile>(folder / (name + u".lox"), "wb").Get(), false));
+    ASSERT_TRUE(files->Init(MakeObject<StorageFile>(folder / (name + u".lox"), "wb").Get()));
     ASSERT_TRUE(builder->Init(
         MakeEngineObject<MadeRecords>(ToWide(folder.Native()), StringArray{u"Shape"}, made), files,
         folder / u"build"));
@@ -107,7 +107,7 @@ struct Source {
     if (Failed(hr)) return hr;
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(path, "rb").Get(), false));
+    EXPECT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(path, "rb").Get()));
     EXPECT_TRUE(index->LoadIndexDirectory(files));
     index->LoadDeferredComponents();
     return hr;

@@ -92,7 +92,7 @@ struct WholeIndex : testing::Test {
     auto builder = MakeEngineObject<CGGIdxBuilder>();
     const StringArray city_street = {u"City", u"Street"}, zip_street = {u"Zip", u"Street"};
     const std::pair<const char*, std::function<bool()>> steps[] = {
-        {"open the storage", [&] { return files->Init(storage ? storage : file.Get(), false); }},
+        {"open the storage", [&] { return files->Init(storage ? storage : file.Get()); }},
         {"read all records",
          [&] { return builder->Init(source, files, folder / u"build", {.wide = wide}, tracker); }},
         {"store the fields", [&] { return builder->StoreDataFieldsInfo(); }},

@@ -104,7 +104,7 @@ uint32_t FirstId(CGGRelationshipI& relationship) {
 
 class DataManager : public testing::Test {
  protected:
-  DataManager() { EXPECT_TRUE(files_->Init(storage_.Get(), false)); }
+  DataManager() { EXPECT_TRUE(files_->Init(storage_.Get())); }
   bool Open(const IndexOptions& options = {}) {
     return index_->LoadIndexDirectory(files_, folder_ / u"", options);
   }

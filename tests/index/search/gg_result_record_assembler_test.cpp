@@ -91,7 +91,7 @@ class FoundIds final : public EngineObject<CGGSearchResultI> {
 class ResultRecords : public testing::Test {
  protected:
   ResultRecords() {
-    EXPECT_TRUE(files_->Init(storage_.Get(), false));
+    EXPECT_TRUE(files_->Init(storage_.Get()));
     ShapeFixture shapes{.block_size = 1};
     for (double x : {10, 20, 30}) shapes.Add({{{x, 50}}});
     storage_->files = {{"2.ggd", Dictionary(2, {u"Aarau", u"Bern", u"Chur"})},

@@ -16,7 +16,7 @@ namespace {
 
 CHndl<CSimpleFileFactoryI> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  return files->Init(MakeObject<StorageFile>(path, mode).Get(), false) ? files : nullptr;
+  return files->Init(MakeObject<StorageFile>(path, mode).Get()) ? files : nullptr;
 }
 
 enum Field : uint32_t { kStreet, kShape, kNumber, kNote };

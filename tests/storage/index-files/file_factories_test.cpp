@@ -217,23 +217,19 @@ TEST(MappedComponent, NeverReadsBesideItself) {
 TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
   const auto opener = MakeObject<MemoryStorageOpener>();
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  CHndl<CSimpleFileI> file;
-  EXPECT_FALSE(factory->Init(MakeObject<MemoryStorage>(opener.Get()).Get(), false));
-  EXPECT_FALSE(factory->NewFile(&file));
+  ComPtr<LE::ISequentialFile> file;
+  EXPECT_FALSE(factory->Init(nullptr));
+  EXPECT_EQ(E_FAIL, factory->OpenFile(u"ä.ggd", true, file.Out()));
   EXPECT_EQ(nullptr, factory->GetPath());
-  for (const bool close_after_open : {false, true}) {
-    opener->opened = 0;
-    ASSERT_TRUE(factory->Init(opener.Get(), close_after_open));
-    CCompFileStream out(CZStream::kWriting);
-    out.Open(u"ä.ggd", 2, factory.Get());
-    for (uint32_t i = 0; i < 5; ++i) out.WriteUInt32(i);
-    out.SeekByte(4);
-    out.WriteUInt32(9);
-    out.Close();
-    EXPECT_EQ(NumberBytes(0, 9, 2, 3, 4), opener->files["ä.ggd"]);
-    ASSERT_TRUE(factory->NewFile(&file));
-    EXPECT_EQ(close_after_open ? 2 : 1, opener->opened);
-  }
+  ASSERT_TRUE(factory->Init(opener.Get()));
+  CCompFileStream out(CZStream::kWriting);
+  out.Open(u"ä.ggd", 2, factory.Get());
+  for (uint32_t i = 0; i < 5; ++i) out.WriteUInt32(i);
+  out.SeekByte(4);
+  out.WriteUInt32(9);
+  out.Close();
+  EXPECT_EQ(NumberBytes(0, 9, 2, 3, 4), opener->files["ä.ggd"]);
+  EXPECT_EQ(1, opener->opened);
   std::vector<String> names;
   EXPECT_TRUE(factory->ListFiles(&names));
   EXPECT_THAT(names, ElementsAre(u"ä.ggd"));
@@ -245,16 +241,16 @@ TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
 TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
   const auto opener = MakeObject<MemoryStorageOpener>();
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(factory->Init(opener.Get(), false));
+  ASSERT_TRUE(factory->Init(opener.Get()));
   CHndl<IStreamAdapter> stream;
   EXPECT_FALSE(CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get(), &stream));
 
   opener->files["3.ggd"] = NumberBytes(1, 2, 3, 4);
-  opener->cut_reads = true;  // must not pass for numbers that were never read
+  opener->good_reads = 0;
   ASSERT_TRUE(CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get(), &stream));
   uint32_t number;
   EXPECT_THROW(stream->ReadUInt32(&number), CFileException);
-  opener->cut_reads = false;  // and the next attempt reads from the right place
+  opener->good_reads = -1;  // and the next attempt reads from the right place
   stream->ReadUInt32(&number);
   EXPECT_EQ(1u, number);
 

@@ -21,7 +21,7 @@ namespace {
 
 CHndl<CSimpleFileFactoryI> FilesOf(const String& path, const char* mode) {
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  EXPECT_TRUE(factory->Init(MakeObject<LE::FolderStorageOpener>(path, mode).Get(), false));
+  EXPECT_TRUE(factory->Init(MakeObject<LE::FolderStorageOpener>(path, mode).Get()));
   return factory;
 }
 

@@ -30,7 +30,7 @@ TEST(PlainFile, OpensByMode) {
   EXPECT_EQ(S_OK, file->Close());
   EXPECT_EQ(S_OK, file->Close());
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "rb"));
-  EXPECT_EQ(E_FAIL, file->Write("x", 1));
+  EXPECT_EQ(HResultFromSystemError(kErrorInvalidHandle), file->Write("x", 1));
   EXPECT_EQ(E_FAIL, file->Read(buffer, 11));
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "r+b"));
   EXPECT_EQ(S_OK, file->Write("x", 1));

@@ -29,7 +29,7 @@ class ComponentStreams : public testing::Test {
     opener_->files["part"] = bytes_;
     const auto compound = MakeEngineObject<CCompoundFileFactory>();
     const auto container = MakeEngineObject<CUncompressedFileFactory>();
-    EXPECT_TRUE(compound->Init(opener_.Get(), false));
+    EXPECT_TRUE(compound->Init(opener_.Get()));
     EXPECT_TRUE(container->Init(folder_ / u"container"));
     const auto open = [](const String& name, bool use_factory, CSimpleFileFactoryI* factory) {
       CHndl<IStreamAdapter> stream;

@@ -33,7 +33,7 @@ using testing::ElementsAre;
 CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& folder = {}) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
-  EXPECT_TRUE(files->Init(storage, false));
+  EXPECT_TRUE(files->Init(storage));
   EXPECT_TRUE(index->LoadIndexDirectory(files, folder));
   index->LoadDeferredComponents();
   return index;

@@ -58,7 +58,7 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
   const String index = store_.folder / u"index";
   {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
-    ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(index, "wb").Get(), false));
+    ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(index, "wb").Get()));
     CCompFileStream out(CZStream::kWriting);
     out.Open(u"7.ggd", CCompFileStream::kComponentWords, files.Get());
     out.WriteUInt32(0x00010000);
@@ -74,7 +74,7 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
     ASSERT_EQ(S_OK, target->Commit());
   }
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path, "rb").Get(), false));
+  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path, "rb").Get()));
   Read(u"7.ggd", *files);
 }
 

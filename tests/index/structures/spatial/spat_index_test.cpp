@@ -41,7 +41,7 @@ class SpatialIndexes {
  public:
   explicit SpatialIndexes(std::vector<Record> made, const String& coordref = kWgs84Text)
       : records(std::move(made)) {
-    EXPECT_TRUE(files_->Init(storage.Get(), false));
+    EXPECT_TRUE(files_->Init(storage.Get()));
     shapes_.coordref.text = coordref;
     shapes_.Add({});
     for (const Record& record : records) {
