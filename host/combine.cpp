@@ -360,7 +360,7 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
          sentence);
     definition.TellUnknown(at.folder + '/' + at.name, as_broker);
   } catch (...) {
-    made.Delete();
+    if (!made.Delete()) Warn("In " + data + " is a folder that others have moved there");
     throw;
   }
   folder.Keep();

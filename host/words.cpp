@@ -33,6 +33,17 @@ bool Exchange(const std::string& made, const std::string& known) {
   return false;
 }
 
+// Whoever may write the folder may have moved another one into it.
+void CheckHoldsWords(const fs::path& folder, const fs::path& known) {
+  const std::string definition = (folder / known.filename()).string() + ".loc";
+  if (fs::exists(definition + ".xml") && !fs::exists(definition) &&
+      std::ranges::none_of(fs::directory_iterator(folder),
+                           [](const auto& entry) { return entry.is_directory(); })) {
+    return;
+  }
+  throw Trouble(known.string() + " holds something else than the words of a locator");
+}
+
 }  // namespace
 
 void StoreWords(const std::string& data, const std::string& locator, const std::string& name,
@@ -74,10 +85,8 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
                           ToWide(made.string()).c_str(), fields.Get()),
        sentence);
   if (fs::exists(fs::symlink_status(known))) {
+    CheckHoldsWords(known, known);
     const fs::path definition = known / (name + ".loc.xml");
-    if (!fs::exists(definition) || fs::exists(known / (name + ".loc"))) {
-      throw Trouble(known.string() + " holds something else than the words of a locator");
-    }
     // The new ones stay theirs whose words they replace.
     Must(AsPrivateAs::MayReplace(definition) ? S_OK : E_ACCESSDENIED, sentence);
     for (const auto& each : fs::directory_iterator(made)) GiveRightsOf(definition, each.path());
@@ -85,6 +94,12 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
   }
   if (!Exchange(made, known)) {
     throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
+  }
+  try {
+    if (fs::exists(made)) CheckHoldsWords(made, known);
+  } catch (...) {
+    Exchange(made, known);
+    throw;
   }
 }
 

@@ -672,17 +672,20 @@ TEST_F(Town, BrokersKnowWhatTheirLocatorsHold) {
 TEST_F(Town, BrokersReplaceNothingButWords) {
   for (const std::string folder :
        {"sent/Places", "sent/Freq/Places", "sent/new/Linked words",
-        "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places"}) {
+        "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places",
+        "sent/new/Moved words/Freq/Places/private"}) {
     std::filesystem::create_directories(Path(folder));
     std::ofstream(Path(folder) + "/mine") << "mine";
   }
   std::filesystem::create_directory_symlink("../..", Path("sent/new/Linked words/Freq"));
   std::filesystem::create_directory_symlink("..", Path("sent/new/Whole words"));
   std::ofstream(Path("sent/Freq/Places/Places.loc.xml"));
-  for (const char* file : {"Places.loc.xml", "Places.loc"}) {
-    std::ofstream(Path("sent/new/Located words/Freq/Places/") + file);
+  for (const char* file :
+       {"Located words/Freq/Places/Places.loc.xml", "Located words/Freq/Places/Places.loc",
+        "Moved words/Freq/Places/Places.loc.xml"}) {
+    std::ofstream(Path("sent/new/") + file);
   }
-  for (const std::string broker : {"Linked", "Whole", "Other", "Located"}) {
+  for (const std::string broker : {"Linked", "Whole", "Other", "Located", "Moved"}) {
     const std::string path = Path("sent/new/" + broker), places = Path("loc/Places");
     EXPECT_EQ(Run("combine --broker " + path + ' ' + places).status, 2) << broker;
     EXPECT_EQ(Run("words '" + path + " words' " + places).status, 2) << broker;
@@ -690,7 +693,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   }
   for (const std::string kept :
        {"sent/Places", "sent/Freq/Places", "sent/new/Other words/Freq/Places",
-        "sent/new/Located words/Freq/Places"}) {
+        "sent/new/Located words/Freq/Places", "sent/new/Moved words/Freq/Places/private"}) {
     EXPECT_TRUE(std::filesystem::exists(Path(kept + "/mine"))) << kept;
   }
 

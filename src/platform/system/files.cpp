@@ -442,13 +442,23 @@ bool ForEachName(int folder, auto&& visit) {
 
 int OpenAgain(int folder) { return openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC); }
 
+// Who may write a folder can move another one into it, but delete nothing in one that is closed to him: nor do we for him.
+bool MayEmptyInner(const struct stat& around, int inner) {
+  struct stat folder;
+  return (around.st_uid == geteuid() && !(around.st_mode & (S_IWGRP | S_IWOTH))) ||
+         (fstat(inner, &folder) == 0 && folder.st_uid == around.st_uid &&
+          folder.st_gid == around.st_gid && folder.st_mode == around.st_mode);
+}
+
 // Deletes what lies in an open folder, whatever names others give to it meanwhile, and closes it.
 void EmptyFolder(int folder) {
+  struct stat around = {};
+  fstat(folder, &around);
   ForEachName(folder, [&](const char* name) {
     if (unlinkat(folder, name, 0) == 0) return true;
     const int inner = openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (inner < 0) return true;
-    EmptyFolder(inner);
+    MayEmptyInner(around, inner) ? EmptyFolder(inner) : void(close(inner));
     unlinkat(folder, name, AT_REMOVEDIR);
     return true;
   });
@@ -512,13 +522,15 @@ bool ScratchHold::HasItsName() const {
 }
 
 // Takes no memory.
-void ScratchHold::Delete() {
+bool ScratchHold::Delete() {
   struct stat held;
-  if (file_ < 0 || fstat(file_, &held) != 0) return;
+  if (file_ < 0 || fstat(file_, &held) != 0) return true;
   const bool is_folder = S_ISDIR(held.st_mode);
   if (is_folder) EmptyFolder(OpenAgain(file_));
-  if (HasItsName()) is_folder ? rmdir(native_.c_str()) : unlink(native_.c_str());
+  const bool is_gone =
+      !HasItsName() || (is_folder ? rmdir(native_.c_str()) : unlink(native_.c_str())) == 0;
   Release();
+  return is_gone;
 }
 
 void ScratchHold::DeleteLeftovers(std::u16string_view folder) {

@@ -101,9 +101,9 @@ class ScratchHold {
   bool IsHeld() const { return file_ >= 0; }
   bool HasItsName() const;
   int Descriptor() const { return file_; }
-  // Deletes what is held, a folder with all that is in it, as far as it can. Links in it are removed,
-  // never followed. Something else that has its name by now stays.
-  void Delete();
+  // Deletes what is held, a folder with all that is in it. Links in it are removed, never followed. Something else that
+  // has its name by now stays, and so does a closed folder that others have moved into it. Whether nothing stays.
+  bool Delete();
   static void DeleteLeftovers(std::u16string_view folder);
 
  private:

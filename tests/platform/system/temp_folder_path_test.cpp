@@ -138,6 +138,25 @@ TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
   EXPECT_EQ(made, 8 * 200);
 }
 
+// Others who may write it can delete nothing there themselves.
+TEST(ScratchHold, LeavesClosedFoldersThatOthersHaveMovedIntoIt) {
+  TempFolder parent;
+  const std::string made = parent.Native() + "/made", taxes = made + "/moved/taxes";
+  for (const mode_t rights : {0755, 02775, 0777}) {
+    ScratchHold hold;
+    ASSERT_TRUE(hold.MakeFolder(ToWide(made)));
+    for (const std::string& folder : {made, made + "/moved", made + "/own", taxes}) {
+      fs::create_directory(folder);
+      ASSERT_EQ(0, chmod(folder.c_str(), folder == taxes ? 0700 : rights));
+      std::ofstream(folder + "/file") << "x";
+    }
+    EXPECT_EQ(rights == 0755, hold.Delete()) << std::oct << rights;
+    EXPECT_EQ(rights != 0755, fs::exists(taxes + "/file"));
+    EXPECT_FALSE(fs::exists(made + "/own"));
+    fs::remove_all(made);
+  }
+}
+
 TEST(ScratchHold, DeletesNothingOutsideOfItsFolder) {
   const auto remove = [](const String& path) {
     ScratchHold hold;
