@@ -1,6 +1,7 @@
 // What brokers have to know of their participants.
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>

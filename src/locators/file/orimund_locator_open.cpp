@@ -168,13 +168,15 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
 String OrimundLocator::GetDefinitionPath() {
   BString place, index;
   ComPtr<ILocatorWorkspaceImpl> workspace;
-  Check(workspace_name_->GetPath(place.Out()));
-  if (place.IsEmpty()) return {};
+  ComPtr<IWorkspaceName> database;
   Check(OpenName(workspace_name_.Get(), workspace.Out()));
   Check(workspace->GetIndexTableName(name_.c_str(), index.Out()));
   FileSystemPath path(index.Str());
   path.SetExtension(u".loc.xml");
-  return FileExists(path.Text()) ? path.Text() : place.Str();
+  if (path.IsAbsolute() && FileExists(path.Text())) return path.Text();
+  Check(workspace_name_->GetWorkspaceName(database.Out()));
+  if (database) Check(database->GetPath(place.Out()));
+  return place.Str();
 }
 
 void OrimundLocator::CheckNamed(IWorkspaceName* tables) {

@@ -80,8 +80,9 @@ Store::Store(sqlite3* db) : db_(db) {
 
 Store::~Store() { sqlite3_close_v2(db_); }
 
-std::shared_ptr<Store> Store::Open(const std::string& path) {
-  if (!MayFollowLinks(path)) throw StatusError{E_ACCESSDENIED};
+std::shared_ptr<Store> Store::Open(const std::string& named) {
+  std::string path;
+  if (!MayFollowLinks(named, &path)) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
@@ -96,7 +97,7 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
     std::weak_ptr<Store>& known = stores[key];
     store = known.lock();
     if (!store) {
-      store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+      store = Connect(path.c_str(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
       AddShapeFunctions(store->db());
       known = store;
     }
@@ -111,7 +112,9 @@ std::shared_ptr<Store> Store::Open(const std::string& path) {
 }
 
 void Store::Make(const std::string& path) {
-  auto store = Connect(path.c_str(), SQLITE_OPEN_READWRITE);
+  const std::filesystem::path file(path), folder = std::filesystem::canonical(file.parent_path());
+  auto store =
+      Connect((folder / file.filename()).c_str(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
   store->Run("PRAGMA journal_mode = MEMORY");  // nobody has the file yet
   WriteScope write(*store, WriteScope::kSteps);
   MakeGeoPackage(*store);

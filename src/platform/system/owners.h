@@ -49,25 +49,6 @@ inline bool IsReliable(uid_t maker, const std::string& path, mode_t such = S_ISV
           (folder.st_mode & such) != such);
 }
 
-// Each link that is followed on the way to a file, by a path without others.
-inline std::vector<std::string> LinksTo(const std::string& to) {
-  constexpr size_t kMostLinks = 40;  // as the system
-  std::error_code error;
-  std::vector<std::string> links;
-  std::filesystem::path path = std::filesystem::absolute(to, error), at;
-  for (auto part = path.begin(); part != path.end() && links.size() < kMostLinks;) {
-    at /= *part++;
-    if (!std::filesystem::is_symlink(at, error)) continue;
-    links.push_back(at.lexically_normal());
-    std::filesystem::path next = at.parent_path() / std::filesystem::read_symlink(at, error);
-    while (part != path.end()) next /= *part++;
-    path = std::move(next);
-    part = path.begin();
-    at.clear();
-  }
-  return links;
-}
-
 // Whether the user may write into a file that is there, or replace it. Somebody else may have put it where he expects a new
 // one, to read that. In such a folder of a group people share files on purpose.
 inline bool MayBeWritten(uid_t maker, const std::string& path) {

@@ -71,6 +71,7 @@ Readers ThoseWhoWrite(const fs::path& path) {
   mode_t& rights = all.status.st_mode;
   const bool is_shared = S_ISREG(rights) || (S_ISDIR(rights) && !(rights & S_ISVTX));
   rights = is_shared ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
+  if (all.status.st_nlink == 0) rights = S_IROTH;  // it is away, and anybody may have taken it
   return WithoutOwnGroup(all);
 }
 

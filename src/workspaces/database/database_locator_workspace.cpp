@@ -57,6 +57,11 @@ class DatabaseLocatorWorkspace::DatabaseLocInfo final : public LocInfoBase {
         QO_locator_deleteW(workspace_->connection_.Handle(), BuildQualifiedLocatorName(*this)));
   }
 
+  String GetPath() const override {
+    BString file;
+    workspace_->workspace_->GetPathName(file.Out());
+    return file.Str();
+  }
   ComPtr<ILocatorImpl> Open(bool with_safe_name) override {
     ComPtr<ILocatorImpl> locator = LocInfoBase::Open(with_safe_name);
     Check(locator->SetName(GetName().c_str()));

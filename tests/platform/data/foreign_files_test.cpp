@@ -16,6 +16,7 @@
 #include "platform/com/com_object.h"
 #include "platform/data/reading_limit.h"
 #include "platform/data/sqlite.h"
+#include "platform/data/store.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "store_fixture.h"
@@ -427,6 +428,15 @@ TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   std::filesystem::create_directory_symlink(".", NativePath(latest));
   ASSERT_EQ(0, lchown(NativePath(latest).c_str(), 65534, 65534));
   EXPECT_TRUE(Open(JoinPath(latest, kFile)));
+}
+
+// Who may write the folder can put a link in the place of a new file before it is filled.
+TEST_F(ForeignFilesTest, GetNoTablesThroughALink) {
+  const std::string file = ToUtf8(folder_ / kFile), link = folder_.Native() + "/made.gpkg";
+  std::ofstream(file, std::ios::trunc);
+  std::filesystem::create_symlink(file, link);
+  EXPECT_THROW(Store::Make(link), StatusError);
+  EXPECT_EQ(0u, std::filesystem::file_size(file));
 }
 
 // A connection file leads on to another one.

@@ -177,7 +177,7 @@ TEST(Files, OnlyOrdinaryFilesAreRead) {
 }
 
 // In a folder such as /tmp, only files of the user, of root and of the folder's owner are written. Elsewhere
-// people share them on purpose. What a claim says is done with the user's rights, so it has to be his own.
+// people share them on purpose. What a claim says is done with the user's rights, so it has to be his own, as a log there.
 TEST(Files, NothingIsDoneForStrangers) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
@@ -185,10 +185,9 @@ TEST(Files, NothingIsDoneForStrangers) {
   constexpr struct {
     mode_t mode;
     uid_t maker;
-    bool is_written;
-  } kCases[] = {{01777, kOther, false}, {01777, kOwner, true}, {01777, kUser, true},
-                {01777, 0, true},       {0777, kOther, true},  {0775, kOther, true},
-                {01775, kOther, true}};
+    int done;  // 1: a log, 2: a new file, 4: a claim
+  } kCases[] = {{01777, kOther, 0}, {01777, kOwner, 2}, {01777, kUser, 7}, {01777, 0, 2},
+                {0777, kOther, 3},  {0775, kOther, 3},  {01775, kOther, 3}};
   const std::string native = folder.Native(), log = native + "/log", left = native + "/left";
   WriteText(folder / u"log", "");
   InChild(false, [&] {
@@ -197,15 +196,15 @@ TEST(Files, NothingIsDoneForStrangers) {
     _exit(0);
     return 0;
   });
-  for (const std::string& file : {log, left}) ASSERT_EQ(0, chmod(file.c_str(), 0666));
   ASSERT_EQ(0, chown(native.c_str(), kOwner, kUser));
   for (const auto& each : kCases) {
     SCOPED_TRACE(testing::Message() << std::oct << each.mode << " " << std::dec << each.maker);
     for (const std::string& file : {log, left}) {
       ASSERT_EQ(0, chown(file.c_str(), each.maker, kUser));
+      ASSERT_EQ(0, chmod(file.c_str(), each.maker == kUser ? 0644 : 0666));
     }
     ASSERT_EQ(0, chmod(native.c_str(), each.mode));
-    EXPECT_EQ((each.is_written ? 3 : 0) + (each.maker == kUser ? 4 : 0), InChild(false, [&] {
+    EXPECT_EQ(each.done, InChild(false, [&] {
                 if (setgid(kUser) != 0 || setuid(kUser) != 0) return -1;
                 PathClaim claim;
                 const int is_finished = claim.TakeOver(folder / u"left") ? 4 : 0;
@@ -491,6 +490,37 @@ TEST(Files, AClaimIsLockedByNobodyWhoMayOnlyRead) {
     }
     umask(old);
   }
+}
+
+// Others can give its name to a file that they may write, and a claim was one.
+TEST(Files, WhatOthersMayWriteIsNoLogAndNoLeftoverOfTheUser) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
+  TempFolder folder;
+  const String log = folder / u"a.log", left = folder / u"left";
+  const std::string native = folder.Native();
+  for (const auto& [folder_rights, rights, is_log, is_open] : {std::tuple{01777, 0600, true, true},
+                                                               {01777, 0644, true, true},
+                                                               {01777, 0666, false, false},
+                                                               {0755, 0644, true, true},
+                                                               {0775, 0600, true, true},
+                                                               {0775, 0644, false, true}}) {
+    ASSERT_EQ(0, chmod(native.c_str(), folder_rights) | chown(native.c_str(), 0, 1234));
+    WriteText(log, "");
+    ASSERT_EQ(0, chmod(NativePath(log).c_str(), rights));
+    EXPECT_EQ(is_log, CFile().Open(log, FileMode::kKeep)) << std::oct << folder_rights << rights;
+    FILE* const stream = OpenLog(log);  // which the host has named
+    EXPECT_EQ(is_open, stream != nullptr) << std::oct << folder_rights << rights;
+    if (stream) fclose(stream);
+  }
+  ASSERT_EQ(0, chmod(native.c_str(), 01777));
+  PathClaim claim;
+  ASSERT_TRUE(claim.Take(left));
+  EXPECT_EQ(std::filesystem::perms(0644), std::filesystem::status(NativePath(left)).permissions());
+  claim.Leave();
+  ASSERT_EQ(0, chmod(NativePath(left).c_str(), 0666));
+  EXPECT_FALSE(PathClaim().TakeOver(left));
+  ASSERT_EQ(0, chmod(NativePath(left).c_str(), 0644));
+  EXPECT_TRUE(!ScratchHold::IsPossible(left) || PathClaim().TakeOver(left));
 }
 
 TEST(Files, NothingWaitsForAnotherUsersPipe) {

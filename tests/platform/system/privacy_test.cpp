@@ -163,6 +163,8 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << rights;
     EXPECT_EQ(is_allowed, IsFromUser(by)) << std::oct << rights;
   }
+  // It may be away while it is asked about, and there again later.
+  EXPECT_FALSE(IsFromUser(by + "?") || MayBeNamedIn(file, by + "?"));
   // Nobody else writes what lies behind a closed door, whatever its rights.
   ASSERT_EQ(0, mkdir((home + "/closed").c_str(), 0700));
   EXPECT_TRUE(
