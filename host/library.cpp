@@ -207,7 +207,7 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  if (MayFollowLinks(file)) file = Followed(file);  // else the library says so
+  MayFollowLinks(std::string(file), &file);  // else the library says so
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,

@@ -81,7 +81,7 @@ Store::Store(sqlite3* db) : db_(db) {
 Store::~Store() { sqlite3_close_v2(db_); }
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
-  std::string path;
+  std::string path = named;
   if (!MayFollowLinks(named, &path)) throw StatusError{E_ACCESSDENIED};
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.

@@ -275,7 +275,7 @@ bool MayFollowLinks(const std::string& native_path, std::string* end) {
     }
     if (!MayLeadTo(path, link)) return false;
   }
-  if (end) *end = links <= kMostLinks ? at.native() : native_path;
+  if (end && links > 0 && links <= kMostLinks) *end = at.lexically_normal();
   return true;
 }
 

@@ -58,7 +58,8 @@ bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string
                   bool (*ours)(std::string_view start));
 // Asked whenever a file is read, and for those that are opened by other means: false when a link on the way may be from
 // somebody who cannot read what it leads to, or is another user's in a folder of everybody.
-// `end` is the path without links, to be opened with none on the way: somebody may exchange the file meanwhile.
+// `end` becomes the path without links where there are any, to be opened with none on the way: somebody may exchange
+// the file meanwhile.
 bool MayFollowLinks(const std::string& native_path, std::string* end = nullptr);
 // The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
 // or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what
