@@ -122,6 +122,11 @@ AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITab
 // ---- What each column is -----------------------------------------------------------------------
 
 void AddressColumns::ReadFields(ILocator* locator) {
+  const auto add_others = [this](Field* field) {
+    StringArray others = {kStreet, kCity, kState, kZip};
+    std::erase_if(others, [this](const String& kind) { return FieldFor(kind); });
+    field->kinds.insert(field->kinds.begin(), others.begin(), others.end());
+  };
   const auto inputs = ComPtr<ILocator>(locator).As<IAddressInputs>();
   ComPtr<IFields> fields;
   if (!inputs) throw Trouble("This locator finds no addresses");
@@ -133,16 +138,9 @@ void AddressColumns::ReadFields(ILocator* locator) {
     known_.Add(kind, TextsOf(known));
     known_.Add(kind, {name, kind});
     fields_.push_back({name, {kind}});
+    // The last one of classic locators is whatever tells the place.
+    if (CompareNoCase(name, u"Zone") == 0) add_others(&fields_.back());
   });
-  const auto add_others = [this](Field* field) {
-    StringArray others = {kStreet, kCity, kState, kZip};
-    std::erase_if(others, [this](const String& kind) { return FieldFor(kind); });
-    field->kinds.insert(field->kinds.begin(), others.begin(), others.end());
-  };
-  for (Field& field : fields_) {
-    if (CompareNoCase(field.name, u"Zone") == 0)
-      add_others(&field);  // it is whatever tells the place
-  }
   if (const auto line = ComPtr<ILocator>(locator).As<ISingleLineAddressInput>()) {
     ComPtr<IField> field;
     BString name;
@@ -503,10 +501,8 @@ void AddressColumns::CheckCounter(ILocator* locator) {
   constexpr double kSome = 0.25;
   const auto counter = std::ranges::find(columns_, ColumnOf(kNumber), &Column::column);
   const auto geocoding = ComPtr<ILocator>(locator).As<IAddressGeocoding>();
-  if (counter == columns_.end() || !counter->Is(kCounter) ||
-      !IsIn(Columns(false), counter->column) || !geocoding) {
-    return;
-  }
+  if (counter == columns_.end() || !counter->Is(kCounter)) return;
+  if (!IsIn(Columns(false), counter->column)) return;
   StringArray columns;
   for (const Field& field : fields_) columns.push_back(field.column);
   int houses = 0, all = 0;

@@ -316,7 +316,9 @@ void Load(const std::string& csv, const std::string& path) {
     missing = ", " + std::to_string(count - placed) + " of them without a place,";
   }
   Print(Counted(count, "row", "rows") + missing + " in " + to.Text() +
-        (shapes.HasColumns() ? "" : ": it has no columns such as lon and lat, or x and y"));
+        (shapes.HasColumns()
+             ? ""
+             : ": it has no columns such as lon and lat, which only reference data need"));
   shapes.TellDoubt();
   for (const Remark& remark : file.Remarks()) Print(remark);
 }

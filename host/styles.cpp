@@ -342,11 +342,14 @@ std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tab
   for (const std::string& argument : arguments) {
     const size_t sign = argument.find('=');
     const bool is_named = sign < argument.find('/');
-    const std::string role = is_named ? argument.substr(0, sign) : RoleOf(tables, argument),
+    const std::string named = is_named ? argument.substr(0, sign) : RoleOf(tables, argument),
                       one = is_named ? argument.substr(sign + 1) : argument;
-    if (is_named && std::ranges::count(names, ToWide(role)) == 0) {
-      throw Trouble("The style has no role \"" + role + "\"; it has " + Joined(names));
+    const auto known = std::ranges::find_if(
+        names, [&](const String& name) { return CompareNoCase(name, ToWide(named)) == 0; });
+    if (known == names.end()) {
+      throw Trouble("The style has no role \"" + named + "\"; it has " + Joined(names));
     }
+    const std::string role = ToUtf8(*known);
     if (const auto other = chosen.emplace(role, one); !other.second) {
       throw Trouble("Both " + other.first->second + " and " + one + " are to play the role " +
                     role + ": name the role of each, as in " + role + '=' + one);

@@ -374,9 +374,9 @@ TEST_F(HostMessages, TablesHaveAllThatAFileHas) {
   }
   // An address of two lines is no row.
   Write("a.csv", "name,address\nElm,\"12 Elm St\nSalem, ME\"\n");
-  EXPECT_EQ(
-      Run("load a.csv a.gpkg/a").text,
-      "1 row, without places, in a.gpkg/a: it has no columns such as lon and lat, or x and y\n");
+  EXPECT_EQ(Run("load a.csv a.gpkg/a").text,
+            "1 row, without places, in a.gpkg/a: it has no columns such as lon and lat, which only "
+            "reference data need\n");
   // In most rows it is the names that are wrong.
   for (const std::string title : {"Customers", "Customers,,"}) {
     Write("a.csv", title + "\nname,town,zip\nElm,Salem,04998\n");
