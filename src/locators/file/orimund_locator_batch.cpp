@@ -99,7 +99,7 @@ class OrimundLocator::BatchRun {
       // Few: a small table is shared among all workers, and a slow row holds no others back.
       const size_t most = worker ? 16 : 1;
       // While another thread writes, this one goes on with the next rows.
-      constexpr size_t kMostAnswered = 256;
+      constexpr size_t kMostAnswered = 64;
       std::vector<BatchLocateInfo::Row> block, answered;
       HRESULT next = S_OK;
       for (bool is_first = true; (next = rows.NextInputRows(most, &block)) == S_OK;
