@@ -43,7 +43,7 @@ class AddressColumns {
     String name, kind;  // such as "line_state" and kState
     StringArray usual;  // names of columns that play it
   };
-  // Here each column plays one role, and house numbers have a column of their own. The first role is the head.
+  // Here each column plays one role, and house numbers have a column of their own. The head is the street, or the first role where none is one.
   AddressColumns(const std::vector<Role>& roles, const ComPtr<ITable>& table,
                  const std::string& path, const std::vector<std::string>& chosen,
                  const std::string& command);

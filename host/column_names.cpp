@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/core/plain_text.h"
 #include "spellings.h"
 
 namespace Host {
@@ -55,7 +56,7 @@ StringArray WordsIn(std::u16string_view name) {
   for (size_t at = 0, end; at < name.size(); at = end) {
     String word;
     for (end = at; end < name.size() && (end == at || !BeginsWord(name, end)); ++end) {
-      if (IsAlnum(name[end]) || name[end] == u'#') word += ToUpper(name[end]);
+      if (IsAlnum(name[end]) || name[end] == u'#') word += ToUpper(WithoutAccent(name[end]));
     }
     if (word.empty()) continue;
     StringArray known = KnownWords(word, end == name.size());

@@ -27,7 +27,7 @@ bool IsPlace(const String& kind);  // of those that tell where a street lies
 String PlainName(const String& field);
 bool MeanTheSame(const String& field, const String& other);
 
-// In capitals, without blanks and signs, and with usual words in full: the same for "HSE_NUM" and "House #".
+// In capitals, without accents, blanks and signs, and with usual words in full: the same for "HSE_NUM" and "House #".
 String Folded(std::u16string_view name);
 
 struct NameReading {

@@ -116,6 +116,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
             "Street from Address 1 (Billing), City from City (Billing)\n"},
            {"No civique;Rue;Ville;Code postal", "12;Elm St;Dover;04997",
             "Street from No civique and Rue, City from Ville, Zip from Code postal\n"},
+           {"Numéro civique;Nom rue;Municipalité", "12;Elm St;Dover",
+            "Street from Numéro civique and Nom rue, City from Municipalité\n"},
            {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
