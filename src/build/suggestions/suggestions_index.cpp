@@ -50,8 +50,7 @@ class SuggestionsBuild {
     WriteLabels(locator_, locator, {.format = u"format_completer_" + style_}, log_.Get(),
                 progress_);
 
-    CTempFolderPath index(
-        folder_);  // needs as much room as all else that the caller has a folder for
+    CTempFolderPath index(folder_);  // there the caller has room
     if (!index.Create()) throw StatusError{E_FAIL};
     SuggestionSteps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_).Run();
     Show(1195);
