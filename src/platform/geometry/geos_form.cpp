@@ -205,8 +205,10 @@ const GEOSPrepGeom_t* GeosForm::Prepare(Session& session) const {
 }
 
 bool GeosForm::Holds(Position position) const {
-  std::lock_guard guard(lock_);
-  if (rings_.empty()) rings_ = points_.Rings();
+  {
+    std::lock_guard guard(lock_);
+    if (rings_.empty()) rings_ = points_.Rings();
+  }
   return IsInside(rings_, position);
 }
 
