@@ -174,11 +174,7 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
 
 void Completer::ForEachEngine(const ThreadPool::Body& body) {
   const auto count = static_cast<uint32_t>(engines_.size());
-  try {
-    if (!pool_.Get()) pool_.Make(std::min<uint32_t>(count, ProcessorCount()));
-  } catch (const CNotSupportedException&) {
-    throw StatusError{HResultFromSystemError(kErrorMaxThreads)};
-  }
+  if (!pool_.Get()) pool_.Make(std::min<uint32_t>(count, ProcessorCount()));
   pool_.Get()->Run(count, body);
 }
 

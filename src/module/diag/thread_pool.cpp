@@ -1,6 +1,6 @@
 #include "module/diag/thread_pool.h"
 
-#include "platform/system/errors.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
 
@@ -13,9 +13,9 @@ ThreadPool::ThreadPool(uint32_t threads) {
       Work();
       return S_OK;
     };
-    if (Failed(CThread::Start(work, &thread))) {
+    if (HRESULT hr = CThread::Start(work, &thread); Failed(hr)) {
       Stop();
-      throw CNotSupportedException();
+      throw StatusError{hr};
     }
   }
 }

@@ -21,7 +21,7 @@ class ThreadPool {
  public:
   using Body = std::function<void(uint32_t item)>;
 
-  // Throws CNotSupportedException when the system gives no such thread.
+  // Throws the StatusError of a thread that cannot start.
   explicit ThreadPool(uint32_t threads);
   ~ThreadPool() { Stop(); }
   ThreadPool(const ThreadPool&) = delete;

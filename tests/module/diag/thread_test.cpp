@@ -8,6 +8,7 @@
 
 #include "module/diag/locator_log.h"
 #include "module/diag/recording_logger.h"
+#include "module/diag/thread_pool.h"
 #include "new_process.h"
 
 namespace Vrel {
@@ -71,6 +72,7 @@ TEST(CThreadThreadsTest, ReportsThatTheSystemAllowsNoFurtherThread) {
     EXPECT_THAT(logger->Take(), testing::ElementsAre(testing::Field(
                                     &RecordingLogger::Message::text,
                                     u"Error creating thread with code 11, lastErrorCode=155")));
+    EXPECT_EQ(Guard([] { ThreadPool pool(2); }), static_cast<HRESULT>(0x8007009B));
     PopLocatorLogger();
   });
 }
