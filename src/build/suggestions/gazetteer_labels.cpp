@@ -5,11 +5,11 @@
 #include <span>
 
 #include "build/suggestions/build_log.h"
-#include "build/suggestions/label_files.h"
 #include "index/search/gg_result_record_assembler.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "storage/streams/label_files.h"
 
 namespace Vrel {
 

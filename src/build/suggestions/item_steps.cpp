@@ -259,6 +259,7 @@ void SuggestionSteps::StoreItems() {
   }
   labels_.Close();
   related_.Close();
+  file.Align();
   file.Finish();
   offsets.Finish();
   if (!is_gazetteer_) return;

@@ -103,6 +103,7 @@ void SuggestionSteps::StoreCommonStructures() {
       file.WriteText(text);
     }
   }
+  file.Align();
   file.Finish();
   Log(u"Locators = %u", locators_.size());
 

@@ -18,12 +18,12 @@
 #include <span>
 
 #include "build/index_generator.h"
-#include "build/suggestions/label_files.h"
 #include "build/suggestions/locator_info.h"
 #include "build/suggestions/text_numbers.h"
 #include "module/diag/logger.h"
 #include "platform/core/path.h"
 #include "storage/sort/record_orders.h"
+#include "storage/streams/label_files.h"
 
 namespace Vrel {
 

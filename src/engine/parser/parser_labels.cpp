@@ -5,9 +5,9 @@
 //   "Main St, Springfield 01101"            the label; the number belongs at 0, the postal code
 //                                           stands at 21 and has 5 units
 //
-// The files of BuildSuggestionData, all numbers little-endian:
+// The files of BuildSuggestionData (label_files.h):
 //
-//   <path>     count of records u64 │ bytes of text u64 │ each label as UTF-16, then a line feed
+//   <path>     the labels as lines
 //   <path>id   count u64 │ the number in the id field of each record u64
 //   <path>hn   count u64 │ where the house number of each label belongs u16
 //   <path>pc   count u64 │ where its postal code stands, and how long it is u8, u8
@@ -21,7 +21,7 @@
 #include "interfaces/index/search/index_relationship.h"
 #include "module/diag/locator_log.h"
 #include "module/values/variants.h"
-#include "platform/system/files.h"
+#include "storage/streams/label_files.h"
 
 namespace Vrel {
 
@@ -58,47 +58,10 @@ uint16_t RemoveHouseMark(String* label) {
   return place < kNone ? static_cast<uint16_t>(place) : kNone;
 }
 
-// Writes numbers and texts in large pieces. Throws E_FAIL, as all failures of these files.
-class LabelFile {
- public:
-  explicit LabelFile(const String& path) {
-    if (!file_.Open(path, FileMode::kCreate)) throw StatusError{E_FAIL};
-  }
-  template <class T>
-  void Number(T value) {
-    Bytes(&value, sizeof value);
-  }
-  void Text(std::u16string_view text) { Bytes(text.data(), text.size() * sizeof(char16_t)); }
-  void Close() {
-    Flush();
-    file_.Close();
-  }
-  void SetNumber(int64_t place, uint64_t value) {
-    Flush();
-    file_.Seek(place, CFile::kBegin);
-    Number(value);
-  }
-
- private:
-  static_assert(std::endian::native == std::endian::little);
-  void Bytes(const void* bytes, size_t count) {
-    buffer_.append(static_cast<const char*>(bytes), count);
-    if (buffer_.size() > (1 << 18)) Flush();
-  }
-  void Flush() {
-    file_.Write(buffer_.data(), static_cast<uint32_t>(buffer_.size()));
-    buffer_.clear();
-  }
-
-  CFile file_;
-  std::string buffer_;
-};
-
 void WriteNumbers(const String& path, const std::vector<uint16_t>& numbers) {
-  LabelFile file(path);
-  file.Number(uint64_t{numbers.size()});
-  for (uint16_t number : numbers) file.Number(number);
-  file.Close();
+  CNumberFile file(path, 1);
+  for (const uint16_t number : numbers) file.WriteUInt16(number);
+  file.Finish({numbers.size()});
 }
 
 // "Main St" and the suffix "USA" give "Main St, USA"; a label that ends in the word stays.
@@ -284,7 +247,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
     const bool has_marks = house_numbers == VARIANT_TRUE;
     const bool has_codes = postal_codes == VARIANT_TRUE;
     const LabelFormat& format = GetLabelFormat(has_marks, format_name);
-    LabelFile labels{String(path)};
+    CLinesFile labels{String(path)};
     const ComPtr<Candidate> candidate = CreateLabelCandidate(has_marks, has_codes);
 
     uint64_t count = 0;
@@ -294,21 +257,18 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
     Check(state_.model->index->GetStoredRecordCount(&count));
     std::vector<uint16_t> houses(count, kNone), codes(has_codes ? count : 0, kNone);
 
-    std::optional<LabelFile> ids;
+    std::optional<CNumberFile> ids;
     const int32_t id_number = id_field ? FindStoredField(id_field) : -1;
-    if (id_number >= 0) ids.emplace(path + String(u"id"));
-    if (ids) ids->Number(count);
-    labels.Number(count);
-    labels.Number(uint64_t{0});
+    if (id_number >= 0) ids.emplace(path + String(u"id"), 1);
 
     bool says_what_is_missing = has_marks && !quiet;
-    uint64_t number = 0, text_bytes = 0;
+    uint64_t number = 0;
     ForEachRecord(records.Get(), [&](const ComPtr<IDatabaseRecord>& record) {
       if (number >= count) throw StatusError{E_UNEXPECTED};
       if (ids) {
         const char16_t* id = nullptr;
         Check(record->GetFieldValue(static_cast<uint32_t>(id_number), &id));
-        ids->Number(ToNumber<uint64_t>(ViewOf(id)));
+        ids->WriteUInt64(ToNumber<uint64_t>(ViewOf(id)));
       }
       Label label =
           MakeLabel(format, record, candidate.Get(), formatter_mode == VARIANT_TRUE, false);
@@ -325,9 +285,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
       }
       if (suffix && !label.text.empty()) AppendSuffix(suffix, &label.text);
       if (label.text.empty()) ++*empty_labels;
-      label.text += u'\n';
-      labels.Text(label.text);
-      text_bytes += label.text.size() * sizeof(char16_t);
+      labels.WriteLine(label.text);
       ++number;
       return true;
     });
@@ -335,9 +293,8 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
     if (!format.format && *empty_labels == count) {
       LE::Refuse(nullptr, u"suggestions need an output format named " + format.name.value_or(u""));
     }
-    labels.SetNumber(sizeof count, text_bytes);
-    labels.Close();
-    if (ids) ids->Close();
+    labels.Finish();
+    if (ids) ids->Finish({count});
     WriteNumbers(path + String(u"hn"), houses);
     if (has_codes) WriteNumbers(path + String(u"pc"), codes);
     return S_OK;

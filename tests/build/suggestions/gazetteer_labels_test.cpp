@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "build/suggestions/label_files.h"
 #include "index/build_output.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"
+#include "storage/streams/label_files.h"
 
 namespace Vrel {
 

@@ -1,4 +1,4 @@
-#include "build/suggestions/label_files.h"
+#include "storage/streams/label_files.h"
 
 #include <algorithm>
 
@@ -13,8 +13,8 @@ namespace {
 CHndl<QBIndex::CCachedFile> OpenFile(const String& path, FileMode mode) {
   CFile file;
   if (!file.Open(path, mode)) {
-    const HRESULT hr = HResultFromSystemError(LastError());
-    throw StatusError{FailWith(hr, u"The file " + path + u" cannot be opened.")};
+    const auto reason = CFileException::FromSystemError(LastError(), path);
+    throw StatusError{ExplainFailure(E_FAIL, reason.Message())};
   }
   return MakeEngineObject<QBIndex::CCachedFile>(std::move(file));
 }
@@ -27,9 +27,12 @@ CNumberFile::CNumberFile(const String& path, size_t counts) : counts_(counts) {
   for (size_t i = 0; i < counts; ++i) WriteUInt64(0);
 }
 
-void CNumberFile::Finish(std::initializer_list<uint64_t> counts) {
+void CNumberFile::Align() {
   constexpr uint32_t kZero = 0;
   Write(&kZero, -file_->GetPosition() & 3);
+}
+
+void CNumberFile::Finish(std::initializer_list<uint64_t> counts) {
   if (counts.size() != counts_) throw StatusError{E_UNEXPECTED};
   file_->Seek(0, CFileBase::kBegin);
   for (const uint64_t count : counts) WriteUInt64(count);

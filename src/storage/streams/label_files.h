@@ -6,14 +6,13 @@
 //   labels.Finish();
 //   for (CLinesReader lines(path); lines.Next();) … lines.GetLine() …
 //
-// All numbers are little-endian, one behind the other, with zeros up to a multiple of 4 bytes at
-// the end. Counts at the beginning are 0 until the writer has finished: a file that was cut off is
-// refused by its readers. Everything here throws: a StatusError for a file that is missing or
-// damaged, CFileException when the system fails.
+// All numbers are little-endian, one behind the other. Counts at the beginning are 0 until the writer
+// has finished: a file that was cut off is refused by its readers. Everything here throws: E_FAIL for
+// a file that is missing or damaged, CFileException when the system fails.
 //
 //   lines    u64 count, u64 bytes of text, the lines as UTF-16, each with a line feed
-#ifndef BUILD_SUGGESTIONS_LABEL_FILES_H_
-#define BUILD_SUGGESTIONS_LABEL_FILES_H_
+#ifndef STORAGE_STREAMS_LABEL_FILES_H_
+#define STORAGE_STREAMS_LABEL_FILES_H_
 
 #include <initializer_list>
 
@@ -31,6 +30,7 @@ class CNumberFile {
   void WriteUInt64(uint64_t value) { Write(&value, 8); }
   void WriteText(std::u16string_view text) { Write(text.data(), 2 * text.size()); }
   uint64_t GetPosition() const { return file_->GetPosition(); }
+  void Align();  // zeros up to a multiple of 4 bytes
   void Finish(std::initializer_list<uint64_t> counts = {});
 
  private:
@@ -84,4 +84,4 @@ class CLinesReader {
 
 }  // namespace Vrel
 
-#endif  // BUILD_SUGGESTIONS_LABEL_FILES_H_
+#endif  // STORAGE_STREAMS_LABEL_FILES_H_

@@ -1,4 +1,4 @@
-#include "build/suggestions/label_files.h"
+#include "storage/streams/label_files.h"
 
 #include <gmock/gmock.h>
 
@@ -32,7 +32,7 @@ TEST(LabelFiles, KeepLines) {
   two.WriteLine(u"BC");
   EXPECT_THROW(LinesOf(path), StatusError);  // not finished
   two.Finish();
-  EXPECT_EQ(HexOf(path), "02000000000000000A0000000000000041000A00420043000A000000");
+  EXPECT_EQ(HexOf(path), "02000000000000000A0000000000000041000A00420043000A00");
 
   const String longest(100000, u'x');
   CLinesFile file(path);
