@@ -307,7 +307,7 @@ HRESULT MinimalLocator::OnCopy(ILocatorWorkspace* target, const char16_t*, IProp
   if (Failed(hr) || !is_database) return hr;
   ComPtr<LE::IFileStorage> storage;
   return IsEmptyStorageMade(
-      OpenLocatorStorageInWorkspace(target, properties, kCreateStorage, storage.Out()), storage);
+      OpenLocatorStorage(name.Get(), properties, kCreateStorage, storage.Out()), storage);
 }
 
 }  // namespace Vrel

@@ -48,18 +48,11 @@ HRESULT MakeFileNameSafe(const char* name, String* file_name) {
 
 HRESULT FolderStorage::CreateForFolder(const char16_t* path, const char* mode, IFileStorage** out) {
   return GuardOut(out, [&] {
-    auto storage = MakeObject<FolderStorage>();
-    Check(storage->SetFolder(path, mode));
-    *out = storage.Detach();
-  });
-}
-
-HRESULT FolderStorage::SetFolder(const char16_t* path, const char* mode) {
-  if (!path || !mode) return E_INVALIDARG;
-  return Guard([&] {
-    folder_ = path;
-    if (FolderExists(folder_)) return S_OK;
-    return std::string_view(mode) == "wb" && CreateFolder(folder_) ? S_OK : E_FAIL;
+    if (!path || !mode) return E_INVALIDARG;
+    const bool is_there = FolderExists(path);
+    if (!is_there && (std::string_view(mode) != "wb" || !CreateFolder(path))) return E_FAIL;
+    *out = MakeObject<FolderStorage>(path).Detach();
+    return S_OK;
   });
 }
 

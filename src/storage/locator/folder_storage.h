@@ -29,7 +29,7 @@ class FolderStorage final : public ComObject<IFileStorage> {
  public:
   // "wb" makes a missing folder, whose parent must exist.
   static HRESULT CreateForFolder(const char16_t* path, const char* mode, IFileStorage** out);
-  HRESULT SetFolder(const char16_t* path, const char* mode);
+  explicit FolderStorage(const char16_t* path) : folder_(path) {}
 
   HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) override;
   HRESULT OpenStorage(const char* name, const char* mode, IFileStorage** out) override;
@@ -39,7 +39,7 @@ class FolderStorage final : public ComObject<IFileStorage> {
   HRESULT Commit() override { return S_OK; }
 
  private:
-  String folder_;
+  const String folder_;
   std::vector<FolderEntry> found_;  // by FindFirst
   size_t next_ = 0;
   bool is_listing_ = false;

@@ -49,11 +49,6 @@ const char* ModeText(StorageMode mode) {
 
 // ---- From a locator to its storage. These throw. -----------------------------------------------
 
-String SafeName(IPropertySet* properties) {
-  const String name = RequiredText(properties, u"SafeLocatorName");
-  return name;
-}
-
 // The name becomes part of a path that is opened, emptied, moved and deleted.
 void CheckName(std::u16string_view locator) {
   if (!FileSystemPath::IsPlainName(locator)) throw StatusError{E_INVALIDARG};
@@ -102,10 +97,8 @@ bool IsInFolder(ILocatorWorkspaceName* workspace) {
   return kind == ILocatorWorkspaceName::kFolder || kind == ILocatorWorkspaceName::kNothing;
 }
 
-// `workspace` is what the name names, when it is open already.
-String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties,
-                   ILocatorWorkspace* workspace = nullptr) {
-  const String locator = SafeName(properties);
+String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties) {
+  const String locator = RequiredText(properties, u"SafeLocatorName");
   if (KindOf(name) == ILocatorWorkspaceName::kNothing) {
     String folder;
     GetPropertyAsString(properties, u"DefaultPath", &folder);
@@ -114,7 +107,7 @@ String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties,
       return IndexReplacement::Resolve(JoinPath(folder, locator + u".lox"));
     }
   }
-  return StorageName(workspace ? workspace : OpenLocatorWorkspace(name).Get(), locator);
+  return StorageName(OpenLocatorWorkspace(name).Get(), locator);
 }
 
 // Where a storage is, and how large the segments of a new one are.
@@ -238,19 +231,6 @@ int32_t GetStorageSegmentSize(IPropertySet* properties) {
 HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                            StorageMode mode, LE::IFileStorage** out) {
   return GuardOut(out, [&] { OpenStorage(PlaceOf(workspace, properties), mode, out); });
-}
-
-HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet* properties,
-                                      StorageMode mode, LE::IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!workspace) return E_INVALIDARG;
-  return Guard([&] {
-    const auto name = NameOf(workspace);
-    OpenStorage(MakePlace(name.Get(), FindStorage(name.Get(), properties, workspace),
-                          GetStorageSegmentSize(properties)),
-                mode, out);
-  });
 }
 
 HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t* name,
@@ -416,27 +396,11 @@ StringArray FilesOfLocator(const String& file) {
   return files;
 }
 
-HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
-                                  String* out) {
-  return Guard([&] { *out = StorageName(OpenLocatorWorkspace(workspace).Get(), ViewOf(name)); });
-}
-
-HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySet* properties,
-                                   IWorkspace** out, String* storage_name) {
-  return GuardOut(out, [&] {
-    ComPtr<IWorkspace> place = OpenWorkspace(workspace);
-    Check(GetLocatorFilePath(workspace, properties, storage_name));
-    *out = place.Detach();
-  });
-}
-
 HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                  IDataset** out) {
   return GuardOut(out, [&] {
-    ComPtr<IWorkspace> place;
-    String name;
-    Check(GetLocatorWorkspaceAndName(workspace, properties, place.Out(), &name));
-    OpenTable(place.Get(), name, out);
+    const ComPtr<IWorkspace> place = OpenWorkspace(workspace);
+    OpenTable(place.Get(), FindStorage(workspace, properties), out);
   });
 }
 
@@ -464,8 +428,7 @@ HRESULT DeleteLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
       Check(opened);
       return table->Delete();
     }
-    String path;
-    Check(GetLocatorFilePath(workspace, properties, &path));
+    const String path = FindStorage(workspace, properties);
     const HRESULT hr = DeleteFile(path)                ? S_OK
                        : LastError() == kErrorNotFound ? E_FAIL
                                                        : E_ACCESSDENIED;
@@ -478,16 +441,16 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
                                   const char16_t* new_name) {
   if (!workspace || !properties) return E_INVALIDARG;
   return Guard([&] {
-    String path, new_path;
     if (!IsInFolder(workspace)) {
-      Check(GetRenamedLocatorFilePath(workspace, new_name, &new_path));
+      const String new_path = StorageName(OpenLocatorWorkspace(workspace).Get(), ViewOf(new_name));
       ComPtr<IDataset> table;
       Check(OpenLocatorWorkspaceItem(workspace, properties, table.Out()));
       return table->Rename(new_path.c_str());
     }
     CheckName(ViewOf(new_name));
-    Check(GetLocatorFilePath(workspace, properties, &path));
-    new_path = JoinPath(FileSystemPath(path).GetPath(true), new_name + String(u".lox"));
+    const String path = FindStorage(workspace, properties);
+    const String new_path =
+        JoinPath(FileSystemPath(path).GetPath(true), new_name + String(u".lox"));
     // An index without an entry is what a killed process has left there.
     FileSystemPath entry(new_path);
     entry.SetExtension(u".loc");

@@ -100,8 +100,6 @@ int32_t GetStorageSegmentSize(IPropertySet* properties);
 
 HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                            StorageMode mode, LE::IFileStorage** out);
-HRESULT OpenLocatorStorageInWorkspace(ILocatorWorkspace* workspace, IPropertySet* properties,
-                                      StorageMode mode, LE::IFileStorage** out);
 HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t* name,
                                    StorageMode mode, int32_t segment_size, LE::IFileStorage** out);
 
@@ -165,12 +163,6 @@ ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file);
 inline constexpr const char16_t* kFilesBesideEntry[] = {u".lox", u".locb", u".loc.xml"};
 // All its files, from the path of one of them.
 StringArray FilesOfLocator(const String& file);
-// The same for a locator of another name.
-HRESULT GetRenamedLocatorFilePath(ILocatorWorkspaceName* workspace, const char16_t* name,
-                                  String* out);
-// Fails for the default workspace, which is none of the framework's.
-HRESULT GetLocatorWorkspaceAndName(ILocatorWorkspaceName* workspace, IPropertySet* properties,
-                                   IWorkspace** out, String* storage_name);
 // The table of a storage in a database.
 HRESULT OpenLocatorWorkspaceItem(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                                  IDataset** out);

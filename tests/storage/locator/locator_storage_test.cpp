@@ -230,8 +230,8 @@ TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
   EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace->name.Get(), town.Get(), fill));
   EXPECT_TRUE(FileExists(system / u"Town.lox"));
   ComPtr<IFileStorage> storage;
-  ASSERT_EQ(S_OK, OpenLocatorStorageInWorkspace(workspace.Get(), town.Get(), kReadStorage,
-                                                storage.Out()));
+  ASSERT_EQ(S_OK,
+            OpenLocatorStorage(workspace->name.Get(), town.Get(), kReadStorage, storage.Out()));
   EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
   // Another locator's index keeps its place, one that nobody owns does not.
   for (const char16_t* file : {u"City.lox", u"City.loc"}) WriteWholeFile(system / file, "x");
