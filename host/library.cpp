@@ -207,7 +207,8 @@ TablePath::TablePath(const std::string& path) {
     throw Trouble("\"" + path + "\" names no table: write the file and the table, as in " +
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
-  MayFollowLinks(std::string(file), &file);  // else the library says so
+  const bool leads_nowhere = std::filesystem::is_symlink(file) && !std::filesystem::exists(file);
+  if (!leads_nowhere) MayFollowLinks(std::string(file), &file);  // else the library says so
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
