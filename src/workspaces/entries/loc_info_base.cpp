@@ -70,7 +70,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   ComPtr<IPropertySet> properties = NewPropertySet();
   GetProperties(properties.Get());
   ApplyPlatformProperties(properties.Get());
-  CheckStoredPaths(properties.Get(), GetDefaultPath(), GetPath());
+  CheckStoredPaths(properties.Get(), GetDefaultPath(), GetReadFile());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
   AddWorkspaceProperties(properties.Get(), with_safe_name);

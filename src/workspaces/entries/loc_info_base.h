@@ -62,6 +62,7 @@ class LocInfoBase {
   virtual void Delete() = 0;
 
   virtual String GetPath() const;  // of the file that holds it; empty for a database elsewhere
+  virtual String GetReadFile() const { return GetPath(); }  // empty for one that is being made
 
   // ---- Opening ---------------------------------------------------------------------------------
 

@@ -57,7 +57,7 @@ bool MakeStoredPathsAbsolute(IUnknown* locator) {
 
 void CheckStoredPaths(IPropertySet* properties, const String& folder, const String& file) {
   const std::string by = NativePath(file);
-  if (IsFromUser(by)) return;
+  if (file.empty() || IsFromUser(by)) return;
   const auto check = [&](const String& path) {
     if (!path.empty() && !MayBeNamedIn(NativePath(path), by)) throw StatusError{E_ACCESSDENIED};
   };

@@ -26,6 +26,7 @@ class FileLocInfo final : public LocInfoBase {
   // E_FAIL for a file that is no entry; another code for one that cannot be read.
   HRESULT ReadFile(bool with_properties);
   String GetPath() const override;
+  String GetReadFile() const override { return path_; }
 
   void CheckCanStore() override;
   void Create() override;
