@@ -1,43 +1,14 @@
 // Identifiers of classes and interfaces: new ones, and their texts.
 #include <sys/random.h>
 
-#include <cerrno>
-#include <string_view>
-
 #include "platform/com/com.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 
 namespace {
 
-// Where the digits of each byte stand in the text, in the order of writing.
-constexpr char kPattern[] = "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}";
-constexpr uint32_t kLength = sizeof(kPattern) - 1;
-
-// The 16 bytes in the order in which the text shows them.
-struct ShownBytes {
-  uint8_t bytes[16];
-};
-
-ShownBytes Show(const GUID& id) {
-  ShownBytes shown;
-  for (int i = 0; i < 4; ++i) shown.bytes[i] = static_cast<uint8_t>(id.data1 >> (24 - 8 * i));
-  for (int i = 0; i < 2; ++i) {
-    shown.bytes[4 + i] = static_cast<uint8_t>(id.data2 >> (8 - 8 * i));
-    shown.bytes[6 + i] = static_cast<uint8_t>(id.data3 >> (8 - 8 * i));
-  }
-  for (int i = 0; i < 8; ++i) shown.bytes[8 + i] = id.data4[i];
-  return shown;
-}
-
-GUID Hide(const ShownBytes& shown) {
-  GUID id;
-  for (int i = 0; i < 4; ++i) id.data1 = id.data1 << 8 | shown.bytes[i];
-  id.data2 = static_cast<uint16_t>(shown.bytes[4] << 8 | shown.bytes[5]);
-  id.data3 = static_cast<uint16_t>(shown.bytes[6] << 8 | shown.bytes[7]);
-  for (int i = 0; i < 8; ++i) id.data4[i] = shown.bytes[8 + i];
-  return id;
-}
+constexpr std::u16string_view kPattern = u"{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}";
 
 int HexValue(char16_t unit) {
   if (unit >= u'0' && unit <= u'9') return unit - u'0';
@@ -51,52 +22,40 @@ int HexValue(char16_t unit) {
 HRESULT CLSIDFromString(const char16_t* text, GUID* out) {
   if (!out) return E_POINTER;
   *out = GUID{};
-  if (!text || std::u16string_view(text).size() != kLength) return CO_E_CLASSSTRING;
-  ShownBytes shown = {};
-  int digit = 0;
-  for (uint32_t i = 0; i < kLength; ++i) {
-    if (kPattern[i] != 'X') {
-      if (text[i] != static_cast<char16_t>(kPattern[i])) return CO_E_CLASSSTRING;
-      continue;
-    }
-    int value = HexValue(text[i]);
+  if (!text || std::u16string_view(text).size() != kPattern.size()) return CO_E_CLASSSTRING;
+  uint64_t halves[2] = {};
+  for (int i = 0, digit = 0; const char16_t expected : kPattern) {
+    const char16_t unit = text[i++];
+    const int value = expected == u'X' ? HexValue(unit) : unit == expected ? 0 : -1;
     if (value < 0) return CO_E_CLASSSTRING;
-    uint8_t& byte = shown.bytes[digit++ / 2];
-    byte = static_cast<uint8_t>(byte << 4 | value);
+    if (expected != u'X') continue;
+    uint64_t& half = halves[digit++ / 16];
+    half = half << 4 | static_cast<uint64_t>(value);
   }
-  *out = Hide(shown);
+  out->data1 = static_cast<uint32_t>(halves[0] >> 32);
+  out->data2 = static_cast<uint16_t>(halves[0] >> 16);
+  out->data3 = static_cast<uint16_t>(halves[0]);
+  for (int i = 0; i < 8; ++i) out->data4[i] = static_cast<uint8_t>(halves[1] >> (56 - 8 * i));
   return S_OK;
 }
 
 BSTR StringFromGUID2(const GUID& id) {
-  BSTR text = SysAllocStringLen(nullptr, kLength);
-  if (!text) return nullptr;
-  const ShownBytes shown = Show(id);
-  int digit = 0;
-  for (uint32_t i = 0; i < kLength; ++i) {
-    if (kPattern[i] != 'X') {
-      text[i] = static_cast<char16_t>(kPattern[i]);
-      continue;
-    }
-    int byte = shown.bytes[digit / 2];
-    text[i] = u"0123456789ABCDEF"[digit++ % 2 == 0 ? byte >> 4 : byte & 15];
-  }
-  return text;
+  uint64_t node = 0;
+  for (int i = 2; i < 8; ++i) node = node << 8 | id.data4[i];
+  return SysAllocString(Format(u"{%08X-%04X-%04X-%02X%02X-%012X}", id.data1, id.data2, id.data3,
+                               id.data4[0], id.data4[1], node)
+                            .c_str());
 }
 
 HRESULT CoCreateGuid(GUID* out) {
   if (!out) return E_POINTER;
-  *out = GUID{};
   // The system makes the bytes: fork() would copy the state of a generator in this process.
-  ShownBytes shown;
-  ssize_t got;
-  do {
-    got = getrandom(shown.bytes, sizeof(shown.bytes), 0);
-  } while (got < 0 && errno == EINTR);
-  if (got != sizeof(shown.bytes)) return E_FAIL;
-  shown.bytes[6] = (shown.bytes[6] & 0x0F) | 0x40;  // version 4: random
-  shown.bytes[8] = (shown.bytes[8] & 0x3F) | 0x80;
-  *out = Hide(shown);
+  if (getentropy(out, sizeof(*out)) != 0) {
+    *out = GUID{};
+    return E_FAIL;
+  }
+  out->data3 = (out->data3 & 0x0FFF) | 0x4000;  // version 4: random
+  out->data4[0] = (out->data4[0] & 0x3F) | 0x80;
   return S_OK;
 }
 
