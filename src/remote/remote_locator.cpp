@@ -16,7 +16,7 @@
 #include "platform/core/create.h"
 #include "platform/core/encrypt.h"
 #include "platform/data/arrays.h"
-#include "platform/other/host_objects.h"
+#include "platform/geoprocessing/host_objects.h"
 #include "remote/web_service_client.h"
 
 namespace Vrel {

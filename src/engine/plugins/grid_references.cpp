@@ -12,7 +12,7 @@
 #include "module/values/units.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
-#include "platform/other/host_objects.h"
+#include "platform/geoprocessing/host_objects.h"
 
 namespace Vrel {
 

@@ -6,7 +6,7 @@
 #include "module/values/variants.h"
 #include "platform/core/create.h"
 #include "platform/data/workspace.h"
-#include "platform/other/host_objects.h"
+#include "platform/geoprocessing/host_objects.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {

@@ -23,7 +23,7 @@ namespace {
 // The moment from which the logs of this process count.
 struct TimeOrigin {
   uint64_t counter = QueryPerformanceCounter();
-  uint64_t frequency = QueryPerformanceFrequency();
+  uint64_t frequency = kPerformanceFrequency;
 };
 
 // A file beside the log keeps the moment for all processes: the counter and its frequency in

@@ -12,7 +12,6 @@ namespace Vrel {
 // Never goes back; one origin for all processes since the machine started.
 int64_t QueryPerformanceCounter();
 inline constexpr int64_t kPerformanceFrequency = 10'000'000;  // counts a second
-inline int64_t QueryPerformanceFrequency() { return kPerformanceFrequency; }
 uint32_t GetTickCount();  // milliseconds; only differences mean something
 std::tm LocalTime();
 int64_t LocalFileTime();                 // local time in units of 100 ns since 1601-01-01

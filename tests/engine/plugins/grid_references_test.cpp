@@ -5,7 +5,7 @@
 
 #include "engine/plugins/made_streets.h"
 #include "engine/plugins/run_method.h"
-#include "platform/other/host_objects.h"
+#include "platform/geoprocessing/host_objects.h"
 
 namespace Vrel {
 

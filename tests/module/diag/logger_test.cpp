@@ -181,8 +181,8 @@ TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
 }
 
 TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
-  const uint64_t now = QueryPerformanceCounter(), minute = 60 * QueryPerformanceFrequency();
-  const std::string frequency = " " + std::to_string(QueryPerformanceFrequency());
+  const uint64_t now = QueryPerformanceCounter(), minute = 60 * kPerformanceFrequency;
+  const std::string frequency = " " + std::to_string(kPerformanceFrequency);
   const struct {
     std::string kept;  // in the file beside the log
     const char* line;

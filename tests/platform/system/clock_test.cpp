@@ -33,8 +33,8 @@ TEST(Clock, CountersAdvanceTogether) {
 
 // Log lines multiply a difference of counts by a million, unsigned, before they divide.
 TEST(Clock, ElapsedMicrosecondsOfTwentyDaysDoNotOverflow) {
-  const uint64_t difference = uint64_t{20} * 24 * 3600 * QueryPerformanceFrequency();
-  const uint64_t microseconds = difference * 1'000'000 / QueryPerformanceFrequency();
+  const uint64_t difference = uint64_t{20} * 24 * 3600 * kPerformanceFrequency;
+  const uint64_t microseconds = difference * 1'000'000 / kPerformanceFrequency;
   EXPECT_EQ(480u, microseconds / 3'600'000'000);
 }
 

@@ -1,6 +1,6 @@
 // What only a host can supply. The layer has no class for either; callers do without.
-#ifndef PLATFORM_OTHER_HOST_OBJECTS_H_
-#define PLATFORM_OTHER_HOST_OBJECTS_H_
+#ifndef PLATFORM_GEOPROCESSING_HOST_OBJECTS_H_
+#define PLATFORM_GEOPROCESSING_HOST_OBJECTS_H_
 
 #include "platform/com/com.h"
 
@@ -24,4 +24,4 @@ struct ILocatorUserInterface : IUnknown {
 
 }  // namespace Vrel
 
-#endif  // PLATFORM_OTHER_HOST_OBJECTS_H_
+#endif  // PLATFORM_GEOPROCESSING_HOST_OBJECTS_H_
