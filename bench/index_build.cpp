@@ -12,6 +12,7 @@
 #include <functional>
 
 #include "address_database.h"
+#include "clock.h"
 #include "goals.h"
 #include "index/search/gg_data_manager.h"
 #include "index_session.h"

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "address_database.h"
+#include "clock.h"
 #include "goals.h"
 #include "index_session.h"
 #include "interfaces/engine/plugins/primitive_shape.h"

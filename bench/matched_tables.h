@@ -9,6 +9,7 @@
 
 #include <fstream>
 
+#include "clock.h"
 #include "reference_streets.h"
 
 namespace Vrel {

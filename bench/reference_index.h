@@ -17,11 +17,11 @@
 #include <utility>
 #include <vector>
 
-#include "data.h"
 #include "index/structures/spatial/spatial_index_desc.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
 #include "module/core/basic_enumerator.h"
+#include "reference_data.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage_file.h"
 

@@ -5,8 +5,8 @@
 #include <cstdio>
 #include <vector>
 
-#include "data.h"
 #include "file_locators.h"
+#include "reference_data.h"
 
 namespace Vrel {
 

@@ -239,26 +239,15 @@ function(vrel_tests)
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${CMAKE_BINARY_DIR}/tests.cmake)
 endfunction()
 
-# bench/<name>.cpp becomes bench_<name>; what it compares with is looked for here.
+# bench/<name>.cpp becomes bench_<name>.
 function(vrel_benchmarks)
-  find_package(benchmark QUIET)
-  if(NOT benchmark_FOUND)
-    return()
-  endif()
-  find_library(MARISA marisa)
-  find_library(ZSTD zstd)
-  find_library(Z z)
   file(GLOB sources CONFIGURE_DEPENDS bench/*.cpp)
   foreach(source ${sources})
     get_filename_component(name ${source} NAME_WE)
     add_executable(bench_${name} EXCLUDE_FROM_ALL ${source})
     target_include_directories(bench_${name} PRIVATE bench fixtures ${VREL_PATHS})
-    set(uses vrel_index_access ${MARISA} ${ZSTD} ${Z})
-    if(name MATCHES "^platform_")
-      set(uses vrelplatform)
-    elseif(name MATCHES "^engine_")
-      set(uses vrel_engine ${GEOS_C})
-    elseif(name MATCHES "^(geocode|soak|suggestions)$")  # hosts like the one in host/
+    set(uses vrel_index_access)
+    if(name MATCHES "^(geocode|soak|suggestions)$")  # hosts like the one in host/
       target_sources(bench_${name} PRIVATE host/library.cpp host/csv_file.cpp)
       target_include_directories(bench_${name} PRIVATE host)
       target_compile_definitions(bench_${name} PRIVATE
@@ -267,18 +256,13 @@ function(vrel_benchmarks)
       set(uses vrelplatform)
     elseif(name MATCHES "^classic_")
       set(uses vrel_classic GTest::gtest)  # the locators of the tests
-    elseif(name MATCHES "^composite_")
-      set(uses vrel_composite)
     elseif(name MATCHES "^broker_")
       set(uses vrel_broker GTest::gtest)  # the recognition data of the tests
       add_dependencies(bench_${name} vrellocation vrelhost)
-    elseif(name MATCHES "^remote_")
-      set(uses vrel_remote GTest::gtest PkgConfig::libcurl PkgConfig::libxml_2_0)
     elseif(name MATCHES "^locators_")
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()
-    target_link_libraries(bench_${name} PRIVATE ${uses} benchmark::benchmark PkgConfig::sqlite3
-      PkgConfig::proj)
+    target_link_libraries(bench_${name} PRIVATE ${uses} PkgConfig::sqlite3)
   endforeach()
 endfunction()
 
