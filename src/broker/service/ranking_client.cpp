@@ -16,35 +16,11 @@ namespace {
 
 constexpr std::chrono::milliseconds kLook{50};  // between two looks for tables that are to come
 
-bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
-
 }  // namespace
 
 // ---- Connecting --------------------------------------------------------------------------------
 
-RankingClient::Objects::Objects(const RankingTableNames& names, const Log& log)
-    : input_table(NameOfNew(log, "memory mapped file", names.input_table, "input")),
-      requests(0, 512, NameOfNew(log, "semaphore", names.input_semaphore, "input")),
-      input_mutex(NameOfNew(log, "mutex", names.input_mutex, "input")),
-      output_table(NameOfNew(log, "memory mapped file", names.output_table, "output")),
-      token_table(NameOfNew(log, "memory mapped file", names.token_table, "token output")),
-      output_mutex(NameOfNew(log, "mutex", names.output_mutex, "output")) {}
-
-HRESULT RankingClient::Objects::Status() const {
-  for (const HmMemoryMappedFile* table : {&input_table, &output_table, &token_table}) {
-    if (!IsOpen(table->Status())) return E_INVALIDARG;
-  }
-  if (!input_table.MapView(RequestTable::kSize) || !output_table.MapView(RatingsTable::kSize) ||
-      !token_table.MapView(TokensTable::kSize)) {
-    return E_FAIL;
-  }
-  return IsOpen(HmKernel::Status(requests)) && IsOpen(HmKernel::Status(input_mutex)) &&
-                 IsOpen(HmKernel::Status(output_mutex))
-             ? S_OK
-             : E_INVALIDARG;
-}
-
-HRESULT RankingClient::SetTables(IPropertySet* properties, Log log) {
+HRESULT RankingClient::SetTables(IPropertySet* properties, RankingLog log) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
     RankingTableNames names;
@@ -69,7 +45,7 @@ HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
     const Clock::time_point end = Clock::now() + std::chrono::milliseconds(patience);
     // Creates the event if needed: a serving process that starts later then sets this one.
     HmEvent started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent);
-    const Log log = GetLog();
+    const RankingLog log = GetLog();
     LogLine(log, Geocoding::kLogNormal, u"Waiting for separate broker is ready to process.");
     if (const int32_t result = HmKernel::Wait(started, patience); result != 0) {
       LogLine(log, Geocoding::kLogNormal, u"Separate broker isn't ready to process. Wait failed");
@@ -90,7 +66,7 @@ HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
   });
 }
 
-RankingClient::Log RankingClient::GetLog() {
+RankingLog RankingClient::GetLog() {
   const HmAutoLock guard(lock_);
   return log_;
 }
@@ -103,8 +79,14 @@ bool RankingClient::Open() {
   for (const String* table : {&names.input_table, &names.output_table, &names.token_table}) {
     if (HmMemoryMappedFile(table->c_str()).Status() == kErrorNotFound) return false;
   }
-  auto objects = std::make_unique<Objects>(names, log_);
-  Check(objects->Status());
+  std::unique_ptr<Objects> objects(
+      new Objects{{names, log_, /*is_server=*/false}, {names, log_, /*is_server=*/false}});
+  if (!objects->input.IsOpen() || !objects->output.IsOpen()) throw StatusError{E_INVALIDARG};
+  if (!objects->input.table.MapView(RequestTable::kSize) ||
+      !objects->output.table.MapView(RatingsTable::kSize) ||
+      !objects->output.token_table.MapView(TokensTable::kSize)) {
+    throw StatusError{E_FAIL};
+  }
   if (!RenewIdentity()) throw StatusError{E_FAIL};
   objects_ = std::move(objects);
   names_ = names;
@@ -145,10 +127,10 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
   if (has_waited_) return kNoService;
   if ((!answered_ || fork_ != ForkCount()) && !RenewIdentity()) return kNoIdentity;
 
-  if (HmKernel::Wait(objects_->input_mutex, waits_.for_table) != 0) return kInputIsLocked;
-  const bool has_row = RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize))
+  if (HmKernel::Wait(objects_->input.mutex, waits_.for_table) != 0) return kInputIsLocked;
+  const bool has_row = RequestTable(objects_->input.table.MapSharedView(RequestTable::kSize))
                            .Claim(identity_, request);
-  objects_->input_mutex.Release();
+  objects_->input.mutex.Release();
   if (!has_row) return kTableIsFull;
 
   // After giving up from here on, the answer may still come. So the next request uses a new
@@ -160,22 +142,23 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
     }
   } give_up{this};
   // A full semaphore is no failure: the serving process wakes anyway.
-  if (!objects_->requests.Release(1) && LastError() != kErrorInvalidParameter) return kCannotWake;
+  if (!objects_->input.requests.Release(1) && LastError() != kErrorInvalidParameter)
+    return kCannotWake;
   if (HmKernel::Wait(*answered_, waits_.for_answer) != 0) return kNoAnswerInTime;
-  if (HmKernel::Wait(objects_->output_mutex, waits_.for_table) != 0) return kOutputIsLocked;
+  if (HmKernel::Wait(objects_->output.mutex, waits_.for_table) != 0) return kOutputIsLocked;
   struct Release {
     HmMutex& mutex;
     ~Release() { mutex.Release(); }
-  } const release{objects_->output_mutex};
+  } const release{objects_->output.mutex};
   const auto answer = std::make_unique<SharedRatingsRow>();
-  if (!RatingsTable(objects_->output_table.MapSharedView(RatingsTable::kSize))
+  if (!RatingsTable(objects_->output.table.MapSharedView(RatingsTable::kSize))
            .Take(identity_, answer.get()) ||
       !answer->Get(ratings)) {
     return kNoAnswer;
   }
   if (request.kind == SharedRequestRow::kRateWithWords) {
     const auto tokens = std::make_unique<SharedTokensRow>();
-    if (TokensTable(objects_->token_table.MapSharedView(TokensTable::kSize))
+    if (TokensTable(objects_->output.token_table.MapSharedView(TokensTable::kSize))
             .Take(identity_, tokens.get()) &&
         details) {
       tokens->Get(details);

@@ -21,8 +21,6 @@
 
 #include "broker/service/ranking_tables.h"
 #include "platform/core/lock.h"
-#include "platform/system/mapped_memory.h"
-#include "platform/system/waits.h"
 
 namespace Vrel {
 
@@ -36,10 +34,9 @@ class RankingClient {
   RankingClient() = default;
   explicit RankingClient(const Waits& waits) : waits_(waits) {}
 
-  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
   // Reads the names of the tables from the properties, and writes missing ones into them. Does not
-  // wait for the serving process: the first request does, and `log`, which may be empty, says so.
-  HRESULT SetTables(IPropertySet* properties, Log log = {});
+  // wait for the serving process: the first request does, and `log` says so.
+  HRESULT SetTables(IPropertySet* properties, RankingLog log = {});
   // SetTables, and waits for a serving process. E_FAIL when none comes in time, E_INVALIDARG when
   // there are only some with other tables. Does nothing while the same tables are open.
   HRESULT Connect(IPropertySet* properties);
@@ -66,7 +63,7 @@ class RankingClient {
  private:
   HRESULT Connect(uint32_t patience, Outcome* failure);
   uint32_t Patience() const { return has_waited_ ? 0 : waits_.for_service; }
-  Log GetLog();
+  RankingLog GetLog();
   bool Open();  // false while no process has made the tables
   bool HasTables() const { return objects_ && wanted_->IsSame(names_); }
   bool RenewIdentity();
@@ -74,18 +71,12 @@ class RankingClient {
   const Waits waits_;
   std::atomic<bool> has_waited_ = false;  // the last wait for the process has failed
   HmCriticalSection lock_;
-  Log log_;
+  RankingLog log_;
   std::optional<RankingTableNames> wanted_;
   RankingTableNames names_;  // of the objects
   struct Objects {
-    Objects(const RankingTableNames& names, const Log& log);
-    HRESULT Status() const;
-
-    HmMemoryMappedFile input_table;
-    HmSemaphore requests;
-    HmMutex input_mutex;
-    HmMemoryMappedFile output_table, token_table;
-    HmMutex output_mutex;
+    RankingInput input;
+    RankingOutput output;
   };
   std::unique_ptr<Objects> objects_;  // null until connected
   // Its text names the event that signals an answer. The event exists before the request does, and

@@ -1,5 +1,6 @@
 #include "broker/service/ranking_server.h"
 
+#include "module/diag/logger.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 
@@ -11,8 +12,6 @@ using Geocoding::kLogAboveNormal;
 namespace {
 
 constexpr uint32_t kLook = 100;  // milliseconds between two looks at the flag that ends the service
-
-bool IsOpen(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
 
 // A client holds the event of its identity as long as it can take an answer.
 bool IsGone(const GUID& client) {
@@ -31,52 +30,34 @@ bool ClaimRow(Table table, const GUID& client, const Record& record) {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-RankingServer::InputObjects::InputObjects(const RankingTableNames& names, const Log& log,
-                                          const CallTrace&)
-    : log(log),
-      input_table(NameOfNew(log, "memory mapped file", names.input_table, "input"),
-                  RequestTable::kSize),
-      requests(0, 512, NameOfNew(log, "semaphore", names.input_semaphore, "input")),
-      input_mutex(NameOfNew(log, "mutex", names.input_mutex, "input")) {}
-RankingServer::InputObjects::~InputObjects() {
-  end.emplace("BrokerMatcher::CMatcherThread::_CloseInTable", log);
-}
-
-RankingServer::OutputObjects::OutputObjects(const RankingTableNames& names, const Log& log,
-                                            const CallTrace&)
-    : log(log),
-      output_table(NameOfNew(log, "memory mapped file", names.output_table, "output"),
-                   RatingsTable::kSize),
-      token_table(NameOfNew(log, "memory mapped file", names.token_table, "token output"),
-                  TokensTable::kSize),
-      output_mutex(NameOfNew(log, "mutex", names.output_mutex, "output")) {}
-RankingServer::OutputObjects::~OutputObjects() {
-  end.emplace("BrokerMatcher::CMatcherThread::_CloseOutTable", log);
-}
-
-// Each trace lives until its objects are made.
-RankingServer::Objects::Objects(const RankingTableNames& names, const Log& log)
-    : InputObjects(names, log, CallTrace("BrokerMatcher::CMatcherThread::_InitInTable", log)),
-      OutputObjects(names, log, CallTrace("BrokerMatcher::CMatcherThread::_InitOutTable", log)),
-      started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent) {}
-
-HRESULT RankingServer::Objects::Status() const {
-  for (const HmMemoryMappedFile* table : {&input_table, &output_table, &token_table}) {
-    if (!IsOpen(table->Status())) return E_INVALIDARG;
+RankingServer::Objects::Objects(const RankingTableNames& names, const RankingLog& log)
+    : log(log), started(/*manual_reset=*/true, /*initially_set=*/false, kServiceStartedEvent) {
+  {
+    const CallTrace trace("BrokerMatcher::CMatcherThread::_InitInTable", log);
+    input.emplace(names, log, /*is_server=*/true);
   }
-  for (const HmWaitable* object :
-       std::initializer_list<const HmWaitable*>{&requests, &input_mutex, &output_mutex, &started}) {
-    if (!IsOpen(HmKernel::Status(*object))) return E_INVALIDARG;
-  }
-  return S_OK;
+  const CallTrace trace("BrokerMatcher::CMatcherThread::_InitOutTable", log);
+  output.emplace(names, log, /*is_server=*/true);
 }
 
-HRESULT RankingServer::Open(const RankingTableNames& names, Log log) {
+RankingServer::Objects::~Objects() {
+  {
+    const CallTrace trace("BrokerMatcher::CMatcherThread::_CloseInTable", log);
+    input.reset();
+  }
+  const CallTrace trace("BrokerMatcher::CMatcherThread::_CloseOutTable", log);
+  output.reset();
+}
+
+HRESULT RankingServer::Open(const RankingTableNames& names, RankingLog log) {
   log_ = std::move(log);
   return Guard([&] {
     auto objects = std::make_unique<Objects>(names, log_);
-    Check(objects->Status());
+    if (!objects->input->IsOpen() || !objects->output->IsOpen() || !Exists(objects->started)) {
+      return E_INVALIDARG;
+    }
     objects_ = std::move(objects);
+    return S_OK;
   });
 }
 
@@ -84,16 +65,16 @@ HRESULT RankingServer::Open(const RankingTableNames& names, Log log) {
 
 void RankingServer::Serve(const Work& work) {
   if (!objects_) return;
-  if (Lock(objects_->input_mutex)) {
+  if (Lock(objects_->input->mutex)) {
     LogLine(log_, kLogAboveNormal, u"Initializing input table ...");
-    RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize)).WriteLowestBits();
-    objects_->input_mutex.Release();
+    RequestTable(objects_->input->table.MapSharedView(RequestTable::kSize)).WriteLowestBits();
+    objects_->input->mutex.Release();
   }
-  if (Lock(objects_->output_mutex)) {
+  if (Lock(objects_->output->mutex)) {
     LogLine(log_, kLogAboveNormal, u"Initializing output tables...");
-    RatingsTable(objects_->output_table.MapSharedView(RatingsTable::kSize)).WriteLowestBits();
-    TokensTable(objects_->token_table.MapSharedView(TokensTable::kSize)).WriteLowestBits();
-    objects_->output_mutex.Release();
+    RatingsTable(objects_->output->table.MapSharedView(RatingsTable::kSize)).WriteLowestBits();
+    TokensTable(objects_->output->token_table.MapSharedView(TokensTable::kSize)).WriteLowestBits();
+    objects_->output->mutex.Release();
   }
   LogLine(log_, Geocoding::kLogLow, u"Creating event notifying about procesing started...");
   objects_->started.Set();
@@ -104,10 +85,10 @@ void RankingServer::Serve(const Work& work) {
     // Stop may wake another server of these tables, so this one also looks at its flag.
     int32_t result = HmKernel::kTimeout;
     while (!is_stopped_ && result == HmKernel::kTimeout) {
-      result = HmKernel::Wait(objects_->requests, kLook);
+      result = HmKernel::Wait(objects_->input->requests, kLook);
     }
     if (result != 0) return;
-    while (HmKernel::Wait(objects_->requests, 0) == 0) {
+    while (HmKernel::Wait(objects_->input->requests, 0) == 0) {
     }
   }
 }
@@ -115,7 +96,7 @@ void RankingServer::Serve(const Work& work) {
 void RankingServer::Stop() {
   const CallTrace trace("BrokerMatcher::CMatcherThread::Interrupt", log_);
   is_stopped_ = true;
-  if (objects_) objects_->requests.Release(1);
+  if (objects_) objects_->input->requests.Release(1);
 }
 
 bool RankingServer::Lock(HmMutex& mutex) {
@@ -129,12 +110,12 @@ bool RankingServer::Lock(HmMutex& mutex) {
 bool RankingServer::TakeRequests(std::vector<Request>* out) {
   out->clear();
   out->reserve(512);  // nothing can fail while the mutex is held
-  if (!Lock(objects_->input_mutex)) return false;
-  RequestTable(objects_->input_table.MapSharedView(RequestTable::kSize))
+  if (!Lock(objects_->input->mutex)) return false;
+  RequestTable(objects_->input->table.MapSharedView(RequestTable::kSize))
       .TakeAll([&](const GUID& client, const SharedRequestRow& row) {
         out->push_back({client, row});
       });
-  objects_->input_mutex.Release();
+  objects_->input->mutex.Release();
   return true;
 }
 
@@ -158,15 +139,16 @@ bool RankingServer::Write(const GUID& client, const Answer& answer) {
     tokens = std::make_unique<SharedTokensRow>();
     tokens->Set(*answer.details);
   }
-  if (!Lock(objects_->output_mutex)) return false;
-  RatingsTable table(objects_->output_table.MapSharedView(RatingsTable::kSize));
+  if (!Lock(objects_->output->mutex)) return false;
+  RatingsTable table(objects_->output->table.MapSharedView(RatingsTable::kSize));
   bool is_written = ClaimRow(table, client, *ratings);
   if (is_written && tokens) {
-    is_written = ClaimRow(TokensTable(objects_->token_table.MapSharedView(TokensTable::kSize)),
-                          client, *tokens);
+    is_written =
+        ClaimRow(TokensTable(objects_->output->token_table.MapSharedView(TokensTable::kSize)),
+                 client, *tokens);
     if (!is_written) table.Take(client, nullptr);
   }
-  objects_->output_mutex.Release();
+  objects_->output->mutex.Release();
   return is_written;
 }
 

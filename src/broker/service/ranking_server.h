@@ -21,19 +21,14 @@
 #include <optional>
 
 #include "broker/service/ranking_tables.h"
-#include "module/diag/logger.h"
-#include "platform/system/mapped_memory.h"
-#include "platform/system/waits.h"
 
 namespace Vrel {
 
 class RankingServer {
  public:
-  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // may be empty
-
   // Makes the tables, or goes on with those that clients still hold. E_INVALIDARG for a name that
   // cannot be used.
-  HRESULT Open(const RankingTableNames& names, Log log = {});
+  HRESULT Open(const RankingTableNames& names, RankingLog log = {});
 
   struct Answer {
     LocatorRatingList ratings;
@@ -57,33 +52,16 @@ class RankingServer {
   // hold it for ever.
   bool Lock(HmMutex& mutex);
 
-  // A trace logs its end when destroyed: after all objects are made, and after all are closed.
-  struct InputObjects {
-    InputObjects(const RankingTableNames& names, const Log& log, const Geocoding::CallTrace&);
-    ~InputObjects();
+  struct Objects {
+    Objects(const RankingTableNames& names, const RankingLog& log);
+    ~Objects();
 
-    const Log log;
-    std::optional<Geocoding::CallTrace> end;
-    HmMemoryMappedFile input_table;
-    HmSemaphore requests;  // only wakes the server; its count means nothing
-    HmMutex input_mutex;
-  };
-  struct OutputObjects {
-    OutputObjects(const RankingTableNames& names, const Log& log, const Geocoding::CallTrace&);
-    ~OutputObjects();
-
-    const Log log;
-    std::optional<Geocoding::CallTrace> end;
-    HmMemoryMappedFile output_table, token_table;
-    HmMutex output_mutex;
-  };
-  struct Objects : InputObjects, OutputObjects {
-    Objects(const RankingTableNames& names, const Log& log);
-    HRESULT Status() const;
-
+    const RankingLog log;
+    std::optional<RankingInput> input;
+    std::optional<RankingOutput> output;
     HmEvent started;
   };
-  Log log_;
+  RankingLog log_;
   std::unique_ptr<Objects> objects_;
   std::atomic<bool> is_stopped_ = false;
 };

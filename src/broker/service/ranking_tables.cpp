@@ -51,13 +51,6 @@ bool RankingTableNames::IsSame(const RankingTableNames& other) const {
   });
 }
 
-const char16_t* NameOfNew(const Geocoding::CRefHandle<Geocoding::CLoggerI>& log, const char* kind,
-                          const String& name, const char* table) {
-  LogLine(log, Geocoding::kLogAboveNormal, u"Creating %s \"%s\" for %s table...", kind, name,
-          table);
-  return name.c_str();
-}
-
 // ---- Texts of a fixed place --------------------------------------------------------------------
 
 namespace {
@@ -121,5 +114,42 @@ bool SharedTokensRow::Get(RatingDetailList* details) const {
   }
   return true;
 }
+
+// ---- What both sides open ----------------------------------------------------------------------
+
+namespace {
+
+// Logs that an object is about to be made for a table, and returns the object's name.
+const char16_t* NameOfNew(const RankingLog& log, const char* kind, const String& name,
+                          const char* table) {
+  LogLine(log, Geocoding::kLogAboveNormal, u"Creating %s \"%s\" for %s table...", kind, name,
+          table);
+  return name.c_str();
+}
+
+HmMemoryMappedFile OpenTable(const RankingLog& log, const String& name, const char* table,
+                             size_t size, bool is_server) {
+  const char16_t* const known = NameOfNew(log, "memory mapped file", name, table);
+  return is_server ? HmMemoryMappedFile(known, size) : HmMemoryMappedFile(known);
+}
+
+bool IsGood(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
+bool Exists(const HmMemoryMappedFile& table) { return IsGood(table.Status()); }
+
+}  // namespace
+
+bool Exists(const HmWaitable& object) { return IsGood(HmKernel::Status(object)); }
+
+RankingInput::RankingInput(const RankingTableNames& names, const RankingLog& log, bool is_server)
+    : table(OpenTable(log, names.input_table, "input", RequestTable::kSize, is_server)),
+      requests(0, 512, NameOfNew(log, "semaphore", names.input_semaphore, "input")),
+      mutex(NameOfNew(log, "mutex", names.input_mutex, "input")) {}
+bool RankingInput::IsOpen() const { return Exists(table) && Exists(requests) && Exists(mutex); }
+
+RankingOutput::RankingOutput(const RankingTableNames& names, const RankingLog& log, bool is_server)
+    : table(OpenTable(log, names.output_table, "output", RatingsTable::kSize, is_server)),
+      token_table(OpenTable(log, names.token_table, "token output", TokensTable::kSize, is_server)),
+      mutex(NameOfNew(log, "mutex", names.output_mutex, "output")) {}
+bool RankingOutput::IsOpen() const { return Exists(table) && Exists(token_table) && Exists(mutex); }
 
 }  // namespace Vrel

@@ -10,6 +10,8 @@
 #include "interfaces/broker/service/locator_matcher.h"
 #include "interfaces/module/diag/logger.h"
 #include "platform/core/text.h"
+#include "platform/system/mapped_memory.h"
+#include "platform/system/waits.h"
 
 namespace Vrel {
 
@@ -33,10 +35,6 @@ struct RankingTableNames {
   static HRESULT Read(IPropertySet* properties, RankingTableNames* out);
   bool IsSame(const RankingTableNames& other) const;  // without letter case
 };
-
-// Logs that an object is about to be made for a table, and returns the object's name.
-const char16_t* NameOfNew(const Geocoding::CRefHandle<Geocoding::CLoggerI>& log, const char* kind,
-                          const String& name, const char* table);
 
 // ---- Records -----------------------------------------------------------------------------------
 
@@ -105,6 +103,29 @@ using TokensTable = SlotTable<SharedTokensRow, 8>;
 static_assert(RequestTable::kSize == 1'114'440);
 static_assert(RatingsTable::kSize == 5'917'000);
 static_assert(TokensTable::kSize == 6'038'096);
+
+// ---- What both sides open ----------------------------------------------------------------------
+
+using RankingLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // may be empty
+
+bool Exists(const HmWaitable& object);
+
+// The server makes the tables, unless clients still hold them; its clients only open them.
+struct RankingInput {
+  RankingInput(const RankingTableNames& names, const RankingLog& log, bool is_server);
+  bool IsOpen() const;
+
+  HmMemoryMappedFile table;
+  HmSemaphore requests;  // only wakes the server; its count means nothing
+  HmMutex mutex;
+};
+struct RankingOutput {
+  RankingOutput(const RankingTableNames& names, const RankingLog& log, bool is_server);
+  bool IsOpen() const;
+
+  HmMemoryMappedFile table, token_table;
+  HmMutex mutex;
+};
 
 }  // namespace Vrel
 

@@ -230,10 +230,10 @@ TEST_F(BrokerMatcherTest, StartsWithGoodPropertiesAfterBadOnes) {
                          "Creating broker matcher...", "Initializing input table ...",
                          "Initializing output tables...",
                          "Creating event notifying about procesing started...",
-                         "BrokerMatcher::CMatcherThread::_CloseOutTable  -->>",
-                         "BrokerMatcher::CMatcherThread::_CloseOutTable  <<--",
                          "BrokerMatcher::CMatcherThread::_CloseInTable  -->>",
-                         "BrokerMatcher::CMatcherThread::_CloseInTable  <<--"}));
+                         "BrokerMatcher::CMatcherThread::_CloseInTable  <<--",
+                         "BrokerMatcher::CMatcherThread::_CloseOutTable  -->>",
+                         "BrokerMatcher::CMatcherThread::_CloseOutTable  <<--"}));
   EXPECT_EQ("", MissingLine(LogLines(folder / u"matcher.log_thread"),
                             {"BrokerMatcher::CMatcherThread::Interrupt  -->>"}));
 }

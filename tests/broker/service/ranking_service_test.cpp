@@ -263,7 +263,7 @@ TEST_F(RankingServiceTest, TheFirstRequestWaitsForTheService) {
   RankingClient hasty({.for_service = kPatience.count()}), client;
   LocatorRatingList ratings;
   TempFolder folder;
-  RankingClient::Log log;
+  RankingLog log;
   ASSERT_TRUE(Geocoding::GetLogger(folder / u"broker.log", Geocoding::kLogLow, &log));
   EXPECT_EQ(S_OK, hasty.SetTables(properties.Get(), log));
   EXPECT_EQ(S_OK, client.SetTables(properties.Get()));
