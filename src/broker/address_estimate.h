@@ -1,6 +1,6 @@
 // What the recognizer takes the text of a request for.
 //
-//   const auto estimate = MakeObject<CAddressEstimate>(AddressEstimateRecord{kind, text, request});
+//   return MakeObject<CAddressEstimate>(kind, text).CopyTo(out);    // IAddressEstimateInfo** out
 #ifndef BROKER_ADDRESS_ESTIMATE_H_
 #define BROKER_ADDRESS_ESTIMATE_H_
 
@@ -10,19 +10,15 @@
 
 namespace Vrel {
 
-struct AddressEstimateRecord {
-  int32_t kind = 0;
-  String text;  // what the kind means
-};
-
 class CAddressEstimate final : public ComObject<IAddressEstimateInfo> {
  public:
-  explicit CAddressEstimate(AddressEstimateRecord record = {}) : record_(std::move(record)) {}
-  HRESULT GetKind(int32_t* out) override { return HandOut(record_.kind, out); }
-  HRESULT GetText(BSTR* out) override { return HandOut(record_.text, out); }
+  CAddressEstimate(int32_t kind, String text) : kind_(kind), text_(std::move(text)) {}
+  HRESULT GetKind(int32_t* out) override { return HandOut(kind_, out); }
+  HRESULT GetText(BSTR* out) override { return HandOut(text_, out); }
 
  private:
-  const AddressEstimateRecord record_;
+  const int32_t kind_;
+  const String text_;  // what the kind means
 };
 
 }  // namespace Vrel

@@ -485,7 +485,7 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
       constexpr char16_t kText[] = u"Broker matcher version: %d";
       Tell(
           u"Broker.InitializeMatcher", [&] { return Format(kText, version); }, kLogEvent);
-      LogToBroker(Geocoding::kLogNormal, kText, version);
+      LogLine(broker_log_, Geocoding::kLogNormal, kText, version);
     }
     *out = matcher_;
     return S_OK;
@@ -705,9 +705,7 @@ HRESULT BrokerCompositeLocator::EstimateAddress(IPropertySet* request, IAddressE
     Check(PrepareRequest(request, &prepared));
     Check(GetMatcher(&matcher));
     Check(matcher->Recognize(prepared.text.c_str(), &kind, &description));
-    return MakeObject<CAddressEstimate>(
-               AddressEstimateRecord{static_cast<int32_t>(kind), description})
-        .CopyTo(out);
+    return MakeObject<CAddressEstimate>(static_cast<int32_t>(kind), description).CopyTo(out);
   });
 }
 

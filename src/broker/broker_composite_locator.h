@@ -234,10 +234,6 @@ class BrokerCompositeLocator
   HRESULT RankTable(const Geocoding::GeocodingBatch& batch, RankedTable* out);
   HRESULT FeedFirstTime(Geocoding::GeocodingBatch* batch, RankedTable* table);
   static HRESULT FeedRanked(Geocoding::GeocodingBatch* batch, RankedTable* table);
-  template <class... Values>
-  void LogToBroker(int32_t level, std::u16string_view format, const Values&... values) const {
-    LogLine(broker_log_, level, format, values...);
-  }
 
   StringArray countries_;
   FieldNameDictionaries field_names_;

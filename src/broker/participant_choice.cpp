@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "broker/broker_composite_locator.h"
+#include "broker/service/word_runs.h"
 #include "composite/unmatched_result.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
@@ -341,15 +342,12 @@ String BrokerCompositeLocator::WithoutCountry(const BrokerRequest& request, cons
 
   const StringArray words = DelimitedList(text, u" ,", /*trim=*/false, /*drop_empty=*/true);
   std::vector<bool> is_country(words.size());
-  for (size_t first = 0; first < words.size(); ++first) {
-    String phrase;
-    for (size_t last = first; last < words.size(); ++last) {
-      phrase += (last > first ? u" " : u"") + words[last];
-      if (NamesCountry(*expert->participant, phrase)) {
-        std::fill(is_country.begin() + first, is_country.begin() + last + 1, true);
-      }
+  FindWordRun(words, 1, [&](const String& phrase, size_t first, size_t count) {
+    if (NamesCountry(*expert->participant, phrase)) {
+      std::fill_n(is_country.begin() + first, count, true);
     }
-  }
+    return false;
+  });
   StringArray kept;
   for (size_t i = 0; i < words.size(); ++i) {
     if (!is_country[i]) kept.push_back(words[i]);

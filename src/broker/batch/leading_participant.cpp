@@ -38,7 +38,7 @@ HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
       asks_for(u"useServiceDirectly")) {
     return CompositeLocator::MatchTableProcMT(request);
   }
-  LogToBroker(Geocoding::kLogNormal, u"m_bUseBrokerHeuristic = true");
+  LogLine(broker_log_, Geocoding::kLogNormal, u"m_bUseBrokerHeuristic = true");
   return MatchTableWithHeuristic(request);
 }
 
@@ -73,7 +73,7 @@ HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& requ
 
 HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTable* out) {
   return Guard([&] {
-    LogToBroker(Geocoding::kLogLow, u"Getting top score info.");
+    LogLine(broker_log_, Geocoding::kLogLow, u"Getting top score info.");
     const ParticipantList& participants = Current().participants;
     out->first_places.resize(participants.size());
     std::unique_ptr<CMemRowInfo> row;
@@ -91,7 +91,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTab
         for (const auto& [participant, tier] : row->participants) {
           line += Format(u"%s=%d ", participant->name, tier);
         }
-        LogToBroker(Geocoding::kLogLow, u"%s", line);
+        LogLine(broker_log_, Geocoding::kLogLow, u"%s", line);
       }
       out->rows.push_back(std::move(row));
     }
@@ -106,7 +106,7 @@ HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTab
       if (KindOf(*participant) != kOrdinary) continue;
       if (!out->leader || own > out->first_places[*out->leader]) out->leader = participant->index;
     }
-    LogToBroker(Geocoding::kLogNormal, u"Top scores for the batch: %s", places);
+    LogLine(broker_log_, Geocoding::kLogNormal, u"Top scores for the batch: %s", places);
     const bool is_empty = out->rows.empty() && takes_part && !batch.IsStopped();
     return is_empty ? FailWith(E_FAIL, u"The table has no rows to match.") : S_OK;
   });
@@ -121,20 +121,22 @@ HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable
   const bool is_leading = table->leader && !table->is_of_named_countries &&
                           static_cast<double>(own) >= share_of_rows(settings_.heuristic_threshold);
   if (is_leading) {
-    LogToBroker(Geocoding::kLogNormal, u"%u%% heuristic. Score %u of %u",
-                settings_.heuristic_threshold, own, count);
+    LogLine(broker_log_, Geocoding::kLogNormal, u"%u%% heuristic. Score %u of %u",
+            settings_.heuristic_threshold, own, count);
   } else {
-    LogToBroker(Geocoding::kLogNormal, u"No heuristic. Score %u of %u", own, count);
+    LogLine(broker_log_, Geocoding::kLogNormal, u"No heuristic. Score %u of %u", own, count);
   }
-  LogToBroker(Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_, batch_rows_);
+  LogLine(broker_log_, Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_,
+          batch_rows_);
   if (!is_leading) return FeedRanked(batch, table);
   table->has_leader = true;
 
   batch->HoldAnswers([=, this](size_t matched) {
     const double needed = share_of_rows(settings_.heuristic_minimum_match);
     table->is_given_up = needed > static_cast<double>(matched);
-    LogToBroker(Geocoding::kLogLow, u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
-                table->is_given_up ? 1 : 0, matched, needed);
+    LogLine(broker_log_, Geocoding::kLogLow,
+            u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g", table->is_given_up ? 1 : 0,
+            matched, needed);
     return !table->is_given_up;
   });
   for (const auto& ranked : table->rows) {

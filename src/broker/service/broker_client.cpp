@@ -15,31 +15,12 @@ namespace {
 constexpr char16_t kSingleLine[] = u"Single Line Input";
 constexpr char16_t kSingleLineAlias[] = u"Full Address";
 
-const char16_t* TextOf(RankingClient::Outcome outcome) {
-  switch (outcome) {
-    case RankingClient::kAnswered:
-      return u"";
-    case RankingClient::kNoService:
-    case RankingClient::kOtherService:
-    case RankingClient::kCannotConnect:
-      return u"Matching service hasn't been created";
-    case RankingClient::kNoIdentity:
-      return u"-UUID";
-    case RankingClient::kInputIsLocked:
-      return u"-1";
-    case RankingClient::kTableIsFull:
-      return u"-2";
-    case RankingClient::kCannotWake:
-      return u"-3";
-    case RankingClient::kNoAnswerInTime:
-      return u"-4";
-    case RankingClient::kOutputIsLocked:
-      return u"-5";
-    case RankingClient::kNoAnswer:
-      return u"-51";
-  }
-  return u"";
-}
+constexpr const char16_t* kNotCreated = u"Matching service hasn't been created";
+// By RankingClient::Outcome.
+constexpr const char16_t* kOutcomes[] = {u"",      kNotCreated, kNotCreated, kNotCreated,
+                                         u"-UUID", u"-1",       u"-2",       u"-3",
+                                         u"-4",    u"-5",       u"-51"};
+static_assert(std::size(kOutcomes) == RankingClient::kNoAnswer + 1);
 
 }  // namespace
 
@@ -68,8 +49,8 @@ String BrokerClient::RequestRanking(IPropertySet* address) {
   LocatorRatingList ratings;
   const RankingClient::Outcome outcome = client_.Ask(request, &ratings);
   if (outcome != RankingClient::kAnswered) {
-    LocatorLogW(u"BrokerClient: %s\n", TextOf(outcome));
-    return TextOf(outcome);
+    LocatorLogW(u"BrokerClient: %s\n", kOutcomes[outcome]);
+    return kOutcomes[outcome];
   }
   String answer;
   for (const LocatorRating& each : ratings) {

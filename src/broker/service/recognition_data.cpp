@@ -88,21 +88,48 @@ RecognitionDataSet RecognitionDataSet::Open(const String& folder) {
 
 // ---- Looking words up --------------------------------------------------------------------------
 
-HRESULT ConfigurableSearchStrategy::GetCharAlternatives(const char16_t* text, int32_t length,
-                                                        int32_t position, CharAlternatives* out) {
-  const HRESULT hr = inner_->GetCharAlternatives(text, length, position, out);
-  if (Failed(hr)) return hr;
-  if (!allows_errors_) out->mayDrop = out->fuzzyPosition = false;
-  return S_OK;
-}
+namespace {
 
-ComPtr<ISearchStrategy> MakeRecognitionStrategy(ICharacterEquivalencyTable* spelling,
-                                                bool allows_errors) {
-  ComPtr<ICharacterEquivalencyTable> built_in;
-  if (!spelling) Check(LE::CharacterEquivalencyTable::BuildDefault(built_in.Out()));
-  ComPtr<ISearchStrategy> tolerant;
-  Check(CreateSoundexLikeStrategy(spelling ? spelling : built_in.Get(), nullptr, tolerant.Out()));
-  return MakeObject<ConfigurableSearchStrategy>(std::move(tolerant), allows_errors);
+// Keeps the alternatives of each character that a tolerant strategy has, but allows no errors.
+class ConfigurableSearchStrategy final : public ComObject<ISearchStrategy> {
+ public:
+  explicit ConfigurableSearchStrategy(ComPtr<ISearchStrategy> inner) : inner_(std::move(inner)) {}
+
+  HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
+                              CharAlternatives* out) override {
+    const HRESULT hr = inner_->GetCharAlternatives(text, length, position, out);
+    if (Succeeded(hr)) out->mayDrop = out->fuzzyPosition = false;
+    return hr;
+  }
+  HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
+    return inner_->GetErrorsByLength(out);
+  }
+  HRESULT GetEndChars(BSTR* out) override { return inner_->GetEndChars(out); }
+  HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
+    return inner_->GetSubstitutionCost(from, to, out);
+  }
+  HRESULT GetNoiseCost(char16_t dropped, double* out) override {
+    return inner_->GetNoiseCost(dropped, out);
+  }
+  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
+    return inner_->GetDoubleCost(doubled, out);
+  }
+  HRESULT SetThreshold(double threshold, bool* changed) override {
+    return inner_->SetThreshold(threshold, changed);
+  }
+
+ private:
+  const ComPtr<ISearchStrategy> inner_;
+};
+
+}  // namespace
+
+ComPtr<ISearchStrategy> MakeTolerantStrategy(ICharacterEquivalencyTable* spelling) {
+  ComPtr<ICharacterEquivalencyTable> rules(spelling);
+  if (!rules) Check(LE::CharacterEquivalencyTable::BuildDefault(rules.Out()));
+  ComPtr<ISearchStrategy> strategy;
+  Check(CreateSoundexLikeStrategy(rules.Get(), nullptr, strategy.Out()));
+  return strategy;
 }
 
 std::vector<uint32_t> FindKeys(IDictionaryEx* dictionary, std::u16string_view text,
@@ -136,7 +163,8 @@ static std::vector<uint32_t> FindLikeKeys(IDictionaryEx* dictionary, std::u16str
 WordStrategies WordStrategies::Make() {
   ComPtr<ICharacterEquivalencyTable> one_error;
   Check(LE::CharacterEquivalencyTable::BuildForOneError(one_error.Out()));
-  return {MakeRecognitionStrategy(nullptr, false), MakeRecognitionStrategy(one_error.Get(), true)};
+  return {MakeObject<ConfigurableSearchStrategy>(MakeTolerantStrategy(nullptr)),
+          MakeTolerantStrategy(one_error.Get())};
 }
 
 LocatorFreqData LocatorFreqData::Load(const String& folder, ComPtr<ISpatialReference> reference,

@@ -40,40 +40,8 @@ struct RecognitionDataSet {
 
 // ---- Looking words up --------------------------------------------------------------------------
 
-// Wraps a tolerant strategy. Without `allows_errors` it keeps the alternatives of each character,
-// but allows no errors.
-class ConfigurableSearchStrategy final : public ComObject<ISearchStrategy> {
- public:
-  ConfigurableSearchStrategy(ComPtr<ISearchStrategy> inner, bool allows_errors)
-      : inner_(std::move(inner)), allows_errors_(allows_errors) {}
-
-  HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
-                              CharAlternatives* out) override;
-  HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
-    return inner_->GetErrorsByLength(out);
-  }
-  HRESULT GetEndChars(BSTR* out) override { return inner_->GetEndChars(out); }
-  HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) override {
-    return inner_->GetSubstitutionCost(from, to, out);
-  }
-  HRESULT GetNoiseCost(char16_t dropped, double* out) override {
-    return inner_->GetNoiseCost(dropped, out);
-  }
-  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
-    return inner_->GetDoubleCost(doubled, out);
-  }
-  HRESULT SetThreshold(double threshold, bool* changed) override {
-    return inner_->SetThreshold(threshold, changed);
-  }
-
- private:
-  const ComPtr<ISearchStrategy> inner_;
-  const bool allows_errors_;
-};
-
 // With the rules of `spelling`, or the built-in ones where it is null.
-ComPtr<ISearchStrategy> MakeRecognitionStrategy(ICharacterEquivalencyTable* spelling,
-                                                bool allows_errors);
+ComPtr<ISearchStrategy> MakeTolerantStrategy(ICharacterEquivalencyTable* spelling);
 
 // The keys of all words that match the whole text. A dictionary that refuses the search has none;
 // one that cannot be read fails.

@@ -23,7 +23,7 @@ CWordCompleter::CWordCompleter(const RecognitionDataSet& global) {
   Check(CreateExactStrategy(exact_.Out()));
   ComPtr<ICharacterEquivalencyTable> spelling;
   global.definition->GetCharacterEquivalencyTable(u"wordcompleter", spelling.Out());
-  tolerant_ = MakeRecognitionStrategy(spelling.Get(), true);
+  tolerant_ = MakeTolerantStrategy(spelling.Get());
 }
 
 bool CWordCompleter::Contains(std::u16string_view word) const {
