@@ -80,9 +80,10 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
 // this name alone: archives can give their names to files of the user.
 int OpenNative(const std::string& path, int flags, mode_t rights) {
   const bool reads = (flags & O_ACCMODE) == O_RDONLY;
+  const bool is_open = path.starts_with("/proc/self/fd/");  // here already, perhaps without a name
   std::string end = path;
-  if (path.empty() || (reads && !(flags & O_NOFOLLOW) && !MayFollowLinks(path, &end))) return -1;
-  flags |= O_CLOEXEC | O_NOFOLLOW | (reads ? O_NONBLOCK : 0);
+  if (!is_open && reads && !(flags & O_NOFOLLOW) && !MayFollowLinks(path, &end)) return -1;
+  flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
   const int file = BesideStreams(Retry([&] { return open(end.c_str(), flags, rights); }));
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
