@@ -21,13 +21,13 @@ namespace {
 constexpr int kWidth = 30;
 
 // The signals that end the program: Ctrl-C, a closed terminal and a request to terminate. Those that
-// nohup and the like have switched off stay so. With them the one that ends the wait for them: it
-// does nothing elsewhere.
-constexpr int kEndOfWait = SIGURG;
+// nohup and the like have switched off stay so. With them the one that wakes who waits for them: it
+// does nothing elsewhere, and some programs pass it on to those that they have started.
+constexpr int kWake = SIGURG;
 sigset_t Interrupt() {
   sigset_t set;
   sigemptyset(&set);
-  sigaddset(&set, kEndOfWait);
+  sigaddset(&set, kWake);
   for (const int signal : {SIGINT, SIGHUP, SIGTERM}) {
     struct sigaction now;
     if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler != SIG_IGN) sigaddset(&set, signal);
@@ -90,15 +90,16 @@ Work::Work(std::function<double(const ProgressState&)> share)
   // Threads that start from now on leave the signal to this one.
   const sigset_t interrupt = Interrupt();
   pthread_sigmask(SIG_BLOCK, &interrupt, nullptr);
-  interrupts_ = std::thread([this, interrupt] {
-    for (int signal; sigwait(&interrupt, &signal) == 0 && signal != kEndOfWait;) {
-      tracker_->Cancel();
+  interrupts_ = std::jthread([this, interrupt](std::stop_token stop) {
+    for (int signal; sigwait(&interrupt, &signal) == 0 && !stop.stop_requested();) {
+      if (signal != kWake) tracker_->Cancel();
     }
   });
 }
 
 Work::~Work() {
-  pthread_kill(interrupts_.native_handle(), kEndOfWait);
+  interrupts_.request_stop();
+  pthread_kill(interrupts_.native_handle(), kWake);
   interrupts_.join();
   const sigset_t interrupt = Interrupt();
   pthread_sigmask(SIG_UNBLOCK, &interrupt, nullptr);

@@ -29,7 +29,7 @@ class Work {
 
   const Vrel::ComPtr<Vrel::HostProgress> progress_;
   const Vrel::ComPtr<Vrel::HostTracker> tracker_;
-  std::thread interrupts_;  // waits for Ctrl-C
+  std::jthread interrupts_;  // waits for Ctrl-C
 };
 
 }  // namespace Host

@@ -320,6 +320,8 @@ TEST_F(HostMessages, ACancelledTableIsNotWaitedFor) {
   const pid_t process = std::atoi(line);
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_STREQ(line, "Still waiting for a.gpkg: another program may be using it.\n");
+  kill(process, SIGURG);  // means nothing, though some who start programs pass it on
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
   kill(process, SIGTERM);  // who starts all this in the background may ignore SIGINT
   EXPECT_TRUE(fgets(line, sizeof(line), host));
   EXPECT_STREQ(line, "Cancelled: no table was made.\n");
