@@ -1,7 +1,6 @@
 #include "suggest/completer.h"
 
 #include <algorithm>
-#include <atomic>
 #include <iterator>
 #include <map>
 
@@ -63,19 +62,13 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
       }
     }
     while (engines_.size() < participants.size()) engines_.emplace_back();
-    std::vector<HRESULT> results(participants.size(), S_OK);
-    std::atomic<bool> has_failed = false;
     ForEachEngine([&](uint32_t i) {
-      if (has_failed) return;
-      results[i] =
+      const HRESULT hr =
           Guard([&] { return engines_[i].Init(participants[i], log) ? S_OK : E_UNEXPECTED; });
-      if (Failed(results[i])) has_failed = true;
+      if (Succeeded(hr)) return;
+      throw StatusError{FailWith(hr, u"The suggestions in " + participants[i].path +
+                                         u" cannot be read. " + engines_[i].GetFailure())};
     });
-    for (size_t i = 0; i < participants.size(); ++i) {
-      if (Succeeded(results[i])) continue;
-      throw StatusError{FailWith(results[i], u"The suggestions in " + participants[i].path +
-                                                 u" cannot be read. " + engines_[i].GetFailure())};
-    }
   });
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
   is_initialized_ = Succeeded(result);

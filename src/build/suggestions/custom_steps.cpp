@@ -13,7 +13,6 @@
 // The locators have their places in degrees. The folder gets its new files once all are there.
 
 #include <algorithm>
-#include <numeric>
 #include <set>
 
 #include "build/index_builder.h"
@@ -171,30 +170,20 @@ void CustomStepsBuild::WriteLabels(const SLocatorInfo& locator) {
 }
 
 void CustomStepsBuild::WriteAllLabels() {
-  std::vector<size_t> order(locators_.size());  // the largest ones first, so that no thread is late
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(order, std::greater(),
-                           [&](size_t i) { return locators_[i].record_count; });
-  std::vector<HRESULT> results(locators_.size(), S_OK);
-  StringArray reasons(locators_.size());  // each thread has error information of its own
-  const HRESULT hr = Guard([&] {
-    const auto count = static_cast<uint32_t>(order.size());
-    ThreadPool(std::min(threads_, count)).Run(count, [&](uint32_t next) {
-      const size_t i = order[next];
-      SetErrorInfo(nullptr);
-      results[i] = RunSteps([&] { WriteLabels(locators_[i]); });
-      if (Failed(results[i])) reasons[i] = TakeErrorText();
-      Check(results[i]);  // ends the others, too
-    });
-  });
-  for (size_t i = 0; i < results.size(); ++i) {
-    if (Succeeded(results[i])) continue;
-    const String text = u"The suggestions of the locator " + locators_[i].name +
-                        Format(u" cannot be built (error 0x%08X). ", results[i]) + reasons[i];
+  std::vector<const SLocatorInfo*> order;  // the largest ones first, so that no thread is late
+  for (const SLocatorInfo& locator : locators_) order.push_back(&locator);
+  std::ranges::stable_sort(order, std::greater(), &SLocatorInfo::record_count);
+  const auto count = static_cast<uint32_t>(order.size());
+  ThreadPool(std::min(threads_, count)).Run(count, [&](uint32_t next) {
+    const SLocatorInfo& locator = *order[next];
+    SetErrorInfo(nullptr);
+    const HRESULT hr = RunSteps([&] { WriteLabels(locator); });
+    if (Succeeded(hr)) return;
+    const String text = u"The suggestions of the locator " + locator.name +
+                        Format(u" cannot be built (error 0x%08X). ", hr) + TakeErrorText();
     if (log_.Get()) log_.Get()->Log(text.c_str(), Geocoding::kLogHigh);
-    throw StatusError{FailWith(results[i], text)};
-  }
-  Check(hr);
+    throw StatusError{FailWith(hr, text)};
+  });
 }
 
 void CustomStepsBuild::StoreIndex() {

@@ -1,7 +1,5 @@
 #include "module/diag/thread_pool.h"
 
-#include "platform/com/com_object.h"
-
 namespace Vrel {
 
 using Geocoding::CThread;
@@ -45,7 +43,7 @@ void ThreadPool::Work() {
 void ThreadPool::Run(uint32_t count, const Body& body) {
   {
     std::lock_guard guard(lock_);
-    failure_ = nullptr;
+    failure_ = S_OK;
     body_ = &body;
     next_ = 0;
     count_ = count;
@@ -54,18 +52,21 @@ void ThreadPool::Run(uint32_t count, const Body& body) {
   TakeItems();
   std::unique_lock guard(lock_);
   done_.wait(guard, [this] { return busy_ == 0; });
-  if (failure_) std::rethrow_exception(failure_);
+  if (Succeeded(failure_)) return;
+  SetErrorInfo(reason_.Get());
+  throw StatusError{failure_};
 }
 
 void ThreadPool::TakeItems() {
   for (uint32_t item; (item = next_++) < count_;) {
-    try {
-      (*body_)(item);
-    } catch (...) {
-      std::lock_guard guard(lock_);
-      failure_ = std::current_exception();
-      next_ = count_;
-    }
+    const HRESULT hr = Guard([&] { (*body_)(item); });
+    if (Succeeded(hr)) continue;
+    std::lock_guard guard(lock_);
+    next_ = count_;
+    if (Failed(failure_) && failed_ < item) continue;
+    failed_ = item;
+    failure_ = hr;
+    GetErrorInfo(reason_.Out());
   }
 }
 

@@ -8,12 +8,12 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdint>
-#include <exception>
 #include <functional>
 #include <mutex>
 #include <vector>
 
 #include "module/diag/thread.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
 
@@ -28,7 +28,8 @@ class ThreadPool {
   ThreadPool& operator=(const ThreadPool&) = delete;
 
   // Calls `body` for each item below `count`, on the threads and on the caller's. Returns when all
-  // calls have; if one threw, throws the same. One caller at a time.
+  // calls have. After one that threw no more items are begun, and the failure of the lowest item is
+  // thrown as a StatusError, with what was said about it on its thread. One caller at a time.
   void Run(uint32_t count, const Body& body);
 
  private:
@@ -39,8 +40,10 @@ class ThreadPool {
   std::mutex lock_;
   std::condition_variable work_, done_;
   bool stop_ = false;
-  uint32_t busy_ = 0;  // threads that take items
-  std::exception_ptr failure_;
+  uint32_t busy_ = 0;    // threads that take items
+  uint32_t failed_ = 0;  // the lowest item that did
+  HRESULT failure_ = S_OK;
+  ComPtr<IErrorInfo> reason_;
   const Body* body_ = nullptr;
   uint32_t count_ = 0;
   std::atomic<uint32_t> next_ = 0;  // item that nobody has taken yet
