@@ -175,7 +175,8 @@ bool FolderExists(std::u16string_view path) {
 bool CreateFolder(std::u16string_view path, FolderAccess access) {
   const std::string native = NativePath(path);
   const mode_t mode = access == FolderAccess::kOwner ? kScratchFolder : 0777;
-  return !native.empty() && Done(mkdir(native.c_str(), mode), SystemCall::kCreate);
+  return !native.empty() && MayFollowLinks(FolderOf(native)) &&
+         Done(mkdir(native.c_str(), mode), SystemCall::kCreate);
 }
 
 bool RemoveFolder(std::u16string_view path) {
@@ -286,7 +287,10 @@ namespace {
 // may have come out of an archive, and lead to any file of the user.
 std::string FindWritable(std::u16string_view path) {
   const std::string native = NativePath(path);
-  if (native.empty() || !CheckMaker(MayBeWritten(native), native)) return {};
+  if (native.empty() || !CheckMaker(MayBeWritten(native), native) ||
+      !MayFollowLinks(FolderOf(native))) {
+    return {};
+  }
   const auto refuse = [&](const char16_t* why) {
     Refuse(path, why);
     return std::string();
@@ -327,6 +331,7 @@ void FlushFolder(const std::string& folder) {
 // Only root may change the owner of a file, but a user may give it to a group that he is in. Else his own group gets
 // the rights that all others have. The file may have got an access list from its folder, which says nothing here.
 void TakeOwnerAndRights(int file, const FileRights& old) {
+  if (S_ISLNK(old.status.st_mode)) return;  // all have all rights to a link
   const uid_t owner = old.status.st_uid;
   const gid_t group = old.status.st_gid;
   // Files in a folder may go to its group.

@@ -240,7 +240,10 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     if (kind == kUnknown && CompareNoCase(pair.second, u"Locator") == 0) kind = kLocator;
     return true;
   });
-  if (read.name.empty() || read.category.empty() || kind == kUnknown) return E_FAIL;
+  // A text ends at a zero for some readers, and not for others.
+  const bool has_zero = std::ranges::any_of(
+      pairs, [](const NameValuePair& pair) { return pair.second.find(u'\0') != String::npos; });
+  if (read.name.empty() || read.category.empty() || kind == kUnknown || has_zero) return E_FAIL;
   read.is_style = kind == kStyle;
   *header = std::move(read);
   if (!properties) return S_OK;

@@ -345,6 +345,12 @@ TEST(Files, WhatReplacesALinkIsAsPrivateAsBoth) {
     umask(usual);
     EXPECT_EQ(std::filesystem::perms(wanted), rights());
     EXPECT_EQ("linked", ReadText(file));
+    std::filesystem::remove(NativePath(link));
+    std::filesystem::create_symlink("file", NativePath(link));
+    chmod(NativePath(copied).c_str(), 0600);
+    GiveRightsOf(NativePath(link), NativePath(copied));  // which are all
+    EXPECT_EQ(std::filesystem::perms(0600),
+              std::filesystem::status(NativePath(copied)).permissions());
   }
 }
 

@@ -176,6 +176,9 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     EXPECT_TRUE(CopyFile(named, folder / u"copy"));
     ASSERT_EQ(0, lchown(path.c_str(), kOther, 0));
     EXPECT_FALSE(CopyFile(named, folder / u"copy"));
+    if (link[1] == 'f') {
+      EXPECT_FALSE(WriteWholeFile(named, "new") || CreateFolder(ToWide(path + "/new")));
+    }
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
   }
 }

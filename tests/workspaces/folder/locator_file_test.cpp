@@ -117,7 +117,7 @@ TEST_F(LocatorFileTest, IsNoLargeFile) {
 TEST_F(LocatorFileTest, ReadsWhatPeopleWrite) {
   const struct {
     const char16_t* file;
-    const char* text;
+    std::string_view text;
     HRESULT result;
     LocatorFileHeader header;
   } cases[] = {
@@ -132,6 +132,7 @@ TEST_F(LocatorFileTest, ReadsWhatPeopleWrite) {
       {u"D.txt", "Category = A", E_FAIL, {}},
       {u"E.loc", "Description = A", E_FAIL, {}},
       {u"F.loc", "", E_FAIL, {}},
+      {u"G.loc", {"Category = A\nPath = x\0y", 23}, E_FAIL, {}},
   };
   for (const auto& each : cases) {
     const String file = folder / each.file;
