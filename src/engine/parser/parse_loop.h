@@ -198,7 +198,7 @@ class ParseLoop {
   // A nonterminal at a place. Many ways to read a text differ only elsewhere: to remember those in vain takes a tenth
   // off the time of hard texts.
   struct Attempt {
-    uint32_t symbol = 0;
+    uint32_t symbol = kNoIndex;  // none: nothing has failed here
     uint32_t text = 0;
     uint16_t input = 0;
     uint16_t separator_set = 0;
