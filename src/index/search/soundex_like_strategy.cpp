@@ -329,7 +329,7 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
     out->fuzzyPosition = position >= exact_prefix && before != u' ';
     out->mayDrop = false;
     if (rules_->words) {
-      rules_->words->Find(text, length, position, &word_search_, &out->substitutions);
+      rules_->words->Find(text, length, position, &out->substitutions);
     } else {
       out->substitutions.clear();
     }
@@ -361,7 +361,6 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
   // Rules and costs at threshold 0 are held for the next strategy of these tables: it starts there.
   std::shared_ptr<const SpellingRules> first_rules_, rules_;
   std::shared_ptr<const CostModel> first_costs_, costs_;  // null: every step costs 1.0
-  WordSubstitutions::Search word_search_;
 };
 
 }  // namespace

@@ -38,7 +38,9 @@ void StrategyParams::AddCharSubstitutes(std::u16string_view units,
 void StrategyParams::AddWordSubstitutes(std::u16string_view words_list,
                                         std::u16string_view alternatives) {
   const std::vector<std::u16string_view> added = SplitList(alternatives);
-  for (std::u16string_view word : SplitList(words_list)) {
+  String upper(words_list);
+  MakeUpper(&upper);
+  for (std::u16string_view word : SplitList(upper)) {
     auto [entry, is_new] = words.try_emplace(String(word));
     StringArray& known = entry->second;
     known.insert(known.end(), added.begin(), added.end());

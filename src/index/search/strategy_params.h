@@ -40,7 +40,7 @@ struct StrategyParams {
   void SetDefaults();
 
   std::unordered_map<char16_t, CharEntry> chars;
-  std::map<String, StringArray> words;  // a word with its alternatives
+  std::map<String, StringArray> words;  // a word in capitals with its alternatives
   String double_chars;                  // ascending, as the next
   String end_chars;
   std::vector<uint32_t> errors_by_length;

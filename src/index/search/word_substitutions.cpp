@@ -14,20 +14,18 @@ WordSubstitutions::WordSubstitutions(const std::map<String, StringArray>& words)
 }
 
 void WordSubstitutions::Find(const char16_t* text, uint32_t length, uint32_t position,
-                             Search* search, std::vector<WordSubstitution>* out) const {
-  CGGFrontier& frontier = search->frontier_;
-  CSubstStrategy& same_word = *search->same_word_;
+                             std::vector<WordSubstitution>* out) const {
   size_t count = 0;
-  frontier.Start(words_->GetRoot());
-  for (uint32_t i = position; i < length && !frontier.GetPaths().empty(); ++i) {
-    frontier.Advance(text, length, i, same_word, same_word);
-    for (const auto& path : frontier.GetPaths()) {
-      if (!path.node.EndsWord()) continue;
-      for (const String& other : alternatives_[path.node.GetFirstId()]) {
-        if (count == out->size()) out->emplace_back();
-        (*out)[count].text = other;
-        (*out)[count++].length = i + 1 - position;
-      }
+  CGGTreeNode node = words_->GetRoot();
+  for (uint32_t i = position; i < length; ++i) {
+    const char16_t unit = ToUpper(text[i]);
+    std::u16string_view next(&unit, 1);
+    if (!node.Follow(&next)) break;
+    if (!node.EndsWord()) continue;
+    for (const String& other : alternatives_[node.GetFirstId()]) {
+      if (count == out->size()) out->emplace_back();
+      (*out)[count].text = other;
+      (*out)[count++].length = i + 1 - position;
     }
   }
   out->resize(count);

@@ -56,8 +56,8 @@ TEST(StrategyParams, CollectsWords) {
   StrategyParams params;
   params.AddWordSubstitutes(u"saint, st", u"st saint");
   params.AddWordSubstitutes(u"st", u"ste");
-  EXPECT_THAT(params.words[u"saint"], ElementsAre(u"st", u"saint"));
-  EXPECT_THAT(params.words[u"st"], ElementsAre(u"saint", u"st", u"ste"));
+  EXPECT_THAT(params.words[u"SAINT"], ElementsAre(u"st", u"saint"));
+  EXPECT_THAT(params.words[u"ST"], ElementsAre(u"saint", u"st", u"ste"));
 }
 
 class SoundexLikeStrategyTest : public testing::Test {

@@ -64,31 +64,27 @@ void CGGFrontier::Advance(const char16_t* text, uint32_t length, uint32_t positi
 void CGGFrontier::Substitute(const WordSubstitution& spelling, CGGSearchStrategyI& strategy) {
   const uint32_t count = static_cast<uint32_t>(spelling.text.size());
   if (count == 0 || spelling.length == 0) return;
-  std::vector<CharAlternatives> units(count);
-  for (uint32_t i = 0; i < count; ++i) {
-    if (!strategy.GetCharAlternatives(spelling.text.c_str(), count, i, &units[i])) {
+  reached_.clear();
+  for (const Path& path : before_) {
+    if (path.pending == 0) reached_.push_back({path.node, path.depth + count, spelling.length - 1});
+  }
+  for (uint32_t i = 0; i < count && !reached_.empty(); ++i) {
+    if (!strategy.GetCharAlternatives(spelling.text.c_str(), count, i, &spelled_)) {
       throw CNotSupportedException();
     }
-  }
-  std::vector<CGGTreeNode> reached, further;
-  for (const Path& path : before_) {
-    if (path.pending > 0) continue;
-    reached.assign(1, path.node);
-    for (uint32_t i = 0; i < count && !reached.empty(); ++i) {
-      further.clear();
-      for (const CGGTreeNode& node : reached) {
-        children_.Load(node);
-        for (char16_t unit : units[i].chars) {
-          const uint32_t child = children_.Find(unit);
-          if (child < children_.GetCount()) further.push_back(children_.GetChild(child));
-        }
+    further_.clear();
+    for (Path path : reached_) {
+      children_.Load(path.node);
+      for (char16_t unit : spelled_.chars) {
+        const uint32_t child = children_.Find(unit);
+        if (child == children_.GetCount()) continue;
+        path.node = children_.GetChild(child);
+        further_.push_back(path);
       }
-      std::swap(reached, further);
     }
-    for (const CGGTreeNode& node : reached) {
-      paths_.push_back({node, path.depth + count, spelling.length - 1, 0, 0.0});
-    }
+    std::swap(reached_, further_);
   }
+  paths_.insert(paths_.end(), reached_.begin(), reached_.end());
 }
 
 // Of the paths at one node without pending units, only that with the fewest errors stays.

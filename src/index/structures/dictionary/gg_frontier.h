@@ -66,10 +66,12 @@ class CGGFrontier {
   void FollowBehindOneMore(const Path& path, uint32_t budget, CGGSearchStrategyI& strategy);
 
   std::vector<Path> paths_;
-  std::vector<Path> before_;          // those that the current unit continues
-  char16_t unit_ = 0;                 // the current one
-  CharAlternatives alternatives_;     // to it
-  std::array<uint64_t, 2> accepted_;  // a bit for each of them below 128: most are
+  std::vector<Path> before_;             // those that the current unit continues
+  std::vector<Path> reached_, further_;  // by another spelling
+  CharAlternatives spelled_;             // to a unit of it
+  char16_t unit_ = 0;                    // the current one
+  CharAlternatives alternatives_;        // to it
+  std::array<uint64_t, 2> accepted_;     // a bit for each of them below 128: most are
   // The alternatives that are no error: the same letter in either case.
   std::array<char16_t, 3> same_letters_;
   uint32_t same_letter_count_ = 0;
