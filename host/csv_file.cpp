@@ -1,11 +1,16 @@
 #include "csv_file.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
 
 #include "library.h"
+#include "platform/system/files.h"
+#include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Host {
 
@@ -79,7 +84,11 @@ void CheckIsFile(const std::string& path) {
 
 CsvFile::CsvFile(const std::string& path) : path_(path) {
   CheckIsFile(path);
-  file_.open(path, std::ios::binary);
+  if (const int file = OpenToRead(path); file >= 0) {
+    AsPrivateAs::Add(path, FileRights(file));
+    file_.open("/proc/self/fd/" + std::to_string(file), std::ios::binary);
+    close(file);
+  }
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {
     throw Trouble("The file " + path +
                   " cannot be read: " + (file_.is_open() ? "it is empty" : std::strerror(errno)));

@@ -40,13 +40,22 @@ std::string FileNumber(const struct stat& status) {
   return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
 }
 
-std::shared_ptr<Store> Connect(const char* path, int flags) {
-  sqlite3* db = nullptr;
-  int result = OpenSqlite(path, flags | SQLITE_OPEN_FULLMUTEX, &db);
-  if (!db) throw std::bad_alloc();
-  auto store = std::make_shared<Store>(db);  // closes it from now on
-  if (result != SQLITE_OK) ThrowSqlite(db, result);
-  return store;
+// The rights of the file that is open. SQLite only tells whether that has its name now, and others may exchange files and
+// folders all the time: so it is asked in turns with the system, more often than anybody can keep step.
+FileRights RightsOfOpened(sqlite3* db) {
+  constexpr int kTurns = 10;
+  const std::string file = sqlite3_db_filename(db, "main");
+  const FileRights opened(file);
+  for (int turn = 0; turn < kTurns; ++turn) {
+    int is_replaced = 0;
+    std::string end;  // where a link leads
+    sqlite3_file_control(db, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+    if (is_replaced || !MayFollowLinks(file, &end) || !end.empty() ||
+        !opened.IsOfOneFile(FileRights(file))) {
+      throw StatusError{FailAsReplaced(file)};
+    }
+  }
+  return opened;
 }
 
 }  // namespace
@@ -80,6 +89,16 @@ Store::Store(sqlite3* db) : db_(db) {
 
 Store::~Store() { sqlite3_close_v2(db_); }
 
+std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
+  sqlite3* db = nullptr;
+  int result = OpenSqlite(path.c_str(), flags | SQLITE_OPEN_FULLMUTEX, &db);
+  if (!db) throw std::bad_alloc();
+  auto store = std::make_shared<Store>(db);  // closes it from now on
+  if (result != SQLITE_OK) ThrowSqlite(db, result);
+  if (!path.empty()) store->opened_ = std::make_unique<FileRights>(RightsOfOpened(db));
+  return store;
+}
+
 std::shared_ptr<Store> Store::Open(const std::string& named) {
   std::string path = named;
   if (!MayFollowLinks(named, &path)) throw StatusError{E_ACCESSDENIED};
@@ -97,7 +116,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
     std::weak_ptr<Store>& known = stores[key];
     store = known.lock();
     if (!store) {
-      store = Connect(path.c_str(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
+      store = Connect(path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
       AddShapeFunctions(store->db());
       known = store;
     }
@@ -113,8 +132,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
 
 void Store::Make(const std::string& path) {
   const std::filesystem::path file(path), folder = std::filesystem::canonical(file.parent_path());
-  auto store =
-      Connect((folder / file.filename()).c_str(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
+  auto store = Connect(folder / file.filename(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
   store->Run("PRAGMA journal_mode = MEMORY");  // nobody has the file yet
   WriteScope write(*store, WriteScope::kSteps);
   MakeGeoPackage(*store);
@@ -169,8 +187,7 @@ CancellableReading::CancellableReading(Store& store)
         ReadingLimit::TakeSteps(*static_cast<const int*>(steps)) && !CancelScope::IsCancelled();
     return goes_on ? 0 : 1;
   };
-  const char* const file = sqlite3_db_filename(store.db(), "main");
-  if (file && *file) AsPrivateAs::Add(file);
+  if (store.opened_) AsPrivateAs::Add(sqlite3_db_filename(store.db(), "main"), *store.opened_);
   sqlite3_progress_handler(store.db(), steps_, must_end, const_cast<int*>(&steps_));
   store.is_being_read_ = true;
 }
@@ -212,15 +229,13 @@ void Store::Begin() {
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {
-    const char* const file = sqlite3_db_filename(db_, "main");
     transaction_ = std::make_shared<Transaction>();
-    if (!file || !*file) return S_OK;
+    if (!opened_) return S_OK;
     // Since it was opened its name may have gone to another file, or to a link.
-    int is_replaced = 0;
-    sqlite3_file_control(db_, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    if (is_replaced) return FailAsReplaced(file);
-    std::error_code error;
-    return AsPrivateAs::MayReplace(std::filesystem::canonical(file, error)) ? S_OK : E_ACCESSDENIED;
+    const std::string file = sqlite3_db_filename(db_, "main");
+    const FileRights now(file);
+    if (!now.IsOfOneFile(*opened_)) return FailAsReplaced(file);
+    return AsPrivateAs::MayReplace(file, now) ? S_OK : E_ACCESSDENIED;
   });
   if (hr == S_OK) return;
   Rollback();

@@ -26,6 +26,7 @@
 
 namespace Vrel {
 
+struct FileRights;
 struct TableInfo;
 
 struct Bounds {
@@ -104,12 +105,14 @@ class Store {
  private:
   friend class WriteScope;
   friend class CancellableReading;
+  static std::shared_ptr<Store> Connect(const std::string& path, int flags);
   void Begin();
   void Commit();
   void Rollback();
   static int Authorize(void* store, int action, const char*, const char*, const char*, const char*);
 
   sqlite3* db_;
+  std::unique_ptr<const FileRights> opened_;  // none for a temporary file
   std::shared_ptr<Transaction> transaction_;  // the open one
   bool reading_only_ = false;
   bool is_being_read_ = false;            // by a CancellableReading

@@ -3,9 +3,11 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <linux/openat2.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -75,16 +77,25 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
   return is_reliable || Refuse(ToWide(path), u" is another user's file in a folder of everybody.");
 }
 
+// Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
+int OpenWithoutLinks(const std::string& path, int flags) {
+  const open_how how = {static_cast<uint64_t>(flags), /*mode=*/0, RESOLVE_NO_SYMLINKS};
+  const int file = syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof(how));
+  return file < 0 && (errno == ENOSYS || errno == EPERM) ? open(path.c_str(), flags) : file;
+}
+
 // A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
 // would wait for a pipe's writer, and /dev/zero has no end. What is written in place is no link and has
 // this name alone: archives can give their names to files of the user.
 int OpenNative(const std::string& path, int flags, mode_t rights) {
   const bool reads = (flags & O_ACCMODE) == O_RDONLY;
   const bool is_open = path.starts_with("/proc/self/fd/");  // here already, perhaps without a name
+  const bool follows = reads && !(flags & O_NOFOLLOW) && !is_open;
   std::string end = path;
-  if (!is_open && reads && !(flags & O_NOFOLLOW) && !MayFollowLinks(path, &end)) return -1;
+  if (path.empty() || (follows && !MayFollowLinks(path, &end))) return -1;
   flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
-  const int file = BesideStreams(Retry([&] { return open(end.c_str(), flags, rights); }));
+  const int file = BesideStreams(Retry(
+      [&] { return follows ? OpenWithoutLinks(end, flags) : open(end.c_str(), flags, rights); }));
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
@@ -281,6 +292,8 @@ bool MayFollowLinks(const std::string& native_path, std::string* end) {
   return true;
 }
 
+int OpenToRead(const std::string& native_path) { return OpenNative(native_path, O_RDONLY, 0); }
+
 namespace {
 
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link is replaced itself: it
@@ -356,9 +369,11 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
 }  // namespace
 
 void GiveRightsOf(const std::string& native_original, const std::string& native_path) {
+  const FileRights original(native_original);
+  if (S_ISLNK(original.status.st_mode)) return;  // which is open to everybody
   const int file = open(native_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return;
-  TakeOwnerAndRights(file, FileRights(native_original));
+  TakeOwnerAndRights(file, original);
   close(file);
 }
 

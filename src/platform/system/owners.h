@@ -36,9 +36,16 @@ struct FileRights {
     return list;
   }
 
+  bool IsOfOneFile(const FileRights& other) const {
+    return status.st_ino == other.status.st_ino && status.st_dev == other.status.st_dev;
+  }
+
   struct stat status = {};
   std::string list;
 };
+
+// A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
+int OpenToRead(const std::string& path);
 
 // Whether the user can rely on what `maker` has put at the path. Not in a folder such as /tmp, where each may delete only
 // his own files, unless `maker` owns it: elsewhere those who may write are no strangers.

@@ -162,24 +162,34 @@ bool MayBePartOf(const std::string& whole, const std::string& part) {
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
-  for (const String& original : originals) Put(NativePath(original));
+  for (const String& original : originals) {
+    const std::string path = NativePath(original);
+    Put(path, FileRights(Followed(path)));
+  }
   innermost = this;  // last: without memory there is no object
 }
 
 AsPrivateAs::~AsPrivateAs() { innermost = outer_; }
 
 void AsPrivateAs::Add(const std::string& path) {
-  for (AsPrivateAs* each = innermost; each; each = each->outer_) each->Put(path);
+  if (innermost) Add(path, FileRights(Followed(path)));
 }
 
-void AsPrivateAs::Put(const std::string& path) {
+void AsPrivateAs::Add(const std::string& path, const FileRights& opened) {
+  if (!innermost) return;
+  const FileRights now(path);  // its owner may have changed them
+  for (AsPrivateAs* each = innermost; each; each = each->outer_) {
+    each->Put(path, now.IsOfOneFile(opened) ? now : opened);
+  }
+}
+
+void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
   // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
-  struct stat status;
-  if (stat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return;
-  if (originals_.contains({path, status.st_ino})) return;  // a table is read page by page
+  if (!S_ISREG(file.status.st_mode)) return;
+  const std::pair name(path, file.status.st_ino);
+  if (originals_.contains(name)) return;  // a table is read page by page
   if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
-  const std::string end = Followed(path);
-  originals_.emplace(std::pair(path, status.st_ino), Visitors{FileRights(end), end});
+  originals_.emplace(name, Visitors{file, Followed(path)});
 }
 
 StringArray AsPrivateAs::FindClosed(const std::function<bool(const Visitors&)>& is_open) {

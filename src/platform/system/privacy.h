@@ -48,6 +48,8 @@ class [[nodiscard]] AsPrivateAs {
 
   // For the gates, with native paths. One more original of all that live:
   static void Add(const std::string& path);
+  // The same of a file that is open, whatever has its name by now.
+  static void Add(const std::string& path, const FileRights& opened);
   // Less the user's mask:
   static mode_t RightsOfNew(const std::string& path);
   // Whether what was made of the originals may stand at the path, with the rights that are there now, or those of a file
@@ -58,7 +60,7 @@ class [[nodiscard]] AsPrivateAs {
   static StringArray ClosedTo(const std::string& path);
 
  private:
-  void Put(const std::string& path);
+  void Put(const std::string& path, const FileRights& file);
   static StringArray FindClosed(const std::function<bool(const Visitors&)>& is_open);
 
   AsPrivateAs* const outer_;

@@ -411,6 +411,22 @@ TEST_F(ForeignFilesTest, GetNothingPrivateBehindAnotherName) {
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("is open to users who may not read"));
 }
 
+// Nor what is made of it: the file that is read counts, not the one that has its name by now.
+TEST_F(ForeignFilesTest, StayClosedBehindAnotherName) {
+  const std::string file = ToUtf8(folder_ / kFile);
+  ASSERT_EQ(0, chmod(file.c_str(), 0600) | chmod(folder_.Native().c_str(), 0755));
+  const ComPtr<ITable> table = Create(Open().Get(), u"T");
+  std::filesystem::rename(file, file + ".away");
+  std::ofstream(file) << "open";
+  ASSERT_EQ(0, chmod(file.c_str(), 0644));
+  const AsPrivateAs original;
+  ComPtr<ICursor> cursor;
+  ComPtr<IRow> row;
+  ASSERT_EQ(S_OK, table->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  EXPECT_EQ(S_FALSE, cursor->NextRow(row.Out()));
+  EXPECT_EQ(0600u, AsPrivateAs::RightsOfNew(folder_.Native() + "/new"));
+}
+
 // In such a folder anybody can make a link to what only the user may write.
 TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
