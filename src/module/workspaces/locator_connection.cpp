@@ -285,18 +285,18 @@ String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) 
     std::u16string_view value;
     const Form* const form = ParseForm(text, &value);
     ComPtr<IWorkspaceName> name;
-    if (form == &kRemote) {
+    if (form == &kLocal) {
+      place = value;
+    } else if (form == &kRemote) {
       const ComPtr<IPropertySet> set = NewPropertySet();
       if (!ParseKeyValue(value, kProperties, &value)) return;
       Check(ParseConnectionProperties(value, set.Get()));
       GetPropertyAsString(set.Get(), u"ConnectionFile", &place);
-    } else if (form != &kLocal && Succeeded(OpenWorkspaceFromDescription(
-                                      form ? value : text, base_folder, name.Out()))) {
+    } else if (form == &kDatabase) {
       BString path;
+      Check(OpenWorkspaceFromDescription(value, base_folder, name.Out()));
       Check(name->GetPath(path.Out()));
       place = NormalizeFolderPath(path, {});  // as it is opened
-    } else {
-      place = form ? value : text;
     }
   });
   return place.empty() ? place : NormalizeFolderPath(place, base_folder);

@@ -266,7 +266,7 @@ TEST_F(LocatorConnection, TellsThePath) {
        u"/data/data"},
       {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u"/data/loc/x"},
       {u"Type=Remote;Conn=(ConnProps=(Path=x))", u""},
-      {u"..\\x", u"/data/x"},
+      {u"..\\x", u""},
   };
   for (const auto& [text, path] : rows) {
     EXPECT_EQ(GetNamedPlace(text, u"/data/loc"), path) << ToUtf8(text);

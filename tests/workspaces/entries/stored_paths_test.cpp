@@ -51,6 +51,13 @@ TEST(StoredPaths, LeadNobodyIntoAClosedFolder) {
              {u"CL.A.LocWks", u"Type=Local;Path=\"\"", false},
              {u"CL.Installed.LocWks", u"Type=Local;Path=\"\"", true},
              {u"CL.A.ConfigPath", home, false},
+             {u"CL.A.ConfigPath", home + String(1, u'\0'), false},
+             {u"CL.A.LocWk\u017F", home, false},  // the letter S to a property set
+             {u"RD.IndexFileName", u"home/own.gpkg", false},
+             // One place to one kind of locators, and another to the next.
+             {u"RD.WorkspaceString",
+              u"Type=Local;Path=\"x;" + file + u"Conn = (DATABASE=home/own.gpkg);y=\"", false},
+             {u"CL.A.LocWks", u"Type=Local=/../home/;Path=x/..", false},
              {u"BrokerDataFolder", home, false},
              {u"HotFix.FeatureService", u"own.gpkg", false}}) {
       const ComPtr<IPropertySet> properties = NewPropertySet();
