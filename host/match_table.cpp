@@ -182,13 +182,12 @@ void EmptyUnmatched(ITable* table, IFields* answers) {
 
 // A locator that somebody has sent may ask those of the user's closed home, as his own may.
 void TellOpened(const Job& job) {
-  const std::filesystem::path named =
-      std::filesystem::absolute(LocatorPath(job.locator).folder) / "";
+  const auto input = std::filesystem::weakly_canonical(TablePath(job.input).file);
   std::set<std::filesystem::path> folders;
   for (const std::filesystem::path file : AsPrivateAs::ClosedTo(TablePath(job.output).file)) {
-    if (!equivalent(file, TablePath(job.input).file)) folders.insert(file.parent_path());
+    if (file != input) folders.insert(file.parent_path());
   }
-  folders.erase(named.lexically_normal().parent_path());
+  folders.erase(std::filesystem::weakly_canonical(LocatorPath(job.locator).folder));
   for (const std::string folder : folders) {
     Warn("Answers come from " + folder + ", which is closed to some who may read " + job.output +
          '.');

@@ -187,6 +187,7 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
   // Where others read the answers, the user hears what else is asked: somebody may have sent the composite.
   for (const auto& [locator, out, is_told] : {std::tuple("shared/All", "shared/a", true),
                                               {"shared/All", "home/b", false},
+                                              {"shared/folder/Town", "shared/d", false},
                                               {"home/Town", "shared/c", false}}) {
     const std::string said =
         Run("table " + std::string(locator) + " home/town.gpkg/houses " + out + ".gpkg/located");
