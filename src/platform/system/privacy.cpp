@@ -144,17 +144,21 @@ bool IsFromUser(const std::string& file) {
 }
 
 bool MayBeNamedIn(const std::string& target, const std::string& file) {
-  const std::string end = Followed(file);
-  return MayLeadTo(target, end) && MayLeadTo(target, FolderOf(end));
+  return MayLeadTo(target, Followed(file));
 }
 
-bool MayLeadTo(const std::string& target, const std::string& by) {
+bool MayLeadTo(const std::string& target, const std::string& link) {
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  return WritersOf(by).AreAmong({ThoseWhoPass(end), end}) ||
-         Refuse(ToWide(by) + u" leads to " + ToWide(end.native()) +
-                u", and somebody who may write the one cannot read the other. Name that yourself, "
-                u"or change the rights of one of them.");
+  const Visitors readers = {ThoseWhoPass(end), end};
+  for (const std::string& by : {link, FolderOf(link)}) {
+    if (WritersOf(by).AreAmong(readers)) continue;
+    return Refuse(
+        ToWide(by) + u" leads to " + ToWide(end.native()) +
+        u", and somebody who may write the one cannot read the other. Name that yourself, "
+        u"or change the rights of one of them.");
+  }
+  return true;
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {

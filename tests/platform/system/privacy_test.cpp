@@ -173,7 +173,11 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     const std::string path = folder.Native() + link;
     ASSERT_EQ(0, symlink(link[1] == 'l' ? "home/file" : "home", path.c_str()));
     const String named = ToWide(link[1] == 'l' ? path : path + "/file");
-    EXPECT_TRUE(CopyFile(named, folder / u"copy"));
+    // Others can give the link the name of another file, too.
+    for (const auto& [rights, is_allowed] : {std::pair{0775, false}, {01775, true}, {0755, true}}) {
+      ASSERT_EQ(0, chmod(folder.Native().c_str(), rights));
+      EXPECT_EQ(is_allowed, CopyFile(named, folder / u"copy")) << link << std::oct << rights;
+    }
     ASSERT_EQ(0, lchown(path.c_str(), kOther, 0));
     EXPECT_FALSE(CopyFile(named, folder / u"copy"));
     if (link[1] == 'f') {
