@@ -23,7 +23,6 @@
 #include "platform/data/rows.h"
 #include "platform/data/tables.h"
 #include "platform/geometry/geometry.h"
-#include "platform/http/http_client.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -171,11 +170,10 @@ HotFixService::~HotFixService() = default;
 HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    service_ = RequiredText(properties, u"HotFix.FeatureService");
+    service_ = FindBrokerFile(RequiredText(properties, u"HotFix.FeatureService"), folder);
     RequiredText(properties, u"HotFix.User");
     RequiredText(properties, u"HotFix.Password");
     name_field_ = RequiredText(properties, u"HotFix.NameField");
-    if (service_.find(u"://") == service_.npos) service_ = FindBrokerFile(service_, folder);
     double hours = 1;
     GetPropertyAsDouble(properties, u"HotFix.RefreshIntervalHours", &hours, 1);
     interval_ = std::chrono::duration<double>(hours * 3600);
@@ -185,11 +183,9 @@ HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& fold
 
 namespace {
 
-// What a log may tell: an address on the web and a connection text may hold a login.
+// What a log may tell: somebody may have written an address on the web or a connection text, with a login.
 String WithoutLogin(const String& service) {
-  if (FileExists(service)) return service;
-  const bool is_address = service.find(u"://") != service.npos;
-  return is_address ? ServerOfUrl(service) : service.substr(0, service.find(u';'));
+  return FileExists(service) ? service : service.substr(0, service.find_first_of(u":;"));
 }
 
 }  // namespace

@@ -197,10 +197,12 @@ TEST_F(HotFixes, HaveAnEnd) {
 // Wherever the program was started.
 TEST_F(HotFixes, LieInTheFolderOfTheBroker) {
   Write({{Variant(MakePoint(10, 48)), Variant(u"Elm"), Variant(u"M"), Variant(u"fixed")}});
-  Set(u"HotFix.FeatureService", u"fixes.gpkg");
   Set(u"UseRelativePaths", u"True");
-  Open();
-  EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+  for (const char16_t* path : {u"maps://../fixes.gpkg", u"fixes.gpkg"}) {
+    Set(u"HotFix.FeatureService", path);
+    Open();
+    EXPECT_EQ(Ask(u"Elm"), "-: fixed");
+  }
 
   // One that is moved finds them again.
   const auto stored = [&](VARIANT_BOOL relative) {
