@@ -126,7 +126,7 @@ void CustomStepsBuild::InitLocators() {
     locator.store_house_numbers = store_house_numbers_;
     locator.store_postal_codes = store_postal_codes_;
     locator.store_geometry = store_geometry_;
-    InitLocatorInfoFromOptions(SplitOptionLine(line), &locator);
+    InitLocatorInfoFromOptions(SplitOptionLine(line), locators_path_, &locator);
     for (const String& file : FilesOfLocator(locator.path)) locator_files_.push_back(file);
     if (!label_files.insert(locator.label_file).second) {
       throw StatusError{

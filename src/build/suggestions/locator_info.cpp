@@ -13,6 +13,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/locator_storage.h"
 
@@ -83,13 +84,20 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, co
   });
 }
 
-void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator) {
+void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
+                                SLocatorInfo* locator) {
   String folder, value;
   if (!FindOption(options, u"LocatorPath", &locator->path) ||
       !FindOption(options, u"IntermediateFilesFolder", &folder)) {
     throw StatusError{FailWith(E_FAIL,
                                u"A locator of the suggestions lacks its LocatorPath or its "
                                u"IntermediateFilesFolder.")};
+  }
+  // The options may come from somebody else.
+  StringArray named = FilesOfLocator(locator->path);
+  named.push_back(folder);
+  for (const String& path : named) {
+    if (!MayBeNamedIn(NativePath(path), NativePath(file))) throw StatusError{E_ACCESSDENIED};
   }
   bool has_short_labels = false;
   ReadFlag(options, u"BuildShortLabels", &has_short_labels);
@@ -104,7 +112,7 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
   ReadFlag(options, u"StoreGeometry", &locator->store_geometry);
   if (locator->is_gazetteer) locator->store_house_numbers = locator->store_postal_codes = false;
   if (FindOption(options, u"LabelAddressesFile", &value)) {
-    // The options may come from somebody else, and a gazetteer writes this file.
+    // A gazetteer writes this file.
     if (!FileSystemPath::IsPlainName(value) ||
         (locator->is_gazetteer && !value.ends_with(u".laddr"))) {
       throw StatusError{FailWith(E_FAIL, u"The LabelAddressesFile " + value +

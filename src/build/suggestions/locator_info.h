@@ -58,8 +58,9 @@ struct SLocatorInfo {
 // Fills in what the locator's index says and the paths that are still empty. Throws what fails.
 void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
                      const String& suffix, SLocatorInfo* locator);
-// Reads the options of a line. Where it lacks one, what the locator keeps stays as it is.
-void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator);
+// Reads the options of a line of the file. Where it lacks one, what the locator keeps stays as it is.
+void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
+                                SLocatorInfo* locator);
 
 // Calls `read` with the index by which the locator finds addresses. Throws what fails; the sentence
 // for a damaged index names the locator.

@@ -390,7 +390,7 @@ ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file) {
 }
 
 StringArray FilesOfLocator(const String& file) {
-  const String path = file.substr(0, file.rfind(u'.'));
+  const String path = file.substr(0, file.size() - FileSystemPath(file).GetExtension().size());
   StringArray files = {path + u".loc"};
   for (const char16_t* extension : kFilesBesideEntry) files.push_back(path + extension);
   return files;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "build/suggestions/locator_info.h"
@@ -671,6 +672,33 @@ TEST(CustomSteps, AreAsPrivateAsEachOfTheLocators) {
     }
   }
   EXPECT_LT(15, files);
+}
+
+// Whoever has written the lines could have the user read out his locators, or write into his folders.
+TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  namespace fs = std::filesystem;
+  Towns towns;
+  const std::string all = towns.folder.Native(), home = all + "/home.d";
+  fs::create_directory(home);
+  for (const char* file : {"/A.loc", "/A.loc.xml", "/A.lox"}) fs::copy(all + file, home + file);
+  fs::permissions(all, fs::perms(0755));
+  fs::permissions(home, fs::perms(0700));
+  const String lines = towns.lines;
+  for (const auto& [from, to] :
+       std::initializer_list<std::pair<String, String>>{{u"", u""},
+                                                        {u"/A.loc", u"/home.d/A.loc"},
+                                                        {u"/A.loc", u"/home.d/A"},
+                                                        {u"/scratch", u"/home.d/scratch"}}) {
+    towns.lines = lines;
+    if (!from.empty()) ReplaceAll(&towns.lines, from, to);
+    for (const uid_t owner : {0, 65534}) {
+      std::ofstream(all + "/locators.txt") << "";
+      ASSERT_EQ(0, chown((all + "/locators.txt").c_str(), owner, 0));
+      EXPECT_EQ(owner == 0 || from.empty() ? S_OK : E_ACCESSDENIED, towns.Run(u"1"))
+          << ToUtf8(to) << owner;
+    }
+  }
 }
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
