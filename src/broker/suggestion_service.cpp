@@ -66,9 +66,8 @@ HRESULT SuggestionService::ReadSettings(IPropertySet* properties, const String& 
     if (!remote) return E_NOINTERFACE;
     Check(remote->GetServerConnection(server.Out()));
     Check(server->GetProperties(connection.Out()));
-    client_.SetConnection(connection.Get());
-
     base_ = BaseOf(connection.Get());
+    client_.SetConnection(connection.Get(), base_);
     address_ = base_ + u"services/" + RequiredText(properties, u"Suggestions.LocName") +
                u"/GeocodeServer/suggest";
     if (Succeeded(GetPropertyAsLong(properties, u"Suggestions.ServiceTimeout", &timeout_))) {

@@ -226,10 +226,9 @@ HRESULT RemoteLocator::GetMatchFields(IFields** out) {
 
 String RemoteLocator::Fetch(const String& service_url, const String& rest) {
   const String url = service_url + rest;
-  const UrlParts wanted = SplitUrl(service_url), real = SplitUrl(url);
-  if (wanted.host != real.host || wanted.port != real.port) {
-    const String text =
-        u"The address of the web service at " + wanted.host + u" has to end with \"/\".";
+  if (!IsAddressBelow(url, service_url)) {
+    const String text = u"The address of the web service at " + SplitUrl(service_url).host +
+                        u" has to end with \"/\", and no name behind it may lead elsewhere.";
     LocatorLogW(u"%s\n", text);
     throw StatusError{FailWith(E_INVALIDARG, text)};
   }

@@ -161,8 +161,8 @@ class RemoteLocator
   ISpatialReference* degrees() const { return degrees_.Get(); }
 
   // Requests the URL `service_url` + `rest` and returns the text of the answer, empty when none
-  // came. Throws E_INVALIDARG, and sends nothing, when `rest` would change the server's name: it
-  // may begin with a credential.
+  // came. Throws E_INVALIDARG, and sends nothing, when `rest` leads elsewhere than below the
+  // service: it may hold a credential.
   String Fetch(const String& service_url, const String& rest);
   // "searchExtent" of an address as a box in degrees, null when there is none. E_FAIL for a value
   // that is no envelope.

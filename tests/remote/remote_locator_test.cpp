@@ -154,6 +154,27 @@ TEST_P(EitherService, IsNeverAskedUnderAnotherName) {
   }
 }
 
+// Whoever may write the file could have a place on the same server.
+TEST_P(EitherService, GivesItsCredentialToNobodyBesideIt) {
+  RemoteLocators web([](const std::string&) { return "x"; });
+  const bool is_navteq = GetParam() == Service::kNAVTEQ;
+  const auto locator = web.OpenService(GetParam());
+  const auto properties = PropertiesOf(locator.Get());
+  properties->SetProperty(is_navteq ? u"ServerConnectionURL" : u"GeocodingServicesConnectionURL",
+                          Variant(web.server.Address(u"/corp/6.2/")));
+  for (const auto& [name, is_asked] :
+       std::initializer_list<std::pair<const char16_t*, bool>>{{u"new/find.xml", true},
+                                                               {u"../../../~ben/log.cgi", false},
+                                                               {u"%2e%2E/../../x?", false}}) {
+    properties->SetProperty(is_navteq ? u"FindServiceName" : u"GeocodingServiceName",
+                            Variant(name));
+    ASSERT_EQ(S_OK, locator.As<ILocatorImpl>()->SetProperties(properties.Get()));
+    const size_t asked = web.server.Requests().size();
+    FindAll(locator.Get(), NewRequest({{u"City", u"a"}}).Get(), is_asked ? S_OK : E_INVALIDARG);
+    EXPECT_EQ(asked + is_asked, web.server.Requests().size()) << ToUtf8(name);
+  }
+}
+
 // There is no style to make them from.
 TEST_P(EitherService, IsStoredAsAHostMadeIt) {
   RemoteLocators web([](const std::string&) {

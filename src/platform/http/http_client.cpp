@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -287,6 +288,27 @@ UrlParts SplitUrl(std::u16string_view address) {
   return {ToWide(Part(url.get(), CURLUPART_SCHEME)), ToWide(host),
           ToNumber<int32_t>(Part(url.get(), CURLUPART_PORT)),
           ToWide(Part(url.get(), CURLUPART_PATH))};
+}
+
+namespace {
+
+// Without "..", also where it is written as "%2E%2E" or "..;x", and with "/" at the end.
+std::string SettledPath(std::u16string_view address) {
+  const std::optional<std::string> escaped = Escape(address);
+  const Url url = escaped ? Parse(*escaped) : nullptr;
+  if (!url) return {};
+  std::string path = Part(url.get(), CURLUPART_PATH, CURLU_URLDECODE) + '/';
+  std::ranges::replace(path, '\\', '/');
+  for (size_t at; (at = path.find(';')) != path.npos;) path.erase(at, path.find('/', at) - at);
+  return ("/" / std::filesystem::path(path).relative_path()).lexically_normal();
+}
+
+}  // namespace
+
+bool IsAddressBelow(std::u16string_view address, std::u16string_view above) {
+  const String server = ServerOfUrl(above);
+  return !server.empty() && server == ServerOfUrl(address) &&
+         SettledPath(address).starts_with(SettledPath(above));
 }
 
 String ServerOfUrl(std::u16string_view address) {

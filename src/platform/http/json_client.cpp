@@ -149,8 +149,9 @@ JsonClient::JsonClient() {
   client_.SetLargestBody(kLargestAnswer);
 }
 
-void JsonClient::SetConnection(IPropertySet* connection) {
+void JsonClient::SetConnection(IPropertySet* connection, const String& services) {
   const std::lock_guard lock(mutex_);
+  services_ = services;
   connection_ = ComPtr(connection);
   trusted_token_service_ = TextOf(connection, u"TokenServiceUrl");
 }
@@ -188,18 +189,19 @@ HRESULT JsonClient::Send(std::u16string_view address, const HttpParameters& para
   return Guard([&] {
     Variant timeout;
     Login login;
-    String trusted;
+    String trusted, services;
     {
       const std::lock_guard lock(mutex_);
       if (connection_) connection_->GetProperty(u"HTTPTIMEOUT", timeout.Out());
       login = {TextOf(connection_.Get(), u"USER"), TextOf(connection_.Get(), u"PASSWORD"),
                TextOf(connection_.Get(), u"TokenServiceUrl")};
       trusted = trusted_token_service_;
+      services = services_;
     }
     client_.SetTimeout(timeout.Kind() == VT_I4 ? static_cast<uint32_t>(timeout.Get().lVal) : 10);
     if (login.IsWanted()) {
       const UrlParts server = SplitUrl(address), service = SplitUrl(login.token_service);
-      if (!IsSafe(server) || !IsSafe(service) ||
+      if (!IsSafe(server) || !IsSafe(service) || !IsAddressBelow(address, services) ||
           (login.token_service != trusted && !IsSameServer(server, service))) {
         return E_ACCESSDENIED;
       }

@@ -59,10 +59,10 @@ class JsonClient {
   // "TokenServiceUrl" for a login. Null for none.
   //
   // With a user and a token service, the password goes to that service for a token, which goes with
-  // each request. Both only to secure addresses and to this machine. A token service that is
-  // written into the set later, say because a server named it, must lie on the server that is
-  // asked.
-  void SetConnection(IPropertySet* connection);
+  // each request. Both only to secure addresses and to this machine, and requests only below
+  // `services`. A token service that is written into the set later, say because a server named it,
+  // must lie on the server that is asked.
+  void SetConnection(IPropertySet* connection, const String& services = {});
   // Writes the token service into that set, which other threads may be using for requests.
   void SetTokenService(std::u16string_view address);
   // S_OK only for a status below 400 and an answer that is one JSON object. E_ACCESSDENIED for a
@@ -75,6 +75,7 @@ class JsonClient {
 
   std::mutex mutex_;  // of all but the client
   ComPtr<IPropertySet> connection_;
+  String services_;
   String trusted_token_service_;  // that the connection named from the beginning
   String token_, token_owner_;    // the owner: service, user and password
   HttpClient client_;

@@ -86,11 +86,13 @@ TEST(JsonClient, LogsInWhereItMay) {
   set(u"PASSWORD", u"a&b");
   set(u"TokenServiceUrl", server.Address(u"/token"));
   JsonClient client;
-  client.SetConnection(connection.Get());
+  client.SetConnection(connection.Get(), server.Address(u"/maps"));
   HttpParameters parameters;
   parameters.Add(u"f", u"json");
   Json answer;
-  const auto send = [&] { return client.Send(server.Address(u"/find"), parameters, &answer); };
+  const auto send = [&](const char16_t* path = u"/maps/find") {
+    return client.Send(server.Address(path), parameters, &answer);
+  };
 
   EXPECT_EQ(S_OK, send());
   EXPECT_EQ(u"yes", answer.Text(u"ok"));
@@ -99,12 +101,21 @@ TEST(JsonClient, LogsInWhereItMay) {
   const std::vector<std::string> requests = server.Requests();
   EXPECT_TRUE(requests[0].starts_with("POST /token HTTP"));
   EXPECT_TRUE(requests[0].ends_with("\r\n\r\nusername=M%C3%BCller&password=a%26b&f=json"));
-  EXPECT_TRUE(requests[1].starts_with("GET /find?f=json&token=first HTTP"));
+  EXPECT_TRUE(requests[1].starts_with("GET /maps/find?f=json&token=first HTTP"));
   good_token = "none";
   EXPECT_EQ(E_ACCESSDENIED, send());
 
-  // What was not there from the beginning must lie on the server that is asked.
+  // Others may have a place on the same server.
   const size_t asked = server.Requests().size();
+  for (const char16_t* path :
+       {u"/~ben/find", u"/maps2/find", u"/maps/../~ben/find", u"/maps/x/%2e%2E/.%2e/~ben/find",
+        u"/maps/..%2f~ben/find", u"/maps/..\\~ben/find", u"/maps//x/../../~ben/find",
+        u"/maps/x;y/../..;z/~ben/find", u"/maps/../~ben/find?/maps/",
+        u"/maps/../~ben/find#/maps/"}) {
+    EXPECT_EQ(E_ACCESSDENIED, send(path)) << ToUtf8(path);
+  }
+  EXPECT_EQ(asked, server.Requests().size());
+  // What was not there from the beginning must lie on the server that is asked.
   String elsewhere = other.Address(u"/token");
   elsewhere.replace(elsewhere.find(u"127.0.0.1"), 9, u"127.0.0.2");
   for (const String& service : {elsewhere, String(u"http://192.0.2.1/token")}) {
@@ -117,7 +128,7 @@ TEST(JsonClient, LogsInWhereItMay) {
   for (const char16_t* service : {u"http://192.0.2.1/token", u"http://127.example.invalid/token",
                                   u"http://127.0.0.1.invalid/"}) {
     set(u"TokenServiceUrl", service);
-    client.SetConnection(connection.Get());
+    client.SetConnection(connection.Get(), server.Address(u"/maps"));
     EXPECT_EQ(E_ACCESSDENIED, send()) << ToUtf8(service);
   }
 }
