@@ -369,11 +369,9 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
 }  // namespace
 
 void GiveRightsOf(const std::string& native_original, const std::string& native_path) {
-  const FileRights original(native_original);
-  if (S_ISLNK(original.status.st_mode)) return;  // which is open to everybody
   const int file = open(native_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   if (file < 0) return;
-  TakeOwnerAndRights(file, original);
+  TakeOwnerAndRights(file, FileRights(native_original));
   close(file);
 }
 
