@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <set>
 
 #include "commands.h"
 #include "interfaces/broker/locator_broker_data_manager.h"
@@ -34,12 +35,23 @@ bool Exchange(const std::string& made, const std::string& known) {
   return false;
 }
 
-// Whoever may write the folder may have moved another one into it.
-void CheckHoldsWords(const fs::path& folder, const fs::path& known) {
-  const std::string definition = (folder / known.filename()).string() + ".loc";
-  if (fs::exists(definition + ".xml") && !fs::exists(definition) &&
-      std::ranges::none_of(fs::directory_iterator(folder),
-                           [](const auto& entry) { return entry.is_directory(); })) {
+// The names of the files in it, without the numbers of fields: "12.frqb.txt" is ".frqb.txt".
+std::set<std::string> KindsIn(const fs::path& folder) {
+  std::set<std::string> kinds;
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    const std::string name = entry.path().filename();
+    const size_t numbers = std::min(name.find_first_not_of("-_0123456789"), name.size());
+    kinds.insert(name.substr(numbers) + (entry.is_directory() ? "/" : ""));
+  }
+  return kinds;
+}
+
+// Whoever may write the folder may have moved another one into it, and all files in it are deleted: so it has none but
+// such as new words have.
+void CheckHoldsWords(const fs::path& folder, const fs::path& words, const fs::path& known) {
+  const std::set<std::string> kinds = KindsIn(folder);
+  if (kinds.contains(known.filename().string() + ".loc.xml") &&
+      std::ranges::includes(KindsIn(words), kinds)) {
     return;
   }
   throw Trouble(known.string() + " holds something else than the words of a locator");
@@ -86,7 +98,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
                           ToWide(made.string()).c_str(), fields.Get()),
        sentence);
   if (fs::exists(fs::symlink_status(known))) {
-    CheckHoldsWords(known, known);
+    CheckHoldsWords(known, made, known);
     const fs::path definition = known / (name + ".loc.xml");
     // The new ones stay theirs whose words they replace.
     Must(AsPrivateAs::MayReplace(definition) ? S_OK : E_ACCESSDENIED, sentence);
@@ -97,7 +109,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
     throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
   }
   try {
-    if (fs::exists(made)) CheckHoldsWords(made, known);
+    if (fs::exists(made)) CheckHoldsWords(made, known, known);
   } catch (...) {
     Exchange(made, known);
     throw;

@@ -673,7 +673,7 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   for (const std::string folder :
        {"sent/Places", "sent/Freq/Places", "sent/new/Linked words",
         "sent/new/Other words/Freq/Places", "sent/new/Located words/Freq/Places",
-        "sent/new/Moved words/Freq/Places/private"}) {
+        "sent/new/Handed words/Freq/Places", "sent/new/Moved words/Freq/Places/private"}) {
     std::filesystem::create_directories(Path(folder));
     std::ofstream(Path(folder) + "/mine") << "mine";
   }
@@ -682,10 +682,10 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   std::ofstream(Path("sent/Freq/Places/Places.loc.xml"));
   for (const char* file :
        {"Located words/Freq/Places/Places.loc.xml", "Located words/Freq/Places/Places.loc",
-        "Moved words/Freq/Places/Places.loc.xml"}) {
+        "Handed words/Freq/Places/Places.loc.xml", "Moved words/Freq/Places/Places.loc.xml"}) {
     std::ofstream(Path("sent/new/") + file);
   }
-  for (const std::string broker : {"Linked", "Whole", "Other", "Located", "Moved"}) {
+  for (const std::string broker : {"Linked", "Whole", "Other", "Located", "Handed", "Moved"}) {
     const std::string path = Path("sent/new/" + broker), places = Path("loc/Places");
     EXPECT_EQ(Run("combine --broker " + path + ' ' + places).status, 2) << broker;
     EXPECT_EQ(Run("words '" + path + " words' " + places).status, 2) << broker;
@@ -693,7 +693,8 @@ TEST_F(Town, BrokersReplaceNothingButWords) {
   }
   for (const std::string kept :
        {"sent/Places", "sent/Freq/Places", "sent/new/Other words/Freq/Places",
-        "sent/new/Located words/Freq/Places", "sent/new/Moved words/Freq/Places/private"}) {
+        "sent/new/Located words/Freq/Places", "sent/new/Handed words/Freq/Places",
+        "sent/new/Moved words/Freq/Places/private"}) {
     EXPECT_TRUE(std::filesystem::exists(Path(kept + "/mine"))) << kept;
   }
 

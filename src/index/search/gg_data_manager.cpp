@@ -130,6 +130,14 @@ const CGGDataManager::Kind* CGGDataManager::FindKind(std::u16string_view extensi
   return kind == std::end(kKinds) ? nullptr : kind;
 }
 
+bool CGGDataManager::IsComponent(const String& name) {
+  const auto has_kind = [](const String& file) {
+    return FindKind(file.substr(std::min(file.rfind(u'.'), file.size())));
+  };
+  return has_kind(name) || has_kind(CompressedName(name)) || name.ends_with(kLabelTextsExt) ||
+         name.ends_with(kLabelPairsExt);
+}
+
 // ---- Opening an index --------------------------------------------------------------------------
 
 CGGDataManager::CGGDataManager() = default;

@@ -67,6 +67,8 @@ class CGGDataManager final : public EngineObject<> {
                           const IndexOptions& options = {});
   bool Reload();  // the same index again, as it is now
   void Unload();
+  // Whether a file with this name is one of an index.
+  static bool IsComponent(const String& name);
   // Components with names of their own stay unread until this call.
   void LoadDeferredComponents();
 

@@ -4,6 +4,7 @@
 #include <set>
 #include <utility>
 
+#include "index/search/gg_data_manager.h"
 #include "module/diag/locator_log.h"
 #include "module/workspaces/broker_paths.h"
 #include "module/xml/xml.h"
@@ -54,7 +55,11 @@ StringArray FilesOfData(const String& data) {
   const auto add_index = [&](const FolderEntry& index, const String& folder) {
     if (!FileExists(JoinPath(folder, index.name + u".loc.xml"))) return;
     ForEachIn(folder, [&](const FolderEntry& file, const String& path) {
-      if (!file.is_folder) files.push_back(path);
+      if (!file.is_folder &&
+          (CGGDataManager::IsComponent(file.name) || file.name == index.name + u".loc.xml" ||
+           file.name == index.name + u".lox")) {
+        files.push_back(path);
+      }
     });
   };
   ForEachIn(data, [&](const FolderEntry& part, const String& path) {

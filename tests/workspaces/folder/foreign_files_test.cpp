@@ -185,6 +185,8 @@ TEST_F(ForeignFiles, TakeNoSecretsAlong) {
                                           {"/names.xml", "<locators><locator/></locators>"},
                                           {"/words/diary.txt", "Dear"},
                                           {"/words/Freq/Streets/Streets.loc.xml", "<locators/>"},
+                                          {"/words/Freq/Streets/0.frqb", "words"},
+                                          {"/words/Freq/Streets/id_rsa", "key"},
                                           {"/words/Freq/Streets/.ssh/id_rsa", "key"}}) {
     std::ofstream(home + name) << bytes;
   }
@@ -209,8 +211,8 @@ TEST_F(ForeignFiles, TakeNoSecretsAlong) {
     if (!entry.is_directory()) packed += entry.path().filename().string() + "\n";
   }
   EXPECT_THAT(DelimitedList(ToWide(packed), u"\n", true, true),
-              testing::UnorderedElementsAre(u"Streets.loc.xml", u"priorities", u"names.xml",
-                                            u"answers.gpkg"));
+              testing::UnorderedElementsAre(u"Streets.loc.xml", u"0.frqb", u"priorities",
+                                            u"names.xml", u"answers.gpkg"));
 }
 
 // The index of a sent locator may be a link.
