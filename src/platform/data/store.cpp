@@ -40,21 +40,13 @@ std::string FileNumber(const struct stat& status) {
   return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
 }
 
-// The rights of the file that is open. SQLite only tells whether that has its name now, and others may exchange files and
-// folders all the time: so it is asked in turns with the system, more often than anybody can keep step.
+// The rights of the file that is open. SQLite tells only whether it still has its name.
 FileRights RightsOfOpened(sqlite3* db) {
-  constexpr int kTurns = 10;
   const std::string file = sqlite3_db_filename(db, "main");
   const FileRights opened(file);
-  for (int turn = 0; turn < kTurns; ++turn) {
-    int is_replaced = 0;
-    std::string end;  // where a link leads
-    sqlite3_file_control(db, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    if (is_replaced || !MayFollowLinks(file, &end) || !end.empty() ||
-        !opened.IsOfOneFile(FileRights(file))) {
-      throw StatusError{FailAsReplaced(file)};
-    }
-  }
+  int is_replaced = 0;
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+  if (is_replaced) throw StatusError{FailAsReplaced(file)};
   return opened;
 }
 
