@@ -74,7 +74,9 @@ uid_t MakerOf(const struct stat& file) {
 }
 
 bool CheckMaker(bool is_reliable, const std::string& path) {
-  return is_reliable || Refuse(ToWide(path), u" is another user's file in a folder of everybody.");
+  return is_reliable ||
+         Refuse(ToWide(path),
+                u" lies in a folder of everybody, and another user has made it or may write it.");
 }
 
 // Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
