@@ -4,7 +4,10 @@
 #include <pwd.h>
 
 #include <algorithm>
+#include <cstring>
 #include <filesystem>
+#include <string_view>
+#include <vector>
 
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
@@ -25,54 +28,68 @@ bool Refuse(const String& sentence) {
   return false;
 }
 
-// Many systems give each user a group of his name, in which nobody else is.
-bool IsOwnGroup(const FileRights& file) {
-  char texts[4096];
-  group own, *found = nullptr;
-  getgrgid_r(file.status.st_gid, &own, texts, sizeof texts, &found);
-  if (!file.list.empty() || !found) return false;
-  const std::string user = ToUtf8(NameOfUser(file.status.st_uid));
-  char** member = own.gr_mem;  // a colleague may have been let in
-  while (*member && user == *member) ++member;
-  return !*member && user == own.gr_name;
-}
+// Who has a right to a file beside its owner. As for the system, the first entry that names somebody decides, and the last
+// one names all others.
+struct Readers {
+  enum : char { kOthers, kUser = 2, kOwnGroup = 4, kGroup = 8 };  // as access lists have them
+  struct Entry {
+    char kind = kOthers;
+    uint32_t id = 0;
+    bool has_right = false;
+    bool operator==(const Entry&) const = default;
+  };
+  uid_t owner = 0;
+  std::vector<Entry> entries = {{}};
+};
 
-bool IsInGroup(uid_t owner, gid_t group) {
-  char texts[4096];
-  passwd user, *found = nullptr;
-  gid_t groups[1024];
-  int count = std::size(groups);
-  getpwuid_r(owner, &user, texts, sizeof texts, &found);
-  return found && getgrouplist(user.pw_name, user.pw_gid, groups, &count) >= 0 &&
-         std::find(groups, groups + count, group) != groups + count;
-}
-
-// Who may read a file. For the others below, the right that counts stands in the place of that to read.
-using Readers = FileRights;
-
-// Of those whom the rights name, a group in which only the owner is says nothing.
-Readers WithoutOwnGroup(Readers all) {
-  mode_t& rights = all.status.st_mode;
-  if (rights & S_IRGRP && !(rights & S_IROTH) && IsOwnGroup(all)) rights &= ~S_IRGRP;
+// The right is that of all others in a mode. What is missing may be there by now, with any rights.
+Readers ThoseWith(mode_t right, const FileRights& file) {
+  const mode_t mode = file.status.st_mode ? file.status.st_mode : 0777;
+  const bool named = mode >> 3 & right, others = mode & right;
+  const gid_t group = file.status.st_gid;
+  constexpr char kNamed = Readers::kUser | Readers::kOwnGroup | Readers::kGroup;
+  Readers all = {file.status.st_uid, {}};
+  if (file.list.empty()) all.entries = {{Readers::kOwnGroup, group, named}};
+  // Behind four bytes of its version a list has eight for each entry: its kind, the rights, at most those of the group,
+  // and whom it names.
+  for (size_t i = 4; i + 8 <= file.list.size(); i += 8) {
+    Readers::Entry entry = {file.list[i], group, named && file.list[i + 2] & right};
+    if (entry.kind != Readers::kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
+    if (entry.kind & kNamed) all.entries.push_back(entry);
+  }
+  all.entries.push_back({Readers::kOthers, 0, others});
   return all;
 }
 
-// Who may enter a folder, or read a file. Of a missing one all is 0.
+// Many systems give each user a group of his name. When nobody else is in it, it has the rights of all others.
+FileRights WithoutOwnGroup(const fs::path& path) {
+  FileRights file(path);
+  mode_t& mode = file.status.st_mode;
+  const mode_t others = (mode & S_IRWXO) << 3;
+  char texts[4096];
+  group own, *found = nullptr;
+  if (!file.list.empty() || (mode & S_IRWXG) == others) return file;
+  getgrgid_r(file.status.st_gid, &own, texts, sizeof texts, &found);
+  const std::string user = ToUtf8(NameOfUser(file.status.st_uid));
+  if (!found || user != own.gr_name) return file;
+  char** member = own.gr_mem;  // a colleague may have been let in
+  while (*member && user == *member) ++member;
+  if (!*member) mode = (mode & ~S_IRWXG) | others;
+  return file;
+}
+
+// Who may enter a folder, or read a file.
 Readers ThoseWhoPass(const fs::path& path) {
-  Readers all(path);
-  if (S_ISDIR(all.status.st_mode)) all.status.st_mode <<= 2;
-  return WithoutOwnGroup(all);
+  const FileRights file = WithoutOwnGroup(path);
+  return ThoseWith(S_ISDIR(file.status.st_mode) ? S_IXOTH : S_IROTH, file);
 }
 
 // Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
 // lies there.
 Readers ThoseWhoWrite(const fs::path& path) {
-  Readers all(path);
-  mode_t& rights = all.status.st_mode;
-  const bool is_shared = S_ISREG(rights) || (S_ISDIR(rights) && !(rights & S_ISVTX));
-  rights = is_shared ? (rights & (S_IWGRP | S_IWOTH)) << 1 : 0;
-  if (all.status.st_nlink == 0) rights = S_IROTH;  // it is away, and anybody may have taken it
-  return WithoutOwnGroup(all);
+  const FileRights file = WithoutOwnGroup(path);
+  const mode_t mode = file.status.st_mode;
+  return ThoseWith(S_ISLNK(mode) || (S_ISDIR(mode) && mode & S_ISVTX) ? 0 : S_IWOTH, file);
 }
 
 // The user's own link may lead to a file of others, who say what stands there.
@@ -81,65 +98,59 @@ std::string Followed(const std::string& file) {
   return fs::canonical(file, error);
 }
 
-// Whom a group or an access list names. Their rights are at most those of the group.
-std::string NamedBy(const FileRights& file) {
-  if (file.list.empty()) return std::to_string(file.status.st_gid);
-  std::string named;
-  // Behind four bytes of its version stand eight for each entry. The first tells its kind.
-  constexpr char kUser = 2, kOwnGroup = 4, kGroup = 8;
-  for (size_t i = 4; i < file.list.size(); i += 8) {
-    if (file.list[i] & (kUser | kOwnGroup | kGroup)) named += file.list.substr(i, 8);
-  }
-  return named;
+// Whether somebody is among them, or the user or root. In doubt he is not.
+bool IsAmong(const Readers& all, uid_t somebody) {
+  if (somebody == all.owner || somebody == geteuid() || somebody == 0) return true;
+  char texts[4096];
+  passwd account, *found = nullptr;
+  gid_t groups[1024];
+  int count = std::size(groups);
+  getpwuid_r(somebody, &account, texts, sizeof texts, &found);
+  if (!found || getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
+  const auto names_him = [&](const Readers::Entry& entry) {
+    if (entry.kind == Readers::kUser) return entry.id == somebody;
+    return entry.kind == Readers::kOthers || std::count(groups, groups + count, entry.id) > 0;
+  };
+  return std::ranges::find_if(all.entries, names_him)->has_right;
 }
 
-// Whether all of them are among others, or the user or root. In doubt they are not.
 bool AreAmong(const Readers& others, const Readers& all) {
-  const mode_t rights = all.status.st_mode;
-  if (others.status.st_mode & S_IROTH) return true;
-  if (rights & S_IROTH) return false;
-  const bool has_group = others.status.st_mode & S_IRGRP;
-  const bool is_same = has_group && NamedBy(others) == NamedBy(all);
-  if (rights & S_IRGRP && !is_same) return false;
-  const uid_t owner = all.status.st_uid;
-  return owner == geteuid() || owner == 0 || owner == others.status.st_uid ||
-         (others.list.empty() ? has_group && IsInGroup(owner, others.status.st_gid) : is_same);
+  constexpr auto kRight = &Readers::Entry::has_right;
+  return std::ranges::count(others.entries, false, kRight) == 0 ||
+         ((all.entries == others.entries || std::ranges::count(all.entries, true, kRight) == 0) &&
+          IsAmong(others, all.owner));
 }
 
 }  // namespace
 
 // Those who have a right to a file, and get to it through all folders around it.
 struct Visitors {
-  Readers rights;
-  fs::path path;  // without links
-
-  bool AreAmong(const Readers& others) const {
-    Readers all = rights;
-    for (fs::path at = path; !Vrel::AreAmong(others, all); all = ThoseWhoPass(at)) {
-      if (!at.has_relative_path()) return false;
+  Visitors(const fs::path& end, const Readers& rights) : path(end), gates{rights} {
+    for (fs::path at = end; at.has_relative_path(); gates.push_back(ThoseWhoPass(at))) {
       at = at.parent_path();
     }
-    return true;
+  }
+  bool AreAmong(const Readers& others) const {
+    return std::ranges::any_of(gates,
+                               [&](const Readers& all) { return Vrel::AreAmong(others, all); });
   }
   bool AreAmong(const Visitors& others) const {
-    Readers each = others.rights;
-    for (fs::path at = others.path; each.status.st_nlink == 0 || AreAmong(each);) {
-      if (!at.has_relative_path()) return true;
-      each = ThoseWhoPass(at = at.parent_path());
-    }
-    return false;
+    return std::ranges::all_of(others.gates, [&](const Readers& each) { return AreAmong(each); });
   }
+
+  fs::path path;               // without links
+  std::vector<Readers> gates;  // the file's own rights, then those to enter each folder
 };
 
 namespace {
 
-Visitors WritersOf(const std::string& path) { return {ThoseWhoWrite(path), path}; }
+Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}; }
 
 }  // namespace
 
 bool IsFromUser(const std::string& file) {
   const std::string end = Followed(file);
-  const Readers nobody("");
+  const Readers nobody;
   return WritersOf(end).AreAmong(nobody) && WritersOf(FolderOf(end)).AreAmong(nobody);
 }
 
@@ -150,7 +161,7 @@ bool MayBeNamedIn(const std::string& target, const std::string& file) {
 bool MayLeadTo(const std::string& target, const std::string& link) {
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  const Visitors readers = {ThoseWhoPass(end), end};
+  const Visitors readers(end, ThoseWhoPass(end));
   for (const std::string& by : {link, FolderOf(link)}) {
     if (WritersOf(by).AreAmong(readers)) continue;
     return Refuse(
@@ -193,7 +204,7 @@ void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
   const std::pair name(path, file.status.st_ino);
   if (originals_.contains(name)) return;  // a table is read page by page
   if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
-  originals_.emplace(name, Visitors{file, Followed(path)});
+  originals_.emplace(name, Visitors(Followed(path), ThoseWith(S_IROTH, file)));
 }
 
 StringArray AsPrivateAs::FindClosed(const std::function<bool(const Visitors&)>& is_open) {
@@ -216,14 +227,16 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
   for (const mode_t rights : {0666, 0660}) {
     made.status.st_mode = rights;
-    const auto is_open = [&](const Visitors& original) { return AreAmong(original.rights, made); };
+    const auto is_open = [&](const Visitors& original) {
+      return AreAmong(original.gates[0], ThoseWith(S_IROTH, made));
+    };
     if (FindClosed(is_open).empty()) return rights;
   }
   return 0600;
 }
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
-  const Visitors readers = {FileRights(path), Followed(path)};
+  const Visitors readers(Followed(path), ThoseWith(S_IROTH, FileRights(path)));
   return FindClosed([&](const Visitors& original) { return readers.AreAmong(original); });
 }
 
@@ -232,9 +245,9 @@ bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
   std::error_code error;
-  const Visitors readers = {there, fs::weakly_canonical(path, error)};
+  const Visitors readers(fs::weakly_canonical(path, error), ThoseWith(S_IROTH, there));
   const StringArray closed =
-      FindClosed([&](const Visitors& original) { return readers.AreAmong(original.rights); });
+      FindClosed([&](const Visitors& original) { return readers.AreAmong(original.gates[0]); });
   return closed.empty() ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
                 u", of which it would be made. Change the rights of one of them.");

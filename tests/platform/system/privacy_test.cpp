@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
+#include <array>
 #include <fstream>
 
 #include "in_child.h"
@@ -34,6 +35,16 @@ class Privacy : public testing::Test {
     EXPECT_EQ(0, chmod(path.c_str(), rights));
     return path;
   }
+  // An access list for one user beside the owner and all others. False where the file system has none.
+  static bool GiveList(const std::string& path, uint32_t user, uint32_t rights, uint32_t others,
+                       const char* kind = "system.posix_acl_access") {
+    constexpr uint32_t kNobody = 0xFFFFFFFF;
+    // The version, then the rights and kind of each entry, and its id.
+    const uint32_t list[] = {2,       0x70001,           kNobody, rights << 16 | 2,
+                             user,    others << 16 | 4,  kNobody, (rights | others) << 16 | 16,
+                             kNobody, others << 16 | 32, kNobody};
+    return setxattr(path.c_str(), kind, list, sizeof(list), 0) == 0;
+  }
   static mode_t RightsOf(const std::string& path) {
     struct stat status = {};
     EXPECT_EQ(0, lstat(path.c_str(), &status));
@@ -54,18 +65,22 @@ TEST_F(Privacy, ACopyGoesToTheGroupOfItsOriginalAlone) {
     ASSERT_TRUE(DeleteFile(folder / u"copy"));
   }
   // An access list: its user 1234 may read, and the group nothing, though its bits say so.
-  constexpr uint32_t kAll = 0xFFFFFFFF;  // an id that names nobody
-  const uint32_t list[] = {2,    0x60001, kAll, 0x40002, 1234, 4,
-                           kAll, 0x40010, kAll, 0x20,    kAll};  // the version; rights and kind, id
-  if (setxattr(original.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
+  if (!GiveList(original, 1234, 4, 0)) return;
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
   // The folder's list gives new files to the same users.
-  ASSERT_EQ(0,
-            setxattr(folder.Native().c_str(), "system.posix_acl_default", list, sizeof(list), 0));
+  ASSERT_TRUE(GiveList(folder.Native(), 1234, 4, 0, "system.posix_acl_default"));
   ASSERT_TRUE(DeleteFile(folder / u"copy"));
   ASSERT_TRUE(CopyFile(ToWide(original), folder / u"copy"));
   EXPECT_EQ(0640, RightsOf(folder.Native() + "/copy"));
+}
+
+// "All but this group", which the user may be in himself.
+TEST_F(Privacy, ACopyStaysClosedToTheGroupThatItsOriginalShutsOut) {
+  ASSERT_TRUE(CopyFile(ToWide(Write("original", 0, kGroup, 0604)), folder / u"copy"));
+  EXPECT_EQ(0600, RightsOf(folder.Native() + "/copy"));
+  EXPECT_FALSE(CopyFile(folder / u"original", ToWide(Write("open", 0, 0, 0644))));
+  EXPECT_TRUE(CopyFile(folder / u"original", ToWide(Write("same", 0, kGroup, 0604))));
 }
 
 // Whoever may write the folder can put another one in its place while something is made of it.
@@ -141,7 +156,10 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
        {Case{0700, 0, 0, 0644, true}, Case{0700, kOther, 0, 0644, false},
         Case{0755, kOther, 0, 0666, true}, Case{0700, 0, kGroup, 0664, false},
         Case{0750, 0, kGroup, 0664, true}, Case{0750, kOther, kGroup, 0664, false},
-        Case{0750, 0, kGroup + 1, 0664, false}, Case{0750, 0, kGroup, 0666, false}}) {
+        Case{0750, 0, kGroup + 1, 0664, false}, Case{0750, 0, kGroup, 0666, false},
+        // Open to all but the group:
+        Case{0705, kOther, 0, 0644, true}, Case{0705, 0, kGroup, 0664, false},
+        Case{0705, 0, 0, 0666, false}}) {
     ASSERT_EQ(0, chown(home.c_str(), 0, kGroup));
     ASSERT_EQ(0, chmod(home.c_str(), closed));
     const std::string by = Write("by", owner, group, rights);
@@ -152,8 +170,20 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   }
   // The owner's other groups count: "man" is in 12.
   ASSERT_EQ(0, chown(home.c_str(), 0, 12));
-  ASSERT_EQ(0, chmod(home.c_str(), 0750));
-  if (getpwuid(6)) EXPECT_TRUE(MayBeNamedIn(file, Write("by", 6, 0, 0644)));
+  for (const mode_t rights : {0750, 0705}) {
+    ASSERT_EQ(0, chmod(home.c_str(), rights));
+    if (getpwuid(6)) EXPECT_EQ(rights == 0750, MayBeNamedIn(file, Write("by", 6, 0, 0644)));
+  }
+  // One user is shut out, or let in: not whoever gives his own file the same list.
+  for (const auto& [user, rights, others] : {std::array{6u, 0u, 5u}, {1234u, 5u, 0u}}) {
+    if (!GiveList(home, user, rights, others)) break;
+    const std::string by = Write("by", 6, 0, 0644);
+    EXPECT_TRUE(GiveList(by, user, rights, others));
+    EXPECT_FALSE(MayBeNamedIn(file, by)) << user;
+    ASSERT_TRUE(DeleteFile(ToWide(by)));
+    EXPECT_EQ(others > 0, MayBeNamedIn(file, Write("by", kOther, 0, 0644)));
+  }
+  removexattr(home.c_str(), "system.posix_acl_access");
   ASSERT_EQ(0, chmod(home.c_str(), 0700));
   // In a folder of a group others can give the name to another file of the user.
   const std::string by = Write("by", 0, 0, 0644);
