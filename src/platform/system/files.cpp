@@ -285,6 +285,7 @@ bool MayFollowLinks(const std::string& native_path, std::string* end) {
     part = path.begin();
     at.clear();
     ++links;
+    if (FolderOf(link) == "/") continue;  // root's, also where a container hides his number
     if (!MayBeWritten(FileRights(link).status.st_uid, link)) {
       return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
     }

@@ -1,13 +1,17 @@
 #include "platform/system/privacy.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <pwd.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 
 #include <array>
+#include <filesystem>
 #include <fstream>
 
 #include "in_child.h"
@@ -215,6 +219,34 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     }
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
   }
+}
+
+// In a container of the user's own all other users have one number, root as well. Some systems have /home -> var/home.
+TEST_F(Privacy, LinksOfTheRootFolderAreFollowedByWhoeverCannotTellRoot) {
+  constexpr uid_t kUser = 1234;
+  const std::string root = folder.Native();
+  std::filesystem::create_directories(root + "/var/home/own");
+  Write("var/home/own/file", kUser, kUser, 0644);
+  ASSERT_EQ(0, chown((root + "/var/home/own").c_str(), kUser, kUser));
+  ASSERT_EQ(0, chmod((root + "/var/home/own").c_str(), 0700));
+  ASSERT_EQ(0, symlink("var/home", (root + "/home").c_str()));
+  ASSERT_EQ(0, symlink("../home/own", (root + "/var/link").c_str()));
+  const int followed = InChild(false, [&] {
+    const int processes = open("/proc", O_PATH);
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount(root.c_str(), root.c_str(), nullptr, MS_BIND, nullptr) != 0 ||
+        chdir(root.c_str()) != 0 || syscall(SYS_pivot_root, ".", ".") != 0 ||
+        umount2(".", MNT_DETACH) != 0 || setuid(kUser) != 0 || unshare(CLONE_NEWUSER) != 0) {
+      return 99;
+    }
+    prctl(PR_SET_DUMPABLE, 1);
+    const int map = openat(processes, "self/uid_map", O_WRONLY);
+    if (write(map, "1234 1234 1", 11) != 11) return 99;
+    return MayFollowLinks("/home/own/file") + 2 * MayFollowLinks("/var/link/file");
+  });
+  if (followed == 99) GTEST_SKIP() << "the system allows no such container";
+  EXPECT_EQ(1, followed);
 }
 
 }  // namespace
