@@ -13,6 +13,7 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
+#include <set>
 #include <thread>
 #include <utility>
 
@@ -197,6 +198,17 @@ std::string TellFollowed(const std::string& path) {
   return meant;
 }
 
+void TellClosed(const std::string& made) {
+  std::set<std::filesystem::path> folders;
+  for (const std::filesystem::path file : AsPrivateAs::ClosedTo(made)) {
+    folders.insert(file.parent_path());
+  }
+  for (const std::string folder : folders) {
+    Warn(made + " is made of what lies in " + folder +
+         ", which is closed to some who may read it.");
+  }
+}
+
 // ---- Tables ------------------------------------------------------------------------------------
 
 TablePath::TablePath(const std::string& path) {
@@ -352,6 +364,7 @@ void NewTable::Create(IFields* fields) {
   Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
                                            nullptr, table_.Out()),
        sentence);
+  TellClosed(path_.file);
 }
 
 void NewTable::Keep(ITrackCancel* tracker) {

@@ -84,6 +84,9 @@ std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // which one is read, changed or deleted.
 std::string Followed(const std::string& path);
 std::string TellFollowed(const std::string& path);  // and prints it when it is another
+// Says of which closed folders a new file was made that some may read who do not get there. Others may have given such a
+// folder the name that the user reads, or have sent a locator that asks those there.
+void TellClosed(const std::string& made);
 // A command that makes a file, whose path stands between its two parts. In a shared folder somebody else may put a
 // link there before the user copies the command, or read what it writes. So the file lies in a new folder, which the
 // command makes and nobody else gets into: at home where others could exchange it. It is closed itself where an

@@ -90,6 +90,7 @@ void Create(const std::string& path, const std::string& style_name,
   if (Failed(hr) && work.IsCancelled()) throw Trouble("Cancelled: no locator was made");
   Must(hr, "The locator " + path + " cannot be made");
   folder.Keep();
+  TellClosed(at.folder + '/' + at.name + ".loc");
   TellDoubts(path);
 }
 

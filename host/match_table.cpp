@@ -180,20 +180,6 @@ void EmptyUnmatched(ITable* table, IFields* answers) {
   Must(hr, sentence);
 }
 
-// A locator that somebody has sent may ask those of the user's closed home, as his own may.
-void TellOpened(const Job& job) {
-  const auto input = std::filesystem::weakly_canonical(TablePath(job.input).file);
-  std::set<std::filesystem::path> folders;
-  for (const std::filesystem::path file : AsPrivateAs::ClosedTo(TablePath(job.output).file)) {
-    if (file != input) folders.insert(file.parent_path());
-  }
-  folders.erase(std::filesystem::weakly_canonical(LocatorPath(job.locator).folder));
-  for (const std::string folder : folders) {
-    Warn("Answers come from " + folder + ", which is closed to some who may read " + job.output +
-         '.');
-  }
-}
-
 }  // namespace
 
 Status MatchTable(const std::string& path, const std::string& input_path,
@@ -243,7 +229,6 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   NewTable output(output_path);
   output.Create(fields.Get());
-  TellOpened(job);
   for (const Remark& remark : addresses.Tell()) Print(remark);
   ITable* const table = addresses.Table();
   {

@@ -114,6 +114,7 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
     Exchange(made, known);
     throw;
   }
+  TellClosed(known / (name + ".loc.xml"));
 }
 
 }  // namespace Host

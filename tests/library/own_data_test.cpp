@@ -184,13 +184,19 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
   for (const auto& [folder, rights] : {std::pair(folder_.Native(), 0755), {home, 0700}}) {
     ASSERT_EQ(0, chmod(folder.c_str(), rights));
   }
-  // Where others read the answers, the user hears what else is asked: somebody may have sent the composite.
-  for (const auto& [locator, out, is_told] : {std::tuple("shared/All", "shared/a", true),
-                                              {"shared/All", "home/b", false},
-                                              {"shared/folder/Town", "shared/d", false},
-                                              {"home/Town", "shared/c", false}}) {
-    const std::string said =
-        Run("table " + std::string(locator) + " home/town.gpkg/houses " + out + ".gpkg/located");
+  // Where others read what is made of closed files, the user hears of it: somebody may have sent the composite, or have
+  // given the folder its name.
+  Run("load home/houses.csv open.gpkg/houses");
+  for (const auto& [command, is_told] :
+       {std::pair("table shared/All open.gpkg/houses shared/a.gpkg/x", true),
+        {"table shared/All home/town.gpkg/houses home/b.gpkg/x", false},
+        {"load home/houses.csv shared/c.gpkg/x", true},
+        {"create shared/Town 'United States and Canada - Houses and Streets' "
+         "houses=home/town.gpkg/houses",
+         true},
+        {"combine --broker shared/Any home/Town", true},
+        {"load home/houses.csv home/d.gpkg/x", false}}) {
+    const std::string said = Run(command);
     EXPECT_EQ(is_told, said.find("/home, which is closed to ") != said.npos) << said;
   }
   for (const uid_t maker : {0, 65534}) {
