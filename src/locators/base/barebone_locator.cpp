@@ -215,7 +215,7 @@ void WriteProperties(IPropertySet* properties, IXmlPropertySetText* metadata) {
   Check(metadata->SetElement(kPropertiesPath, Variant(), IXmlPropertySetText::kSet));
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const std::u16string_view name = ViewOfText(all.Names()[i]);
-    if (name.find(u"::") != name.npos || IsSecret(name)) continue;
+    if (name.find(u"::") != name.npos || IsSecret(name) || IsPlace(name)) continue;
     const String path = PropertyPath(name);
     StringArray texts;
     GetBstrArrayFromVariant(all.Values()[i], &texts);

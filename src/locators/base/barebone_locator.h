@@ -30,7 +30,7 @@ class BareboneLocator : public WithSettings<MinimalLocator, IGeocodingProperties
 
   uint64_t CountSettingChanges() override;
   HRESULT GetVersion(BSTR* out) override;
-  // All properties but secrets, below "Vrel/Locator/Properties": that of "RD.1st.Field" is
+  // All properties but secrets and its own place, below "Vrel/Locator/Properties": that of "RD.1st.Field" is
   // "RD/_1st/Field" there.
   HRESULT UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with_reference_data,
                          IPropertySet** out) override;

@@ -243,7 +243,7 @@ HRESULT PropertySetIterator::Load(IPropertySet* set) {
 static constexpr const char16_t* kPlaces[] = {u"DefaultPath", u"SafeLocatorName",
                                               u"LocatorWorkspaceString"};
 
-static bool IsPlace(std::u16string_view name) {
+bool IsPlace(std::u16string_view name) {
   return std::ranges::any_of(kPlaces, [&](auto place) { return CompareNoCase(name, place) == 0; });
 }
 

@@ -111,8 +111,9 @@ class PropertySetIterator {
 HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
                               const char16_t* class_prefix);
 
-// Removes what says where a locator lies. It is set anew when the locator is opened, and a stored one would tell
-// others the names of the user's folders.
+// What says where a locator lies is set anew when the locator is opened, and a stored one would tell others the names of
+// the user's folders.
+bool IsPlace(std::u16string_view name);
 HRESULT RemovePlaces(IPropertySet* set);
 
 // ---- Properties with a meaning -----------------------------------------------------------------

@@ -310,6 +310,8 @@ TEST(BareboneLocator, WritesItsPropertiesIntoMetadata) {
   locator->Set(u"HotFix.Password", Variant(u"hidden"));
   locator->Set(u"serverCREDENTIAL", Variant(u"hidden"));
   locator->Set(u"Tolvane::CLSID", Variant(u"hidden"));
+  locator->Set(u"DefaultPath", Variant(u"/home/hidden/"));
+  locator->Set(u"LocatorWorkspaceString", Variant(u"Path = /home/hidden/"));
   locator->Set(u"bad name", Variant(u"left out"));
   locator->Set(u"Last", Variant(5));
   const auto metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
