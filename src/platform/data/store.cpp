@@ -147,9 +147,11 @@ static bool IsQuick(std::string_view function) {
   return std::ranges::find(kQuick, function) != std::end(kQuick);
 }
 
-int Store::Authorize(void* self, int action, const char*, const char* name, const char*,
+int Store::Authorize(void* self, int action, const char* first, const char* name, const char*,
                      const char*) {
   const Store& store = *static_cast<Store*>(self);
+  // A view could tell by that where the file lies.
+  if (action == SQLITE_PRAGMA && std::string_view(first) == "database_list") return SQLITE_DENY;
   if (action == SQLITE_FUNCTION && !IsQuick(name)) {
     ReadingLimit::Shorten();
     const int longest = ReadingLimit::Longest();

@@ -85,6 +85,14 @@ TEST_F(ForeignFilesTest, ChooseNoCodeToRun) {
             ReadColumn(other.Get(), 1, u"fts3_tokenizer('simple', 'AAAAAAAA') IS NULL"));
 }
 
+TEST_F(ForeignFilesTest, TellNobodyWhereTheyLie) {
+  ASSERT_EQ("", Sql("CREATE VIEW V AS SELECT file FROM pragma_database_list"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> view = OpenTable(workspace.Get(), u"V");
+  ASSERT_TRUE(view);
+  EXPECT_EQ(StringArray{u"refused"}, ReadColumn(view.Get(), 0));
+}
+
 // A number as SQLite's journals hold it.
 std::string BigEndian(uint32_t number) {
   std::string bytes;
