@@ -215,7 +215,7 @@ bool CGGSDictionary::Match(const char16_t* text, uint32_t length, const uint8_t*
   HmAutoLock guard(lock_);
   if (!strategy || (!text && length > 0)) throw CNotSupportedException();
   const bool is_linked = !own_words_only && (words_.words || forms_.words);
-  if (length > 0 && !is_linked && !prefix_mode && !try_integers_ && !only_integers_ &&
+  if (length > 0 && !is_linked && !prefix_mode && !only_integers_ &&
       strategy->AcceptsSameLettersOnly()) {
     const CHndl<CGGSDSameWords> same = MatchLetters({text, length});
     if (same->IsEmpty()) return false;

@@ -150,8 +150,12 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
   CHndl<CGGSDSameWords> MatchLetters(std::u16string_view text);
   // The match with our own words and their standardized forms: gg_s_match.cpp.
   CHndl<CGGSDMatchResult> MatchWord(const CGGSMatchQuestion& question);
-  void AddLeadingZeros();  // adds to the frontier; the next two add to hits_
-  // The words at which a path ends, and those that lack only one of the `end_chars`.
+  // Numbers are found whatever zeros stand in front: where they begin in a text, and each run of zeros that words
+  // begin with.
+  uint32_t SkipZeros(std::u16string_view text) const;
+  template <class Add>
+  void AddLeadingZeros(Add&& add);
+  // Both add to hits_. The words at which a path ends, and those that lack only one of the `end_chars`.
   void AddEndedWords(const CGGTreeNode& root, uint32_t position, uint32_t end, uint32_t budget,
                      std::u16string_view end_chars);
   void AddBegunWords(uint32_t end, uint32_t budget);  // all words below the paths

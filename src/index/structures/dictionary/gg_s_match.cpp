@@ -54,14 +54,17 @@ void AddWordsOfForms(const FormsOfLength& match, CGGRelationshipI& links, std::v
 
 CHndl<CGGSDSameWords> CGGSDictionary::MatchLetters(std::u16string_view text) {
   const auto found = MakeEngineObject<CGGSDSameWords>();
-  ways_.assign(1, {tree_->GetRoot(), 0});
+  const uint32_t start = SkipZeros(text);
+  ways_.assign(1, {tree_->GetRoot(), start});
+  AddLeadingZeros([&](const CGGTreeNode& node) { ways_.push_back({node, start}); });
   while (!ways_.empty()) {
     auto [node, i] = ways_.back();
     ways_.pop_back();
     for (;;) {
       children_.Load(node);
       if (!children_.FollowText(text, &i)) break;
-      if (children_.EndsWord() && i > 0 && text[i - 1] != u' ') found->Add(i, node.GetFirstId());
+      if (children_.EndsWord() && i > start && text[i - 1] != u' ')
+        found->Add(i, node.GetFirstId());
       if (i == text.size()) break;
       const char16_t upper = ToUpper(text[i]), lower = ToLower(text[i]);
       const uint32_t none = children_.GetCount(), first = children_.Find(upper);
@@ -87,11 +90,9 @@ CHndl<CGGSDMatchResult> CGGSDictionary::MatchWord(const CGGSMatchQuestion& quest
   auto result = MakeEngineObject<CGGSDMatchResult>();
   const CGGTreeNode root = tree_->GetRoot();
   frontier_.Start(root);
-  uint32_t start = 0, end = static_cast<uint32_t>(text.size());
-  if (try_integers_) {
-    AddLeadingZeros();
-    while (start < end && text[start] == u'0') ++start;
-  }
+  AddLeadingZeros([&](const CGGTreeNode& node) { frontier_.Add({node}); });
+  const uint32_t start = SkipZeros(text);
+  uint32_t end = static_cast<uint32_t>(text.size());
   if (only_integers_) {
     end = static_cast<uint32_t>(std::find_if_not(text.begin(), text.end(), IsDigit) - text.begin());
   }
@@ -126,13 +127,19 @@ CHndl<CGGSDMatchResult> CGGSDictionary::MatchWord(const CGGSMatchQuestion& quest
   return result;
 }
 
-// Adds a path behind each run of zeros that words begin with, so that these are passed over.
-void CGGSDictionary::AddLeadingZeros() {
-  for (;;) {
-    children_.Load(frontier_.GetPaths().back().node);
+uint32_t CGGSDictionary::SkipZeros(std::u16string_view text) const {
+  return try_integers_ ? static_cast<uint32_t>(std::min(text.find_first_not_of(u'0'), text.size()))
+                       : 0;
+}
+
+template <class Add>
+void CGGSDictionary::AddLeadingZeros(Add&& add) {
+  if (!try_integers_) return;
+  for (CGGTreeNode node = tree_->GetRoot();; add(node)) {
+    children_.Load(node);
     const uint32_t zero = children_.Find(u'0');
     if (zero == children_.GetCount()) return;
-    frontier_.Add({children_.GetChild(zero)});
+    node = children_.GetChild(zero);
   }
 }
 
