@@ -588,7 +588,25 @@ void Grammar::FillDictionaries(const std::function<bool(const Symbol&, TerminalD
     words->Build();
     symbols[i].words = std::move(words);
   }
+  FindEmptySymbols();
   look_ahead.Build(*this);
+}
+
+void Grammar::FindEmptySymbols() {
+  const auto is_empty = [&](const Symbol& symbol) {
+    if (symbol.kind != Symbol::kDefinition || symbol.is_optimized || symbol.is_indexed)
+      return false;
+    if (symbol.end != symbol.begin + 1) return false;
+    const Alternative& only = alternatives[symbol.begin];
+    if (only.is_fallback || only.is_final || only.requires_search_extent) return false;
+    if (only.result != kNoIndex || !only.selector.empty()) return false;
+    return only.begin == only.end ||
+           (symbol.words_of != kNoIndex && symbols[symbol.words_of].is_empty);
+  };
+  // Those that are matched as another one come in the second round.
+  for (int round = 0; round < 2; ++round) {
+    for (Symbol& symbol : symbols) symbol.is_empty = is_empty(symbol);
+  }
 }
 
 namespace {

@@ -97,6 +97,7 @@ struct Symbol {
   bool is_value = false;      // all its phrases mean the same; the first one is the standard form
   bool is_optimized = false;  // matched by `words`, never through its alternatives
   bool is_indexed = false;    // matched by a dictionary of the index; the same
+  bool is_empty = false;      // stands for no text at all; the same, unless it opens a search
   uint32_t begin = 0;         // alternatives [begin, end)
   uint32_t end = 0;
   int32_t row_field = -1;          // the field that its text is compared with
@@ -194,6 +195,8 @@ class Grammar {
   uint32_t record_start = kNoIndex;     // of several fields
 
  private:
+  void FindEmptySymbols();
+
   class Reader;
   class AliasReader;
 

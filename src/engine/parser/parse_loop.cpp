@@ -206,6 +206,13 @@ bool ParseLoop::ReachField(const Symbol& symbol) {
                                                           const Symbol& symbol) {
   SetSeparatorSet(item.separator_set ? item.separator_set : steps_[cursor_.frame].separator_set);
   if (item.before != Separators::kUnspecified) cursor_.separators = item.before;
+  if (symbol.is_empty && !item.search_context && !options_.observer) {
+    ParseStep step = cursor_;
+    step.next = static_cast<uint32_t>(steps_.size() + 1);
+    Push(step);
+    ++cursor_.item;
+    return true;
+  }
   const int16_t search = retry_ ? retry_search_ : OpenSearch(item);
   bool entered;
   if (symbol.is_indexed) {
@@ -401,7 +408,7 @@ void ParseLoop::LeaveOutRest(uint32_t step) {
     const bool is_left_out = IsLeftOut();
     Pop();
     if (symbol.kind != Symbol::kDefinition) continue;
-    if (!symbol.is_indexed && !symbol.is_optimized) continue;  // now at the end of its alternative
+    if (!symbol.is_indexed && !symbol.is_optimized) continue;  // at the end of its alternative
     if (symbol.is_indexed) options_.index->RemoveLastCondition(search);
     if (is_left_out) {
       ForgetMatches(symbol);

@@ -58,7 +58,7 @@ void ParseScorer::Begin(const ParseTree& tree, std::u16string_view search, bool 
     }
     const bool is_leaf = symbol->row_field >= 0;
     const bool is_open = !is_leaf && tree.Child(step) != ParseStep::kNoStep;
-    if (is_leaf || is_open) alternatives_[around].sum += item.weight;
+    if (is_leaf || is_open || symbol->is_empty) alternatives_[around].sum += item.weight;
     if (is_leaf) leaves_.emplace_back(symbol, item.weight, step, around);
     if (!is_open) return false;
     alternatives_.push_back({around, item.weight});

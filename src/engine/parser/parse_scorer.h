@@ -152,7 +152,7 @@ class ParseScorer {
   static constexpr size_t kMostKnown = 16;
   struct Leaf {
     Leaf(const Symbol* symbol, double weight, uint32_t step, uint32_t around)
-        : symbol(symbol), weight(weight), step(step), around(around), has_text(false) {}
+        : symbol(symbol), weight(weight), step(step), around(around), has_text(symbol->is_empty) {}
 
     const Symbol* symbol;
     double weight;

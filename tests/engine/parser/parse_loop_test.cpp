@@ -220,7 +220,7 @@ class Enumerator {
     const size_t written = written_.size();
     for (uint32_t i = symbol.begin; i < symbol.end; ++i) {
       const Alternative& alternative = grammar_.alternatives[i];
-      written_ += u"(" + symbol.name;
+      written_ += u"(" + symbol.name + (symbol.is_empty && !item.search_context ? u" ''" : u"");
       Row(alternative.begin, alternative.end, around, before, [&](State state) {
         const std::u16string_view taken = text_.substr(before.text, state.text - before.text);
         if (item.after != Separators::kUnspecified && !Trim(taken).empty()) {
