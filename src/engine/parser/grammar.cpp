@@ -606,6 +606,9 @@ void Grammar::FindEmptySymbols() {
   // Those that are matched as another one come in the second round.
   for (int round = 0; round < 2; ++round) {
     for (Symbol& symbol : symbols) symbol.is_empty = is_empty(symbol);
+    for (const StandardizationSelector& each : selectors) {
+      symbols[alternatives[each.alternative].symbol].is_empty = false;  // for some records only
+    }
   }
 }
 

@@ -223,6 +223,24 @@ TEST(StanParserTest, ChoosesAlternativesByRecord) {
   }
 }
 
+TEST(StanParserTest, ChoosesAnAlternativeWithoutTextByRecord) {
+  String grammar = kGrammar, element = kElement;
+  ReplaceAll(&grammar, u"</section>",
+             u"<def name='Northern'><alt><standardization_selector><field_value ref='Label'/>"
+             u"<grammar><alt><elt "
+             u"ref='n'/></alt></grammar></standardization_selector></alt></def></section>");
+  ReplaceAll(&element, u"<grammar>",
+             u"<grammar><alt><elt ref='Northern'/><elt ref='Type' stan_weight='9'/></alt>");
+  const auto definition = MakeDefinition(grammar.c_str());
+  LabelRow row;
+  const auto parser = MakeStandardizer(
+      definition.Get(), ReadElement(u"<format><field_value ref='Label'/></format>" + element).Get(),
+      true);
+  ASSERT_EQ(S_OK, parser->Bind(&row, definition.Get()));
+  EXPECT_THAT(StandardizeRow(parser, &row, u"Street"),
+              ElementsAre(u"Dir=", u"Name=Street", u"Type="));
+}
+
 TEST(StanParserTest, JoinsThePartsOfSeveralParsers) {
   const auto definition = MakeDefinition(kGrammar);
   LabelRow row;
