@@ -12,6 +12,7 @@
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
+#include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 
@@ -101,7 +102,8 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
     CheckHoldsWords(known, made, known);
     const fs::path definition = known / (name + ".loc.xml");
     // The new ones stay theirs whose words they replace.
-    Must(AsPrivateAs::MayReplace(definition) ? S_OK : E_ACCESSDENIED, sentence);
+    Must(AsPrivateAs::MayReplace(definition, FileRights(definition)) ? S_OK : E_ACCESSDENIED,
+         sentence);
     for (const auto& each : fs::directory_iterator(made)) GiveRightsOf(definition, each.path());
     GiveRightsOf(known, made);
   }

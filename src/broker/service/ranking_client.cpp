@@ -7,7 +7,6 @@
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/values.h"
-#include "platform/system/named_area.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
@@ -77,14 +76,14 @@ bool RankingClient::Open() {
   const RankingTableNames& names = *wanted_;
   objects_.reset();
   for (const String* table : {&names.input_table, &names.output_table, &names.token_table}) {
-    if (HmMemoryMappedFile(table->c_str()).Status() == kErrorNotFound) return false;
+    if (SharedMemory(*table).Status() == kErrorNotFound) return false;
   }
   std::unique_ptr<Objects> objects(
       new Objects{{names, log_, /*is_server=*/false}, {names, log_, /*is_server=*/false}});
   if (!objects->input.IsOpen() || !objects->output.IsOpen()) throw StatusError{E_INVALIDARG};
-  if (!objects->input.table.MapView(RequestTable::kSize) ||
-      !objects->output.table.MapView(RatingsTable::kSize) ||
-      !objects->output.token_table.MapView(TokensTable::kSize)) {
+  if (objects->input.table.Size() < RequestTable::kSize ||
+      objects->output.table.Size() < RatingsTable::kSize ||
+      objects->output.token_table.Size() < TokensTable::kSize) {
     throw StatusError{E_FAIL};
   }
   if (!RenewIdentity()) throw StatusError{E_FAIL};
@@ -128,8 +127,7 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
   if ((!answered_ || fork_ != ForkCount()) && !RenewIdentity()) return kNoIdentity;
 
   if (HmKernel::Wait(objects_->input.mutex, waits_.for_table) != 0) return kInputIsLocked;
-  const bool has_row = RequestTable(objects_->input.table.MapSharedView(RequestTable::kSize))
-                           .Claim(identity_, request);
+  const bool has_row = RequestTable(objects_->input.table.Memory()).Claim(identity_, request);
   objects_->input.mutex.Release();
   if (!has_row) return kTableIsFull;
 
@@ -151,15 +149,13 @@ RankingClient::Outcome RankingClient::Ask(const SharedRequestRow& request,
     ~Release() { mutex.Release(); }
   } const release{objects_->output.mutex};
   const auto answer = std::make_unique<SharedRatingsRow>();
-  if (!RatingsTable(objects_->output.table.MapSharedView(RatingsTable::kSize))
-           .Take(identity_, answer.get()) ||
+  if (!RatingsTable(objects_->output.table.Memory()).Take(identity_, answer.get()) ||
       !answer->Get(ratings)) {
     return kNoAnswer;
   }
   if (request.kind == SharedRequestRow::kRateWithWords) {
     const auto tokens = std::make_unique<SharedTokensRow>();
-    if (TokensTable(objects_->output.token_table.MapSharedView(TokensTable::kSize))
-            .Take(identity_, tokens.get()) &&
+    if (TokensTable(objects_->output.token_table.Memory()).Take(identity_, tokens.get()) &&
         details) {
       tokens->Get(details);
     }

@@ -67,13 +67,13 @@ void RankingServer::Serve(const Work& work) {
   if (!objects_) return;
   if (Lock(objects_->input->mutex)) {
     LogLine(log_, kLogAboveNormal, u"Initializing input table ...");
-    RequestTable(objects_->input->table.MapSharedView(RequestTable::kSize)).WriteLowestBits();
+    RequestTable(objects_->input->table.Memory()).WriteLowestBits();
     objects_->input->mutex.Release();
   }
   if (Lock(objects_->output->mutex)) {
     LogLine(log_, kLogAboveNormal, u"Initializing output tables...");
-    RatingsTable(objects_->output->table.MapSharedView(RatingsTable::kSize)).WriteLowestBits();
-    TokensTable(objects_->output->token_table.MapSharedView(TokensTable::kSize)).WriteLowestBits();
+    RatingsTable(objects_->output->table.Memory()).WriteLowestBits();
+    TokensTable(objects_->output->token_table.Memory()).WriteLowestBits();
     objects_->output->mutex.Release();
   }
   LogLine(log_, Geocoding::kLogLow, u"Creating event notifying about procesing started...");
@@ -111,7 +111,7 @@ bool RankingServer::TakeRequests(std::vector<Request>* out) {
   out->clear();
   out->reserve(512);  // nothing can fail while the mutex is held
   if (!Lock(objects_->input->mutex)) return false;
-  RequestTable(objects_->input->table.MapSharedView(RequestTable::kSize))
+  RequestTable(objects_->input->table.Memory())
       .TakeAll([&](const GUID& client, const SharedRequestRow& row) {
         out->push_back({client, row});
       });
@@ -140,12 +140,10 @@ bool RankingServer::Write(const GUID& client, const Answer& answer) {
     tokens->Set(*answer.details);
   }
   if (!Lock(objects_->output->mutex)) return false;
-  RatingsTable table(objects_->output->table.MapSharedView(RatingsTable::kSize));
+  RatingsTable table(objects_->output->table.Memory());
   bool is_written = ClaimRow(table, client, *ratings);
   if (is_written && tokens) {
-    is_written =
-        ClaimRow(TokensTable(objects_->output->token_table.MapSharedView(TokensTable::kSize)),
-                 client, *tokens);
+    is_written = ClaimRow(TokensTable(objects_->output->token_table.Memory()), client, *tokens);
     if (!is_written) table.Take(client, nullptr);
   }
   objects_->output->mutex.Release();

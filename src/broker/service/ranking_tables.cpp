@@ -127,14 +127,14 @@ const char16_t* NameOfNew(const RankingLog& log, const char* kind, const String&
   return name.c_str();
 }
 
-HmMemoryMappedFile OpenTable(const RankingLog& log, const String& name, const char* table,
-                             size_t size, bool is_server) {
+SharedMemory OpenTable(const RankingLog& log, const String& name, const char* table, size_t size,
+                       bool is_server) {
   const char16_t* const known = NameOfNew(log, "memory mapped file", name, table);
-  return is_server ? HmMemoryMappedFile(known, size) : HmMemoryMappedFile(known);
+  return is_server ? SharedMemory(known, size) : SharedMemory(known);
 }
 
 bool IsGood(uint32_t status) { return status == 0 || status == kErrorAlreadyExists; }
-bool Exists(const HmMemoryMappedFile& table) { return IsGood(table.Status()); }
+bool Exists(const SharedMemory& table) { return IsGood(table.Status()); }
 
 }  // namespace
 

@@ -10,7 +10,7 @@
 #include "interfaces/broker/service/locator_matcher.h"
 #include "interfaces/module/diag/logger.h"
 #include "platform/core/text.h"
-#include "platform/system/mapped_memory.h"
+#include "platform/system/named_area.h"
 #include "platform/system/waits.h"
 
 namespace Vrel {
@@ -115,7 +115,7 @@ struct RankingInput {
   RankingInput(const RankingTableNames& names, const RankingLog& log, bool is_server);
   bool IsOpen() const;
 
-  HmMemoryMappedFile table;
+  SharedMemory table;
   HmSemaphore requests;  // only wakes the server; its count means nothing
   HmMutex mutex;
 };
@@ -123,7 +123,7 @@ struct RankingOutput {
   RankingOutput(const RankingTableNames& names, const RankingLog& log, bool is_server);
   bool IsOpen() const;
 
-  HmMemoryMappedFile table, token_table;
+  SharedMemory table, token_table;
   HmMutex mutex;
 };
 

@@ -66,13 +66,9 @@ constexpr struct {
 
 }  // namespace
 
-int32_t CauseFromSystemError(uint32_t error) {
-  const auto* row = std::ranges::find(kCauses, error, [](auto& each) { return each.error; });
-  return row == std::end(kCauses) ? CFileException::kGeneric : row->cause;
-}
-
 CFileException CFileException::FromSystemError(uint32_t error, std::u16string_view file_name) {
-  return CFileException(CauseFromSystemError(error), static_cast<int32_t>(error), file_name);
+  const auto* row = std::ranges::find(kCauses, error, [](auto& each) { return each.error; });
+  return {row == std::end(kCauses) ? kGeneric : row->cause, static_cast<int32_t>(error), file_name};
 }
 
 String CFileException::Message() const {

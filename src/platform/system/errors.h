@@ -101,7 +101,6 @@ class CFileException : public CException {
   int32_t error;  // as in LastError
   String file_name;
 };
-int32_t CauseFromSystemError(uint32_t error);
 
 // For steps of a body that answer true or false: CheckDone(file->Seek(8)). Those that answer a
 // status code have Check.

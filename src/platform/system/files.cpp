@@ -132,6 +132,13 @@ bool Lock(int file, bool alone) {
   return result == 0 || (errno != EAGAIN && errno != EACCES) || Fail(kErrorSharing);
 }
 
+// Whether an open file has the name still.
+bool HasName(int file, const std::string& native) {
+  struct stat held, named;
+  return fstat(file, &held) == 0 && lstat(native.c_str(), &named) == 0 &&
+         named.st_dev == held.st_dev && named.st_ino == held.st_ino;
+}
+
 // For its user alone; the sticky bit tells it from all folders that he has made himself.
 constexpr mode_t kScratchFolder = S_ISVTX | 0700;
 
@@ -559,11 +566,7 @@ void ScratchHold::Release() {
   if (file_ >= 0) close(std::exchange(file_, -1));
 }
 
-bool ScratchHold::HasItsName() const {
-  struct stat held, named;
-  return fstat(file_, &held) == 0 && lstat(native_.c_str(), &named) == 0 &&
-         named.st_dev == held.st_dev && named.st_ino == held.st_ino;
-}
+bool ScratchHold::HasItsName() const { return HasName(file_, native_); }
 
 // Takes no memory.
 bool ScratchHold::Delete() {
@@ -580,20 +583,18 @@ bool ScratchHold::Delete() {
 void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
   if (!IsPossible(folder)) return;
   const std::string native = folder.empty() ? "." : NativePath(folder);
-  const std::unique_ptr<DIR, int (*)(DIR*)> stream(opendir(native.c_str()), closedir);
-  if (!stream) return;
-  while (const dirent* found = readdir(stream.get())) {
-    if (!IsScratch(found->d_name, kScratch)) continue;
-    const String path = JoinPath(folder, ToWide(found->d_name));
+  ForEachName(open(native.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC), [&](const char* name) {
     ScratchHold hold;
     struct stat status;
     // Who may write the folder can give such a name to any folder in it, with all that it holds.
-    if (hold.Take(path) && fstat(hold.file_, &status) == 0 &&
+    if (IsScratch(name, kScratch) && hold.Take(JoinPath(folder, ToWide(name))) &&
+        fstat(hold.file_, &status) == 0 &&
         (!S_ISDIR(status.st_mode) ||
          (status.st_uid == geteuid() && (status.st_mode & 01777) == kScratchFolder))) {
       hold.Delete();
     }
-  }
+    return true;
+  });
 }
 
 FileReplacement::~FileReplacement() { hold_.Delete(); }
@@ -707,12 +708,10 @@ int OpenClaim(const std::string& native) {
 // The last holder may remove the file between its opening and its locking here; another file may
 // then have the path, so both are compared.
 bool PathClaim::Hold(int file) {
-  struct stat locked, named;
   // This kind of lock needs no right to write the file.
   const bool is_locked =
       Retry([&] { return flock(file, LOCK_EX | LOCK_NB); }) == 0 || errno != EWOULDBLOCK;
-  if (is_locked && fstat(file, &locked) == 0 && lstat(native_.c_str(), &named) == 0 &&
-      locked.st_dev == named.st_dev && locked.st_ino == named.st_ino) {
+  if (is_locked && HasName(file, native_)) {
     file_ = file;
     return true;
   }

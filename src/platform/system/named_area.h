@@ -58,6 +58,14 @@ class NamedArea {
   uint32_t status_;
 };
 
+struct SharedMemory : NamedArea {
+  SharedMemory(std::u16string_view name, size_t size)  // made, all zero, or opened with its content
+      : NamedArea(name, kMemoryArea, size, [](void*) {}) {
+    RemoveLeftOvers();
+  }
+  explicit SharedMemory(std::u16string_view name) : NamedArea(name, kMemoryArea, 0) {}
+};
+
 }  // namespace Vrel
 
 #endif  // PLATFORM_SYSTEM_NAMED_AREA_H_

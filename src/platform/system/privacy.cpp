@@ -240,12 +240,9 @@ StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   return FindClosed([&](const Visitors& original) { return readers.AreAmong(original); });
 }
 
-bool AsPrivateAs::MayReplace(const std::string& path) { return MayReplace(path, FileRights(path)); }
-
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
-  std::error_code error;
-  const Visitors readers(fs::weakly_canonical(path, error), ThoseWith(S_IROTH, there));
+  const Visitors readers(Followed(path), ThoseWith(S_IROTH, there));
   const StringArray closed =
       FindClosed([&](const Visitors& original) { return readers.AreAmong(original.gates[0]); });
   return closed.empty() ||

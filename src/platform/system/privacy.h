@@ -52,9 +52,8 @@ class [[nodiscard]] AsPrivateAs {
   static void Add(const std::string& path, const FileRights& opened);
   // Less the user's mask:
   static mode_t RightsOfNew(const std::string& path);
-  // Whether what was made of the originals may stand at the path, with the rights that are there now, or those of a file
-  // that is open. False leaves the reason.
-  static bool MayReplace(const std::string& path);
+  // Whether what was made of the originals may stand at the path with the rights of what is there. False leaves the
+  // reason.
   static bool MayReplace(const std::string& path, const FileRights& there);
   // The originals, without links, that a closed folder keeps from some who may read the file at the path.
   static StringArray ClosedTo(const std::string& path);

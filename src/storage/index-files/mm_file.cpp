@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <memory>
 #include <utility>
 
@@ -60,9 +61,10 @@ CMMFile::CMMFile(const String& path) {
   size_ = file_.GetLength();
   if (size_ == 0) return;
   if (CanBeCutByOthers(file_)) file_ = CopyOf(file_, size_);
-  mapping_.emplace(file_);
-  data_ = static_cast<const uint8_t*>(mapping_->MapView(size_));
-  check(data_ != nullptr);
+  void* const memory = mmap(nullptr, size_, PROT_READ, MAP_SHARED, file_.Descriptor(), 0);
+  if (memory == MAP_FAILED) SetLastError(SystemErrorFromErrno(errno, SystemCall::kOther));
+  check(memory != MAP_FAILED);
+  mapping_ = {static_cast<uint8_t*>(memory), ReturnPages{size_}};
 }
 
 CMMFStream::CMMFStream(CHndl<CMMFile> file, uint64_t begin, uint64_t end) : file_(std::move(file)) {

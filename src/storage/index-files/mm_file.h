@@ -9,11 +9,11 @@
 #define STORAGE_INDEX_FILES_MM_FILE_H_
 
 #include <cstring>
-#include <optional>
 #include <type_traits>
 
 #include "interfaces/storage/streams/stream_adapter.h"
-#include "platform/system/mapped_memory.h"
+#include "platform/system/files.h"
+#include "platform/system/pages.h"
 
 namespace Vrel {
 
@@ -21,14 +21,13 @@ namespace Vrel {
 // another user's.
 class CMMFile final : public EngineObject<> {
  public:
-  explicit CMMFile(const String& path);             // throws CFileException
-  const uint8_t* GetData() const { return data_; }  // null for an empty file
+  explicit CMMFile(const String& path);                      // throws CFileException
+  const uint8_t* GetData() const { return mapping_.get(); }  // null for an empty file
   uint64_t GetSize() const { return size_; }
 
  private:
   CFile file_;  // its lock keeps writers from cutting the file underneath
-  std::optional<HmMemoryMappedFile> mapping_;
-  const uint8_t* data_ = nullptr;
+  PageMemory mapping_;
   uint64_t size_ = 0;
 };
 

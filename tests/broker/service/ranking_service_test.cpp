@@ -157,13 +157,13 @@ TEST(DISABLED_Role, Play) {
     return Say("right");
   }
   // The others are killed in the middle of something.
-  HmMemoryMappedFile input(names.input_table.c_str());
+  SharedMemory input(names.input_table.c_str());
   HmMutex input_mutex(names.input_mutex.c_str()), output_mutex(names.output_mutex.c_str());
   if (role == "write a row") {
     GUID identity;
     CoCreateGuid(&identity);
     HmKernel::Wait(input_mutex, HmKernel::kInfinite);
-    RequestTable(input.MapSharedView(RequestTable::kSize)).Claim(identity, Request(u"lost"));
+    RequestTable(input.Memory()).Claim(identity, Request(u"lost"));
     input_mutex.Release();
   } else if (role == "hold the input") {
     HmKernel::Wait(input_mutex, HmKernel::kInfinite);
@@ -348,8 +348,7 @@ TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
   ASSERT_EQ(S_OK, client.Connect(properties.Get()));
   RankingTableNames table_names;
   RankingTableNames::Read(properties.Get(), &table_names);
-  HmMemoryMappedFile output(table_names.output_table.c_str()),
-      tokens(table_names.token_table.c_str());
+  SharedMemory output(table_names.output_table.c_str()), tokens(table_names.token_table.c_str());
   const auto token_row = std::make_unique<SharedTokensRow>();
   const auto fill = [&](auto table, const auto& record) {
     GUID lost;
@@ -357,8 +356,8 @@ TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
       CoCreateGuid(&lost);
     } while (table.Claim(lost, record));
   };
-  fill(RatingsTable(output.MapSharedView(RatingsTable::kSize)), SharedRatingsRow());
-  fill(TokensTable(tokens.MapSharedView(TokensTable::kSize)), *token_row);
+  fill(RatingsTable(output.Memory()), SharedRatingsRow());
+  fill(TokensTable(tokens.Memory()), *token_row);
   RatingDetailList details;
   EXPECT_EQ(RankingClient::kAnswered,
             client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
@@ -366,7 +365,7 @@ TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
 
   // With clients that still live there is no room, and this one learns so at once.
   HmEvent other(/*manual_reset=*/false, false, GuidToText(kFieldClass).c_str());
-  while (TokensTable(tokens.MapSharedView(TokensTable::kSize)).Claim(kFieldClass, *token_row)) {
+  while (TokensTable(tokens.Memory()).Claim(kFieldClass, *token_row)) {
   }
   EXPECT_EQ(RankingClient::kNoAnswer,
             client.Ask(Request(u"Elm", SharedRequestRow::kRateWithWords), &ratings, &details));
@@ -380,8 +379,8 @@ TEST_F(RankingServiceTest, SaysSoWhenTooManyRequestsWait) {
   RankingTableNames table_names;
   RankingTableNames::Read(properties.Get(), &table_names);
   server.Signal(SIGSTOP);
-  HmMemoryMappedFile input(table_names.input_table.c_str());
-  while (RequestTable(input.MapSharedView(RequestTable::kSize)).Claim(kFieldClass, {})) {
+  SharedMemory input(table_names.input_table.c_str());
+  while (RequestTable(input.Memory()).Claim(kFieldClass, {})) {
   }
   EXPECT_EQ(RankingClient::kTableIsFull, Ask(&client, u"Elm"));
   server.Signal(SIGCONT);

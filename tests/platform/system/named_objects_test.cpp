@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "platform/core/text.h"
-#include "platform/system/mapped_memory.h"
 #include "platform/system/named_area.h"
 #include "platform/system/waits.h"
 
@@ -114,7 +113,7 @@ TEST(NamedObjects, KeepTheirStateWhileAnyProcessHoldsThem) {
     HmMutex mutex;
     HmSemaphore semaphore;
     HmEvent event;
-    HmMemoryMappedFile memory;
+    SharedMemory memory;
   };
   const String name = Name(u"Global\\All");
   OtherProcess first([&] {
@@ -122,7 +121,7 @@ TEST(NamedObjects, KeepTheirStateWhileAnyProcessHoldsThem) {
     HmKernel::Wait(held->mutex, 0);
     held->semaphore.Release(4);
     held->event.Set();
-    static_cast<char*>(held->memory.MapSharedView(100'000))[99'999] = 7;
+    static_cast<char*>(held->memory.Memory())[99'999] = 7;
     return held;
   });
   {
@@ -138,11 +137,11 @@ TEST(NamedObjects, KeepTheirStateWhileAnyProcessHoldsThem) {
     EXPECT_EQ(0u, HmKernel::Status(opened));
     EXPECT_EQ(0, HmKernel::Wait(opened, 0));
     EXPECT_EQ(0, HmKernel::Wait(opened, 0));  // of the kind that was made
-    HmMemoryMappedFile table((name + u"t").c_str());
+    SharedMemory table((name + u"t").c_str());
     EXPECT_EQ(0u, table.Status());
-    EXPECT_EQ(nullptr, table.MapView(100'001));
-    ASSERT_NE(nullptr, table.MapSharedView(100'000));
-    EXPECT_EQ(7, static_cast<char*>(table.MapSharedView(100'000))[99'999]);
+    EXPECT_EQ(100'000u, table.Size());
+    ASSERT_NE(nullptr, table.Memory());
+    EXPECT_EQ(7, static_cast<char*>(table.Memory())[99'999]);
     EXPECT_EQ(6u, HmKernel::Status(HmEvent((name + u"t").c_str())));
   }
   OtherProcess last([&] { return std::make_unique<Held>(name); });
@@ -151,10 +150,10 @@ TEST(NamedObjects, KeepTheirStateWhileAnyProcessHoldsThem) {
   EXPECT_EQ(2u, HmKernel::Status(missing));
   EXPECT_EQ(HmKernel::kFailed, HmKernel::Wait(missing, 0));
   EXPECT_FALSE(missing.Set());
-  EXPECT_EQ(2u, HmMemoryMappedFile((name + u"t").c_str()).Status());
-  HmMemoryMappedFile again((name + u"t").c_str(), 100'000);
+  EXPECT_EQ(2u, SharedMemory(name + u"t").Status());
+  SharedMemory again((name + u"t").c_str(), 100'000);
   EXPECT_EQ(0u, again.Status());
-  EXPECT_EQ(0, static_cast<const char*>(again.MapView(100'000))[99'999]);
+  EXPECT_EQ(0, static_cast<const char*>(again.Memory())[99'999]);
 }
 
 TEST(NamedObjects, OfKilledProcessesLeaveNoFiles) {
@@ -162,10 +161,10 @@ TEST(NamedObjects, OfKilledProcessesLeaveNoFiles) {
   const std::string file =
       "/dev/shm/vrel-" + std::to_string(geteuid()) + "/Killed=20=" + std::to_string(getpid());
   OtherProcess killed([&] { return std::make_unique<HmEvent>(false, false, name.c_str()); });
-  const HmMemoryMappedFile made_meanwhile(Name(u"One").c_str(), 10);
+  const SharedMemory made_meanwhile(Name(u"One").c_str(), 10);
   EXPECT_TRUE(std::filesystem::exists(file));
   killed.Kill();
-  const HmMemoryMappedFile made_afterwards(Name(u"Two").c_str(), 10);
+  const SharedMemory made_afterwards(Name(u"Two").c_str(), 10);
   EXPECT_FALSE(std::filesystem::exists(file));
 }
 
