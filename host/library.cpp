@@ -185,15 +185,9 @@ void* LoadLibrary() {
   return library;
 }
 
-std::string Followed(const std::string& path) {
-  const std::filesystem::path whole = std::filesystem::absolute(path);
-  std::error_code error;
-  const std::filesystem::path meant = std::filesystem::weakly_canonical(whole, error);
-  return error || meant == (whole / "").lexically_normal().parent_path() ? path : meant.string();
-}
-
 std::string TellFollowed(const std::string& path) {
-  const std::string meant = Followed(path);
+  std::string meant = path;
+  MayFollowLinks(path, &meant);
   if (meant != path) Print(path + " is " + meant);
   return meant;
 }

@@ -80,10 +80,9 @@ inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
 // servers. One with a colon or marks in its name may mean another to it, and has to be renamed.
 std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
-// The path, or where links on the way lead: out of an archive they may lead to any file of the user, who has to see
-// which one is read, changed or deleted.
-std::string Followed(const std::string& path);
-std::string TellFollowed(const std::string& path);  // and prints it when it is another
+// The path, or where links on the way lead, which is printed: out of an archive they may lead to any file of the user,
+// who has to see which one is read, changed or deleted.
+std::string TellFollowed(const std::string& path);
 // Says of which closed folders a new file was made that some may read who do not get there. Others may have given such a
 // folder the name that the user reads, or have sent a locator that asks those there.
 void TellClosed(const std::string& made);
