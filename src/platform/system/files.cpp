@@ -477,16 +477,17 @@ String ScratchHold::NewPath(std::u16string_view folder) {
 
 namespace {
 
-// Calls `visit` for each name in an open folder while it answers true, and closes the folder.
+// Calls `visit` for each name in an open folder, and closes it. False, with errno, when it cannot be read.
 bool ForEachName(int folder, auto&& visit) {
-  const std::unique_ptr<DIR, int (*)(DIR*)> stream(fdopendir(folder), closedir);
+  const std::unique_ptr<DIR, int (*)(DIR*)> stream(folder < 0 ? nullptr : fdopendir(folder),
+                                                   closedir);
   if (!stream) {
     if (folder >= 0) close(folder);
     return false;
   }
   while (const dirent* found = readdir(stream.get())) {
     const std::string_view name = found->d_name;
-    if (name != "." && name != ".." && !visit(found->d_name)) return false;
+    if (name != "." && name != "..") visit(found->d_name);
   }
   return true;
 }
@@ -506,22 +507,31 @@ void EmptyFolder(int folder) {
   struct stat around = {};
   fstat(folder, &around);
   ForEachName(folder, [&](const char* name) {
-    if (unlinkat(folder, name, 0) == 0) return true;
+    if (unlinkat(folder, name, 0) == 0) return;
     const int inner = openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (inner < 0) return true;
+    if (inner < 0) return;
     MayEmptyInner(around, inner) ? EmptyFolder(inner) : void(close(inner));
     unlinkat(folder, name, AT_REMOVEDIR);
-    return true;
   });
 }
 
 }  // namespace
 
 bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
-  if (!CreateFolder(path, access) || !Take(path)) return false;
-  if (ForEachName(OpenAgain(file_), [](const char*) { return false; })) return true;
-  Release();
-  return Fail(kErrorSharing);
+  if (!CreateFolder(path, access)) return false;
+  if (Take(path)) {
+    bool is_empty = true;
+    if (!ForEachName(OpenAgain(file_), [&](const char*) { is_empty = false; })) {
+      Done(-1);
+    } else if (is_empty) {
+      return true;
+    } else {
+      SetLastError(kErrorSharing);
+    }
+    Release();
+  }
+  rmdir(native_.c_str());  // nothing but an empty folder goes
+  return false;
 }
 
 bool ScratchHold::Take(const String& path) {

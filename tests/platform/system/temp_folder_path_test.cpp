@@ -1,6 +1,7 @@
 #include "platform/system/temp_folder_path.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -11,6 +12,7 @@
 #include "in_child.h"
 #include "killed_process.h"
 #include "platform/core/installation.h"
+#include "platform/system/errors.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
 
@@ -136,6 +138,27 @@ TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
     }
   }
   EXPECT_EQ(made, 8 * 200);
+}
+
+// Who hears that another process has it would try one name after the other without end.
+TEST(ScratchHold, TellsThatAFolderCannotBeOpened) {
+  TempFolder parent;
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const int next = dup(0);
+  close(next);
+  for (rlim_t free = 0; free < 4; ++free) {
+    ScratchHold hold;
+    const rlimit few = {next + free, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    const bool is_made = hold.MakeFolder(ScratchHold::NewPath(parent / u""));
+    const uint32_t error = LastError();
+    setrlimit(RLIMIT_NOFILE, &files);
+    EXPECT_EQ(is_made, free > 1);
+    if (!is_made) EXPECT_EQ(error, SystemErrorFromErrno(EMFILE, SystemCall::kOpen));
+    hold.Delete();
+    EXPECT_TRUE(fs::is_empty(parent.Native()));
+  }
 }
 
 // Others who may write it can delete nothing there themselves.
