@@ -389,7 +389,10 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   };
   const auto is_below = [this, cached, ids, scorer = run->scorer.get(), has_limits = false](
                             double score, IRecordBatch* records, size_t place) mutable {
-    if (!std::exchange(has_limits, true)) scorer->FindLimits(records, ids, row_fields_);
+    if (!std::exchange(has_limits, true)) {
+      scorer->FindLimits(records, ids, row_fields_);
+      scorer->RuleOut(score, records, ids);  // later scores are higher
+    }
     const auto known = cached->listed.find(ids[place]);
     return (known == cached->listed.end() || known->second.score < score) &&
            scorer->IsBelow(score, records, ids[place], place);
