@@ -20,6 +20,9 @@ namespace Host {
 namespace {
 
 ComPtr<IFieldEdit> CopyOf(IField* field, const String& name) {
+  int32_t type = 0;
+  field->GetType(&type);
+  if (type == kFieldIdentifier) return NewField(name.c_str(), kFieldInt32);
   ComPtr<IUnknown> copy;
   ComPtr<IField>(field).As<IClone>()->Clone(copy.Out());
   const auto edit = copy.As<IFieldEdit>();
@@ -56,7 +59,7 @@ std::vector<InputColumn> ColumnsForMatch(ITable* input, const StringArray& answe
   std::vector<InputColumn> kept;
   for (const String& column : columns) {
     const String name = column.starts_with(kGaveWay) ? column.substr(kGaveWay.size()) : column;
-    const bool is_old = std::ranges::count(old, name) > 0;
+    const bool is_old = IsIn(old, name);  // "in_city" gave way to "City"
     if (!is_old || name != column) kept.push_back({column, is_old ? name : column});
   }
   return kept;
@@ -214,6 +217,11 @@ Status MatchTable(const std::string& path, const std::string& input_path,
       if (std::ranges::count(taken, column, &InputColumn::column) > 0) continue;
       taken.push_back({column, column});
     }
+  }
+  // A key of the user's own. The others are numbers that GeoPackages give.
+  BString key;
+  if (input->GetIdentifierFieldName(key.Out()) == S_OK && !IsIn({u"OBJECTID", u"fid"}, key)) {
+    taken.insert(taken.begin(), {key.Str(), key.Str()});
   }
   Must(input->get_Fields(columns.Out()), "The table " + input_path + " cannot be read");
   std::map<String, String> copy_of;

@@ -475,6 +475,38 @@ TEST_F(CustomerTables, MayHaveAnswersAlready) {
               HasSubstr("Street from Address, City from in_City\n"));
 }
 
+TEST_F(CustomerTables, KeepTheNamesOfTheirColumnsInASecondRound) {
+  Match("address,city\n12 Elm St,Dover\n");
+  EXPECT_THAT(Run("table houses out.gpkg/1 out.gpkg/again").text,
+              HasSubstr("Street from address, City from in_city\n"));
+}
+
+// Databases are exported so that the key tells the rows of the GeoPackage apart.
+TEST_F(CustomerTables, GiveTheirOwnKeyToTheAnswers) {
+  Match("address,city\n12 Elm St,Dover\n");
+  sqlite3* file = nullptr;
+  ASSERT_EQ(sqlite3_open((folder_.Native() + "/in.gpkg").c_str(), &file), SQLITE_OK);
+  EXPECT_EQ(sqlite3_exec(file,
+                         "ALTER TABLE \"1\" RENAME OBJECTID TO customer_id;"
+                         "UPDATE \"1\" SET customer_id = 4711",
+                         nullptr, nullptr, nullptr),
+            SQLITE_OK);
+  sqlite3_close(file);
+  Run("table houses in.gpkg/1 out.gpkg/keyed");
+  ASSERT_EQ(sqlite3_open((folder_.Native() + "/out.gpkg").c_str(), &file), SQLITE_OK);
+  int key = 0;
+  EXPECT_EQ(sqlite3_exec(
+                file, "SELECT customer_id FROM keyed",
+                [](void* out, int, char** values, char**) {
+                  *static_cast<int*>(out) = atoi(values[0]);
+                  return 0;
+                },
+                &key, nullptr),
+            SQLITE_OK);
+  sqlite3_close(file);
+  EXPECT_EQ(key, 4711);
+}
+
 TEST_F(CustomerTables, TellWhyRowsWereNotFound) {
   // A table of one town's houses that does not name it.
   EXPECT_THAT(Match("Address,City\n12 Elm St,Denver\n", "", "own"),
