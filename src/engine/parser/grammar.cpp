@@ -277,22 +277,8 @@ class Grammar::Reader {
       if (name == u"search_value" && LE::Attribute(child, u"original_values").empty()) {
         result.search = LE::Attribute(child, u"ref");
       }
-      if (name == u"method") result.list_count = CountLists(child);
     });
     return result;
-  }
-
-  // How many lists a method gets; 0 when it is also called with something else.
-  static size_t CountLists(IXMLDOMNode* method) {
-    size_t count = 0, others = 0;
-    LE::ForEachChild(method, u"parameter", [&](IXMLDOMNode* parameter) {
-      LE::ForEachChild(parameter, [&](IXMLDOMNode* value, const String& name) {
-        const bool is_list =
-            name == u"search_value" && !LE::Attribute(value, u"original_values").empty();
-        ++(is_list ? count : others);
-      });
-    });
-    return others > 0 ? 0 : count;
   }
 
   // The selector must begin with the value whose text chooses among the alternatives.

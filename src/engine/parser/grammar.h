@@ -120,7 +120,6 @@ struct ResultElement {
   bool multiline = false;
   ComPtr<IXMLDOMNode> value = {};  // the element that says what it gives; null for nothing
   String search = {};              // whose candidates are the value; empty for another value
-  size_t list_count = 0;           // of a method that is called with lists of records alone
 };
 
 // An alternative that only some records of reference data may use; read when they are standardized.

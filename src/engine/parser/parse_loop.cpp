@@ -381,15 +381,6 @@ void ParseLoop::LeaveOut(int16_t search, size_t behind_it, uint32_t step) {
   }
 }
 
-void ParseLoop::LeaveOutRest(uint32_t step) {
-  for (size_t i = steps_.size(); --i > step;) {
-    const uint32_t symbol = grammar_->items[steps_[i].item].symbol;
-    if (symbol == kNoIndex || !grammar_->symbols[symbol].is_indexed) continue;
-    kept_steps_ = i + 1;
-    return;
-  }
-}
-
 [[gnu::always_inline]] inline bool ParseLoop::Backtrack() {
   for (;;) {
     const GrammarItem& item = grammar_->items[--cursor_.item];

@@ -150,8 +150,6 @@ class ParseLoop {
   // In OnParse: goes back to a condition of this search, the last one or one before it, and leaves
   // out all parses that have the same ones up to there. It has to stand inside the step.
   void LeaveOut(int16_t search, size_t behind_it, uint32_t step);
-  // The same for the last condition of any search.
-  void LeaveOutRest(uint32_t step);
 
   // An alternative that is not to be tried for now, whatever the grammar says.
   void SetDisabled(uint32_t alternative, bool disabled);

@@ -248,7 +248,7 @@ HRESULT Parser::GenerateCandidates() {
       const HRESULT hr = values_->ComputeResult(result, step, &value);
       if (hr != E_INVALIDARG) Check(hr);
     };
-    if (result != kNoIndex && !search_.IsFruitless(result)) {
+    if (result != kNoIndex) {
       compute(state_.best_only);
       if (MayBeBetter(value)) {
         const Variant fitting = value;

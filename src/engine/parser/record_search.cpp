@@ -36,7 +36,6 @@ void RecordSearch::Open(ParseScorer::Context* values) {
 void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   for (auto& [name, cache] : caches_) cache.Clear();
   empty_combinations_.Clear();
-  fruitless_.clear();
   if (needed_words_.size() > kMostNeededWords || grammar_of_words_ != state_.grammar) {
     needed_words_.clear();
     grammar_of_words_ = state_.grammar;
@@ -944,7 +943,6 @@ void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {
 // ---- Searches that find nothing ----------------------------------------------------------------
 
 void RecordSearch::EndParse(uint32_t result, uint32_t step) {
-  NoteFruitless(result);
   CloseLists();
   components_.reset();
   LeaveOutHopelessParses(result, step);
@@ -981,32 +979,7 @@ bool RecordSearch::IsHopeless(int16_t search, const DictionaryMatch* next) const
          empty_combinations_.IsCompleted(deciding->search.matches(), next);
 }
 
-bool RecordSearch::IsFruitless(uint32_t result) const {
-  return std::ranges::any_of(fruitless_, [&](const FruitlessLists& known) {
-    return known.result == result && std::ranges::all_of(known.searches, [&](const auto& each) {
-             const LE::NamedSearch* const search = searches_.Find(each.first);
-             return search && search->search.matches() == each.second;
-           });
-  });
-}
-
-// A method that has looked at no candidate of its lists has seen their records alone, such as streets
-// that have no end in common. They are the same for all parses with the same conditions.
-void RecordSearch::NoteFruitless(uint32_t result) {
-  if (state_.model->trace || lists_.empty() || components_ || state_.loop.stopped() ||
-      lists_.size() != state_.grammar->results[result].list_count) {
-    return;
-  }
-  FruitlessLists& noted = fruitless_.emplace_back(result);
-  for (const OpenList& open : lists_) {
-    noted.searches.emplace_back(open.search->name, open.search->search.matches());
-  }
-}
-
 void RecordSearch::LeaveOutHopelessParses(uint32_t result, uint32_t step) {
-  if (!fruitless_.empty() && state_.loop.MayLeaveOut() && IsFruitless(result)) {
-    return state_.loop.LeaveOutRest(step);
-  }
   const LE::NamedSearch* const deciding = FindDecidingSearch(result);
   if (!deciding) return;
   const EmptyCombinations::Matches matches = deciding->search.matches();

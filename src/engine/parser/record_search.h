@@ -40,8 +40,6 @@ class RecordSearch final : public ParseIndex {
   // What a named search has found, an IArray: scored candidates, or its records as the index has them. E_FAIL
   // for a name that no open search has.
   HRESULT FindCandidates(std::u16string_view name, bool original, IUnknown** out);
-  // Whether its result has found nothing for an earlier parse with the same conditions.
-  bool IsFruitless(uint32_t result) const;
   // The result may be kNoIndex; `step` is the one to which it belongs.
   void EndParse(uint32_t result, uint32_t step);
   // Before a result is computed. Few of a country's streets with a name lie in the state that the request
@@ -130,7 +128,6 @@ class RecordSearch final : public ParseIndex {
 
   // ---- Searches that find nothing --------------------------------------------------------------
   void NoteEmptySearch(LE::DelayedSearch* search);
-  void NoteFruitless(uint32_t result);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   // Whether a search finds nothing once it has this condition, too.
   bool IsHopeless(int16_t search, const DictionaryMatch* next) const;
@@ -147,12 +144,6 @@ class RecordSearch final : public ParseIndex {
   // ---- Of the request --------------------------------------------------------------------------
   std::unordered_map<String, SearchResultCache> caches_;  // by the name of the search
   EmptyCombinations empty_combinations_;
-  // Records in which a method finds nothing, by the names and conditions of their searches.
-  struct FruitlessLists {
-    uint32_t result;  // that calls it
-    std::vector<std::pair<String, SearchResultCache::Matches>> searches = {};
-  };
-  std::vector<FruitlessLists> fruitless_;
   // Kept for later requests, as long as the grammar stays: all words of the field are compared for each.
   static constexpr size_t kMostNeededWords = 1000;
   std::map<ParseScorer::NeededWord::Meaning, std::optional<DictionaryMatch>> needed_words_;
