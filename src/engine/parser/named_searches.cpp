@@ -7,28 +7,6 @@
 
 namespace Vrel {
 
-// ---- Results of the same request ---------------------------------------------------------------
-
-CachedResults* SearchResultCache::Find(bool original, const Matches& matches, bool* is_new) {
-  const auto known = std::ranges::find_if(entries_, [&](const Entry& each) {
-    return each.original == original && each.matches == matches;
-  });
-  *is_new = known == entries_.end();
-  if (!*is_new) return &known->results;
-  CachedResults& results = entries_.emplace_back(original, matches).results;
-  results.records.swap(spare_records_);
-  results.records.clear();
-  return &results;
-}
-
-void SearchResultCache::Clear() {
-  for (Entry& each : entries_) {
-    std::vector<uint32_t>& records = each.results.records;
-    if (records.capacity() > spare_records_.capacity()) records.swap(spare_records_);
-  }
-  entries_.clear();
-}
-
 // ---- Combinations without records --------------------------------------------------------------
 
 bool EmptyCombinations::IsCompleted(Matches matches, const DictionaryMatch* next) const {

@@ -7,6 +7,8 @@
 #include <tuple>
 
 #include "engine/definition/failures.h"
+#include "engine/definition/virtual_row.h"
+#include "engine/plugins/candidate.h"
 #include "module/shapes/search_extent.h"
 #include "module/values/properties.h"
 #include "platform/core/values.h"
@@ -60,14 +62,6 @@ bool ParserResultArray::AddCandidate(ICandidate* candidate, bool best_only, doub
   if (best_only && score < best_score_ - margin) return false;
   Append(ComPtr<ICandidate>(candidate), score);
   return true;
-}
-
-void ParserResultArray::Remove(const std::unordered_set<ICandidate*>& candidates) {
-  const auto goes = [&](const auto& each) { return candidates.contains(each.Get()); };
-  if (candidates.empty() || std::ranges::none_of(candidates_, goes)) return;
-  std::vector<ComPtr<ICandidate>> kept = std::move(candidates_);
-  std::erase_if(kept, goes);
-  Refill(std::move(kept));
 }
 
 std::vector<ComPtr<ICandidate>> ParserResultArray::Take() {
@@ -153,6 +147,7 @@ void ParserResultArray::RemoveDuplicates(bool compare_addresses, size_t wanted) 
 
 void ParserResultArray::KeepFirst(size_t most) {
   std::set<std::tuple<double, double, String, String>> known;
+  std::set<std::tuple<double, double, uint32_t>> records;
   std::vector<ComPtr<ICandidate>> kept;
   for (const ComPtr<ICandidate>& each : candidates_) {
     if (kept.size() == most) break;
@@ -161,7 +156,13 @@ void ParserResultArray::KeepFirst(size_t most) {
     if (const auto properties = each.As<IPropertySet>()) {
       GetPropertyAsString(properties.Get(), u"Addr_type", &type);
     }
-    const bool is_new = known.insert({answer.x, answer.y, answer.address, type}).second;
+    bool is_new = known.insert({answer.x, answer.y, answer.address, type}).second;
+    // A worse reading may have left the number of a house out.
+    if (const Candidate* const own = CandidateBehind(each.Get()); own && own->source_record) {
+      uint32_t record = 0;
+      Check(own->source_record->GetRecordId(&record));
+      is_new &= records.insert({answer.x, answer.y, record}).second;
+    }
     if (is_new || !answer.has_place) kept.push_back(each);
   }
   Refill(std::move(kept));

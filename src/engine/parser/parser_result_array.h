@@ -44,8 +44,6 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   // False when it was not added: null, or with `best_only` worse than the best score so far by more
   // than the margin. A better one then takes the place of those that are.
   bool AddCandidate(ICandidate* candidate, bool best_only, double margin = 0);
-  // Those that are there. The best score is then that of the others, here as after FilterByExtent.
-  void Remove(const std::unordered_set<ICandidate*>& candidates);
   // Keeps the first of each, and the order. Looks at those only that came since the last call, and
   // only until so many of the first ones are distinct: each has to read its shape.
   void RemoveDuplicates(bool compare_addresses, size_t wanted = SIZE_MAX);

@@ -3,8 +3,7 @@
 //   1. While the loop reads a request, the words that stand in the index become conditions of the named
 //      searches of the grammar (ParseIndex).
 //   2. The result of a complete parse asks for what a search has found. The index is searched now: its keys of
-//      all conditions, the best combinations first, lead to records. A search with the same conditions as one
-//      of an earlier parse takes the records that were found then.
+//      all conditions, the best combinations first, lead to records.
 //   3. Each record is compared with the parse (parse_scorer.h) and becomes a candidate. Most cannot be among
 //      the best, and are passed over without being read.
 //   4. Behind each parse the loop learns which others would search for the same in vain.
@@ -12,6 +11,7 @@
 #define ENGINE_PARSER_RECORD_SEARCH_H_
 
 #include <array>
+#include <deque>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -83,6 +83,12 @@ class RecordSearch final : public ParseIndex {
 
  private:
   struct SearchRun;
+  struct Found {
+    double score = 0;
+    ComPtr<Candidate> candidate = {};  // null when another record of the search is better
+    // Where the candidate lacks the number: how well all else fits.
+    std::optional<double> words = {};
+  };
 
   // ---- Running a search ------------------------------------------------------------------------
   void RunNamedSearch(LE::NamedSearch* search);
@@ -100,8 +106,7 @@ class RecordSearch final : public ParseIndex {
   void KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids);
 
   // ---- Candidates of a search ------------------------------------------------------------------
-  void FindRecords(SearchRun* run, CachedResults* cached);
-  void ScoreAgain(SearchRun* run, CachedResults* cached);
+  void FindRecords(SearchRun* run);
   void PruneCandidates();
   bool IsInArea(const SearchRun& run, ICandidate& candidate) const;
   ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
@@ -115,13 +120,12 @@ class RecordSearch final : public ParseIndex {
   // What all records with one combination of keys can score at most, by the first of them.
   double FindLimit(SearchRun* run, IRecordBatch* records, uint32_t first);
   // Without a candidate when the score is below `least`.
-  CachedResults::Found ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& record,
-                                   double least);
+  Found ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& record, double least);
   // Adds a candidate to the results of its search.
-  void Collect(SearchRun* run, const CachedResults::Found& found);
+  void Collect(SearchRun* run, const Found& found);
   // Counts more records; ends the parse when they are enough or time is up.
   void LookAtLimits(SearchRun* run, uint32_t count);
-  void FindOtherPlace(SearchRun* run, const CachedResults& cached);
+  void FindOtherPlace(SearchRun* run);
   void PlaceInGap(std::span<const uint32_t> street, std::span<const ComPtr<ICandidate>> answers);
   ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
                                        double words);
@@ -142,8 +146,15 @@ class RecordSearch final : public ParseIndex {
   std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;  // with the memory of earlier searches
 
   // ---- Of the request --------------------------------------------------------------------------
-  std::unordered_map<String, SearchResultCache> caches_;  // by the name of the search
   EmptyCombinations empty_combinations_;
+  // The lists that methods got: many ways to read a crossing name the same streets.
+  struct KnownList {
+    String search;
+    std::vector<const DictionaryMatch*> matches;
+    std::vector<uint32_t> records = {};
+    std::unordered_map<uint32_t, Found> candidates = {};  // that were made, by their records
+  };
+  std::deque<KnownList> known_lists_;
   // Kept for later requests, as long as the grammar stays: all words of the field are compared for each.
   static constexpr size_t kMostNeededWords = 1000;
   std::map<ParseScorer::NeededWord::Meaning, std::optional<DictionaryMatch>> needed_words_;
@@ -165,6 +176,10 @@ class RecordSearch final : public ParseIndex {
   BestTie best_tie_;             // of requests for the best one
 
   // ---- Of the parse that is looked at ----------------------------------------------------------
+  // What the last search has found: maybe thousands of records, and the few that are good enough for a candidate,
+  // with their places among them.
+  std::vector<uint32_t> found_;
+  std::vector<std::pair<size_t, Found>> good_;
   struct OpenList {
     const LE::NamedSearch* search;
     std::shared_ptr<SearchRun> run;

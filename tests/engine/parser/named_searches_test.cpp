@@ -107,7 +107,7 @@ TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
   EmptyCombinations empty;
   empty.Add(search.matches());
   const struct {
-    SearchResultCache::Matches matches;
+    std::vector<const DictionaryMatch*> matches;
     const DictionaryMatch* next;
     bool is_completed;
   } kCases[] = {{{oak}, wien, true},       {{wien}, oak, true},  {{oak, ulm}, wien, true},
@@ -115,25 +115,6 @@ TEST_F(NamedSearches, KnowWhatNoRecordHasTogether) {
   for (const auto& each : kCases) {
     EXPECT_EQ(empty.IsCompleted(each.matches, each.next), each.is_completed) << &each - kCases;
   }
-}
-
-TEST_F(NamedSearches, KnowTheirAnswersByTheMatches) {
-  SearchResultCache cache;
-  const auto find = [&](const SearchResultCache::Matches& matches, bool double_dot,
-                        bool expect_new) {
-    bool is_new = false;
-    CachedResults* const results = cache.Find(double_dot, matches, &is_new);
-    EXPECT_EQ(is_new, expect_new);
-    return results;
-  };
-  CachedResults* const known = find({fir, ulm}, false, true);
-  EXPECT_EQ(find({fir, ulm}, false, false), known);
-  EXPECT_NE(find({ulm, fir}, false, true), known);
-  EXPECT_NE(find({fir, ulm}, true, true), known);
-  EXPECT_NE(find({fir}, false, true), known);
-  EXPECT_EQ(find({fir, ulm}, false, false), known);
-  cache.Clear();
-  find({fir, ulm}, false, true);
 }
 
 }  // namespace

@@ -123,8 +123,6 @@ TEST(ParserResultArray, KeepsWhatAnExtentMeets) {
   EXPECT_THAT(Addresses(*array), ElementsAre(u"a", u"c"));
   EXPECT_EQ(array->perfect_count(), 0);
   EXPECT_EQ(array->best_score(), 0.9);
-  array->Remove({(*array)[0].Get()});
-  EXPECT_TRUE(array->AddCandidate(MakeCandidate({0.8, 0, u"d"}).Get(), true));
 }
 
 // A shape that cannot be read is no missing one.
