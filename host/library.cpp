@@ -15,7 +15,6 @@
 #include <mutex>
 #include <set>
 #include <thread>
-#include <utility>
 
 #include "interfaces/locators/completer.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
@@ -347,14 +346,15 @@ void NewTable::Create(IFields* fields) {
   const WaitNotice notice(path_.file);
   if (!std::filesystem::exists(path_.file)) {
     const HRESULT hr = CreateWorkspaceFile(ToWide(path_.file).c_str());
+    is_file_new_ = Succeeded(hr);
     const bool is_there = std::filesystem::exists(path_.file);  // by another host, too
     if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
     SetErrorInfo(nullptr);
   }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
   const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
-  Must(file.As<IEditSession>()->StartEditing(VARIANT_FALSE), sentence);
   session_ = file.As<IEditSession>();
+  Must(session_->StartEditing(VARIANT_FALSE), sentence);
   Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
                                            nullptr, table_.Out()),
        sentence);
@@ -365,13 +365,25 @@ void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
   HRESULT hr = E_ABORT;
-  if (!CancelScope::IsCancelled()) hr = std::exchange(session_, nullptr)->StopEditing(VARIANT_TRUE);
+  if (!CancelScope::IsCancelled()) hr = session_->StopEditing(VARIANT_TRUE);
   if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
   Must(hr, "The table \"" + path_.table + "\" cannot be written into " + path_.file);
+  session_.Reset();
 }
 
 NewTable::~NewTable() {
-  if (session_) session_->StopEditing(VARIANT_FALSE);
+  if (!session_) return;
+  session_->StopEditing(VARIANT_FALSE);
+  if (!is_file_new_ || Failed(session_->StartEditing(VARIANT_FALSE))) return;
+  // Now nobody else can write into it. By its list, nobody has.
+  ComPtr<ITable> tables;
+  int32_t count = 0;
+  std::error_code ignored;
+  if (Succeeded(session_.As<ITableStore>()->OpenTable(u"gpkg_contents", tables.Out())) &&
+      Succeeded(tables->CountRows(nullptr, &count)) && count == 0) {
+    std::filesystem::remove(path_.file, ignored);
+  }
+  session_->StopEditing(VARIANT_FALSE);
 }
 
 // ---- Locators ----------------------------------------------------------------------------------

@@ -116,7 +116,8 @@ void ForEachRow(ITable* table, const StringArray& columns,
 int64_t CountRows(ITable* table, const String& where = {});  // an SQL condition
 
 // A new table in a file, which is made when it is missing. Others see it when it is kept, with all its rows:
-// of a work that fails or is killed none stays. Until then nobody else can write into the file.
+// of a work that fails or is killed none stays. One that fails also deletes the file that was made for it. Until then
+// nobody else can write into the file.
 class NewTable {
  public:
   explicit NewTable(const std::string& path);  // one that exists is refused; nothing is made yet
@@ -130,6 +131,7 @@ class NewTable {
  private:
   const std::string written_;  // as the user names it
   const TablePath path_;
+  bool is_file_new_ = false;
   ComPtr<IEditSession> session_;  // while the table is neither kept nor gone
   ComPtr<ITable> table_;
 };

@@ -356,6 +356,21 @@ TEST_F(CustomerTables, AreMatchedAsAWholeOrNotAtAll) {
   }
 }
 
+TEST_F(CustomerTables, LeaveNoNewFileWithoutRoom) {
+  Write("a.csv", "Address\n" + std::string(100'000, '5') + " Elm St Salem\n");
+  Run("load a.csv in.gpkg/a");
+  for (const std::string work : {"load a.csv ", "table houses in.gpkg/a "}) {
+    for (const std::string file : {"in.gpkg", "out.gpkg"}) {
+      EXPECT_EQ(
+          RunCommand("cd " + folder_.Native() +
+                     " && ulimit -f 100 && trap '' XFSZ && " VREL_HOST " " + work + file + "/b")
+              .status,
+          2);
+      EXPECT_EQ(std::filesystem::exists(folder_.Native() + '/' + file), file == "in.gpkg") << work;
+    }
+  }
+}
+
 TEST_F(CustomerTables, MayHoldPictures) {
   const ComPtr<IFieldsEdit> fields = NewFields();
   fields->AddField(NewField(u"Photo", kFieldBinary).Get());
