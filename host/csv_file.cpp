@@ -1,7 +1,5 @@
 #include "csv_file.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -84,10 +82,9 @@ void CheckIsFile(const std::string& path) {
 
 CsvFile::CsvFile(const std::string& path) : path_(path) {
   CheckIsFile(path);
-  if (const int file = OpenToRead(path); file >= 0) {
+  if (const OwnedFile file = OpenToRead(path); file >= 0) {
     AsPrivateAs::Add(path, FileRights(file));
     file_.open("/proc/self/fd/" + std::to_string(file), std::ios::binary);
-    close(file);
   }
   if (!file_ || file_.peek() == std::ifstream::traits_type::eof()) {
     throw Trouble("The file " + path +

@@ -127,7 +127,8 @@ class HttpClient::Transfer {
         });
     Set(
         CURLOPT_OPENSOCKETFUNCTION, +[](void*, curlsocktype, curl_sockaddr* to) -> curl_socket_t {
-          return BesideStreams(socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol));
+          return BesideStreams(socket(to->family, to->socktype | SOCK_CLOEXEC, to->protocol))
+              .Release();
         });
     fork_ = ForkCount();
   }

@@ -1,26 +1,34 @@
-// A host may have closed its standard streams and print all the same. What it prints must not go into
-// a file of the library that has taken their place.
+// File numbers of the system.
 //
-//   const int file = BesideStreams(open(path, flags));
+//   const OwnedFile file = BesideStreams(open(path, flags));
+//   if (file < 0) return Fail(…);
 #ifndef PLATFORM_SYSTEM_DESCRIPTORS_H_
 #define PLATFORM_SYSTEM_DESCRIPTORS_H_
 
-#include <fcntl.h>
-#include <unistd.h>
-
-#include <cerrno>
+#include <utility>
 
 namespace Vrel {
 
-// The same file under another number than those of the streams; -1 stays, and errno with it.
-inline int BesideStreams(int file) {
-  if (file < 0 || file > STDERR_FILENO) return file;
-  const int moved = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
-  const int error = errno;
-  close(file);
-  errno = error;
-  return moved;
-}
+// Closes a file when it goes, and leaves errno as it is. -1 for none.
+class OwnedFile {
+ public:
+  OwnedFile(int file = -1) : file_(file) {}
+  OwnedFile(OwnedFile&& other) noexcept : file_(other.Release()) {}
+  OwnedFile& operator=(OwnedFile other) noexcept {
+    std::swap(file_, other.file_);
+    return *this;
+  }
+  ~OwnedFile();
+  operator int() const { return file_; }
+  int Release() { return std::exchange(file_, -1); }  // who calls it closes the file
+
+ private:
+  int file_;
+};
+
+// The same file under another number than those of the standard streams; -1 stays. A host may have closed them and print
+// all the same: that must not go into a file of the library that has taken their place.
+OwnedFile BesideStreams(OwnedFile file);
 
 }  // namespace Vrel
 

@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/system/descriptors.h"
 #include "platform/system/errors.h"
 
 namespace Vrel {
@@ -85,11 +86,6 @@ class CFile;
 // nothing counts as a leftover.
 class ScratchHold {
  public:
-  ScratchHold() = default;
-  ~ScratchHold() { Release(); }
-  ScratchHold(const ScratchHold&) = delete;
-  ScratchHold& operator=(const ScratchHold&) = delete;
-
   static String NewPath(std::u16string_view folder);
   static bool IsName(std::string_view name);           // of what it marks
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
@@ -99,7 +95,7 @@ class ScratchHold {
   bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
   bool Take(const CFile& made);
   bool Take(const String& path);  // what is there
-  void Release();
+  void Release() { file_ = -1; }
   bool IsHeld() const { return file_ >= 0; }
   bool HasItsName() const;
   int Descriptor() const { return file_; }
@@ -111,7 +107,7 @@ class ScratchHold {
  private:
   bool Lock(bool is_folder);
 
-  int file_ = -1;
+  OwnedFile file_;
   std::string native_;
 };
 
@@ -164,13 +160,13 @@ class PathClaim {
   bool TakeOver(std::u16string_view path);
   bool IsLeft() const { return is_left_; }  // whether a killed process had it before
   // Gives the claim up and keeps the lock file for the next claim.
-  void Leave();
+  void Leave() { file_ = -1; }
 
  private:
   bool TakeExisting();
-  bool Hold(int file);
+  bool Hold(OwnedFile file);
 
-  int file_ = -1;
+  OwnedFile file_;
   bool is_left_ = false;
   std::string native_;
 };
@@ -251,7 +247,7 @@ class CFile final : public CFileBase {
   void Abort() override;
 
  private:
-  int file_ = -1;
+  OwnedFile file_;
   uint64_t position_ = 0;
   String path_;
 };

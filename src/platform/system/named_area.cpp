@@ -10,7 +10,6 @@
 #include <cerrno>
 #include <cstdio>
 
-#include "platform/system/descriptors.h"
 #include "platform/system/errors.h"
 #include "platform/system/process.h"
 
@@ -53,9 +52,7 @@ class LockedFolder {
     }
   }
   ~LockedFolder() {
-    if (file_ < 0) return;
-    flock(file_, LOCK_UN);  // also for a process that was forked meanwhile
-    close(file_);
+    if (file_ >= 0) flock(file_, LOCK_UN);  // also for a process that was forked meanwhile
   }
   LockedFolder(const LockedFolder&) = delete;
   LockedFolder& operator=(const LockedFolder&) = delete;
@@ -64,7 +61,7 @@ class LockedFolder {
   uint32_t Error() const { return error_; }
 
  private:
-  int file_ = -1;
+  OwnedFile file_;
   uint32_t error_ = 0;
 };
 
@@ -87,10 +84,8 @@ std::string FileNameOf(std::u16string_view name) {
 // Removes the file when nobody holds it; the folder is locked. It is opened anew, since a forked
 // process shares the lock of what it inherited.
 void RemoveUnheld(const LockedFolder& folder, const char* name) {
-  const int file = openat(folder.File(), name, O_RDWR | O_NOFOLLOW | O_CLOEXEC);
-  if (file < 0) return;
-  if (flock(file, LOCK_EX | LOCK_NB) == 0) unlinkat(folder.File(), name, 0);
-  close(file);
+  const OwnedFile file = openat(folder.File(), name, O_RDWR | O_NOFOLLOW | O_CLOEXEC);
+  if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) unlinkat(folder.File(), name, 0);
 }
 
 }  // namespace
@@ -105,8 +100,8 @@ NamedArea::NamedArea(std::u16string_view name, uint32_t kind, size_t size)
 uint32_t NamedArea::Open(uint32_t kind, const std::function<void(void* memory)>* build) {
   const auto fail = [&](uint32_t error) {
     if (map_) munmap(map_, size_);
-    if (file_ >= 0) close(file_);
-    Abandon();
+    map_ = nullptr;
+    file_ = -1;
     SetLastError(error);
     return error;
   };
@@ -154,19 +149,17 @@ NamedArea::~NamedArea() {
   if (!map_) return;
   munmap(map_, size_);
   const LockedFolder folder;
-  close(file_);
+  file_ = -1;
   if (folder.Error() == 0) RemoveUnheld(folder, name_.c_str());
 }
 
 void NamedArea::RemoveLeftOvers() {
   const LockedFolder folder;
   if (folder.Error() != 0) return;
-  const int listed = openat(folder.File(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  DIR* entries = listed < 0 ? nullptr : fdopendir(listed);
-  if (!entries) {
-    if (listed >= 0) close(listed);
-    return;
-  }
+  OwnedFile listed = openat(folder.File(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  DIR* const entries = fdopendir(listed);
+  if (!entries) return;
+  listed.Release();
   while (const dirent* entry = readdir(entries)) {
     if (entry->d_name[0] != '.') RemoveUnheld(folder, entry->d_name);
   }

@@ -17,6 +17,7 @@
 #include <string_view>
 
 #include "platform/core/text.h"
+#include "platform/system/descriptors.h"
 
 namespace Vrel {
 
@@ -44,16 +45,16 @@ class NamedArea {
   // 0: made, or opened by the constructor that only opens; 183: it was there and keeps its content;
   // 2: nobody holds it; 6: it is of another kind, or smaller; others: a failure.
   uint32_t Status() const { return status_; }
-  void* Memory() const;                           // null after a failure
-  size_t Size() const;                            // of the memory; 0 after a failure
-  void Abandon() { map_ = nullptr, file_ = -1; }  // held and mapped until the process ends
+  void* Memory() const;                                // null after a failure
+  size_t Size() const;                                 // of the memory; 0 after a failure
+  void Abandon() { map_ = nullptr, file_.Release(); }  // held and mapped until the process ends
 
  private:
   uint32_t Open(uint32_t kind, const std::function<void(void* memory)>* build);
 
   std::string name_;
   size_t size_;  // of the file
-  int file_ = -1;
+  OwnedFile file_;
   void* map_ = nullptr;
   uint32_t status_;
 };

@@ -11,6 +11,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/system/descriptors.h"
+
 namespace Vrel {
 
 inline std::string FolderOf(const std::string& path) {
@@ -45,7 +47,7 @@ struct FileRights {
 };
 
 // A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
-int OpenToRead(const std::string& path);
+OwnedFile OpenToRead(const std::string& path);
 
 // Whether the user can rely on what `maker` has put at the path. Not in a folder such as /tmp, where each may delete only
 // his own files, unless `maker` owns it: elsewhere those who may write are no strangers.

@@ -177,8 +177,7 @@ std::string RegistryPath() {
   if (error) throw Failure{SystemErrorFromErrno(error.value(), SystemCall::kOpen)};
   // SQLite would make it readable for others. Only a new file is opened here: closing one that
   // SQLite has open in this process would free its locks.
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-  if (file >= 0) close(file);
+  OwnedFile(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   if (!HasFolderOwner(path)) throw Failure{kErrorAccessDenied};  // it names libraries to load
   return path;
 }
