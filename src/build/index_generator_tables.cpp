@@ -67,14 +67,10 @@ enum class Comments { kSkipped, kTaken };
 
 template <class Visit>
 void ForEachNode(IXMLDOMNode* parent, Comments comments, Visit&& visit) {
-  ComPtr<IXMLDOMNode> node;
-  for (Check(parent->firstChild(node.Out())); node;) {
+  for (auto node = FirstXmlChild(parent); node; node = NextXmlSibling(node.Get())) {
     int32_t type = 0;
     Check(node->nodeType(&type));
     if (type != IXMLDOMNode::kComment || comments == Comments::kTaken) visit(node.Get());
-    ComPtr<IXMLDOMNode> next;
-    Check(node->nextSibling(next.Out()));
-    node = std::move(next);
   }
 }
 

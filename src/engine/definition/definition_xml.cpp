@@ -76,9 +76,7 @@ void RequireChildren(IXMLDOMNode* node, const char16_t* name) {
 }
 
 ComPtr<IXMLDOMNode> FirstChild(IXMLDOMNode* node) {
-  ComPtr<IXMLDOMNode> child;
-  if (!node) return child;
-  Check(node->firstChild(child.Out()));
+  auto child = node ? FirstXmlChild(node) : nullptr;
   int32_t type = 0;
   if (child) Check(child->nodeType(&type));
   if (type == IXMLDOMNode::kComment) Check(GetNextSiblingElement(&child));

@@ -59,11 +59,9 @@ void ForEachChild(IXMLDOMNode* node, Visit&& visit) {
 // Every child of that name: visit(child).
 template <class Visit>
 void ForEachChild(IXMLDOMNode* node, const char16_t* name, Visit&& visit) {
-  BString child_name;
-  for (ComPtr<IXMLDOMNode> child = FirstChild(node); child; Check(GetNextSiblingElement(&child))) {
-    Check(child->nodeName(child_name.Out()));
-    if (child_name == name) visit(child.Get());
-  }
+  ForEachChild(node, [&](IXMLDOMNode* child, const String& child_name) {
+    if (child_name == name) visit(child);
+  });
 }
 
 // The element locators/locator of a definition; refused when there is none or a second one.

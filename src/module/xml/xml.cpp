@@ -348,18 +348,6 @@ HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out
 
 // ---- Children ----------------------------------------------------------------------------------
 
-ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node) {
-  ComPtr<IXMLDOMNode> child;
-  Check(node->firstChild(child.Out()));
-  return child;
-}
-
-ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node) {
-  ComPtr<IXMLDOMNode> next;
-  Check(node->nextSibling(next.Out()));
-  return next;
-}
-
 HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out) {
   if (!node) return E_POINTER;
   return Guard([&] { *out = NameOf(node).View(); });

@@ -70,12 +70,6 @@ HRESULT GetXmlAttributeInt(IXMLDOMNode* node, const char16_t* name, int32_t* out
 
 // ---- Children ----------------------------------------------------------------------------------
 
-// Every node below another one, texts and comments too, for loops whose failures are exceptions:
-//
-//   for (auto child = FirstXmlChild(node); child; child = NextXmlSibling(child.Get())) …
-ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node);
-ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node);
-
 HRESULT GetXmlNodeName(IXMLDOMNode* node, String* out);
 HRESULT GetFirstChildElement(IXMLDOMNode* node, IXMLDOMNode** out);
 // The next node that is no comment, texts included; empty at the end.

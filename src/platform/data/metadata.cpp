@@ -20,12 +20,9 @@ using Node = ComPtr<IXMLDOMNode>;
 // Calls for each child, which may be removed meanwhile.
 template <class Call>
 void ForEachChild(const Node& parent, Call&& call) {
-  Node child, next;
-  Check(parent->firstChild(child.Out()));
-  while (child) {
-    Check(child->nextSibling(next.Out()));
+  for (Node next, child = FirstXmlChild(parent.Get()); child; child = std::move(next)) {
+    next = NextXmlSibling(child.Get());
     call(child);
-    child = std::move(next);
   }
 }
 
@@ -67,20 +64,10 @@ void SetOwnText(const Node& element, const String& text) {
   });
   if (text.empty()) return;
   ComPtr<IXMLDOMDocument> document;
-  Node added, first;
+  Node added;
   Check(element->ownerDocument(document.Out()));
   Check(document->createTextNode(text.c_str(), added.Out()));
-  Check(element->firstChild(first.Out()));
-  Check(element->insertBefore(added.Get(), first.Get()));
-}
-
-Node AddElement(const Node& parent, const String& name) {
-  ComPtr<IXMLDOMDocument> document;
-  Node added;
-  Check(parent->ownerDocument(document.Out()));
-  Check(document->createElement(name.c_str(), added.Out()));
-  Check(parent->insertBefore(added.Get(), nullptr));
-  return added;
+  Check(element->insertBefore(added.Get(), FirstXmlChild(element.Get()).Get()));
 }
 
 // ---- Paths -------------------------------------------------------------------------------------
@@ -138,7 +125,7 @@ Node FindOrMake(Node from, std::u16string_view path, bool add) {
     const std::vector<Node> found = ChildrenNamed(from, step.name);
     const size_t index = add && &step == &steps.back() ? found.size() : std::max(step.index, 0);
     if (index > found.size()) throw StatusError{E_INVALIDARG};
-    from = index < found.size() ? found[index] : AddElement(from, step.name);
+    from = index < found.size() ? found[index] : AddXmlElement(from.Get(), step.name.c_str());
   }
   return from;
 }

@@ -142,6 +142,13 @@ struct IXMLDOMDocument2 : IXMLDOMDocument {
   virtual HRESULT validate(XmlFault* out) = 0;
 };
 
+// Every node below another one, texts and comments too, for loops whose failures are exceptions:
+//
+//   for (auto child = FirstXmlChild(node); child; child = NextXmlSibling(child.Get())) …
+ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node);
+ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node);
+// The new last child of an element.
+ComPtr<IXMLDOMNode> AddXmlElement(IXMLDOMNode* parent, const char16_t* name);
 // An empty document; throws std::bad_alloc.
 ComPtr<IXMLDOMDocument> NewXmlDocument();
 // A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL,

@@ -469,6 +469,28 @@ HRESULT HandOutDocument(const Tree& tree, IXMLDOMDocument** out) {
 
 }  // namespace
 
+ComPtr<IXMLDOMNode> FirstXmlChild(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMNode> child;
+  Check(node->firstChild(child.Out()));
+  return child;
+}
+
+ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node) {
+  ComPtr<IXMLDOMNode> next;
+  Check(node->nextSibling(next.Out()));
+  return next;
+}
+
+ComPtr<IXMLDOMNode> AddXmlElement(IXMLDOMNode* parent, const char16_t* name) {
+  ComPtr<IXMLDOMDocument> document;
+  Check(parent->ownerDocument(document.Out()));
+  if (!document) throw StatusError{E_FAIL};
+  ComPtr<IXMLDOMNode> element;
+  Check(document->createElement(name, element.Out()));
+  Check(parent->insertBefore(element.Get(), nullptr));
+  return element;
+}
+
 ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
 
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out) {

@@ -28,25 +28,13 @@ using Node = ComPtr<IXMLDOMNode>;
 
 // ---- Elements ----------------------------------------------------------------------------------
 
-Node AddElement(IXMLDOMNode* parent, const char16_t* name) {
-  ComPtr<IXMLDOMDocument> document;
-  Check(parent->ownerDocument(document.Out()));
-  if (!document) throw StatusError{E_FAIL};
-  Node element;
-  Check(document->createElement(name, element.Out()));
-  Check(parent->insertBefore(element.Get(), nullptr));
-  return element;
-}
-
 void ForEachElement(IXMLDOMNode* parent, const std::function<bool(const String& name, Node)>& use) {
-  Node node, next;
-  for (Check(parent->firstChild(node.Out())); node; node = std::move(next)) {
+  for (Node node = FirstXmlChild(parent); node; node = NextXmlSibling(node.Get())) {
     int32_t type = 0;
     BString name;
     Check(node->nodeType(&type));
     Check(node->nodeName(name.Out()));
     if (type == IXMLDOMNode::kElement && !use(name.Str(), node)) return;
-    Check(node->nextSibling(next.Out()));
   }
 }
 
@@ -258,7 +246,7 @@ void PutVariant(IXMLDOMNode* element, const VARIANT& value) {
     for (uint32_t i = 0; i < count; ++i) {
       Variant item;
       Check(SafeArrayGetElement(value.parray, i, item.Out()));
-      PutVariant(AddElement(element, u"Item").Get(), item);
+      PutVariant(AddXmlElement(element, u"Item").Get(), item);
     }
     return;
   }
@@ -377,7 +365,7 @@ int32_t XmlSerializer::GetVersion() const {
 }
 
 HRESULT XmlSerializer::WriteText(const char16_t* name, std::u16string_view text) {
-  return Guard([&] { PutText(AddElement(element_.Get(), name).Get(), text); });
+  return Guard([&] { PutText(AddXmlElement(element_.Get(), name).Get(), text); });
 }
 
 HRESULT XmlSerializer::WriteFlag(const char16_t* name, bool flag) {
@@ -385,14 +373,14 @@ HRESULT XmlSerializer::WriteFlag(const char16_t* name, bool flag) {
 }
 
 HRESULT XmlSerializer::WriteVariant(const char16_t* name, const VARIANT& value) {
-  return Guard([&] { PutVariant(AddElement(element_.Get(), name).Get(), value); });
+  return Guard([&] { PutVariant(AddXmlElement(element_.Get(), name).Get(), value); });
 }
 
 HRESULT XmlSerializer::WriteObject(const char16_t* name, const char16_t* type, IUnknown* object) {
   if (!object) return S_OK;
   return Guard([&] {
     const String known = type ? String(type) : TypeOf(object);
-    const Node element = AddElement(element_.Get(), name);
+    const Node element = AddXmlElement(element_.Get(), name);
     Check(element->setAttribute(u"type", known.c_str()));
     PutMembers(element.Get(), known, object);
   });
@@ -402,7 +390,7 @@ HRESULT XmlSerializer::WriteArray(const char16_t* name, const char16_t* element_
                                   IArray* array) {
   if (!array) return S_OK;
   return Guard([&] {
-    const Node element = AddElement(element_.Get(), name);
+    const Node element = AddXmlElement(element_.Get(), name);
     Check(element->setAttribute(u"type", (u"ArrayOf" + String(element_type)).c_str()));
     XmlSerializer items(element.Get());
     int32_t count = 0;
@@ -488,11 +476,11 @@ HRESULT XmlSerializer::WriteProperties(IPropertySet* set) {
       Check(SafeArrayGetElement(names.Get().parray, i, name.Out()));
       Check(SafeArrayGetElement(values.Get().parray, i, value.Out()));
       if (name.Kind() != VT_BSTR) return E_FAIL;
-      const Node element = AddElement(element_.Get(), u"Property");
+      const Node element = AddXmlElement(element_.Get(), u"Property");
       const BSTR text = name.Get().bstrVal;
       Check(element->setAttribute(
           u"name", Escape({text ? text : u"", SysStringLen(text)}, element.Get()).c_str()));
-      PutVariant(AddElement(element.Get(), u"Value").Get(), value);
+      PutVariant(AddXmlElement(element.Get(), u"Value").Get(), value);
     }
     return S_OK;
   });
