@@ -158,10 +158,8 @@ HRESULT RemoteLocator::GetAddressFields(IFields** out) {
   return GuardOut(out, [&] {
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (const InputFieldDef& row : service_.inputs.subspan(1)) {
-      const ComPtr<IFieldEdit> field = NewField(row.name, kFieldText, row.length);
-      Check(field->PutAlias(row.alias));
-      Check(field->PutRequired(ToVariantBool(row.is_required)));
-      Check(fields->AddField(field.Get()));
+      Check(
+          fields->AddField(NewInputField(row.name, row.alias, row.length, row.is_required).Get()));
     }
     return fields.CopyTo(out);
   });
@@ -182,10 +180,7 @@ HRESULT RemoteLocator::GetDefaultInputFieldNames(const char16_t* field, VARIANT*
 
 HRESULT RemoteLocator::GetSingleLineAddressField(IField** out) {
   return GuardOut(out, [&] {
-    const ComPtr<IFieldEdit> field = NewField(service_.inputs[0].name, kFieldText, 100);
-    Check(field->PutAlias(service_.inputs[0].alias));
-    Check(field->PutRequired(VARIANT_TRUE));
-    return field.CopyTo(out);
+    return NewInputField(service_.inputs[0].name, service_.inputs[0].alias).CopyTo(out);
   });
 }
 

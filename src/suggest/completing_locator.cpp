@@ -158,12 +158,7 @@ HRESULT CompletingLocator::GetDefaultInputFieldNames(const char16_t* field, VARI
 }
 
 HRESULT CompletingLocator::GetSingleLineAddressField(IField** out) {
-  return GuardOut(out, [&] {
-    const ComPtr<IFieldEdit> field = NewField(kInputName, kFieldText, 100);
-    Check(field->PutAlias(kInputAlias));
-    Check(field->PutRequired(VARIANT_TRUE));
-    return field.CopyTo(out);
-  });
+  return GuardOut(out, [&] { return NewInputField(kInputName, kInputAlias).CopyTo(out); });
 }
 
 HRESULT CompletingLocator::GetSingleLineFieldNames(VARIANT* out) {

@@ -81,12 +81,7 @@ HRESULT BrokerClient::GetCandidateFields(IFields** out) {
 }
 
 HRESULT BrokerClient::GetSingleLineAddressField(IField** out) {
-  return Guard([&] {
-    const ComPtr<IFieldEdit> field = NewField(kSingleLine, kFieldText, 100);
-    Check(field->PutAlias(kSingleLineAlias));
-    Check(field->PutRequired(VARIANT_TRUE));
-    return field.CopyTo(out);
-  });
+  return Guard([&] { return NewInputField(kSingleLine, kSingleLineAlias).CopyTo(out); });
 }
 
 HRESULT BrokerClient::GetSingleLineFieldNames(VARIANT* out) {

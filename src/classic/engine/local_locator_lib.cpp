@@ -206,11 +206,9 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
   return Ask(locator, out, [&](LocatorEngine& engine) {
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (const auto& [input, part, is_second] : engine.inputs()) {
-      const ComPtr<IFieldEdit> field =
-          NewField(ToWide(input.name).c_str(), kFieldText, input.length);
-      Check(field->PutAlias(ToWide(input.alias).c_str()));
-      Check(field->PutRequired(ToVariantBool(input.required)));
-      Check(fields->AddField(field.Get()));
+      Check(fields->AddField(NewInputField(ToWide(input.name).c_str(), ToWide(input.alias).c_str(),
+                                           input.length, input.required)
+                                 .Get()));
     }
     return fields.CopyTo<IFields>(out);
   });

@@ -13,10 +13,8 @@ namespace LE {
 namespace {
 
 ComPtr<IFieldEdit> CreateInputField(const AddressInput& input) {
-  ComPtr<IFieldEdit> field = NewField(input.name.c_str(), kFieldText, input.length);
-  Check(field->PutAlias(input.caption.GetDefault().c_str()));
-  Check(field->PutRequired(ToVariantBool(input.required)));
-  return field;
+  return NewInputField(input.name.c_str(), input.caption.GetDefault().c_str(), input.length,
+                       input.required);
 }
 
 }  // namespace

@@ -164,12 +164,10 @@ HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
     }
     const ComPtr<IFieldsEdit> fields = NewFields();
     for (size_t i = 0; i < count; ++i) {
-      const ComPtr<IFieldEdit> field =
-          NewField(names[i].c_str(), kFieldText, ToNumber<int32_t>(sizes[i]));
       const bool is_required = CompareNoCase(required[i], u"TRUE") == 0;
-      Check(field->PutRequired(ToVariantBool(is_required)));
-      Check(field->PutAlias(aliases[i].c_str()));
-      Check(fields->AddField(field.Get()));
+      Check(fields->AddField(NewInputField(names[i].c_str(), aliases[i].c_str(),
+                                           ToNumber<int32_t>(sizes[i]), is_required)
+                                 .Get()));
     }
     return fields.CopyTo<IFields>(out);
   });

@@ -292,6 +292,13 @@ ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length) 
   field->PutLength(length);
   return field;
 }
+ComPtr<IFieldEdit> NewInputField(const char16_t* name, const char16_t* alias, int32_t length,
+                                 bool is_required) {
+  ComPtr<IFieldEdit> field = NewField(name, kFieldText, length);
+  Check(field->PutAlias(alias));
+  Check(field->PutRequired(ToVariantBool(is_required)));
+  return field;
+}
 ComPtr<IFieldEdit> NewShapeField(const char16_t* name, int32_t type, ISpatialReference* reference) {
   ComPtr<IFieldEdit> field = NewField(name, kFieldGeometry);
   Check(field->PutGeometryDefinition(MakeGeometryDefinition(type, reference).Get()));

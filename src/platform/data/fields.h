@@ -85,6 +85,9 @@ struct IFieldsEdit : IFields {
 // ---- Short ways for C++ callers; the makers throw std::bad_alloc ------------------------------
 
 ComPtr<IFieldEdit> NewField(const char16_t* name, int32_t type, int32_t length = 0);
+// A text of a request. The whole address has the length 100 and is required.
+ComPtr<IFieldEdit> NewInputField(const char16_t* name, const char16_t* alias, int32_t length = 100,
+                                 bool is_required = true);
 // For shapes of an IGeometry::Type.
 ComPtr<IFieldEdit> NewShapeField(const char16_t* name, int32_t type, ISpatialReference* reference);
 // `joined`: the fields of a joined query, named "Table.Column". FindField then also takes the bare
