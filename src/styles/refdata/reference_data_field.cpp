@@ -12,14 +12,8 @@ constexpr HRESULT kNoIdentifierField = static_cast<HRESULT>(0x80040354);
 }  // namespace
 
 HRESULT ReferenceDataField::Init(const String& entry) {
-  size_t at = entry.find(u',');
-  role_ = entry.substr(0, at);
-  display_name_ = role_;
-  if (const size_t quote = entry.find(u'"'); quote != String::npos) {
-    at = entry.find(u'"', quote + 1);
-    if (at == String::npos) return E_FAIL;
-    display_name_ = entry.substr(quote + 1, at - quote - 1);
-  }
+  size_t at = 0;
+  if (HRESULT hr = ReadEntry(entry, &role_, &display_name_, &at); Failed(hr)) return hr;
   // The last of two further elements says whether the role is required.
   for (int comma = 0; comma < 2 && at != String::npos; ++comma) {
     at = entry.find(u',', at);

@@ -13,11 +13,8 @@ namespace Vrel {
 
 HRESULT ReferenceDataIndex::Init(const String& entry) {
   IPropertySet* properties = context_->properties.Get();
-  const size_t comma = entry.find(u',');
-  const bool has_name = comma != String::npos && comma > 0;
-  const String name = has_name ? entry.substr(0, comma) : entry;
-  display_name_ = name;
   if (kind_ == kMain) {
+    display_name_ = entry.substr(0, entry.find(u',', 1));
     key_ = u"RD.IndexFileName";
     String file;
     extension_ = u".aig";
@@ -26,12 +23,9 @@ HRESULT ReferenceDataIndex::Init(const String& entry) {
     }
     return S_OK;
   }
-  if (!has_name) return E_FAIL;
-  if (const size_t quote = entry.find(u'"', 1); quote != String::npos) {
-    const size_t end = entry.find(u'"', quote + 1);
-    if (end == String::npos || end == quote + 1) return E_FAIL;
-    display_name_ = entry.substr(quote + 1, end - quote - 1);
-  }
+  String name;
+  if (HRESULT hr = ReadEntry(entry, &name, &display_name_); Failed(hr)) return hr;
+  if (name.empty() || name == entry || display_name_.empty()) return E_FAIL;
   key_ = u"RD.Val." + name;
   GetPropertyAsString(properties, (u"RD." + name + u".Prefix").c_str(), &prefix_);
   if (prefix_.empty()) prefix_ = u"GEOCODING_INDEX_";

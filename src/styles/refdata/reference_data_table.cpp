@@ -44,6 +44,18 @@ HRESULT GetTextProperty(IPropertySet* set, const String& name, BSTR* out) {
   return S_OK;
 }
 
+HRESULT ReadEntry(const String& entry, String* name, String* display_name, size_t* end) {
+  size_t at = entry.find(u',');
+  *name = *display_name = entry.substr(0, at);
+  if (const size_t quote = entry.find(u'"'); quote != String::npos) {
+    at = entry.find(u'"', quote + 1);
+    if (at == String::npos) return E_FAIL;
+    *display_name = entry.substr(quote + 1, at - quote - 1);
+  }
+  if (end) *end = at;
+  return S_OK;
+}
+
 HRESULT ReferenceDataTablesContext::OpenWorkspace(IWorkspaceName** out) {
   if (!workspace) {
     Variant description;
@@ -59,14 +71,8 @@ HRESULT ReferenceDataTablesContext::OpenWorkspace(IWorkspaceName** out) {
 // ---- Reading the properties --------------------------------------------------------------------
 
 HRESULT ReferenceDataTable::Init(const String& entry) {
-  const size_t comma = entry.find(u','), quote = entry.find(u'"');
-  name_ = entry.substr(0, comma);
-  display_name_ = entry;
-  if (comma != String::npos && quote != String::npos) {
-    const size_t end = entry.find(u'"', quote + 1);
-    if (end == String::npos) return E_FAIL;
-    display_name_ = entry.substr(quote + 1, end - quote - 1);
-  }
+  if (HRESULT hr = ReadEntry(entry, &name_, &display_name_); Failed(hr)) return hr;
+  if (entry.find(u'"') == String::npos) display_name_ = entry;  // also what stands behind the name
   if (HRESULT hr = ReadFields(); Failed(hr)) return hr;
   if (HRESULT hr = ReadIndexes(); Failed(hr)) return hr;
   FindGeometryRole();

@@ -35,6 +35,9 @@ using ReferenceDataContextPtr = std::shared_ptr<ReferenceDataTablesContext>;
 
 // E_FAIL and null for a property that is absent or no text.
 HRESULT GetTextProperty(IPropertySet* set, const String& name, BSTR* out);
+// Reads "name", "name,…" or "name,"display name",…", where the name is shown when there is no other. `end` gets the place of
+// the last quote, else of the first comma. E_FAIL for an open quote.
+HRESULT ReadEntry(const String& entry, String* name, String* display_name, size_t* end = nullptr);
 // Properties that are to be set together.
 using PropertyChanges = std::vector<std::pair<String, Variant>>;
 
@@ -42,7 +45,6 @@ class ReferenceDataField final : public WithFaces<Unknown, IReferenceDataFieldEd
  public:
   ReferenceDataField(ReferenceDataContextPtr context, const String& table)
       : context_(std::move(context)), key_(u"RD.Val." + table + u".") {}
-  // "role", "role,…" or "role,"display name",…"; E_FAIL for an open quote.
   HRESULT Init(const String& entry);
 
   // The field of a dataset that plays the role: null when the table has none of the preferred
@@ -82,7 +84,6 @@ class ReferenceDataIndex final : public WithFaces<Unknown, IReferenceDataIndexEd
   enum Kind : bool { kMain, kAttribute };
   ReferenceDataIndex(ReferenceDataContextPtr context, Kind kind)
       : context_(std::move(context)), kind_(kind) {}
-  // "name", "name,…" or, for an attribute index, "name,"display name",…".
   HRESULT Init(const String& entry);
 
   // The name of the index on a dataset. `suffix` tells datasets apart in attribute indexes.
@@ -116,7 +117,6 @@ class ReferenceDataTable final
     : public WithFaces<Unknown, IReferenceDataTableEdit, IReferenceDataTable2> {
  public:
   explicit ReferenceDataTable(ReferenceDataContextPtr context) : context_(std::move(context)) {}
-  // "name" or "name,"display name"".
   HRESULT Init(const String& entry);
 
   IReferenceDataTable* Face() { return static_cast<IReferenceDataTableEdit*>(this); }
