@@ -53,11 +53,7 @@ HRESULT TableRoleInfo::Dataset(IUnknown** out) { return Role().dataset.CopyTo(ou
 HRESULT TableRoleInfo::Required(VARIANT_BOOL* out) { return HandOut(role_.required, out); }
 
 HRESULT TableRoleInfo::Fields(IEnumReferenceDataField** out) {
-  return GuardOut(out, [&] {
-    const auto list = MakeObject<BasicEnumerator<IEnumReferenceDataField>>();
-    for (const auto& field : role_.fields) list->Add(field);
-    return list.CopyTo<IEnumReferenceDataField>(out);
-  });
+  return HandOutItems(role_.fields, out);
 }
 
 HRESULT TableRoleInfo::Indexes(IEnumReferenceDataIndex** out) {

@@ -63,11 +63,7 @@ HRESULT GPGeocodingDataTypeFactory::GetDataTypeName(const char16_t* name, IGPNam
 }
 
 HRESULT GPGeocodingDataTypeFactory::GetDataTypeNames(IEnumGPName** out) {
-  return GuardOut(out, [&] {
-    const auto names = MakeObject<LE::BasicEnumerator<IEnumGPName>>();
-    for (const Row& row : kRows) names->Add(MakeName(row, this));
-    return names.CopyTo<IEnumGPName>(out);
-  });
+  return HandOutItems(kRows, out, [this](const Row& row) { return MakeName(row, this); });
 }
 
 }  // namespace Vrel

@@ -52,15 +52,6 @@ class TransitionItem final : public ComObject<ITransitionItem> {
   const TransitionRow row_;
 };
 
-template <class I, class Item>
-HRESULT HandOutList(const std::vector<ComPtr<Item>>& items, I** out) {
-  return GuardOut(out, [&] {
-    auto list = MakeObject<BasicEnumerator<I>>();
-    for (const ComPtr<Item>& item : items) list->Add(item);
-    return list.CopyTo(out);
-  });
-}
-
 ComPtr<ICharsItem> ReadChars(IXMLDOMNode* element) {
   CharsRow row;
   row.list = RequiredAttribute(element, u"list");
@@ -163,19 +154,19 @@ HRESULT CharacterEquivalencyTable::BuildDefault(ICharacterEquivalencyTable** out
 }
 
 HRESULT CharacterEquivalencyTable::GetTransitions(ITransitionList** out) {
-  return HandOutList(transitions_, out);
+  return HandOutItems(transitions_, out);
 }
 HRESULT CharacterEquivalencyTable::GetNoiseChars(ICharsList** out) {
-  return HandOutList(noise_, out);
+  return HandOutItems(noise_, out);
 }
 HRESULT CharacterEquivalencyTable::GetDoubleChars(ICharsList** out) {
-  return HandOutList(doubles_, out);
+  return HandOutItems(doubles_, out);
 }
 HRESULT CharacterEquivalencyTable::GetIgnoreEndChars(ICharsList** out) {
-  return HandOutList(ends_, out);
+  return HandOutItems(ends_, out);
 }
 HRESULT CharacterEquivalencyTable::GetAllowedPenalties(ICharsList** out) {
-  return HandOutList(penalties_, out);
+  return HandOutItems(penalties_, out);
 }
 
 }  // namespace LE

@@ -21,12 +21,6 @@ namespace LE {
 
 namespace {
 
-HRESULT HandOutNames(StringArray names, IStringEnum** out) {
-  auto list = MakeObject<BasicEnumerator<IStringEnum>>();
-  for (String& name : names) list->Add(std::move(name));
-  return list.CopyTo(out);
-}
-
 // Of several elements the first whose name is exactly this one; null when there is none.
 ComPtr<IXMLDOMNode> SelectByName(IXMLDOMNode* document, const char16_t* path,
                                  std::u16string_view name, bool* is_unique = nullptr) {
@@ -490,15 +484,13 @@ HRESULT Configuration::GetDataSourceName(IWorkspaceName** out) {
   });
 }
 
-HRESULT Configuration::GetFieldNames(IStringEnum** out) {
-  return GuardOut(out, [&] { return HandOutNames(field_names_, out); });
-}
+HRESULT Configuration::GetFieldNames(IStringEnum** out) { return HandOutItems(field_names_, out); }
 
 HRESULT Configuration::GetFieldGrammarRefs(IStringEnum** out) {
   return GuardOut(out, [&] {
     StringArray names;
     for (const FieldEntry& field : fields_) names.push_back(field.grammar_ref);
-    return HandOutNames(std::move(names), out);
+    return HandOutItems(names, out);
   });
 }
 
@@ -528,7 +520,7 @@ HRESULT Configuration::GetDictionaryGrammarRefs(IStringEnum** out, bool searchab
         Refuse(nullptr, u"field " + ref + u" is searched, but no symbol of the grammar means it");
       }
     }
-    return HandOutNames(std::move(names), out);
+    return HandOutItems(names, out);
   });
 }
 
@@ -547,7 +539,7 @@ HRESULT Configuration::ListPerField(String FieldReference::*member, const char16
           [&](const FieldReference* dictionary) { return IsSameName(dictionary->ref, name); });
       texts.push_back(found == dictionaries.end() ? without : (*found)->*member);
     }
-    return HandOutNames(std::move(texts), out);
+    return HandOutItems(texts, out);
   });
 }
 
@@ -586,7 +578,7 @@ HRESULT Configuration::CreateDictionaryFieldQuery(int32_t field, IQuery** out, B
 
 HRESULT Configuration::GetUnmappedFieldRefs(IStringEnum** out) {
   return GuardOut(
-      out, [&] { return HandOutNames(source_ ? source_->ListUnmapped() : StringArray(), out); });
+      out, [&] { return HandOutItems(source_ ? source_->ListUnmapped() : StringArray(), out); });
 }
 
 // ---- Rows and answers --------------------------------------------------------------------------

@@ -173,42 +173,24 @@ HRESULT TransformedRDQuery::GetExtent(ShapeExtent* out) { return row_->GetExtent
 
 // ---- The index ---------------------------------------------------------------------------------
 
-namespace {
-
-template <class I, class List, class Get>
-HRESULT HandOutList(const List& items, Get get, I** out) {
-  return GuardOut(out, [&] {
-    auto list = MakeObject<BasicEnumerator<I>>();
-    for (const auto& item : items) list->Add(std::invoke(get, item));
-    *out = list.Detach();
-  });
-}
-
-constexpr auto kItself = [](int32_t number) { return number; };
-
-}  // namespace
-
 HRESULT TransformedRDQuery::GetDictionaryFieldPositions(ILongEnum** out) {
-  return HandOutList(dictionaries_, &Dictionary::field, out);
+  return HandOutItems(dictionaries_, out, &Dictionary::field);
 }
 HRESULT TransformedRDQuery::GetDictionaryTypes(IStringEnum** out) {
-  return HandOutList(dictionaries_, &Dictionary::type, out);
+  return HandOutItems(dictionaries_, out, &Dictionary::type);
 }
 HRESULT TransformedRDQuery::GetDictionarySeparatorLists(IStringEnum** out) {
-  return HandOutList(dictionaries_, &Dictionary::separators, out);
+  return HandOutItems(dictionaries_, out, &Dictionary::separators);
 }
 HRESULT TransformedRDQuery::GetRelationshipFieldPositions(ILongEnumEnum** out) {
-  return HandOutList(
-      relationships_,
-      [](const std::vector<int32_t>& relationship) {
-        ComPtr<ILongEnum> positions;
-        Check(HandOutList(relationship, kItself, positions.Out()));
-        return positions;
-      },
-      out);
+  return HandOutItems(relationships_, out, [](const std::vector<int32_t>& relationship) {
+    ComPtr<ILongEnum> positions;
+    Check(HandOutItems(relationship, positions.Out()));
+    return positions;
+  });
 }
 HRESULT TransformedRDQuery::GetReverseRelationshipFieldPositions(ILongEnum** out) {
-  return HandOutList(reverse_relationship_, kItself, out);
+  return HandOutItems(reverse_relationship_, out);
 }
 
 }  // namespace LE

@@ -112,9 +112,7 @@ HRESULT OrimundLocatorBase::IsIdentical(IUnknown* other, VARIANT_BOOL* out) {
 HRESULT OrimundLocatorBase::GetTables(IEnumReferenceDataTable** out) {
   return WhenReady(out, [&] {
     if (table_roles_.empty()) return S_OK;
-    const auto list = MakeObject<LE::BasicEnumerator<IEnumReferenceDataTable>>();
-    for (const auto& role : table_roles_) list->Add(ComPtr(role->Face()));
-    return list.CopyTo<IEnumReferenceDataTable>(out);
+    return HandOutItems(table_roles_, out, [](const auto& role) { return ComPtr(role->Face()); });
   });
 }
 

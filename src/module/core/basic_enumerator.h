@@ -1,8 +1,6 @@
 // The lists that the engine hands out through its enumerator interfaces.
 //
-//   auto names = MakeObject<LE::BasicEnumerator<IStringEnum>>();
-//   names->Add(u"City");
-//   return names.CopyTo(out);
+//   return HandOutItems(names_, out);
 //
 // Any interface with Reset and Next will do; one that has Count gets it answered, too. ItemsOf reads
 // such lists, whoever has made them:
@@ -11,6 +9,7 @@
 #ifndef MODULE_CORE_BASIC_ENUMERATOR_H_
 #define MODULE_CORE_BASIC_ENUMERATOR_H_
 
+#include <functional>
 #include <type_traits>
 #include <vector>
 
@@ -102,6 +101,16 @@ class BasicEnumerator final
 };
 
 }  // namespace LE
+
+// A list of these items, or of what `get` makes of each.
+template <class I, class Items, class Get = std::identity>
+HRESULT HandOutItems(const Items& items, I** out, Get get = {}) {
+  return GuardOut(out, [&] {
+    const auto list = MakeObject<LE::BasicEnumerator<I>>();
+    for (const auto& item : items) list->Add(std::invoke(get, item));
+    return list.template CopyTo<I>(out);
+  });
+}
 
 // All that a list holds, from its start; null holds nothing. Throws a StatusError.
 template <class List>
