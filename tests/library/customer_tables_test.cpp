@@ -121,6 +121,8 @@ TEST_F(CustomerTables, AreReadByTheNamesOfTheirColumns) {
            {"Full Address,City", "12 Elm St,Dover", "Street from Full Address, City from City\n"},
            {"Street #,Street Name,City/Town", "12,Elm St,Dover",
             "Street from Street # and Street Name"},
+           {"Low No,High No,Street,City", "12,14,Elm St,Dover", "Street from Low No and Street, "},
+           {"Block,Street,City", "12,Elm St,Dover", "Street from Block and Street, "},
            // Of a Shapefile.
            {"SITE_ADDRE,SITE_CITY", "12 Elm St,Dover", "Street from SITE_ADDRE, City from"}}) {
     EXPECT_THAT(
