@@ -3,11 +3,8 @@
 #include <algorithm>
 
 #include "broker/service/recognition_data.h"
-#include "engine/definition/configuration.h"
-#include "index/access/data_manager.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
-#include "interfaces/index/search/index_relationship.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/values/texts.h"
 #include "platform/com/failure.h"
@@ -45,25 +42,23 @@ struct LocatorPlace {
   AsPrivateAs original;  // whatever is made of the locator
 };
 
-// Of the index, by position.
-StringArray ReadFieldNames(const LocatorPlace& place, const char16_t* path) {
+CHndl<CGGDataManager> OpenIndex(const LocatorPlace& place) {
   ComPtr<LE::IFileStorageOpener> storage;
   Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
                                               kReadStorage, kSegmentSize, storage.Out()));
-  ComPtr<IConfiguration> definition;
-  Check(LE::LoadLocatorXml(path, definition.Out()));
-  ComPtr<IDataManager> index;
-  Check(CreateDataManager({definition.Get(), storage.Get()}, index.Out()));
-  ComPtr<IDataFieldsInfo> fields;
-  Check(index->GetDataFieldsInfo(fields.Out()));
-  uint32_t count = 0;
-  Check(fields->GetFieldCount(&count));
+  const auto files = MakeEngineObject<CCompoundFileFactory>();
+  auto index = MakeEngineObject<CGGDataManager>();
+  CheckDone(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
+  return index;
+}
+
+// By position.
+StringArray ReadFieldNames(const CHndl<CGGDataManager>& index) {
+  CHndl<CDataFieldsInfo> fields;
+  CheckDone(index->GetDataFieldsInfo(&fields));
   StringArray names;
-  for (uint32_t i = 0; i < count; ++i) {
-    BString name;
-    Check(fields->GetFieldName(i, name.Out()));
-    names.push_back(name.Str());
-  }
+  const char16_t* name = nullptr;
+  while (fields->GetFieldName(static_cast<uint32_t>(names.size()), &name)) names.push_back(name);
   return names;
 }
 
@@ -103,7 +98,7 @@ HRESULT LocatorBrokerDataManager::CopyFieldIndexFiles(const char16_t* locator,
   if (!locator || !folder || !fields) return E_INVALIDARG;
   return Guard([&] {
     const LocatorPlace place(locator);
-    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(place, locator);
+    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(OpenIndex(place));
     StringArray positions;  // as they stand in the names of the files
     for (uint32_t i = 0; i < names.size(); ++i) {
       if (!names[i].empty() && std::ranges::count(wanted, names[i])) {
@@ -133,7 +128,7 @@ HRESULT LocatorBrokerDataManager::ListIndexFieldNames(const char16_t* locator,
                                                       IStringList* fields) {
   if (!locator || !fields) return E_INVALIDARG;
   return Guard([&] {
-    for (const String& name : ReadFieldNames(LocatorPlace(locator), locator)) {
+    for (const String& name : ReadFieldNames(OpenIndex(LocatorPlace(locator)))) {
       if (!name.empty()) Check(fields->Add(name.c_str()));
     }
   });
@@ -161,17 +156,12 @@ HRESULT LocatorBrokerDataManager::StoreWords(const char16_t* locator, const char
   if (!locator || !folder || !fields) return E_INVALIDARG;
   return Guard([&] {
     const LocatorPlace place(locator);
-    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(place, locator);
+    const CHndl<CGGDataManager> index = OpenIndex(place);
+    const StringArray wanted = ReadTexts(fields), names = ReadFieldNames(index);
     std::vector<uint32_t> positions;
     for (uint32_t i = 0; i < names.size(); ++i) {
       if (!names[i].empty() && std::ranges::count(wanted, names[i])) positions.push_back(i);
     }
-    ComPtr<LE::IFileStorageOpener> storage;
-    Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
-                                                kReadStorage, kSegmentSize, storage.Out()));
-    const auto files = MakeEngineObject<CCompoundFileFactory>();
-    const auto index = MakeEngineObject<CGGDataManager>();
-    CheckDone(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
     // Fields that are only shown in answers have no dictionary of words.
     std::erase_if(positions, [&](uint32_t field) {
       CHndl<CGGDictionaryI> words;

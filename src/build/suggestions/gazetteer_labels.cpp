@@ -32,14 +32,7 @@ class RecordTexts {
 
   uint32_t GetCount() const { return values_->GetRecordCount(); }
   CGGReverseRelationship& Values() const { return *values_; }
-  uint32_t Find(std::u16string_view name) const {
-    for (uint32_t i = 0; i < fields_->GetFieldCount(); ++i) {
-      const char16_t* field = nullptr;
-      if (!fields_->GetFieldName(i, &field)) throw StatusError{E_FAIL};
-      if (CompareNoCase(field, name) == 0) return i;
-    }
-    return kNoField;
-  }
+  uint32_t Find(std::u16string_view name) const { return fields_->FindField(name); }
   uint32_t FindRequired(std::u16string_view name) const {
     const uint32_t field = Find(name);
     if (field != kNoField && values_->FindField(field) != kNoField) return field;

@@ -30,14 +30,8 @@ void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint
   if (!index.GetDataFieldsInfo(&fields) || !index.GetReverseRelationship(0, &values)) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index holds no records.")};
   }
-  for (uint32_t i = 0; i < fields->GetFieldCount(); ++i) {
-    const char16_t* field = nullptr;
-    if (!fields->GetFieldName(i, &field)) throw StatusError{E_FAIL};
-    if (CompareNoCase(field, name) != 0) continue;
-    const uint32_t found = values->FindField(i);
-    if (found != SLocatorInfo::kNoField) *place = found;
-    return;
-  }
+  const uint32_t found = values->FindField(fields->FindField(name));
+  if (found != SLocatorInfo::kNoField) *place = found;
 }
 
 }  // namespace

@@ -22,6 +22,13 @@ class CDataFieldsInfo final : public EngineObject<> {
     *out = fields_[field].first.c_str();
     return true;
   }
+  // Letter case aside; 0xFFFFFFFF for none.
+  uint32_t FindField(std::u16string_view name) const {
+    for (uint32_t i = 0; i < fields_.size(); ++i) {
+      if (CompareNoCase(fields_[i].first, name) == 0) return i;
+    }
+    return -1;
+  }
   bool GetFieldType(uint32_t field, const char16_t** out) {
     if (field >= fields_.size()) return false;
     *out = fields_[field].second.c_str();
