@@ -126,18 +126,15 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     }
     if (!default_path_.empty()) NormalizePath(&data_folder, default_path_);
 
-    GetPropertyBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
+    GetPropertyAsBool(set, u"UseBrokerHeuristic", &settings_.use_heuristic);
     settings_.heuristic_threshold = ReadPercent(set, u"BrokerHeuristicThreshold", 70);
     settings_.heuristic_minimum_match = ReadPercent(set, u"BrokerHeuristicMinmatchThreshold", 30);
 
     bool is_logged = false;
-    String log_path, log_level;
-    GetPropertyBool(set, u"BrokerIsLogged", &is_logged);
-    if (is_logged && Succeeded(GetPropertyAsString(set, u"BrokerLogPath", &log_path))) {
-      int32_t level = Geocoding::kLogLow;
-      GetPropertyAsString(set, u"BrokerLogLevel", &log_level);
-      Geocoding::ParseLogLevel(log_level, &level);
-      if (!Geocoding::GetLogger(log_path, level, &broker_log_)) return E_OUTOFMEMORY;
+    GetPropertyAsBool(set, u"BrokerIsLogged", &is_logged);
+    if (is_logged &&
+        !Geocoding::GetLogger(set, u"BrokerLogPath", u"BrokerLogLevel", &broker_log_)) {
+      return E_OUTOFMEMORY;
     }
     const auto log_step = [&](const char16_t* step) {
       if (broker_log_) broker_log_->Log(step, Geocoding::kLogLow);
@@ -169,7 +166,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
       Check(GetMatcher(&matcher));
     }
 
-    OpenLocatorCache();
+    cache_ = CLocatorCache::Open(set, workspace_name_.Get(), name_);
     StringArray types;
     GetPropertyStrings(set, u"CL.AddrTypePriority", &types);
     LogLine(broker_log_, Geocoding::kLogLow, u"AddressPriorities.size = %u",
@@ -199,7 +196,7 @@ HRESULT BrokerCompositeLocator::SetProperties(IPropertySet* properties) {
     log_step(u"Initialize categories map");
     ReadCategories();
     ReadInputFieldNames();
-    GetPropertyBool(set, u"EnableBrokeringTests", &settings_.allows_tests);
+    GetPropertyAsBool(set, u"EnableBrokeringTests", &settings_.allows_tests);
     LogLine(broker_log_, Geocoding::kLogNormal, u"BrokerCompositeLocator::put_Properties  <<--");
     return S_OK;
   });
@@ -372,25 +369,6 @@ HRESULT BrokerCompositeLocator::GetRecognizedFieldNames(const char16_t* field,
 
 // ---- What is known of remote participants ------------------------------------------------------
 
-void BrokerCompositeLocator::OpenLocatorCache() {
-  int32_t use_cache;
-  GetPropertyAsLong(properties_.Get(), u"UseRemoteLocatorCache", &use_cache, 1);
-  cache_ = {};
-  if (use_cache != 1) return;
-  String folder;
-  if (Failed(GetPropertyAsString(properties_.Get(), u"RemoteLocatorCacheLocation", &folder))) {
-    if (!workspace_name_) return;  // lies nowhere, so nothing can lie beside it
-    BString path;
-    Check(workspace_name_->GetPath(path.Out()));
-    folder = path.Str();
-  }
-  cache_path_ = name_ + u".cache";
-  if (!NormalizePath(&cache_path_, folder)) throw StatusError{E_FAIL};
-  const auto cache = Geocoding::MakeCounted<CLocatorCache>();
-  Check(cache->Load(cache_path_));
-  cache_ = cache;
-}
-
 // A failure is only logged: without a cache the participants open more slowly.
 void BrokerCompositeLocator::SaveLocatorCache() {
   if (!cache_) return;
@@ -403,16 +381,17 @@ void BrokerCompositeLocator::SaveLocatorCache() {
         kSource,
         [&] {
           return was_written
-                     ? Format(u"Remote locator information successfully cached at %s.", cache_path_)
+                     ? Format(u"Remote locator information successfully cached at %s.",
+                              cache_->Path())
                      : Format(u"Caching of remote locator information failed for %s. Error: \"%s\"",
-                              cache_path_, cache_->TakeMessage());
+                              cache_->Path(), cache_->TakeMessage());
         },
         kLogEvent, kSavedCode);
   }
   if (std::exchange(has_known_participants_, false)) {
     Tell(
         kSource,
-        [&] { return Format(u"Remote locator information obtained from %s.", cache_path_); },
+        [&] { return Format(u"Remote locator information obtained from %s.", cache_->Path()); },
         kLogEvent, kUsedCode);
   }
 }

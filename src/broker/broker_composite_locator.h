@@ -200,7 +200,6 @@ class BrokerCompositeLocator
   // Also converts the paths of the broker's own data.
   HRESULT ConvertStoredPaths(bool relative, const String& folder) override;
   void ReadInputFieldNames();
-  void OpenLocatorCache();
   void SaveLocatorCache();
   String ResolveAgainstWorkspace(const String& path);
 
@@ -237,7 +236,6 @@ class BrokerCompositeLocator
 
   StringArray countries_;
   FieldNameDictionaries field_names_;
-  String cache_path_;
   Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
   bool has_known_participants_ = false;             // from the cache
   std::unique_ptr<RankingClient> ranking_service_;  // null until used

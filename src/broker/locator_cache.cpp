@@ -10,8 +10,11 @@
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
 #include "module/values/field_names.h"
+#include "module/values/paths.h"
+#include "module/values/properties.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
@@ -88,6 +91,25 @@ bool BeginsAsCache(std::string_view start) {
 }
 
 }  // namespace
+
+CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
+                                              ILocatorWorkspaceName* workspace,
+                                              const std::optional<String>& name) {
+  int32_t is_used = 0;
+  GetPropertyAsLong(settings, u"UseRemoteLocatorCache", &is_used, 1);
+  if (is_used != 1) return {};
+  String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
+  if (Failed(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder))) {
+    if (!workspace) return {};
+    BString of_workspace;
+    Check(workspace->GetPath(of_workspace.Out()));
+    folder = of_workspace.Str();
+  }
+  if (!NormalizePath(&path, folder)) throw StatusError{E_FAIL};
+  const auto cache = MakeCounted<CLocatorCache>();
+  Check(cache->Load(path));
+  return cache;
+}
 
 HRESULT CLocatorCache::Load(const String& path) {
   return Guard([&] {

@@ -31,6 +31,7 @@
 #define BROKER_LOCATOR_CACHE_H_
 
 #include <map>
+#include <optional>
 
 #include "interfaces/module/core/counting.h"
 #include "platform/core/values.h"
@@ -41,6 +42,7 @@ namespace Vrel {
 
 struct ILocator;
 struct ILocatorWorkspace;
+struct ILocatorWorkspaceName;
 
 // The description of one locator. Without an interface its members stay empty.
 struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
@@ -61,6 +63,13 @@ struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
 
 class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
+  // The one that the settings of a broker want: "<name>.cache" in "RemoteLocatorCacheLocation", else in its workspace. Null
+  // when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere. Without a name "ServedLocatorName" is
+  // required. Throws.
+  static Geocoding::CRefHandle<CLocatorCache> Open(IPropertySet* settings,
+                                                   ILocatorWorkspaceName* workspace,
+                                                   const std::optional<String>& name = {});
+
   // A file that cannot be read, or is of another version, gives an empty cache. Save replaces an
   // old version, but no file that is not a cache, since settings may name any file. Fails for a
   // damaged entry.
@@ -75,6 +84,7 @@ class CLocatorCache : public Geocoding::CReferenceCountedBase {
   // Writes the file when something was added. S_FALSE when it cannot be made; the next call then
   // tries again.
   HRESULT Save(bool* was_written);
+  const String& Path() const { return path_; }
   String TakeMessage() { return std::exchange(message_, {}); }  // why the file could not be made
 
  private:

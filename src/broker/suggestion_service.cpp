@@ -38,18 +38,6 @@ String BaseOf(IPropertySet* connection) {
   return base;
 }
 
-// The first of the names that the request has; false when it has none. E_FAIL for no text.
-bool ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names, String* out) {
-  for (const char16_t* name : names) {
-    Variant value;
-    if (!ReadGiven(request, name, &value)) continue;
-    if (value.Kind() != VT_BSTR) throw StatusError{E_FAIL};
-    *out = VariantToText(value);
-    return true;
-  }
-  return false;
-}
-
 String TextOf(double number) { return VariantToText(Variant(number)); }
 
 }  // namespace
@@ -100,7 +88,7 @@ bool SuggestionService::AskForTokenService() {
   parameters.Add(u"f", u"json");
   Json answer;
   JsonClient client;
-  client.SetConnection(connection.Get());
+  client.SetConnection(connection.Get(), base_);
   if (Failed(client.Send(base_ + u"info", parameters, &answer))) return false;
   const auto login = answer.Object(u"authInfo");
   const auto address = login ? login->Text(u"tokenServicesUrl") : std::nullopt;
@@ -113,12 +101,14 @@ HRESULT SuggestionService::Suggest(IPropertySet* request, ISpatialReference* ref
   if (!request) return E_INVALIDARG;
   return GuardOut(out, [&] {
     HttpParameters parameters;
-    String text;
-    if (!ReadText(request, {u"text", u"Single Line Input"}, &text)) return E_FAIL;
-    parameters.Add(u"text", text);
-    if (ReadText(request, {u"category"}, &text)) parameters.Add(u"category", text);
-    if (ReadText(request, {u"CountryCode", u"sourceCountry"}, &text)) {
-      parameters.Add(u"CountryCode", text);
+    const auto text = ReadGivenText(request, {u"text", u"Single Line Input"});
+    if (!text) return E_FAIL;
+    parameters.Add(u"text", *text);
+    if (const auto category = ReadGivenText(request, {u"category"})) {
+      parameters.Add(u"category", *category);
+    }
+    if (const auto countries = ReadGivenText(request, {u"CountryCode", u"sourceCountry"})) {
+      parameters.Add(u"CountryCode", *countries);
     }
     Variant limit;
     if (request->GetProperty(u"maxSuggestions", limit.Out()) == S_OK) {

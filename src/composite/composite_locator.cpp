@@ -96,8 +96,8 @@ HRESULT CompositeLocator::SetProperties(IPropertySet* properties) {
       Check(field->PutAlias(alias.c_str()));
       single_line_field_ = field;
     }
-    GetPropertyBool(copy.Get(), u"OutputUsageInfo", &usage_info_);
-    GetPropertyBool(copy.Get(), u"OutputTimingInfo", &timing_info_);
+    GetPropertyAsBool(copy.Get(), u"OutputUsageInfo", &usage_info_);
+    GetPropertyAsBool(copy.Get(), u"OutputTimingInfo", &timing_info_);
 
     reverse_outputs_.clear();
     StringArray outputs;

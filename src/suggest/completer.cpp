@@ -24,12 +24,7 @@ namespace Vrel {
 
 Completer::Logger Completer::OpenLog(IPropertySet* properties) {
   Logger log;
-  String path, level_text;
-  if (Failed(GetPropertyAsString(properties, u"SuggestionLogPath", &path))) return log;
-  int32_t level = Geocoding::kLogLow;
-  GetPropertyAsString(properties, u"LogLevel", &level_text);
-  Geocoding::ParseLogLevel(level_text, &level);
-  Geocoding::GetLogger(path, level, &log);
+  Geocoding::GetLogger(properties, u"SuggestionLogPath", u"LogLevel", &log);
   return log;
 }
 
@@ -103,17 +98,6 @@ HRESULT Completer::Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleF
 
 namespace {
 
-// Returns the first of the named properties that the request has. Throws when it is no text.
-String ReadText(IPropertySet* request, std::initializer_list<const char16_t*> names) {
-  for (const char16_t* name : names) {
-    Variant value;
-    if (!ReadGiven(request, name, &value)) continue;
-    if (value.Kind() != VT_BSTR) RefuseGiven(name, u"text");
-    return ToText(value);
-  }
-  return {};
-}
-
 // The western border of the box lies between -180 and 180. The eastern border exceeds 180 when the
 // box crosses the date line.
 GeoBox ReadBox(IEnvelope* envelope) {
@@ -132,12 +116,13 @@ GeoBox ReadBox(IEnvelope* envelope) {
 
 SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   SuggestionRequest request;
-  request.text = PlainText(ReadText(properties, {u"text", u"Single Line Input"}));
+  request.text =
+      PlainText(ReadGivenText(properties, {u"text", u"Single Line Input"}).value_or(u""));
   if (folds_letters_) FoldLetters(&request.text);
   // Users paste rows of spreadsheets, which have tabs between their cells.
   std::ranges::replace_if(request.text, IsSpace, u' ');
-  request.category = ReadText(properties, {u"category"});
-  request.countries = ReadText(properties, {u"CountryCode", u"sourceCountry"});
+  request.category = ReadGivenText(properties, {u"category"}).value_or(u"");
+  request.countries = ReadGivenText(properties, {u"CountryCode", u"sourceCountry"}).value_or(u"");
   request.most_records = std::min(CGGCompleter::kDefaultRecords, most_rows_);
   Variant value;
   if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {

@@ -6,7 +6,6 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/diag/logger.h"
 #include "module/diag/thread.h"
-#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -19,7 +18,6 @@ using Geocoding::CallTrace;
 using Geocoding::CLoggerI;
 using Geocoding::CRefHandle;
 using Geocoding::CThread;
-using Geocoding::MakeCounted;
 
 // ---- The service -------------------------------------------------------------------------------
 
@@ -63,15 +61,9 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
     RankingTableNames names;
     Check(RankingTableNames::Read(properties, &names));
     bool is_logged = false;
-    String path, level_name;
     GetPropertyBoolDefault(properties, u"BrokerIsLogged", &is_logged, false);
     log_.Reset();
-    if (is_logged && Succeeded(GetPropertyAsString(properties, u"BrokerLogPath", &path))) {
-      int32_t level = Geocoding::kLogLow;
-      GetPropertyAsString(properties, u"BrokerLogLevel", &level_name);
-      Geocoding::ParseLogLevel(level_name, &level);
-      Geocoding::GetLogger(path, level, &log_);
-    }
+    if (is_logged) Geocoding::GetLogger(properties, u"BrokerLogPath", u"BrokerLogLevel", &log_);
     const CallTrace trace("BrokerMatcher::put_Properties", log_);
     if (!started_) {
       started_ = std::make_unique<HmEvent>(/*manual_reset=*/true, /*initially_set=*/false,
@@ -128,23 +120,9 @@ void BrokerMatcher::Stop() {
 
 // ---- Locators ----------------------------------------------------------------------------------
 
-HRESULT BrokerMatcher::GetLocatorCache(CRefHandle<CLocatorCache>* out) {
+CRefHandle<CLocatorCache> BrokerMatcher::GetLocatorCache() {
   const CallTrace trace("BrokerMatcher::_GetLocatorCache", log_);
-  return Guard([&] {
-    BString folder;
-    if (workspace_name_) Check(workspace_name_->GetPath(folder.Out()));
-    int32_t is_used = 1;
-    GetPropertyAsLong(properties_.Get(), u"UseRemoteLocatorCache", &is_used, 1);
-    if (is_used != 1) return S_OK;
-    String location;
-    GetPropertyAsString(properties_.Get(), u"RemoteLocatorCacheLocation", &location, folder.Str());
-    String path = RequiredText(properties_.Get(), u"ServedLocatorName") + u".cache";
-    if (!NormalizePath(&path, location)) return E_FAIL;
-    const auto cache = MakeCounted<CLocatorCache>();
-    Check(cache->Load(path));
-    *out = cache;
-    return S_OK;
-  });
+  return CLocatorCache::Open(properties_.Get(), workspace_name_.Get());
 }
 
 HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLocatorCache>& cache,
@@ -181,10 +159,9 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLoc
 
 std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   const CallTrace trace("BrokerMatcher::_ExtractLocatorInfo", log_);
-  CRefHandle<CLocatorCache> cache;
+  const CRefHandle<CLocatorCache> cache = GetLocatorCache();
   StringArray names;
   bool skips_bad_ones = false;
-  Check(GetLocatorCache(&cache));
   Check(ReadParticipantNames(properties_.Get(), &names));
   GetPropertyBoolDefault(properties_.Get(), u"CL.SkipBadLocators", &skips_bad_ones, false);
   std::vector<MatcherParticipant> participants;

@@ -48,7 +48,7 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
   void Start();
   void Stop();
   std::vector<MatcherParticipant> ExtractLocatorInfo();
-  HRESULT GetLocatorCache(Geocoding::CRefHandle<CLocatorCache>* out);
+  Geocoding::CRefHandle<CLocatorCache> GetLocatorCache();
   HRESULT OpenParticipant(const String& name, const Geocoding::CRefHandle<CLocatorCache>& cache,
                           MatcherParticipant* out);
 

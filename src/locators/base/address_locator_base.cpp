@@ -54,7 +54,8 @@ HRESULT AddressLocatorBase::SetProperties(IPropertySet* properties) {
     Variant file;
     has_reference_file_ = properties_->GetProperty(kReferenceFile, file.Out()) == S_OK;
     Check(ChooseLibrary());
-    return GetPropertyBool(properties_.Get(), u"SupportIntersections", &supports_intersections_);
+    GetPropertyAsBool(properties_.Get(), u"SupportIntersections", &supports_intersections_);
+    return S_OK;
   });
 }
 

@@ -38,7 +38,7 @@ HRESULT OrimundLocator::InternalQueryInterface(const GUID& iid, void** out) {
   if (iid == ICompleter::kIid) {
     const Turn turn(lock_);
     bool has_suggestions = false;
-    GetPropertyBool(properties_.Get(), u"UseSuggestions", &has_suggestions);
+    GetPropertyAsBool(properties_.Get(), u"UseSuggestions", &has_suggestions);
     if (!has_suggestions) return E_NOINTERFACE;
   }
   return WithFaces::InternalQueryInterface(iid, out);

@@ -82,7 +82,7 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
 ComPtr<ICompleter> OrimundLocator::CreateCompleter(const OpenedLocator& opened) {
   bool use = false;
   ComPtr<ICompleter> completer;
-  GetPropertyBool(opened.definition->settings().definition.Get(), u"UseSuggestions", &use);
+  GetPropertyAsBool(opened.definition->settings().definition.Get(), u"UseSuggestions", &use);
   const ComPtr<IDataManagerImpl> index = opened.index.As<IDataManagerImpl>();
   if (use && index) {
     Check(index->CreateCompleter(opened.definition.Get(), opened.reference.Get(), completer.Out()));
@@ -104,7 +104,7 @@ HRESULT OrimundLocator::Initialize() {
     step = u"index";
     IPropertySet* const settings = opened->definition->settings().definition.Get();
     TakeBatchSettings(settings);
-    GetPropertyBool(settings, u"ShowElapsedTime", &opened->shows_elapsed_time);
+    GetPropertyAsBool(settings, u"ShowElapsedTime", &opened->shows_elapsed_time);
 
     ComPtr<IParserQuery> parser = OpenParser(opened.get());
     const ComPtr<IQuery> query = parser.As<IQuery>();

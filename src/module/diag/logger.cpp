@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "module/diag/locator_log.h"
+#include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/system/clock.h"
@@ -223,6 +224,16 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
         path);
   }
   return Succeeded(result);
+}
+
+bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* level,
+               CRefHandle<CLoggerI>* out) {
+  String file, name;
+  if (Failed(GetPropertyAsString(settings, path, &file))) return true;
+  int32_t lowest = kLogLow;
+  GetPropertyAsString(settings, level, &name);
+  ParseLogLevel(name, &lowest);
+  return GetLogger(file, lowest, out);
 }
 
 void ForgetLogger(std::u16string_view path) {

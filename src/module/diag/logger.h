@@ -1,9 +1,7 @@
 // Text logs by path, and the trace of calls in them.
 //
-//   int32_t level = kLogNormal;
-//   ParseLogLevel(settings.level, &level);
 //   CRefHandle<CLoggerI> log;                           // stays empty: no log
-//   if (!settings.path.empty()) GetLogger(settings.path, level, &log);
+//   GetLogger(properties, u"SuggestionLogPath", u"LogLevel", &log);
 //   CallTrace trace("Completer::Init", log);            // writes "Completer::Init  -->>"
 //   LogLine(log, kLogNormal, u"Record processed: %u of %u", record, count);
 //
@@ -24,6 +22,8 @@
 
 namespace Vrel {
 
+struct IPropertySet;
+
 namespace Geocoding {
 
 // The one log of a path (compared exactly) in this process. The level counts for whoever asks
@@ -31,6 +31,10 @@ namespace Geocoding {
 // because another process writes it, or that may not be written is silent; of the latter the
 // diagnostic log tells. False and an empty handle when memory ran out.
 bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
+// The log that two properties describe, by its path and the name of its level, which is "low" otherwise. Without a path
+// `out` stays as it is.
+bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* level,
+               CRefHandle<CLoggerI>* out);
 // Lets a log close with its last handle: for that of one task, whose folder is deleted afterwards.
 void ForgetLogger(std::u16string_view path);
 

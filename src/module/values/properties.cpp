@@ -80,12 +80,6 @@ HRESULT GetPropertyClsid(IPropertySet* set, const char16_t* name, GUID* out) {
   return CLSIDFromString(text.c_str(), out);
 }
 
-HRESULT GetPropertyBool(IPropertySet* set, const char16_t* name, bool* out) {
-  if (!set) return E_INVALIDARG;
-  *out = GetPropertyAsBool(set, name, out) == S_OK && *out;
-  return S_OK;
-}
-
 HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* out, bool absent) {
   String text;
   HRESULT hr = GetPropertySingleText(set, name, &text, u'"');

@@ -39,9 +39,6 @@ HRESULT GetPropertyAsVariant(IPropertySet* set, const char16_t* name, Variant* o
 // A class identifier as text; a failure also when the text is none.
 HRESULT GetPropertyClsid(IPropertySet* set, const char16_t* name, GUID* out);
 
-// For flags that need not be there: S_OK whatever the set answers. Whatever does not read as true
-// is false.
-HRESULT GetPropertyBool(IPropertySet* set, const char16_t* name, bool* out);
 // For flags written by hand: "true" or "false" in any letter case, in one pair of double quotes or
 // none. All else gives a failure and `absent`.
 HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* out, bool absent);

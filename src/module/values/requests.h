@@ -5,6 +5,9 @@
 #ifndef MODULE_VALUES_REQUESTS_H_
 #define MODULE_VALUES_REQUESTS_H_
 
+#include <initializer_list>
+#include <optional>
+
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -25,6 +28,18 @@ inline bool ReadGiven(IPropertySet* request, const char16_t* name, Variant* out)
 [[noreturn]] inline void RefuseGiven(const char16_t* name, const char16_t* kind) {
   throw StatusError{
       FailWith(E_FAIL, Format(u"What the request has as \"%s\" is no %s.", name, kind))};
+}
+
+// The first of these texts that the request gives. Throws E_FAIL when it is no text.
+inline std::optional<String> ReadGivenText(IPropertySet* request,
+                                           std::initializer_list<const char16_t*> names) {
+  for (const char16_t* name : names) {
+    Variant value;
+    if (!ReadGiven(request, name, &value)) continue;
+    if (value.Kind() != VT_BSTR) RefuseGiven(name, u"text");
+    return ToText(value);
+  }
+  return std::nullopt;
 }
 
 // A copy in the coordinates of the reference. Null when the request gives none, or a list; throws E_FAIL

@@ -62,7 +62,7 @@ class JsonClient {
   // each request. Both only to secure addresses and to this machine, and requests only below
   // `services`. A token service that is written into the set later, say because a server named it,
   // must lie on the server that is asked.
-  void SetConnection(IPropertySet* connection, const String& services = {});
+  void SetConnection(IPropertySet* connection, const String& services);
   // Writes the token service into that set, which other threads may be using for requests.
   void SetTokenService(std::u16string_view address);
   // S_OK only for a status below 400 and an answer that is one JSON object. E_ACCESSDENIED for a

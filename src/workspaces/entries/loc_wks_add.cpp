@@ -94,7 +94,7 @@ void UseRelativePaths(IUnknown* locator) {
 void MakePathsRelative(IPropertySet* properties) {
   bool is_relative = false;
   const String folder = FolderOf(properties);
-  Check(GetPropertyBool(properties, u"UseRelativePaths", &is_relative));
+  GetPropertyAsBool(properties, u"UseRelativePaths", &is_relative);
   if (is_relative && !folder.empty()) ConvertStoredWorkspaces(true, folder, properties);
 }
 

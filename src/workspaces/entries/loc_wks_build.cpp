@@ -38,7 +38,7 @@ ComPtr<IPropertySet> StoredProperties(LocInfoBase* entry) {
 
 bool HasSuggestions(IPropertySet* properties) {
   bool has_suggestions = false;
-  GetPropertyBool(properties, kUseSuggestions, &has_suggestions);
+  GetPropertyAsBool(properties, kUseSuggestions, &has_suggestions);
   return has_suggestions;
 }
 

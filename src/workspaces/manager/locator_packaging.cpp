@@ -356,7 +356,7 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   ComPtr<IPropertySet> properties;
   bool has_suggestions = false;
   Check(GetLocatorPropertySet(locator, properties.Out()));
-  GetPropertyBool(properties.Get(), u"UseSuggestions", &has_suggestions);
+  GetPropertyAsBool(properties.Get(), u"UseSuggestions", &has_suggestions);
   // A cut is made aside, and stored when it is complete: first it has no suggestions.
   CTempFolderPath aside(folder);
   if (!aside.Create()) throw StatusError{HResultFromSystemError(LastError())};

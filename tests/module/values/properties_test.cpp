@@ -52,8 +52,6 @@ TEST(Properties, SingleValues) {
     EXPECT_EQ(whole, row.whole) << ToUtf8(row.name);
     EXPECT_EQ(real, row.real) << ToUtf8(row.name);
     EXPECT_EQ(flag, row.flag) << ToUtf8(row.name);
-    EXPECT_EQ(GetPropertyBool(set.Get(), row.name, &flag), S_OK);
-    EXPECT_EQ(flag, row.flag && row.result == S_OK) << ToUtf8(row.name);
   }
   Variant value;
   EXPECT_EQ(GetPropertyAsVariant(set.Get(), u"number", &value), S_OK);
