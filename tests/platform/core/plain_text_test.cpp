@@ -45,9 +45,9 @@ TEST(PlainText, IsVisible) {
 TEST(PlainText, FoldsLettersOfPhonesAndScripts) {
   String text =
       u"\uFEFF１\uFE0F\u20E3２，Steven’s `ｏld` ʻEwa\u3000٣١، x\u2011\u2013y\u00A0E\u200Blm "
-      u"Montréal";
+      u"Montréal Que\u0301bec \u30AB\u3099";
   FoldLetters(&text);
-  EXPECT_EQ(text, u"12,Steven's 'old' 'Ewa 31, x--y Elm Montréal");
+  EXPECT_EQ(text, u"12,Steven's 'old' 'Ewa 31, x--y Elm Montréal Québec \u30AC");
 }
 
 }  // namespace
