@@ -11,7 +11,7 @@
 #include <memory>
 #include <vector>
 
-#include "interfaces/index/structures/shape/gg_shape_storage.h"
+#include "interfaces/index/structures/extent.h"
 #include "platform/com/com.h"
 
 namespace Vrel {

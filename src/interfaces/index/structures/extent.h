@@ -2,6 +2,7 @@
 #ifndef INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 #define INTERFACES_INDEX_STRUCTURES_EXTENT_H_
 
+#include <functional>
 #include <limits>
 
 namespace Vrel {
@@ -13,6 +14,9 @@ struct XYExtent {
   double y_max = 0;
   bool operator==(const XYExtent&) const = default;
 };
+
+// Whether shapes in this box are wanted.
+using BoxFilter = std::function<bool(const XYExtent&)>;
 
 // The extent of a shape, with zeros for a missing z or m. It always has all eight numbers, so that
 // whoever fills it in never writes beyond the caller's memory.

@@ -3,7 +3,6 @@
 #define INTERFACES_INDEX_STRUCTURES_SHAPE_GG_SHAPE_STORAGE_H_
 
 #include <cstdint>
-#include <functional>
 #include <span>
 #include <vector>
 
@@ -70,9 +69,6 @@ struct ShapeAxis {
 struct ShapeAxes {
   ShapeAxis x, y, z, m;
 };
-
-// Whether shapes in this box are wanted.
-using BoxFilter = std::function<bool(const XYExtent&)>;
 
 }  // namespace Vrel
 
