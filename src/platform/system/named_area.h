@@ -60,10 +60,9 @@ class NamedArea {
 };
 
 struct SharedMemory : NamedArea {
-  SharedMemory(std::u16string_view name, size_t size)  // made, all zero, or opened with its content
-      : NamedArea(name, kMemoryArea, size, [](void*) {}) {
-    RemoveLeftOvers();
-  }
+  // Made, all zero, or opened with its content. Left-overs may have taken the room.
+  SharedMemory(std::u16string_view name, size_t size)
+      : NamedArea((RemoveLeftOvers(), name), kMemoryArea, size, [](void*) {}) {}
   explicit SharedMemory(std::u16string_view name) : NamedArea(name, kMemoryArea, 0) {}
 };
 

@@ -1,7 +1,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+#include "in_child.h"
 #include "platform/core/text.h"
 #include "platform/system/named_area.h"
 #include "platform/system/waits.h"
@@ -166,6 +169,23 @@ TEST(NamedObjects, OfKilledProcessesLeaveNoFiles) {
   killed.Kill();
   const SharedMemory made_afterwards(Name(u"Two").c_str(), 10);
   EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST(NamedObjects, TakeTheRoomOfKilledProcesses) {
+  const int status = InChild(false, [] {
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount("none", "/dev/shm", "tmpfs", 0, "size=1m") != 0) {
+      return 99;
+    }
+    constexpr size_t kMost = 700'000;
+    SharedMemory(u"Folder", 10);
+    std::ofstream("/dev/shm/vrel-" + std::to_string(geteuid()) + "/Killed")
+        << std::string(kMost, 'x');
+    return static_cast<int>(SharedMemory(u"New", kMost).Status());
+  });
+  if (status == 99) GTEST_SKIP() << "the system allows no such folder";
+  EXPECT_EQ(0, status);
 }
 
 TEST(HmEvent, GivesNoSignalToAKilledWaiter) {
