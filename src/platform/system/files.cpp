@@ -605,7 +605,6 @@ void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
          (status.st_uid == geteuid() && (status.st_mode & 01777) == kScratchFolder))) {
       hold.Delete();
     }
-    return true;
   });
 }
 
@@ -877,7 +876,6 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   }
   const bool is_new = IsOpen();
   if (!is_new && (!creates || LastError() == kErrorAlreadyExists)) {
-    // Who may not write a file cannot keep others out with kReadAlone.
     const int access = mode == FileMode::kRead ? O_RDONLY : O_RDWR;
     file_ = OpenNative(native, creates || keeps ? access | O_CREAT : access, kOwnerOnly);
   }

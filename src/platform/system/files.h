@@ -191,7 +191,6 @@ enum class FileMode : uint32_t {
   // Existing or new, not emptied, read and write; nobody else may use it. For logs: made for its
   // owner only, refused when it is another user's.
   kKeep = 0x3000,
-  kReadAlone = 0x10,  // existing, read; nobody else may use it. Needs the right to write it, too
 };
 
 // The operations of an open file, on disk or in memory. One position for all who use the object;

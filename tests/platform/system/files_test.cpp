@@ -660,8 +660,8 @@ TEST(CFile, ASecondWriterIsRefusedAndTheFirstOnesBytesStay) {
   const auto second = [&](FileMode mode) {
     return ErrorOf([&] { return CFile().Open(path, mode); });
   };
-  for (const FileMode mode : {FileMode::kCreate, FileMode::kKeep, FileMode::kUpdate,
-                              FileMode::kRead, FileMode::kReadAlone}) {
+  for (const FileMode mode :
+       {FileMode::kCreate, FileMode::kKeep, FileMode::kUpdate, FileMode::kRead}) {
     EXPECT_EQ(kErrorSharing, second(mode));
     EXPECT_EQ(32, InChild(false, [&] { return second(mode); }));
   }
@@ -671,7 +671,7 @@ TEST(CFile, ASecondWriterIsRefusedAndTheFirstOnesBytesStay) {
   CFile reader;
   ASSERT_TRUE(reader.Open(path, FileMode::kRead));
   EXPECT_EQ(0u, second(FileMode::kRead));
-  EXPECT_EQ(kErrorSharing, second(FileMode::kReadAlone));
+  EXPECT_EQ(kErrorSharing, second(FileMode::kUpdate));
   EXPECT_EQ(kErrorSharing, second(FileMode::kCreate));
   EXPECT_EQ("whole", ReadText(path));
   reader.Close();
