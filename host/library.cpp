@@ -187,16 +187,16 @@ void* LoadLibrary() {
 std::string TellFollowed(const std::string& path) {
   std::string meant = path;
   MayFollowLinks(path, &meant);
-  if (meant != path) Print(path + " is " + meant);
+  if (meant == path || !std::filesystem::exists(meant)) return path;  // or it is a pipe
+  Print(path + " is " + meant);
   return meant;
 }
 
 void TellClosed(const std::string& made) {
-  std::set<std::filesystem::path> folders;
+  static std::set<std::string> told;  // a command may make several files
   for (const std::filesystem::path file : AsPrivateAs::ClosedTo(made)) {
-    folders.insert(file.parent_path());
-  }
-  for (const std::string folder : folders) {
+    const std::string folder = file.parent_path();
+    if (!told.insert(folder).second) continue;
     Warn(made + " is made of what lies in " + folder +
          ", which is closed to some who may read it.");
   }

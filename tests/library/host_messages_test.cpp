@@ -125,6 +125,7 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
     EXPECT_EQ(loaded.status, status);
     EXPECT_THAT(loaded.text, HasSubstr(said));
   }
+  EXPECT_EQ(Run("load /dev/stdout a.gpkg/b").text, "/dev/stdout is no file.\n");  // a pipe, too
 }
 
 // A terminal would obey them.

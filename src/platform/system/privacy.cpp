@@ -57,6 +57,10 @@ Readers ThoseWith(mode_t right, const FileRights& file) {
     if (entry.kind != Readers::kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
     if (entry.kind & kNamed) all.entries.push_back(entry);
   }
+  // Of somebody's groups any may have the right.
+  std::ranges::stable_partition(all.entries, [](const Readers::Entry& each) {
+    return each.kind == Readers::kUser || each.has_right;
+  });
   all.entries.push_back({Readers::kOthers, 0, others});
   return all;
 }
@@ -236,7 +240,8 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 }
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
-  const Visitors readers(Followed(path), ThoseWith(S_IROTH, FileRights(path)));
+  const std::string end = Followed(path);
+  const Visitors readers(end, ThoseWhoPass(end));
   return FindClosed([&](const Visitors& original) { return readers.AreAmong(original); });
 }
 

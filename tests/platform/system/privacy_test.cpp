@@ -178,6 +178,12 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     ASSERT_EQ(0, chmod(home.c_str(), rights));
     if (getpwuid(6)) EXPECT_EQ(rights == 0750, MayBeNamedIn(file, Write("by", 6, 0, 0644)));
   }
+  // Any of them may let him in, also where another one has no right.
+  const uint32_t list[] = {2,  0x70001, ~0u, 4,    ~0u, 0x50008,
+                           12, 0x50010, ~0u, 0x20, ~0u};  // see GiveList
+  if (setxattr(home.c_str(), "system.posix_acl_access", list, sizeof(list), 0) == 0) {
+    if (getpwuid(6)) EXPECT_TRUE(MayBeNamedIn(file, Write("by", 6, 0, 0644)));
+  }
   // One user is shut out, or let in: not whoever gives his own file the same list.
   for (const auto& [user, rights, others] : {std::array{6u, 0u, 5u}, {1234u, 5u, 0u}}) {
     if (!GiveList(home, user, rights, others)) break;
@@ -218,6 +224,17 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
       EXPECT_FALSE(WriteWholeFile(named, "new") || CreateFolder(ToWide(path + "/new")));
     }
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
+  }
+}
+
+// Many systems give each user a group of his own.
+TEST_F(Privacy, AFileForItsUsersOwnGroupIsOpenToNobodyElse) {
+  const std::string home = folder.Native() + "/home";
+  ASSERT_EQ(0, mkdir(home.c_str(), 0700));
+  const AsPrivateAs originals({ToWide(Write("home/file", 0, 0, 0640))});
+  for (const auto& [group, rights, count] :
+       {std::tuple{gid_t{0}, 0640, 0}, {gid_t{0}, 0644, 1}, {kGroup, 0640, 1}}) {
+    EXPECT_EQ(count, AsPrivateAs::ClosedTo(Write("made", 0, group, rights)).size()) << group;
   }
 }
 
