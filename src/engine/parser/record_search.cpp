@@ -36,7 +36,6 @@ void RecordSearch::Open(ParseScorer::Context* values) {
 void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   empty_combinations_.Clear();
   known_lists_.clear();
-  good_.clear();
   if (needed_words_.size() > kMostNeededWords || grammar_of_words_ != state_.grammar) {
     needed_words_.clear();
     grammar_of_words_ = state_.grammar;
@@ -193,14 +192,20 @@ class NearestPlaces {
 // One search that runs for one parse.
 struct RecordSearch::SearchRun {
   SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool is_list);
-  ~SearchRun() { owner->spare_scorers_.push_back(std::move(scorer)); }
+  ~SearchRun() {
+    owner->spare_scorers_.push_back(std::move(scorer));
+    if (records.capacity() > owner->spare_records_.capacity()) records.swap(owner->spare_records_);
+  }
 
   RecordSearch* const owner;
   LE::NamedSearch* const search;
   const ParseTree tree;
   const bool is_list;  // of all records; candidates are made when they are read
   const bool best_only;
-  std::vector<uint32_t> listed;             // their records
+  // What it has found: maybe thousands of records, and the few that are good enough for a candidate, with their
+  // places among them.
+  std::vector<uint32_t> records;
+  std::vector<std::pair<size_t, Found>> good;
   const BestScores* best_scores = nullptr;  // where the best so many are wanted
   const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
   // Where the candidates of this search are answers themselves, and the best one of all parses is wanted: whether two
@@ -256,6 +261,7 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
     // With a location a worse one may come first.
     (state.location ? best_ranks : best_scores) = &owner->best_scores_;
   }
+  records.swap(owner->spare_records_);
   if (owner->spare_scorers_.empty()) {
     scorer = std::make_unique<ParseScorer>();
   } else {
@@ -298,7 +304,7 @@ void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
   SearchRun run(this, search, false);
   const bool is_narrowed = !state_.area && AddRegion(&run, state_.minimum_match_score).has_value();
   FindRecords(&run);
-  knows_neighbour_ |= std::ranges::any_of(good_, [&](const auto& each) {
+  knows_neighbour_ |= std::ranges::any_of(run.good, [&](const auto& each) {
     return each.second.words && each.second.score >= state_.minimum_match_score;
   });
   if (run.best_only) FindOtherPlace(&run);
@@ -379,9 +385,9 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   left_out_limit_ = std::max(left_out_limit_, region);
   std::span<const uint32_t> ids = known->records;
   if (run->extent.IsValid()) {
-    run->listed = known->records;
-    KeepInExtent(*run, &run->listed);
-    ids = run->listed;
+    run->records = known->records;
+    KeepInExtent(*run, &run->records);
+    ids = run->records;
   }
   auto& candidates = known->candidates;
   const auto make = [this, run = run.get(), &candidates, ids](size_t place, const auto& record) {
@@ -436,8 +442,8 @@ ComPtr<IRecordBatch> RecordSearch::OpenRecords(std::span<const uint32_t> ids) {
 }
 
 void RecordSearch::FindRecords(SearchRun* run) {
-  found_.clear();
-  good_.clear();
+  run->records.clear();
+  run->good.clear();
   IOrimundSearch* const search = run->search->search.Prepare();
   if (!search) return;
   if (state_.clock.IsExpired()) return state_.loop.Stop();
@@ -474,15 +480,16 @@ void RecordSearch::FindRecords(SearchRun* run) {
       improved = true;
     }
     if (run->best_only && found.candidate && found.score > run->search->results->best_score()) {
-      std::erase_if(
-          good_, [&](const auto& each) { return each.second.score < found.score - run->margin; });
+      std::erase_if(run->good, [&](const auto& each) {
+        return each.second.score < found.score - run->margin;
+      });
     }
-    if (found.candidate) good_.push_back({found_.size(), found});
-    found_.push_back(ids[place]);
+    if (found.candidate) run->good.push_back({run->records.size(), found});
+    run->records.push_back(ids[place]);
     Collect(run, found);
   };
   const auto skip = [&](std::span<const uint32_t> beaten) {
-    found_.insert(found_.end(), beaten.begin(), beaten.end());
+    run->records.insert(run->records.end(), beaten.begin(), beaten.end());
   };
   // With a threshold above 0 the index leaves out some combinations of keys.
   bool is_empty = !run->best_only || best_parse_score_ <= rest;
@@ -560,8 +567,8 @@ double GetDistance(const ComPtr<Candidate>& candidate) {
 // well and none of them has the house, a nearer number in one does not make it the right one.
 void RecordSearch::FindOtherPlace(SearchRun* run) {
   const auto score_of = [](const auto& each) { return each.second.score; };
-  const auto best = std::ranges::max_element(good_, {}, score_of);
-  if (best == good_.end() ||
+  const auto best = std::ranges::max_element(run->good, {}, score_of);
+  if (best == run->good.end() ||
       score_of(*best) < std::max(state_.minimum_match_score, state_.candidates->best_score())) {
     return;
   }
@@ -571,7 +578,8 @@ void RecordSearch::FindOtherPlace(SearchRun* run) {
   streets_ = {};
   if (!best->second.words) return;
   asked_number_ = run->scorer->GetNumber();
-  const ComPtr<Candidate> other = FindHouseElsewhere(run, found_, best->first, *best->second.words);
+  const ComPtr<Candidate> other =
+      FindHouseElsewhere(run, run->records, best->first, *best->second.words);
   // Near a place only others there are rivals.
   if (!other || LE::LiesIn(run->near, *house) > LE::LiesIn(run->near, *other)) return;
   // It is as good as the other one, and a match like that, so only their places decide which is the first.

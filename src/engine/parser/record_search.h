@@ -143,7 +143,9 @@ class RecordSearch final : public ParseIndex {
   std::vector<ComPtr<IVirtualField>> row_fields_;
   IndexWords words_;
   LE::NamedSearchArray searches_;
-  std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;  // with the memory of earlier searches
+  // With the memory of earlier searches: new one for a million records costs more than what is written there.
+  std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;
+  std::vector<uint32_t> spare_records_;
 
   // ---- Of the request --------------------------------------------------------------------------
   EmptyCombinations empty_combinations_;
@@ -176,10 +178,6 @@ class RecordSearch final : public ParseIndex {
   BestTie best_tie_;             // of requests for the best one
 
   // ---- Of the parse that is looked at ----------------------------------------------------------
-  // What the last search has found: maybe thousands of records, and the few that are good enough for a candidate,
-  // with their places among them.
-  std::vector<uint32_t> found_;
-  std::vector<std::pair<size_t, Found>> good_;
   struct OpenList {
     const LE::NamedSearch* search;
     std::shared_ptr<SearchRun> run;
