@@ -232,9 +232,14 @@ class ErrorOfThread {
     if (state_.calls++ == 0 && state_.error) KeepOld();
   }
   static HRESULT EndCall(HRESULT hr) {
-    if (--state_.calls == 0 && state_.old) DropOld(Failed(hr));
+    if (--state_.calls == 0) {
+      if (state_.error) state_.code = hr;
+      if (state_.old) DropOld(Failed(hr));
+    }
     return hr;
   }
+  // Whether the sentence is about a failure with this code, as far as that is known.
+  static bool Explains(HRESULT code);
   static bool IsSet() { return state_.error; }
   // That of the running call, or null; without a reference.
   static IErrorInfo* Own() { return state_.error == state_.old ? nullptr : state_.error; }
@@ -247,6 +252,7 @@ class ErrorOfThread {
 
   struct State {
     uint32_t calls = 0;           // that run, each within the one before
+    HRESULT code = S_OK;          // what the last call answered that left a sentence
     IErrorInfo* error = nullptr;  // both with a reference
     IErrorInfo* old = nullptr;    // what was there when the outermost call began
   };

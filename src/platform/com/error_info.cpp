@@ -77,8 +77,6 @@ struct ThreadEnd {
   ~ThreadEnd() { SetErrorInfo(nullptr); }
 };
 thread_local ThreadEnd thread_end;
-// Of the failure that the thread's error information tells, where FailWith has left it.
-constinit thread_local HRESULT told_code = S_OK;
 
 }  // namespace
 
@@ -104,10 +102,15 @@ void ErrorOfThread::DropOld(bool has_failed) {
   }
 }
 
+// Inside of a call there are only its own.
+bool ErrorOfThread::Explains(HRESULT code) {
+  return state_.calls > 0 || Succeeded(state_.code) || state_.code == code;
+}
+
 void SetErrorInfo(IErrorInfo* info) {
   IErrorInfo*& error = ErrorOfThread::state_.error;
   if (info == error) return;
-  told_code = S_OK;
+  if (!ErrorOfThread::state_.old) ErrorOfThread::state_.code = S_OK;  // not known yet
   if (info) {
     info->AddRef();
     thread_end.armed = true;
@@ -117,8 +120,10 @@ void SetErrorInfo(IErrorInfo* info) {
 }
 
 HRESULT FailWith(HRESULT code, const String& text) {
-  SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, text.c_str(), nullptr).Get());
-  return told_code = code;
+  return Guard([&] {
+    SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, text.c_str(), nullptr).Get());
+    return code;
+  });
 }
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
@@ -154,9 +159,9 @@ String TakeErrorText() {
 }
 
 String ReasonOf(HRESULT code) {
-  // Most members look at their pointers before all else: then the sentence is that of an earlier failure.
-  const bool is_earlier = code == E_POINTER && told_code != code;
-  if (String text = TakeErrorText(); !text.empty() && !is_earlier) return text;
+  // Members refuse many arguments before all else: then the sentence is that of an earlier failure.
+  const bool is_own = ErrorOfThread::Explains(code);
+  if (String text = TakeErrorText(); !text.empty() && is_own) return text;
   constexpr std::pair<HRESULT, const char16_t*> kMeanings[] = {
       {E_INVALIDARG, u"An argument is missing, or has a value that is not allowed."},
       {E_POINTER, u"An argument is missing, or there is no place for the answer."},

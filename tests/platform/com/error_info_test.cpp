@@ -107,12 +107,25 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
   EXPECT_EQ(ReasonOf(HResultFromSystemError(kErrorOther + EMFILE)), u"Too many open files.");
   EXPECT_EQ(ReasonOf(static_cast<HRESULT>(0x80040217)), u"There is no address near this place.");
   EXPECT_EQ(ReasonOf(E_FAIL), u"error 0x80004005");
-  // Nobody has read why an earlier call failed, and this one gets no place for its answer.
-  const ComPtr<IErrorInfo> info = MakeErrorInfo(GUID{}, nullptr, u"", nullptr);
-  FailWith(E_FAIL, u"earlier");
-  EXPECT_EQ(ReasonOf(info->GetSource(nullptr)),
-            u"An argument is missing, or there is no place for the answer.");
   EXPECT_EQ(ReasonOf(FailWith(E_POINTER, u"its own")), u"its own");
+  // Nobody has read why an earlier call failed, and this one refuses before its Guard begins.
+  Call(E_FAIL, u"earlier");
+  EXPECT_EQ(ReasonOf(E_NOTIMPL), u"This object does not do that.");
+  // What a call answers counts, not what has failed inside of it; and later calls that succeed do not.
+  Guard([] {
+    FailWith(E_FAIL, u"its own");
+    return E_NOTIMPL;
+  });
+  Call(S_OK);
+  Guard([] {
+    FailWith(E_FAIL, u"overcome");
+    SetErrorInfo(nullptr);
+  });
+  EXPECT_EQ(ReasonOf(E_NOTIMPL), u"its own");
+  // A host may set what it has kept.
+  Call(E_FAIL, u"earlier");
+  SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, u"kept", nullptr).Get());
+  EXPECT_EQ(ReasonOf(E_NOTIMPL), u"kept");
   // A host's cursor may break the rule that no exception leaves it.
   EXPECT_EQ(ReasonOf(Guard([] { throw std::runtime_error("The line is cut."); })),
             u"The line is cut.");
