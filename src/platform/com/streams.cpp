@@ -147,7 +147,7 @@ class CFileStream final : public ComObject<IFileStream, IStream> {
                body();
                return S_OK;
              } catch (const CFileException& e) {
-               return e.error > 0 ? HResultFromSystemError(static_cast<uint32_t>(e.error)) : E_FAIL;
+               return e.error ? HResultFromSystemError(e.error) : E_FAIL;
              }
            });
   }

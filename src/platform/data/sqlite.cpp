@@ -462,22 +462,22 @@ namespace {
 // which rule refuses a row, or which column of a host's condition is not there.
 String ReasonOf(sqlite3* db, int result) {
   constexpr size_t kMostOfReason = 60;  // letters
-  const auto with_name = [&](int32_t cause) {
+  const auto with_name = [&](uint32_t error) {
     const char* file = sqlite3_db_filename(db, "main");
     std::string name = file ? file : "";
     if ((sqlite3_extended_errcode(db) & ~0xFF) == kOfTemporaryData) {
       name = FolderOfTemporaryData([&](auto... by) { sqlite3_file_control(db, "main", by...); });
     }
-    return CFileException(cause, 0, ToWide(name)).Message();
+    return CFileException(error, ToWide(name)).Message();
   };
   switch (result & 0xFF) {
     case SQLITE_FULL:
-      return with_name(CFileException::kDiskFull);
+      return with_name(kErrorDiskFull);
     case SQLITE_IOERR:
-      return with_name(CFileException::kGeneric);
+      return with_name(kErrorOther);
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
-      return with_name(CFileException::kSharingViolation);
+      return with_name(kErrorSharing);
     case SQLITE_READONLY:
     case SQLITE_PERM:
       if (sqlite3_extended_errcode(db) == SQLITE_READONLY_ROLLBACK) {
@@ -487,7 +487,7 @@ String ReasonOf(sqlite3* db, int result) {
       if (const char* file = sqlite3_db_filename(db, "main"); file && !MayBeWritten(file)) {
         return ToWide(file) + u" is another user's file in a folder of everybody.";
       }
-      return with_name(CFileException::kAccessDenied);
+      return with_name(kErrorAccessDenied);
     case SQLITE_NOMEM:
     case SQLITE_INTERRUPT:
     case SQLITE_CANTOPEN:

@@ -469,7 +469,7 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     const auto fail = [&] {
       const uint32_t error = LastError();
       return FailWith(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
-                      CFileException::FromSystemError(error, target).Message());
+                      CFileException(error, target).Message());
     };
     if (FileExists(target)) return exists();
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));

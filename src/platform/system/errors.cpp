@@ -48,39 +48,28 @@ bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* he
   return true;
 }
 
-namespace {
-
-constexpr struct {
-  uint32_t error;
-  int32_t cause;
-  const char16_t* text;
-} kCauses[] = {
-    {0, CFileException::kNone, u"The file cannot be used"},
-    {kErrorNotFound, CFileException::kFileNotFound, u"The file was not found"},
-    {kErrorPathNotFound, CFileException::kBadPath, u"The folder was not found"},
-    {kErrorAccessDenied, CFileException::kAccessDenied, u"Access to the file was denied"},
-    {kErrorInvalidHandle, CFileException::kInvalidFile, u"The file cannot be used"},
-    {kErrorSharing, CFileException::kSharingViolation, u"The file is in use"},
-    {kErrorDiskFull, CFileException::kDiskFull, u"The disk is full"},
-};
-
-}  // namespace
-
-CFileException CFileException::FromSystemError(uint32_t error, std::u16string_view file_name) {
-  const auto* row = std::ranges::find(kCauses, error, [](auto& each) { return each.error; });
-  return {row == std::end(kCauses) ? kGeneric : row->cause, static_cast<int32_t>(error), file_name};
-}
-
 String CFileException::Message() const {
-  const char16_t* text = error == kErrorTooLarge ? u"The file would be larger than is allowed"
-                                                 : u"The file cannot be used";
-  for (const auto& row : kCauses) {
-    if (row.cause == cause) text = row.text;
-  }
-  if (cause == kBadPath && error == -1) text = u"The file is not open";
-  String message = text;
-  if (!file_name.empty()) message.append(u": ").append(file_name);
-  return message.append(u".");
+  const auto reason = [this] {
+    switch (error) {
+      case kErrorNotFound:
+        return u"The file was not found";
+      case kErrorPathNotFound:
+        return u"The folder was not found";
+      case kErrorAccessDenied:
+        return u"Access to the file was denied";
+      case kErrorNotOpen:
+        return u"The file is not open";
+      case kErrorSharing:
+        return u"The file is in use";
+      case kErrorDiskFull:
+        return u"The disk is full";
+      case kErrorTooLarge:
+        return u"The file would be larger than is allowed";
+      default:
+        return u"The file cannot be used";
+    }
+  };
+  return reason() + (file_name.empty() ? String() : u": " + file_name) + u".";
 }
 
 }  // namespace Vrel

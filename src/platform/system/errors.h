@@ -21,6 +21,7 @@ namespace Vrel {
 // ---- The thread's last error -------------------------------------------------------------------
 
 enum SystemError : uint32_t {
+  kErrorNotOpen = 0,        // of an exception: no call of the system was made
   kErrorNotFound = 2,       // no such file, folder or named object
   kErrorPathNotFound = 3,   // no such folder on the way; a drive or share path
   kErrorAccessDenied = 5,   // not allowed; a registry key that has subkeys
@@ -73,32 +74,17 @@ class CNotSupportedException : public CException {
 // Corrupt trees and headers, a read past the end of a bit stream.
 class CArchiveException : public CException {
  public:
-  enum Cause : int32_t { kBadIndex = 5 };
-  explicit CArchiveException(int32_t cause = kBadIndex) : cause(cause) {}
   String Message() const override { return u"Index data is corrupted."; }
   const char* ClassName() const override { return "CArchiveException"; }
-  int32_t cause;
 };
 
 class CFileException : public CException {
  public:
-  enum Cause : int32_t {
-    kNone = 0,
-    kGeneric = 1,
-    kFileNotFound = 2,
-    kBadPath = 3,  // with error -1: use of a closed file
-    kAccessDenied = 5,
-    kInvalidFile = 6,
-    kSharingViolation = 11,
-    kDiskFull = 13,
-  };
-  CFileException(int32_t cause, int32_t error, std::u16string_view file_name = {})
-      : cause(cause), error(error), file_name(file_name) {}
-  static CFileException FromSystemError(uint32_t error, std::u16string_view file_name = {});
+  explicit CFileException(uint32_t error, std::u16string_view file_name = {})
+      : error(error), file_name(file_name) {}
   String Message() const override;
   const char* ClassName() const override { return "CFileException"; }
-  int32_t cause;
-  int32_t error;  // as in LastError
+  uint32_t error;  // as in LastError, or kErrorNotOpen
   String file_name;
 };
 

@@ -284,7 +284,7 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
     return true;
   } catch (const CFileException& failure) {
     bytes->clear();
-    return Fail(static_cast<uint32_t>(failure.error));
+    return Fail(failure.error);
   }
 }
 
@@ -827,18 +827,18 @@ void TellNoRoom(const String& path) {
     const FileSystemPath place(path);
     const bool is_scratch = ScratchHold::IsName(ToUtf8(place.GetName()));
     const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
-    FailWith(E_FAIL, CFileException::FromSystemError(LastError(), file).Message());
+    FailWith(E_FAIL, CFileException(LastError(), file).Message());
   });
 }
 
 [[noreturn]] void ThrowFileError(int error, const String& path) {
   SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
   if (error == ENOSPC || error == EDQUOT || error == EFBIG) TellNoRoom(path);
-  throw CFileException::FromSystemError(LastError(), path);
+  throw CFileException(LastError(), path);
 }
 
 void CheckOpen(int file, const String& path) {
-  if (file < 0) throw CFileException(CFileException::kBadPath, -1, path);
+  if (file < 0) throw CFileException(kErrorNotOpen, path);
 }
 
 // base + offset, where that is a place in a file.

@@ -35,7 +35,7 @@ CFile CopyOf(const CFile& file, uint64_t size) {
       posix_fallocate(copy.Descriptor(), 0, size) != 0) {
     FailWith(E_FAIL, folder + u" has no room for a copy of " + file.Path() +
                          u", which is made because the file belongs to another user.");
-    throw CFileException::FromSystemError(kErrorDiskFull, folder);
+    throw CFileException(kErrorDiskFull, folder);
   }
   // Holes stay zero: a file can claim any length.
   for (off_t at = 0; (at = lseek(file.Descriptor(), at, SEEK_DATA)) >= 0;) {
@@ -55,7 +55,7 @@ CFile CopyOf(const CFile& file, uint64_t size) {
 
 CMMFile::CMMFile(const String& path) {
   const auto check = [&](bool done) {
-    if (!done) throw CFileException::FromSystemError(LastError(), path);
+    if (!done) throw CFileException(LastError(), path);
   };
   check(file_.Open(path, FileMode::kRead));
   size_ = file_.GetLength();

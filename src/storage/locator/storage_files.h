@@ -57,7 +57,7 @@ class SystemFile : public ComObject<ISequentialFile> {
       try {
         return body() ? S_OK : E_FAIL;
       } catch (const CFileException& failure) {
-        return failure.error > 0 ? HResultFromSystemError(failure.error) : E_FAIL;
+        return failure.error ? HResultFromSystemError(failure.error) : E_FAIL;
       }
     });
   }

@@ -74,7 +74,7 @@ bool CRunSorter::StartPass() {
   // The array's own name may have another file by now.
   const String path = array_.file_.Path() + u".sort";
   if (!merged_.IsOpen() && !merged_.CreateScratch(path)) {
-    throw CFileException::FromSystemError(LastError(), path);
+    throw CFileException(LastError(), path);
   }
   next_run_ = 0;
   return true;

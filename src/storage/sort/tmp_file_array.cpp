@@ -15,7 +15,7 @@ void CTmpFileBlocks::Create(std::u16string_view path, uint32_t record_size, uint
     if (shift_ < 1) throw CMemoryException();
     if (GetBlockSize() <= kMaxBlock && (memory_ = TakePages(count * GetBlockSize()))) break;
   }
-  if (!file_.CreateScratch(path)) throw CFileException::FromSystemError(LastError(), path);
+  if (!file_.CreateScratch(path)) throw CFileException(LastError(), path);
   blocks_.resize(count);
   for (uint64_t i = 0; i < count; ++i) blocks_[i].data = memory_.get() + i * GetBlockSize();
 }
@@ -72,7 +72,7 @@ CTmpFileBlocks::Block& CTmpFileBlocks::Get(uint64_t index) {
     if (&block == last_ || &block == found_) continue;
     if (!chosen || block.last_use < chosen->last_use) chosen = &block;
   }
-  if (!chosen) throw CFileException(CFileException::kBadPath, -1);  // closed
+  if (!chosen) throw CFileException(kErrorNotOpen);
   Store(*chosen);
   chosen->index = kNoBlock;
   if (const uint32_t size = GetUsedSize(index)) {

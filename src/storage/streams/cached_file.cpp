@@ -99,7 +99,7 @@ CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
   CFile file;
   const String unique = JoinPath(VrelOSDir::GetTempPathW(), u"bzm" + ScratchHold::NewPath(u""));
   if (!file.CreateScratch(path.empty() ? unique : String(path))) {
-    throw CFileException::FromSystemError(LastError(), path);
+    throw CFileException(LastError(), path);
   }
   return MakeEngineObject<CCachedFile>(std::move(file));
 }

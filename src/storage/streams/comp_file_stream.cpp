@@ -15,7 +15,7 @@ namespace {
   constexpr HRESULT kSystem = HResultFromSystemError(0x10000);
   uint32_t error = kErrorOther;
   if ((hr & ~0xFFFF) == kSystem) error = hr & 0xFFFF;
-  throw CFileException::FromSystemError(error, name);
+  throw CFileException(error, name);
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ namespace {
 CHndl<QBIndex::CCachedFile> OpenFile(const String& path, FileMode mode) {
   CFile file;
   if (!file.Open(path, mode)) {
-    const auto reason = CFileException::FromSystemError(LastError(), path);
+    const auto reason = CFileException(LastError(), path);
     throw StatusError{ExplainFailure(E_FAIL, reason.Message())};
   }
   return MakeEngineObject<QBIndex::CCachedFile>(std::move(file));

@@ -23,9 +23,7 @@ TEST(GuardOr, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
 }
 
 TEST(CException, GivesItsTextCutToTheBuffer) {
-  const CFileException missing = CFileException::FromSystemError(kErrorNotFound, u"a.loc");
-  EXPECT_EQ(CFileException::kFileNotFound, missing.cause);
-  EXPECT_EQ(2, missing.error);
+  const CFileException missing(kErrorNotFound, u"a.loc");
   char16_t buffer[64];
   uint32_t help = 5;
   EXPECT_TRUE(missing.GetErrorMessage(buffer, 64, &help));

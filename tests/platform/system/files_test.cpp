@@ -731,22 +731,21 @@ TEST(CFile, FailuresAreThrownWithTheirCause) {
     try {
       call();
     } catch (const CFileException& failure) {
-      return std::pair(failure.cause, failure.error);
+      return failure.error;
     }
-    return std::pair(-1, 0);
+    return uint32_t{kErrorOther};
   };
   CFile full;
   ASSERT_TRUE(full.Open(u"/dev/full", FileMode::kUpdate));
-  const std::pair<int, int> kFull(CFileException::kDiskFull, 112), kClosed(3, -1);
-  EXPECT_EQ(kFull, cause([&] { full.Write("x", 1); }));
+  EXPECT_EQ(kErrorDiskFull, cause([&] { full.Write("x", 1); }));
 
   CFile closed;
   char byte;
-  EXPECT_EQ(kClosed, cause([&] { closed.Read(&byte, 1); }));
-  EXPECT_EQ(kClosed, cause([&] { closed.Write(&byte, 1); }));
-  EXPECT_EQ(kClosed, cause([&] { closed.Seek(0, 0); }));
-  EXPECT_EQ(kClosed, cause([&] { closed.GetLength(); }));
-  EXPECT_EQ(kClosed, cause([&] { closed.Flush(); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Read(&byte, 1); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Write(&byte, 1); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Seek(0, 0); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.GetLength(); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Flush(); }));
   closed.Close();
 }
 

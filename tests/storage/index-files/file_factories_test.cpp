@@ -264,7 +264,7 @@ TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
     out.Close();
     ADD_FAILURE();
   } catch (const CFileException& failure) {
-    EXPECT_EQ(CFileException::kDiskFull, failure.cause);
+    EXPECT_EQ(kErrorDiskFull, failure.error);
   }
 }
 

@@ -140,20 +140,20 @@ TEST(CompFileStream, ReportsWhatTheFileCannotDo) {
     try {
       body();
     } catch (const CFileException& failure) {
-      return failure.cause;
+      return failure.error;
     }
-    return int32_t{CFileException::kNone};
+    return uint32_t{0};
   };
   CCompFileStream in(CZStream::kReading), out(CZStream::kWriting);
-  EXPECT_EQ(CFileException::kFileNotFound, cause([&] { in.Open(folder / u"none", 16); }));
+  EXPECT_EQ(kErrorNotFound, cause([&] { in.Open(folder / u"none", 16); }));
   EXPECT_FALSE(in.IsOpen());
   out.Open(u"/dev/full", 2);
   out.WriteUInt32(1);
-  EXPECT_EQ(CFileException::kDiskFull, cause([&] { out.WriteUInt32(2); }));
+  EXPECT_EQ(kErrorDiskFull, cause([&] { out.WriteUInt32(2); }));
   out.Abort();
   out.Open(u"/dev/full", 2);
   out.WriteBit(1);
-  EXPECT_EQ(CFileException::kDiskFull, cause([&] { out.Close(); }));
+  EXPECT_EQ(kErrorDiskFull, cause([&] { out.Close(); }));
 
   CCompFileStream writer(CZStream::kWriting);
   EXPECT_THROW(writer.SeekByte(0), CNotSupportedException);

@@ -100,7 +100,7 @@ class TextReport {
  public:
   explicit TextReport(const String& path) {
     if (!file_.Open(path, FileMode::kCreate)) {
-      throw CFileException::FromSystemError(LastError(), path);
+      throw CFileException(LastError(), path);
     }
   }
   template <class... Values>
