@@ -10,9 +10,9 @@
 #include "module/values/char_set.h"
 #include "module/values/field_names.h"
 #include "module/values/objects.h"
+#include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
-#include "module/workspaces/broker_paths.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
@@ -170,7 +170,10 @@ HotFixService::~HotFixService() = default;
 HRESULT HotFixService::ReadSettings(IPropertySet* properties, const String& folder) {
   if (!properties) return E_INVALIDARG;
   return Guard([&] {
-    service_ = FindBrokerFile(RequiredText(properties, u"HotFix.FeatureService"), folder);
+    // It may lie in the program's current folder, when the broker's has none.
+    const String path = RequiredText(properties, u"HotFix.FeatureService");
+    service_ = NormalizeFolderPath(path, folder);
+    if (!FileExists(service_) && FileExists(path)) service_ = NormalizeFolderPath(path, {});
     RequiredText(properties, u"HotFix.User");
     RequiredText(properties, u"HotFix.Password");
     name_field_ = RequiredText(properties, u"HotFix.NameField");

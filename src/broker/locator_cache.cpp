@@ -21,6 +21,7 @@
 #include "platform/data/server_connection.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -106,6 +107,7 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
     folder = of_workspace.Str();
   }
   if (!NormalizePath(&path, folder)) throw StatusError{E_FAIL};
+  const OnBehalfOf user;  // who may have closed what he stored there
   const auto cache = MakeCounted<CLocatorCache>();
   Check(cache->Load(path));
   return cache;

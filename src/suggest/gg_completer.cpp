@@ -9,6 +9,7 @@
 #include "index/search/search_strategies.h"
 #include "interfaces/engine/definition/character_equivalency_table.h"
 #include "module/diag/logger.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 
@@ -38,7 +39,8 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   } catch (const CException& error) {
     fail(kIndexUnreadable, u"The index is damaged. " + error.Message());
   } catch (const std::exception& error) {
-    fail(E_FAIL, ToWide(error.what()));
+    const String reason = TakeErrorText();
+    fail(E_FAIL, reason.empty() ? ToWide(error.what()) : reason);
   }
   if (log) log->LogValue("CGGCompleter::Init success", is_initialized_, kLogAboveNormal);
   return is_initialized_;

@@ -369,6 +369,33 @@ TEST_F(ClassicLocator, KnowsPlacesByTheirNames) {
   });
 }
 
+// A colleague may name nothing in a closed folder, and the user all that he can read, also for the colleague's locator.
+TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  InNewProcess([&] {
+    Prepare();
+    Host host;
+    ASSERT_TRUE(MakeLocator(&host));
+    ASSERT_TRUE(CreateFolder(folder_ / u"closed"));
+    const auto places = MakeAddresses(folder_ / u"closed/places.gpkg", u"Places", {u"150 Main St"});
+    std::filesystem::permissions(ToUtf8(folder_ / u""), std::filesystem::perms(0755));
+    std::filesystem::permissions(ToUtf8(folder_ / u"closed"), std::filesystem::perms(0700));
+    for (const auto& file : std::filesystem::directory_iterator(ToUtf8(folder_ / u"town"))) {
+      ASSERT_EQ(0, chown(file.path().c_str(), 65534, 65534));
+    }
+    ComPtr<ILocator> locator, copy;
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")->GetLocator(u"Town", locator.Out()));
+    const auto aliases = locator.As<IPlaceNameAlias>();
+    ASSERT_EQ(S_OK, aliases->SetAliasTable(NameOf(places).Get()));
+    EXPECT_EQ(S_OK, aliases->SetAliasColumn(u"Street"));
+    EXPECT_EQ(S_OK, aliases->SetAddressColumns(u"Street"));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
+    EXPECT_EQ(S_OK, host.Open(folder_ / u"closed")
+                        ->AddLocator(u"Copy", locator.Get(), nullptr, nullptr, copy.Out()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(copy.Get(), u"150 Main St"));
+  });
+}
+
 // Also after it was saved.
 TEST_F(ClassicLocator, TellsToolsWhatItsStyleNeeds) {
   InNewProcess([&] {

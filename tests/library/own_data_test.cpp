@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <regex>
 
 #include "library.h"
@@ -210,6 +211,65 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
              "find shared/folder/Town '12 Elm St, Salem'", "find shared/All '12 Elm St, Salem'"}) {
       const std::string said = Run(command, maker == 0 ? 0 : 2);
       if (maker != 0) EXPECT_THAT(said, HasSubstr("cannot read the other")) << command;
+    }
+  }
+}
+
+// Locators of a colleague name what only the user can read, each in its own way.
+TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  Write("streets.csv",
+        "FULLNAME,LFROMADD,LTOADD,RFROMADD,RTOADD,CITYL,CITYR,wkt\n"
+        "Elm St,1,99,2,98,Salem,Salem,\"LINESTRING (-69.2 43.2, -69.21 43.21)\"\n");
+  const std::string all = folder_.Native(), shared = all + "/shared/", home = all + "/home/";
+  for (const std::string folder : {"shared", "home"}) {
+    Run("load streets.csv " + folder + ".gpkg/streets");
+    Run("create " + folder + "/Town" + kStyle + folder + ".gpkg/streets");
+    Run("create " + folder + "/Lines classic_streets " + folder + ".gpkg/streets");
+    Run("combine --broker " + folder + "/Any " + folder + "/Town");
+    Run("words '" + folder + "/Any words' " + folder + "/Town");
+    std::filesystem::rename(all + '/' + folder + ".gpkg", all + '/' + folder + "/own.gpkg");
+  }
+  Run("combine shared/All shared/Town");
+  Write("home/work.tql", "URL=http://127.0.0.1:1/\n");
+  for (const auto& [folder, rights] : {std::pair(all, 0755), {home, 0700}}) {
+    ASSERT_EQ(0, chmod(folder.c_str(), rights));
+  }
+  struct Case {
+    std::string locator, property, value;
+    bool is_closed = true;
+  };
+  const std::string tables = "ProgID = vrelTassvirn.FileWorkspaceFactory.1; Conn = (DATABASE=";
+  for (const auto& [locator, property, value, is_closed] : std::initializer_list<Case>{
+           {"All", "CL.Town.LocWks", "Type=Local;Path=\"../home\""},
+           {"All", "CL.Town.LocWks", "Type=Local;Path=\".\"", false},
+           {"All", "CL.Town.LocWk\u017F", "Type=Local;Path=\"../home\""},  // an S to a property set
+           {"All", "CL.Town.LocWks",
+            "Type=Remote;Conn=(ConnProps=(ConnectionFile=" + home + "work.tql))"},
+           {"Any", "CL.Town.LocWks", "Type=Local;Path=\"../home\""},
+           {"Any", "BrokerDataFolder", "../home/Any words"},
+           {"Any", "BrokerDataFolder", "Any words", false},
+           {"Any", "HotFix.FeatureService", "../home/own.gpkg"},
+           {"Lines", "RD.WorkspaceString", tables + home + "own.gpkg)"},
+           {"Lines", "RD.WorkspaceString", tables + shared + "own.gpkg)", false},
+           // A connection to one reader, and a description to the next.
+           {"Lines", "RD.WorkspaceString",
+            "Type=Local;Path=\"x;" + tables + home + "own.gpkg);y=\""}}) {
+    std::ifstream in(shared + locator + ".loc");
+    std::ofstream out(shared + "New.loc");
+    const std::string old = property.substr(0, property.find("\u017F"));
+    for (std::string line; std::getline(in, line);) {
+      if (!line.starts_with(old)) out << line << '\n';
+    }
+    out << property << " = " << value << "\nHotFix.User = x\nHotFix.Password = x\n"
+        << "HotFix.NameField = FULLNAME\n";
+    out.close();
+    for (const uid_t maker : {0, 65534}) {
+      ASSERT_EQ(0, chown((shared + "New.loc").c_str(), maker, maker));
+      const std::string said = ConsoleHostTest::Run("find shared/New '12 Elm St, Salem'").text;
+      const bool is_refused = said.find("cannot read the other") != said.npos;
+      EXPECT_EQ(is_closed && maker != 0, is_refused) << property << " = " << value << '\n' << said;
+      if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
   }
 }

@@ -88,18 +88,16 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
                                u"IntermediateFilesFolder.")};
   }
   // The options may come from somebody else.
-  StringArray named = FilesOfLocator(locator->path);
-  named.push_back(folder);
-  for (const String& path : named) {
-    if (!MayBeNamedIn(NativePath(path), NativePath(file))) throw StatusError{E_ACCESSDENIED};
-  }
+  const OnBehalfOf by(AskWhoNames(NativePath(file)));
+  if (!OnBehalfOf::MayOpen(NativePath(folder))) throw StatusError{E_ACCESSDENIED};
   bool has_short_labels = false;
   ReadFlag(options, u"BuildShortLabels", &has_short_labels);
 
-  const ComPtr<ILocatorWorkspace> workspace = OpenFolderOfLocator(locator->path);
   CreateFolder(folder);  // it may be there
-  InitLocatorInfo(workspace, FileSystemPath(locator->path).GetBaseName(), folder,
-                  has_short_labels ? u"_short" : u"", locator);
+  by.Check(StatusOf([&] {
+    InitLocatorInfo(OpenFolderOfLocator(locator->path), FileSystemPath(locator->path).GetBaseName(),
+                    folder, has_short_labels ? u"_short" : u"", locator);
+  }));
 
   FindOption(options, u"CountryCode", &locator->country_code);
   ReadFlag(options, u"IsGazetteer", &locator->is_gazetteer);

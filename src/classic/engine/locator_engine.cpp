@@ -8,6 +8,7 @@
 #include "module/com/error_records.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
+#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/engine/errors.h"
 #include "platform/progress/progress.h"
@@ -54,6 +55,8 @@ void ThrowEngineError() {
     detail = ToUtf8(error.Message());
   } catch (...) {
   }
+  const String reason = code == LE_NO_REFERENCE_DATA ? TakeErrorText() : String();
+  if (!reason.empty()) detail = ToUtf8(reason);
   throw StatusError{TellEngineError(code, detail)};
 }
 

@@ -159,6 +159,7 @@ void DataSource::ReadXml(IXMLDOMNode* element) {
 }
 
 HRESULT DataSource::CreateWorkspaceName(const String& base_folder, IWorkspaceName** out) const {
+  const OnBehalfOf by(file_);
   return Vrel::CreateWorkspaceName(workspace_, base_folder, out);
 }
 

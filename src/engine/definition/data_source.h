@@ -22,6 +22,7 @@
 #include "module/workspaces/workspace_properties.h"
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -109,6 +110,7 @@ class DataSource {
   bool is_live_ = false;
   bool by_role_;
   WorkspaceProperties workspace_;
+  const NamedBy file_ = OnBehalfOf::Current();  // that names it
   std::vector<QueryDef> queries_;
 };
 

@@ -1,6 +1,7 @@
 #include "locators/base/address_locator_base.h"
 
 #include "module/values/class_texts.h"
+#include "module/values/objects.h"
 #include "module/values/paths.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -10,6 +11,7 @@
 #include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/tables.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -245,10 +247,17 @@ HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
       Check(properties_->RemoveProperty(kAliasWorkspace));
       return properties_->RemoveProperty(kAliasTable);
     }
-    BString name;
+    BString name, path;
     String description;
+    ComPtr<IWorkspaceName> workspace;
     Check(MakeAliasDescription(table, &description));
     Check(table->GetName(name.Out()));
+    Check(table->GetWorkspaceName(workspace.Out()));
+    Check(workspace->GetPath(path.Out()));
+    // The host may have got the name from this locator.
+    if (ComPtr<IWorkspace> own; lock_.file && Succeeded(OpenName(workspace.Get(), own.Out()))) {
+      lock_.file = OnBehalfOf::CurrentWith(NativePath(path));
+    }
     Check(SetPropertyTextChunked(properties_.Get(), kAliasWorkspace, description));
     return properties_->SetProperty(kAliasTable, Variant(name));
   });

@@ -22,6 +22,7 @@ MinimalLocator::MinimalLocator(IUnknown* outer) : WithFaces(outer), properties_(
 
 MinimalLocator::MinimalLocator(const MinimalLocator& other) : MinimalLocator() {
   const Turn turn(other.lock_);
+  lock_.file = other.lock_.file;
   name_ = other.name_;
   category_ = other.category_;
   description_ = other.description_;

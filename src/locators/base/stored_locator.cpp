@@ -10,6 +10,7 @@ namespace Vrel {
 
 StoredLocator::StoredLocator(const StoredLocator& other) : WithFaces(other) {
   const Turn turn(other.lock_);
+  lock_.file = other.lock_.file;
   name_ = other.name_;
   category_ = other.category_;
   description_ = other.description_;

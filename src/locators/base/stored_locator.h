@@ -12,6 +12,7 @@
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/com/unknown.h"
 #include "platform/core/values.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -29,8 +30,16 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
   // state, and may make further calls. It is not held while a host's tracker is asked, nor while
   // another locator is, but for the participants of a composite one. Brokers hold it for a whole
   // table, too. Remote and completing locators take it only here.
-  using Turn = std::lock_guard<std::recursive_mutex>;
-  mutable std::recursive_mutex lock_;
+  // What a call opens is named by the file from which the locator was made.
+  struct Lock : std::recursive_mutex {
+    NamedBy file = OnBehalfOf::Current();
+  };
+  struct Turn {
+    explicit Turn(Lock& lock) : guard(lock), by(lock.file) {}
+    const std::lock_guard<std::recursive_mutex> guard;
+    const OnBehalfOf by;
+  };
+  mutable Lock lock_;
   // For the members that hosts call: GuardOut and Guard in the caller's turn.
   template <class T, class Body>
   HRESULT InTurn(T* out, Body&& body) const {

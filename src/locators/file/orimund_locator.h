@@ -195,9 +195,8 @@ class OrimundLocator
   ComPtr<IXMLDOMDocument> LoadStoredDefinition();  // with its includes
   ComPtr<IXMLDOMDocument> LoadDefinition();        // with what they name in their place
   String GetDefinitionPath();  // the database's, where that holds it; empty where neither is known
-  void CheckNamed(IWorkspaceName* tables);  // whether the definition may lead there
   // Gives the elements that only this locator has; null for a definition that must be loaded as a whole.
-  ComPtr<IXMLDOMDocument> LoadInParts(LE::Configuration* definition);
+  ComPtr<IXMLDOMDocument> LoadInParts(const String& path, LE::Configuration* definition);
   void AddCustomFormat(IXMLDOMDocument* document) const;
   void ReadReferenceData(IXMLDOMNode* locator, IXMLDOMNode* own, LE::Configuration* definition);
   void TakeBatchSettings(IPropertySet* definition);

@@ -25,11 +25,6 @@ HRESULT OrimundLocator::OnCreate(int32_t reason, int32_t reserved, const char16_
         return OrimundLocatorBase::OnCreate(reason, reserved, keyword, tracker);
       }
       workspace = workspace_name_;
-      if (reason == kRebuild) {  // else its user has just named the tables
-        ComPtr<IWorkspaceName> tables;
-        Check(definition->GetDataSourceName(tables.Out()));
-        CheckNamed(tables.Get());
-      }
     }
     return BuildLocatorIndex(definition.Get(), workspace.Get(), tracker);
   });

@@ -179,18 +179,10 @@ String OrimundLocator::GetDefinitionPath() {
   return place.Str();
 }
 
-void OrimundLocator::CheckNamed(IWorkspaceName* tables) {
-  BString path;
-  if (!tables || Failed(tables->GetPath(path.Out())) || path.IsEmpty()) return;
-  if (!MayBeNamedIn(NativePath(path), NativePath(GetDefinitionPath()))) {
-    throw StatusError{E_ACCESSDENIED};
-  }
-}
-
-ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(LE::Configuration* definition) {
+ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(const String& path,
+                                                    LE::Configuration* definition) {
   if (custom_format_) return nullptr;
   // Where a link may lead the workspace knows.
-  const String path = GetDefinitionPath();
   std::string text;
   std::error_code error;
   if (path.empty() || std::filesystem::is_symlink(NativePath(path), error) ||
@@ -214,7 +206,9 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
 
 ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const auto definition = MakeObject<LE::Configuration>();
-  ComPtr<IXMLDOMDocument> own = LoadInParts(definition.Get());
+  const String path = GetDefinitionPath();
+  const OnBehalfOf by(AskWhoNames(NativePath(path)));
+  ComPtr<IXMLDOMDocument> own = LoadInParts(path, definition.Get());
   if (!own) {
     own = LoadDefinition();
     if (custom_format_) AddCustomFormat(own.Get());
@@ -294,10 +288,6 @@ void OrimundLocator::ReadReferenceData(IXMLDOMNode* locator, IXMLDOMNode* own,
   String folder;
   GetPropertyAsString(properties_.Get(), u"DefaultPath", &folder);
   ReadAliasTable(locator, folder);
-  if (ITableName* const aliases = AliasTable()) {
-    Check(aliases->GetWorkspaceName(workspace.Out()));
-    CheckNamed(workspace.Get());
-  }
   table_roles_ = std::move(roles);
   input_fields_.Reset();
   default_input_field_.Reset();

@@ -5,8 +5,10 @@
 #include "module/core/basic_enumerator.h"
 #include "module/values/objects.h"
 #include "platform/core/create.h"
+#include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -19,12 +21,10 @@ String ChildText(IXMLDOMNode* element, const char16_t* name) {
   return child ? ElementText(child.Get()) : String();
 }
 
-String FolderOf(IXMLDOMNode* document) {
+String PathOf(IXMLDOMNode* document) {
   BString path;
   const auto file = QueryFor<IXMLDOMDocument>(document);
-  if (!file || file->url(path.Out()) != S_OK) return {};
-  const size_t separator = path.View().find_last_of(u"/\\");
-  return String(path.View().substr(0, separator == String::npos ? 0 : separator));
+  return file && file->url(path.Out()) == S_OK ? path.Str() : String();
 }
 
 }  // namespace
@@ -82,7 +82,10 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
   Check(inputs.CreateInputFields(input_fields_.Out()));
   Check(inputs.CreateRecognizedNames(recognized_names_.Out()));
   Check(inputs.CreateDefaultInputField(default_input_field_.Out()));
-  ReadAliasTable(FindLocatorElement(document).Get(), FolderOf(document));
+  // Others may have written the style. All else is named by the user.
+  const OnBehalfOf by(AskWhoNames(NativePath(PathOf(document))));
+  ReadAliasTable(FindLocatorElement(document).Get(),
+                 FileSystemPath(PathOf(document)).GetPath(/*keep_separator=*/false));
 }
 
 HRESULT RefDataStyle::Initialize() {

@@ -5,6 +5,7 @@
 
 #include "module/diag/locator_log.h"
 #include "platform/com/com_object.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -14,11 +15,13 @@ HRESULT CThread::Start(Body body, CRefHandle<CThread>* out) {
   return Guard([&] {
     auto thread = MakeCounted<CThread>();
     try {
-      thread->thread_ = std::thread([&self = *thread, body = std::move(body)]() mutable {
-        self.result_ = Guard(body);
-        body = nullptr;
-        self.ended_.Set();
-      });
+      thread->thread_ = std::thread(
+          [&self = *thread, body = std::move(body), file = OnBehalfOf::Current()]() mutable {
+            const OnBehalfOf by(std::move(file));
+            self.result_ = Guard(body);
+            body = nullptr;
+            self.ended_.Set();
+          });
     } catch (const std::system_error& failure) {
       const int error = failure.code().value();
       if (error == EAGAIN) SetLastError(kErrorMaxThreads);

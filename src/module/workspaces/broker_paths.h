@@ -15,9 +15,6 @@ struct IPropertySet;
 // Paths reach `change` without quotes. Missing properties stay missing. Throws a StatusError.
 void ChangeBrokerPaths(IPropertySet* properties, const std::function<void(String* path)>& change);
 
-// The whole path of one of them. Ready answers may lie in the program's current folder, when the broker's has none.
-String FindBrokerFile(const String& path, std::u16string_view folder);
-
 }  // namespace Vrel
 
 #endif  // MODULE_WORKSPACES_BROKER_PATHS_H_

@@ -287,11 +287,6 @@ String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) 
     ComPtr<IWorkspaceName> name;
     if (form == &kLocal) {
       place = value;
-    } else if (form == &kRemote) {
-      const ComPtr<IPropertySet> set = NewPropertySet();
-      if (!ParseKeyValue(value, kProperties, &value)) return;
-      Check(ParseConnectionProperties(value, set.Get()));
-      GetPropertyAsString(set.Get(), u"ConnectionFile", &place);
     } else if (form == &kDatabase) {
       BString path;
       Check(OpenWorkspaceFromDescription(value, base_folder, name.Out()));

@@ -38,8 +38,7 @@ HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string
 HRESULT MakeLocatorConnectionText(bool relative_to_base, std::u16string_view base_folder,
                                   String* text);
 
-// The folder or file that the text names on this machine, for a server that with its login. Empty for the default
-// workspace, and for a text that cannot be used.
+// The folder or file that the text names. Empty for the default workspace, a server, and a text that cannot be used.
 String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder);
 
 // Whether the workspace of a locator is registered with a server, and then, unless `text` is null,

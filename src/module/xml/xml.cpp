@@ -167,17 +167,15 @@ class IncludeResolver {
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    if (!IsInstalledStyle(path.Text())) {
+    const bool is_installed = IsInstalledStyle(path.Text());
+    const std::string by = NativePath(level.path);
+    if (!is_installed) {
       const std::string file = NativePath(path.Text());
       if (!LiesBelow(path.Text(), level.path)) {
         RefuseFile(
             level, uri,
             u"with its links followed, it neither lies beside this file or below it nor belongs "
             u"to the installed styles");
-      }
-      const std::string by = NativePath(level.path);
-      if (!MayBeNamedIn(file, by)) {
-        RefuseFile(level, uri, u"not all who may change this file can read it");
       }
       if (!MayBePartOf(by, file)) {
         RefuseFile(level, uri,
@@ -190,9 +188,12 @@ class IncludeResolver {
     }
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
+    const OnBehalfOf naming(is_installed ? nullptr : AskWhoNames(by));
     if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
       is_exhausted_ = LastError() == kErrorTooLarge;
-      RefuseFile(level, uri, is_exhausted_ ? u"it is too large" : u"it cannot be read");
+      RefuseFile(level, uri,
+                 is_exhausted_ ? u"it is too large"
+                               : u"it cannot be read, or not by all who may change this file");
     }
     byte_count_ += bytes.size();
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));

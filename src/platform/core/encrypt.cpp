@@ -25,6 +25,7 @@
 #include "platform/system/files.h"
 #include "platform/system/late_function.h"
 #include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -51,6 +52,7 @@ std::optional<Key> ReadKey(const String& path) {
   CFile file;
   Key key;
   struct stat status;
+  const OnBehalfOf user;  // whoever has written the locator that needs it
   if (!file.Open(path, FileMode::kRead) || fstat(file.Descriptor(), &status) != 0 ||
       !HasFolderOwner(NativePath(path)) || (status.st_mode & 077) != 0 ||
       file.GetLength() != key.size() || file.Read(key.data(), key.size()) != key.size()) {

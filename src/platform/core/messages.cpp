@@ -6,6 +6,7 @@
 #include "platform/core/installation.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/process.h"
 
 namespace Vrel {
@@ -217,6 +218,7 @@ std::unique_ptr<MessageTable> VrelLocale::LoadLocalizedRes(const void* module) {
   // A translation that cannot be read is none: the built-in texts serve.
   return GuardOr(std::unique_ptr<MessageTable>(), [&] {
     constexpr uint64_t kMost = 1 << 20;
+    const OnBehalfOf user;
     std::string bytes;
     const bool is_read =
         ReadWholeFile(JoinPath(folder, u"messages." + language + u".txt"), &bytes, kMost);

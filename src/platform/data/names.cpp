@@ -10,6 +10,7 @@
 #include "platform/data/property_set.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -29,6 +30,7 @@ class CWorkspaceName final
   HRESULT GetNameString(BSTR* out) override { return HandOut(name_string_, out); }
   HRESULT Open(IUnknown** out) override {
     return GuardOut(out, [&] {
+      const OnBehalfOf by(file_);
       ComPtr<IWorkspaceFactory> factory;
       ComPtr<IPropertySet> properties;
       ComPtr<IWorkspace> workspace;
@@ -104,6 +106,7 @@ class CWorkspaceName final
     Check(PutConnectionProperties(other.properties_.Get()));
     name_string_ = other.name_string_;
     factory_ = other.factory_;
+    file_ = other.file_;
   }
   // Do both lead to one workspace, as the same user? Spellings of one path are one.
   bool Equals(const CWorkspaceName& other) const {
@@ -139,6 +142,7 @@ class CWorkspaceName final
   GUID factory_;
   String name_string_;
   ComPtr<IPropertySet> properties_ = NewPropertySet();  // DATABASE is the path
+  NamedBy file_ = OnBehalfOf::Current();                // where the path stands
 };
 
 // ---- Names of tables, feature classes and containers -------------------------------------------

@@ -93,7 +93,9 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
   std::string path = named;
-  if (!MayFollowLinks(named, &path)) throw StatusError{E_ACCESSDENIED};
+  if (!MayFollowLinks(named, &path) || !OnBehalfOf::MayOpen(path)) {
+    throw StatusError{E_ACCESSDENIED};
+  }
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");

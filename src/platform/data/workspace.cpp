@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <optional>
 
 #include "platform/com/class_table.h"
 #include "platform/com/failure.h"
@@ -46,7 +47,6 @@ ComPtr<IPropertySet> ReadConnection(const FileSystemPath& file) {
   String path = TextOf(properties.Get(), kDatabase);
   if (path.empty()) return properties;
   if (!FileSystemPath(path).IsAbsolute()) path = JoinPath(file.GetPath(false), path);
-  if (!MayBeNamedIn(NativePath(path), NativePath(file.Text()))) throw StatusError{E_ACCESSDENIED};
   Check(properties->SetProperty(kDatabase, Variant(path)));
   return properties;
 }
@@ -61,8 +61,10 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   ComPtr<IPropertySet> kept;
   Check(CopyPropertySet(properties, kept.Out()));
   FileSystemPath path(TextOf(kept.Get(), kDatabase));
+  std::optional<OnBehalfOf> by;
   if (type == kEnterpriseDatabase && CompareNoCase(path.GetExtension(), u".rul") == 0) {
     kept = ReadConnection(path);
+    by.emplace(AskWhoNames(NativePath(path.Text())));
     path = FileSystemPath(TextOf(kept.Get(), kDatabase));
   }
   if (path.IsEmpty()) throw StatusError{E_FAIL};

@@ -106,7 +106,9 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights) {
   const bool is_open = path.starts_with("/proc/self/fd/");  // here already, perhaps without a name
   const bool follows = reads && !(flags & O_NOFOLLOW) && !is_open;
   std::string end = path;
-  if (path.empty() || (follows && !MayFollowLinks(path, &end))) return -1;
+  if (path.empty() || (follows && !(MayFollowLinks(path, &end) && OnBehalfOf::MayOpen(end)))) {
+    return -1;
+  }
   flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
   OwnedFile file = BesideStreams(Retry(
       [&] { return follows ? OpenWithoutLinks(end, flags) : open(end.c_str(), flags, rights); }));
@@ -888,7 +890,7 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   const auto is_own = [&] {
     const struct stat log = FileRights(file_).status;
     const bool is_closed = !(log.st_mode & (S_IRWXG | S_IRWXO));
-    return ((log.st_uid == geteuid() || log.st_uid == 0) && (is_closed || IsFromUser(native))) ||
+    return ((log.st_uid == geteuid() || log.st_uid == 0) && (is_closed || !AskWhoNames(native))) ||
            Fail(kErrorAccessDenied);
   };
   if ((is_new || !creates || AsPrivateAs::MayReplace(native, FileRights(file_))) &&

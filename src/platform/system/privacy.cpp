@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
@@ -21,6 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constinit thread_local AsPrivateAs* innermost = nullptr;
+constinit thread_local OnBehalfOf* namer = nullptr;
 
 bool Refuse(const String& sentence) {
   FailWith(E_ACCESSDENIED, sentence);
@@ -65,14 +67,15 @@ Readers ThoseWith(mode_t right, const FileRights& file) {
   return all;
 }
 
-// Many systems give each user a group of his name. When nobody else is in it, it has the rights of all others.
-FileRights WithoutOwnGroup(const fs::path& path) {
+// Many systems give each user a group of his name. When nobody else is in it, it has the rights of all others. That is
+// looked up only where it changes one of the rights that count.
+FileRights WithoutOwnGroup(const fs::path& path, mode_t rights) {
   FileRights file(path);
   mode_t& mode = file.status.st_mode;
   const mode_t others = (mode & S_IRWXO) << 3;
   char texts[4096];
   group own, *found = nullptr;
-  if (!file.list.empty() || (mode & S_IRWXG) == others) return file;
+  if (!file.list.empty() || !((mode >> 3 ^ mode) & rights)) return file;
   getgrgid_r(file.status.st_gid, &own, texts, sizeof texts, &found);
   const std::string user = ToUtf8(NameOfUser(file.status.st_uid));
   if (!found || user != own.gr_name) return file;
@@ -84,14 +87,14 @@ FileRights WithoutOwnGroup(const fs::path& path) {
 
 // Who may enter a folder, or read a file.
 Readers ThoseWhoPass(const fs::path& path) {
-  const FileRights file = WithoutOwnGroup(path);
+  const FileRights file = WithoutOwnGroup(path, S_IROTH | S_IXOTH);
   return ThoseWith(S_ISDIR(file.status.st_mode) ? S_IXOTH : S_IROTH, file);
 }
 
 // Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
 // lies there.
 Readers ThoseWhoWrite(const fs::path& path) {
-  const FileRights file = WithoutOwnGroup(path);
+  const FileRights file = WithoutOwnGroup(path, S_IWOTH);
   const mode_t mode = file.status.st_mode;
   return ThoseWith(S_ISLNK(mode) || (S_ISDIR(mode) && mode & S_ISVTX) ? 0 : S_IWOTH, file);
 }
@@ -105,6 +108,7 @@ std::string Followed(const std::string& file) {
 // Whether somebody is among them, or the user or root. In doubt he is not.
 bool IsAmong(const Readers& all, uid_t somebody) {
   if (somebody == all.owner || somebody == geteuid() || somebody == 0) return true;
+  if (std::ranges::none_of(all.entries, &Readers::Entry::has_right)) return false;
   char texts[4096];
   passwd account, *found = nullptr;
   gid_t groups[1024];
@@ -150,30 +154,82 @@ namespace {
 
 Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}; }
 
-}  // namespace
-
-bool IsFromUser(const std::string& file) {
-  const std::string end = Followed(file);
+// Who may have written a file or link, or put it there, beside the user and root.
+std::vector<Visitors> AuthorsOf(const std::string& file) {
+  std::vector<Visitors> authors;
   const Readers nobody;
-  return WritersOf(end).AreAmong(nobody) && WritersOf(FolderOf(end)).AreAmong(nobody);
+  for (const std::string& each : {file, FolderOf(file)}) {
+    const Readers writers = ThoseWhoWrite(each);
+    if (AreAmong(nobody, writers)) continue;  // mostly: the folders around it need not be asked
+    authors.emplace_back(each, writers);
+    if (authors.back().AreAmong(nobody)) authors.pop_back();
+  }
+  return authors;
 }
 
-bool MayBeNamedIn(const std::string& target, const std::string& file) {
-  return MayLeadTo(target, Followed(file));
-}
-
-bool MayLeadTo(const std::string& target, const std::string& link) {
+bool CanRead(const std::vector<Visitors>& authors, const std::string& target) {
+  if (authors.empty()) return true;
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  const Visitors readers(end, ThoseWhoPass(end));
-  for (const std::string& by : {link, FolderOf(link)}) {
-    if (WritersOf(by).AreAmong(readers)) continue;
+  const Readers readers = ThoseWhoPass(end);
+  const fs::path folder = end.parent_path() / "";
+  for (const Visitors& each : authors) {
+    // Of what lies beside each other, who may write the folder can exchange the names, and all others are in it already.
+    if (each.path == folder) continue;
+    const bool is_beside = each.path.parent_path() / "" == folder;
+    if (is_beside ? each.AreAmong(readers) : each.AreAmong(Visitors(end, readers))) continue;
     return Refuse(
-        ToWide(by) + u" leads to " + ToWide(end.native()) +
+        ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
         u", and somebody who may write the one cannot read the other. Name that yourself, "
         u"or change the rights of one of them.");
   }
   return true;
+}
+
+}  // namespace
+
+struct NamingFile {
+  std::vector<Visitors> authors;
+  std::string own;  // what the user has put in the place of a path that stood there
+};
+
+bool MayLeadTo(const std::string& target, const std::string& link) {
+  return CanRead(AuthorsOf(link), target);
+}
+
+NamedBy AskWhoNames(const std::string& file) {
+  if (file.empty()) return nullptr;
+  const std::vector<Visitors> authors = AuthorsOf(Followed(file));
+  return authors.empty() ? nullptr : std::make_shared<const NamingFile>(authors, std::string());
+}
+
+OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
+
+OnBehalfOf::~OnBehalfOf() {
+  namer = outer_;
+  if (refusal_ && outer_ && outer_->file_ == file_) outer_->refusal_ = refusal_;
+}
+
+NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : nullptr; }
+
+NamedBy OnBehalfOf::CurrentWith(const std::string& own) {
+  const NamedBy file = Current();
+  return file ? std::make_shared<const NamingFile>(file->authors, Followed(own)) : nullptr;
+}
+
+bool OnBehalfOf::MayOpen(const std::string& path) {
+  const NamingFile* const file = namer ? namer->file_.get() : nullptr;
+  if (!file || (!file->own.empty() && file->own == Followed(path)) ||
+      CanRead(file->authors, path)) {
+    return true;
+  }
+  namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
+  return false;
+}
+
+void OnBehalfOf::Check(HRESULT hr) const {
+  if (refusal_) SetErrorInfo(refusal_.Get());
+  Vrel::Check(refusal_ ? E_ACCESSDENIED : hr);
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {

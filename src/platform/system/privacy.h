@@ -1,7 +1,14 @@
 // Two rules for files that several users reach.
 //
 // A path that stands in a file, or in a link, is followed only where whoever may change that file could read what it
-// leads to (MayBeNamedIn). Else others could have the user copy for them what they may not read.
+// leads to. Else others could have the user copy for them what they may not read. This is asked where files are opened to
+// be read (CFile, Store). Who opens what a file names only says so:
+//
+//   const OnBehalfOf by(AskWhoNames(file));
+//   ReadWholeFile(named, &bytes, kLargestDocument);       // fails, and leaves the reason
+//
+// What opens such paths later remembers OnBehalfOf::Current() from when it was made: locators, names of workspaces, data
+// sources. So what a host names is opened for the host, whichever locator uses it.
 //
 // What is stored is at most as open as the files of which it is made: their modes count, as for cp. The gates for new
 // and replaced files see to that (CFile, FileReplacement, the tables of a GeoPackage).
@@ -19,9 +26,11 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <utility>
 
+#include "platform/com/com.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -29,14 +38,38 @@ namespace Vrel {
 struct FileRights;
 struct Visitors;
 
-// For native paths. Whether nobody but the user and root can have written what a file says.
-bool IsFromUser(const std::string& file);
-// Whether whoever may have written it, or put it there, could read the target. False leaves the reason.
-bool MayBeNamedIn(const std::string& target, const std::string& file);
-// The same of a link itself.
+// All paths are native ones. Whether whoever has made a link could read the target. False leaves the reason.
 bool MayLeadTo(const std::string& target, const std::string& link);
 // Whether whoever may change the one file may change the other, too, of which it becomes a part.
 bool MayBePartOf(const std::string& whole, const std::string& part);
+
+struct NamingFile;
+// Null where nobody but the user and root can have chosen a path: they name what they like.
+using NamedBy = std::shared_ptr<const NamingFile>;
+// Who may have written a file, or put it there. Null without a path, too.
+NamedBy AskWhoNames(const std::string& file);
+
+class [[nodiscard]] OnBehalfOf {
+ public:
+  // The innermost one counts. Without a file the user names what this thread opens, or the library itself.
+  explicit OnBehalfOf(NamedBy file = {});
+  ~OnBehalfOf();
+  OnBehalfOf(const OnBehalfOf&) = delete;
+  OnBehalfOf& operator=(const OnBehalfOf&) = delete;
+
+  static NamedBy Current();
+  // The same when the user has put a path of his own in the place of one that stood there.
+  static NamedBy CurrentWith(const std::string& own);
+  static bool MayOpen(const std::string& path);  // for the gates; false leaves the reason
+  // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say
+  // why.
+  void Check(HRESULT hr) const;
+
+ private:
+  const NamedBy file_;
+  OnBehalfOf* const outer_;
+  ComPtr<IErrorInfo> refusal_;
+};
 
 class [[nodiscard]] AsPrivateAs {
  public:

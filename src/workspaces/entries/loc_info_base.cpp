@@ -9,7 +9,8 @@
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
-#include "workspaces/entries/stored_paths.h"
+#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -70,7 +71,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   ComPtr<IPropertySet> properties = NewPropertySet();
   GetProperties(properties.Get());
   ApplyPlatformProperties(properties.Get());
-  CheckStoredPaths(properties.Get(), GetDefaultPath(), GetReadFile());
+  const OnBehalfOf by(AskWhoNames(NativePath(GetReadFile())));
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
   AddWorkspaceProperties(properties.Get(), with_safe_name);
@@ -84,7 +85,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   ComPtr<ILocator> identity = locator.As<ILocator>();
   if (!identity) throw StatusError{E_NOINTERFACE};
   Check(identity->SetDescription(description_.c_str()));
-  Check(locator->SetProperties(properties.Get()));
+  by.Check(locator->SetProperties(properties.Get()));
   return locator;
 }
 

@@ -15,10 +15,6 @@ struct IPropertySet;
 // StatusError.
 bool MakeStoredPathsAbsolute(IUnknown* locator);
 
-// Throws where the properties of a locator name something that some who may write its file cannot read: a locator that
-// it asks, a table, a broker's files. Without a file nobody else has written them.
-void CheckStoredPaths(IPropertySet* properties, const String& folder, const String& file);
-
 }  // namespace Vrel
 
 #endif  // WORKSPACES_ENTRIES_STORED_PATHS_H_

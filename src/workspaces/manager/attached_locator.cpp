@@ -18,7 +18,6 @@
 #include "platform/system/privacy.h"
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/entries/rematch_section.h"
-#include "workspaces/entries/stored_paths.h"
 #include "workspaces/manager/locator_manager.h"
 
 namespace Vrel {
@@ -111,15 +110,14 @@ ComPtr<IWorkspace> OpenFolderOfLocator(ITable* table, IPropertySet* properties) 
   return folder;
 }
 
-// A shared file may remember anything.
-void CheckRemembered(ITable* table, IPropertySet* properties, const String& folder) {
+// The file that holds the table: a shared one may remember anything.
+std::string FileOf(ITable* table) {
   const auto dataset = QueryFor<IDataset>(table);
   ComPtr<IWorkspace> tables;
   BString file;
-  if (!dataset || Failed(dataset->GetWorkspace(tables.Out()))) return;
+  if (!dataset || Failed(dataset->GetWorkspace(tables.Out()))) return {};
   Check(tables->GetPathName(file.Out()));
-  CheckStoredPaths(properties, folder, file.Str());
-  if (!MayBeNamedIn(NativePath(folder), NativePath(file))) throw StatusError{E_ACCESSDENIED};
+  return NativePath(file);
 }
 
 String TakeText(IPropertySet* properties, const char16_t* name) {
@@ -160,6 +158,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   const ComPtr<IPropertySet> properties = NewPropertySet();
   RematchSection(metadata.Get()).CopyTo(properties.Get());
   Check(DecryptSecrets(properties.Get()));
+  const OnBehalfOf by(AskWhoNames(FileOf(table)));
   const ComPtr<IWorkspace> folder = OpenFolderOfLocator(table, properties.Get());
   ComPtr<ILocatorWorkspace> workspace;
   ComPtr<ILocatorWorkspaceName> workspace_name;
@@ -168,7 +167,6 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   Check(workspace->GetLocatorWorkspaceName(workspace_name.Out()));
   Check(workspace_name->GetPath(path.Out()));
   Check(properties->SetProperty(u"DefaultPath", Variant(path)));
-  CheckRemembered(table, properties.Get(), path.Str());
 
   const String qualified_name = TakeText(properties.Get(), u"Name"),
                category = TakeText(properties.Get(), u"Category"),
@@ -183,7 +181,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   Check(locator->SetName(name.c_str()));
   Check(locator->SetCategory(category.c_str()));
   Check(locator.As<ILocator>()->SetDescription(description.c_str()));
-  Check(locator->SetProperties(properties.Get()));
+  by.Check(locator->SetProperties(properties.Get()));
   *record = properties;
   return locator.As<ILocator>();
 }

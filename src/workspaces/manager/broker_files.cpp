@@ -13,6 +13,7 @@
 #include "platform/core/path.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "suggest/priority_table.h"
 
 namespace Vrel {
@@ -82,8 +83,9 @@ void CopyRecognitionData(const String& from, const String& to) {
 
 }  // namespace
 
-void CopyBrokerFiles(IPropertySet* properties, bool relative,
+void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder) {
+  const OnBehalfOf by(AskWhoNames(NativePath(broker)));
   String folder;
   std::set<String> names;
   ChangeBrokerPaths(properties, [&](String* path) {
@@ -105,6 +107,7 @@ void CopyBrokerFiles(IPropertySet* properties, bool relative,
     }
     *path = JoinPath(relative ? FileSystemPath(folder).GetName() : folder, file);
   });
+  by.Check(S_OK);
 }
 
 }  // namespace Vrel

@@ -21,8 +21,8 @@ struct IPropertySet;
 //
 // Copies them into the folder that `make_folder` makes before the first one. The properties, which
 // have absolute paths, name the copies: relative to where that folder lies, or by the whole path.
-// Throws a StatusError.
-void CopyBrokerFiles(IPropertySet* properties, bool relative,
+// `broker` is the file that names them. Throws a StatusError.
+void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder);
 
 }  // namespace Vrel

@@ -34,6 +34,7 @@
 #include "workspaces/folder/locator_workspace.h"
 #include "workspaces/manager/broker_files.h"
 #include "workspaces/manager/multiprocess_progress_indicator.h"
+#include "workspaces/names/unique_locator_name.h"
 
 namespace Vrel {
 
@@ -314,7 +315,10 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
     Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
   }
   if (!copies.empty()) {
-    CopyBrokerFiles(properties.Get(), /*relative=*/true, [&] {
+    ComPtr<ILocatorWorkspace> source;
+    Check(QueryFor<ILocatorDataset>(composite)->GetLocatorWorkspace(source.Out()));
+    const String file = FindEntryFile(source.Get(), NameOf(composite));
+    CopyBrokerFiles(file, properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
       const auto made = std::make_shared<ScratchHold>();
       undo_.Add([=] { made->Delete(); });

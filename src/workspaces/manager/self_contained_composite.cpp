@@ -79,7 +79,8 @@ class Copier {
   void MapToServer(ILocatorName* name);
   // Makes the first free folder: others may belong to composites, also to the one that is replaced.
   String MakeFreeFolder(const std::function<String(int32_t)>& name_path);
-  void TakeFilesAlong(ILocator* composite, const String& name, const String& folder);
+  void TakeFilesAlong(ILocator* composite, const String& file, const String& name,
+                      const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
 
   IServerContext* const server_;
@@ -146,13 +147,14 @@ String Copier::MakeFreeFolder(const std::function<String(int32_t)>& name_path) {
   }
 }
 
-void Copier::TakeFilesAlong(ILocator* composite, const String& name, const String& folder) {
+void Copier::TakeFilesAlong(ILocator* composite, const String& file, const String& name,
+                            const String& folder) {
   const auto stored = QueryFor<ILocatorImpl>(composite);
   ComPtr<IPropertySet> properties;
   if (!stored) throw StatusError{E_NOINTERFACE};
   Check(stored->GetProperties(properties.Out()));
   bool has_any = false;
-  CopyBrokerFiles(properties.Get(), /*relative=*/false, [&] {
+  CopyBrokerFiles(file, properties.Get(), /*relative=*/false, [&] {
     has_any = true;
     return MakeFreeFolder([&](int32_t number) {
       const String distinct = number == 0 ? name : name + Format(u" %d", number + 1);
@@ -170,7 +172,8 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   Check(manager_->GetLocatorWorkspaceFromPath(folder.c_str(), target.Out()));
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
-  const AsPrivateAs original({FindEntryFile(source.Get(), text.Str())});
+  const String file = FindEntryFile(source.Get(), text.Str());
+  const AsPrivateAs original({file});
   const auto names = target.As<ILocatorWorkspaceImpl>();
   if (!names) throw StatusError{E_NOINTERFACE};
   Check(names->SplitName(text.c_str(), owner.Out(), own_name.Out()));
@@ -183,7 +186,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) {
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
-    TakeFilesAlong(composite, bare_name, folder);
+    TakeFilesAlong(composite, file, bare_name, folder);
     if (there.empty()) {
       Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
       undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });

@@ -264,8 +264,7 @@ TEST_F(LocatorConnection, TellsThePath) {
       {u"Type=Local;Path=\"..\\x\"", u"/data/x"},
       {u"Type=Database;Wks=(ProgID=vrelTassvirn.FileWorkspaceFactory;Path = ..\\data)",
        u"/data/data"},
-      {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u"/data/loc/x"},
-      {u"Type=Remote;Conn=(ConnProps=(Path=x))", u""},
+      {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u""},
       {u"..\\x", u""},
   };
   for (const auto& [text, path] : rows) {

@@ -143,6 +143,12 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
   }
 }
 
+bool MayBeNamedIn(const std::string& target, const std::string& file) {
+  const OnBehalfOf by(AskWhoNames(file));
+  std::string bytes;
+  return ReadWholeFile(ToWide(target), &bytes, 1 << 20);
+}
+
 // A closed folder counts, too: nobody leads the user to what he cannot read himself.
 TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const std::string home = folder.Native() + "/home";
@@ -201,10 +207,10 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup));
     ASSERT_EQ(0, chmod(folder.Native().c_str(), rights));
     EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << rights;
-    EXPECT_EQ(is_allowed, IsFromUser(by)) << std::oct << rights;
+    EXPECT_EQ(is_allowed, !AskWhoNames(by)) << std::oct << rights;
   }
   // It may be away while it is asked about, and there again later.
-  EXPECT_FALSE(IsFromUser(by + "?") || MayBeNamedIn(file, by + "?"));
+  EXPECT_FALSE(!AskWhoNames(by + "?") || MayBeNamedIn(file, by + "?"));
   // Nobody else writes what lies behind a closed door, whatever its rights.
   ASSERT_EQ(0, mkdir((home + "/closed").c_str(), 0700));
   EXPECT_TRUE(

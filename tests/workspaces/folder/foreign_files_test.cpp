@@ -168,7 +168,7 @@ TEST_F(ForeignFiles, LeaveNoFolderThatTheyAreCopiedTo) {
   std::ofstream(folder.Native() + index + "/..\\..\\..\\..\\.bashrc") << "x";
   const auto broker = NewPropertySet();
   broker->SetProperty(u"BrokerDataFolder", Variant(folder / u"sent/files/words"));
-  CopyBrokerFiles(broker.Get(), /*relative=*/true, [&] { return folder / u"home/package"; });
+  CopyBrokerFiles({}, broker.Get(), /*relative=*/true, [&] { return folder / u"home/package"; });
   EXPECT_TRUE(FileExists(folder / u"home/package/words/Freq/Streets/Streets.loc.xml"));
   EXPECT_EQ("mine", Everything()["home/.bashrc"]);
 }
@@ -205,7 +205,7 @@ TEST_F(ForeignFiles, TakeNoSecretsAlong) {
   broker->SetProperty(
       u"HotFix.FeatureService",
       StringArrayToSafeArray({folder / u"home/cookies.sqlite", folder / u"home/answers.gpkg"}));
-  CopyBrokerFiles(broker.Get(), /*relative=*/true, [&] { return folder / u"package"; });
+  CopyBrokerFiles({}, broker.Get(), /*relative=*/true, [&] { return folder / u"package"; });
   std::string packed;
   for (const auto& entry : fs::recursive_directory_iterator(folder.Native() + "/package")) {
     if (!entry.is_directory()) packed += entry.path().filename().string() + "\n";

@@ -1,5 +1,6 @@
 // Suggestions of stored locators: built into their storages, and for several into a folder.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <fstream>
@@ -711,6 +712,13 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
     EXPECT_THAT(Suggest(completer.Get(), typed.c_str()),
                 ElementsAre(typed + u", Springfield, MA, 01101"));
   }
+  if (geteuid() != 0) return;  // only root can give files away
+  ASSERT_EQ(0, chmod(towns.folder.Native().c_str(), 0755));
+  ASSERT_EQ(0, chmod((towns.folder.Native() + "/out").c_str(), 0700));
+  ASSERT_EQ(0, chown((towns.folder.Native() + "/All.loc").c_str(), 65534, 65534));
+  ComPtr<ILocator> locator;
+  EXPECT_EQ(E_ACCESSDENIED, towns.workspace->GetLocator(u"All", locator.Out()));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("cannot read the other"));
 }
 
 // Files of two builds would answer together with the labels of other streets.
