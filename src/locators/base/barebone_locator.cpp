@@ -13,6 +13,7 @@
 #include "platform/core/path.h"
 #include "platform/data/fields.h"
 #include "platform/data/metadata.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -248,6 +249,7 @@ HRESULT BareboneLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL wit
     String style = JoinPath(VrelSxS::GetCurrentInstallDir(), u"Metadata");
     style = JoinPath(JoinPath(style, u"Stylesheets"), u"_Locator.xsl");
     ComPtr<IXmlPropertySetText> merged;
+    const OnBehalfOf user;  // who may have closed the installation
     if (Succeeded(MergeMetadataFile(copy.Get(), style.c_str(), merged.Out()))) {
       if (const auto shown = merged.As<IPropertySet>()) return shown.CopyTo(out);
     }

@@ -16,6 +16,7 @@
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
 #include "platform/system/late_function.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -63,6 +64,7 @@ struct ProjFiles {
 
   static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void*) {
     auto file = std::make_unique<CFile>();
+    const OnBehalfOf user;  // who may keep PROJ's grids in a closed folder
     const bool is_open =
         access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
     return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;

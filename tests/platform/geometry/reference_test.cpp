@@ -1,9 +1,12 @@
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "make.h"
 #include "platform/geometry/coordinate_system.h"
+#include "platform/system/privacy.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -127,6 +130,17 @@ TEST(Reference, ReadsGridsFromFilesOnly) {
   };
   EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
   EXPECT_EQ(latitude(pipe), latitude(folder.Native() + "/missing"));
+
+  // PROJ's own folder may be closed: that a colleague's locator needs a grid changes no place.
+  if (geteuid() != 0) return;  // only root can give files away
+  const std::string closed = folder.Native() + "/closed", locator = folder.Native() + "/Town.loc";
+  std::filesystem::create_directory(closed);
+  std::filesystem::copy_file(grid, closed + "/grid");
+  std::ofstream(locator).close();
+  ASSERT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
+  ASSERT_EQ(chown(locator.c_str(), 65534, 65534), 0);
+  const OnBehalfOf by(AskWhoNames(locator));
+  EXPECT_NEAR(latitude(closed + "/grid"), 20 + 0.01 / kDegree, 0.001);
 }
 
 // PROJ follows descriptions within descriptions by recursion.
