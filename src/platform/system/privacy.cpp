@@ -197,6 +197,12 @@ bool MayLeadTo(const std::string& target, const std::string& link) {
   return CanRead(AuthorsOf(link), target);
 }
 
+// The library's own, while it makes something of a locator of others, who cannot have written down such a name.
+static bool IsInWorkingFolder(const fs::path& path) {
+  return std::ranges::any_of(
+      path, [](const fs::path& name) { return ScratchHold::IsName(name.native()); });
+}
+
 NamedBy AskWhoNames(const std::string& file) {
   if (file.empty()) return nullptr;
   const std::vector<Visitors> authors = AuthorsOf(Followed(file));
@@ -219,7 +225,7 @@ NamedBy OnBehalfOf::CurrentWith(const std::string& own) {
 
 bool OnBehalfOf::MayOpen(const std::string& path) {
   const NamingFile* const file = namer ? namer->file_.get() : nullptr;
-  if (!file || (!file->own.empty() && file->own == Followed(path)) ||
+  if (!file || IsInWorkingFolder(path) || (!file->own.empty() && file->own == Followed(path)) ||
       CanRead(file->authors, path)) {
     return true;
   }

@@ -17,6 +17,7 @@
 #include "in_child.h"
 #include "platform/com/failure.h"
 #include "platform/system/files.h"
+#include "platform/system/temp_folder_path.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -231,6 +232,14 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     }
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
   }
+
+  // Who makes something of a locator of others reads what he has written meanwhile.
+  CTempFolderPath working(ToWide(home));
+  ASSERT_TRUE(working.Create());
+  const String written = JoinPath(working.Text(), u"written");
+  ASSERT_TRUE(WriteWholeFile(written, "x"));
+  ASSERT_EQ(0, chown(by.c_str(), kOther, kOther));
+  EXPECT_TRUE(MayBeNamedIn(NativePath(written), by));
 }
 
 // Many systems give each user a group of his own.
