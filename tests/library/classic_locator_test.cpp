@@ -378,6 +378,14 @@ TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
     ASSERT_TRUE(MakeLocator(&host));
     ASSERT_TRUE(CreateFolder(folder_ / u"closed"));
     const auto places = MakeAddresses(folder_ / u"closed/places.gpkg", u"Places", {u"150 Main St"});
+    CreateClassicStreets(folder_ / u"closed/streets.gpkg", kStreets);
+    ComPtr<ILocator> closed;
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")
+                        ->AddLocator(u"Closed",
+                                     Vrel::OpenStyle(host.manager.Get(), u"classic_streets",
+                                                     folder_ / u"closed/streets.gpkg")
+                                         .Get(),
+                                     nullptr, nullptr, closed.Out()));
     std::filesystem::permissions(ToUtf8(folder_ / u""), std::filesystem::perms(0755));
     std::filesystem::permissions(ToUtf8(folder_ / u"closed"), std::filesystem::perms(0700));
     for (const auto& file : std::filesystem::directory_iterator(ToUtf8(folder_ / u"town"))) {
@@ -393,6 +401,8 @@ TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
     EXPECT_EQ(S_OK, host.Open(folder_ / u"closed")
                         ->AddLocator(u"Copy", locator.Get(), nullptr, nullptr, copy.Out()));
     EXPECT_EQ("M 100 51.0204 0.0000", Match(copy.Get(), u"150 Main St"));
+    EXPECT_TRUE(Failed(host.Open(folder_ / u"town")->RebuildLocator(u"Closed", nullptr)));
+    EXPECT_EQ(S_OK, host.Open(folder_ / u"town")->RebuildLocator(u"Town", nullptr));
   });
 }
 

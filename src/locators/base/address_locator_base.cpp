@@ -354,11 +354,14 @@ HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* ke
     // The lock is not held during the build, so that other threads need not wait for it.
     ComPtr<ILocatorLib> library;
     ComPtr<IPropertySet> properties;
+    NamedBy file;
     {
       const Turn turn(lock_);
+      file = lock_.file;
       library = library_;
       Check(CopyPropertySet(properties_.Get(), properties.Out()));
     }
+    const OnBehalfOf by(file);
     return DefineWithConfigKeyword(library.Get(), properties.Get(),
                                    ToVariantBool(reason == kRebuild), nullptr, keyword, tracker);
   });
@@ -377,6 +380,7 @@ HRESULT AddressLocatorBase::OnCopy(ILocatorWorkspace*, const char16_t*, IPropert
   return Guard([&] {
     if (!HasLocatorIndex(properties_.Get())) return S_OK;
     if (!library_) return E_UNEXPECTED;
+    const OnBehalfOf by(lock_.file);
     ComPtr<IPropertySet> copy;
     Check(SetConfigKeyword(properties, keyword));
     Check(CopyPropertySet(properties_.Get(), copy.Out()));
