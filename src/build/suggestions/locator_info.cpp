@@ -112,6 +112,9 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
                                              u"gazetteer, ends in \".laddr\".")};
     }
     locator->label_address_file = JoinPath(folder, value);
+    if (!OnBehalfOf::MayOpen(NativePath(locator->label_address_file))) {
+      throw StatusError{E_ACCESSDENIED};
+    }
     locator->types_file = locator->label_address_file + u"_types";
   }
   if (FindOption(options, u"RankFieldName", &value)) {

@@ -700,6 +700,11 @@ TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
           << ToUtf8(to) << owner;
     }
   }
+  std::ofstream(all + "/scratch/Own.addr") << "1\nSecret Rd\n";
+  fs::permissions(all + "/scratch/Own.addr", fs::perms(0600));
+  towns.lines = lines;
+  ReplaceAll(&towns.lines, u" ; ", u" LabelAddressesFile=Own.addr ; ");
+  EXPECT_EQ(E_ACCESSDENIED, towns.Run(u"1"));
 }
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
