@@ -6,6 +6,10 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
+#include <optional>
+#include <set>
+#include <sstream>
 #include <string_view>
 #include <vector>
 
@@ -67,34 +71,16 @@ Readers ThoseWith(mode_t right, const FileRights& file) {
   return all;
 }
 
-// Many systems give each user a group of his name. When nobody else is in it, it has the rights of all others. That is
-// looked up only where it changes one of the rights that count.
-FileRights WithoutOwnGroup(const fs::path& path, mode_t rights) {
-  FileRights file(path);
-  mode_t& mode = file.status.st_mode;
-  const mode_t others = (mode & S_IRWXO) << 3;
-  char texts[4096];
-  group own, *found = nullptr;
-  if (!file.list.empty() || !((mode >> 3 ^ mode) & rights)) return file;
-  getgrgid_r(file.status.st_gid, &own, texts, sizeof texts, &found);
-  const std::string user = ToUtf8(NameOfUser(file.status.st_uid));
-  if (!found || user != own.gr_name) return file;
-  char** member = own.gr_mem;  // a colleague may have been let in
-  while (*member && user == *member) ++member;
-  if (!*member) mode = (mode & ~S_IRWXG) | others;
-  return file;
-}
-
 // Who may enter a folder, or read a file.
 Readers ThoseWhoPass(const fs::path& path) {
-  const FileRights file = WithoutOwnGroup(path, S_IROTH | S_IXOTH);
+  const FileRights file(path);
   return ThoseWith(S_ISDIR(file.status.st_mode) ? S_IXOTH : S_IROTH, file);
 }
 
 // Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
 // lies there.
 Readers ThoseWhoWrite(const fs::path& path) {
-  const FileRights file = WithoutOwnGroup(path, S_IWOTH);
+  const FileRights file(path);
   const mode_t mode = file.status.st_mode;
   return ThoseWith(S_ISLNK(mode) || (S_ISDIR(mode) && mode & S_ISVTX) ? 0 : S_IWOTH, file);
 }
@@ -122,11 +108,57 @@ bool IsAmong(const Readers& all, uid_t somebody) {
   return std::ranges::find_if(all.entries, names_him)->has_right;
 }
 
+// Whether all accounts stand in /etc/passwd. A directory on the network seldom lists its own.
+bool AreAccountsListed() {
+  std::ifstream sources("/etc/nsswitch.conf");
+  for (std::string line, word; std::getline(sources, line);) {
+    std::istringstream words(line);
+    if (!(words >> word) || word != "passwd:") continue;
+    while (words >> word) {
+      if (word != "files" && word != "systemd") return false;
+    }
+  }
+  return true;
+}
+
+// Who is in a group; nothing where that cannot be told, or where it would take long to ask about each.
+std::optional<std::vector<uid_t>> MembersOf(gid_t id) {
+  constexpr size_t kMost = 100;
+  char texts[8192];
+  group entry, *found = nullptr;
+  getgrgid_r(id, &entry, texts, sizeof texts, &found);
+  if (!found) return {};
+  std::set<std::string> names;
+  while (*entry.gr_mem) names.insert(*entry.gr_mem++);
+  const std::string own = entry.gr_name;
+  passwd account, *user = nullptr;
+  getpwnam_r(own.c_str(), &account, texts, sizeof texts, &user);
+  // Many systems give each user a group of his name.
+  if (user && user->pw_gid == id && names.size() == names.count(own)) return {{user->pw_uid}};
+  const std::unique_ptr<FILE, decltype(&fclose)> accounts(fopen("/etc/passwd", "re"), fclose);
+  if (!accounts || !AreAccountsListed()) return {};
+  std::vector<uid_t> members;
+  while (fgetpwent_r(accounts.get(), &account, texts, sizeof texts, &user) == 0) {
+    if (!names.erase(user->pw_name) && user->pw_gid != id) continue;
+    if (members.size() == kMost) return {};
+    members.push_back(user->pw_uid);
+  }
+  if (!names.empty()) return {};
+  return members;
+}
+
+// Whether all of the one are among the others. In doubt they are not.
 bool AreAmong(const Readers& others, const Readers& all) {
-  constexpr auto kRight = &Readers::Entry::has_right;
-  return std::ranges::count(others.entries, false, kRight) == 0 ||
-         ((all.entries == others.entries || std::ranges::count(all.entries, true, kRight) == 0) &&
-          IsAmong(others, all.owner));
+  const auto is_among = [&](uid_t somebody) { return IsAmong(others, somebody); };
+  if (std::ranges::all_of(others.entries, &Readers::Entry::has_right)) return true;
+  if (!is_among(all.owner)) return false;
+  return all.entries == others.entries ||
+         std::ranges::all_of(all.entries, [&](const Readers::Entry& each) {
+           if (!each.has_right) return true;
+           if (each.kind == Readers::kUser) return is_among(each.id);
+           const auto members = each.kind == Readers::kOthers ? std::nullopt : MembersOf(each.id);
+           return members && std::ranges::all_of(*members, is_among);
+         });
 }
 
 }  // namespace
@@ -157,12 +189,11 @@ Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}
 // Who may have written a file or link, or put it there, beside the user and root.
 std::vector<Visitors> AuthorsOf(const std::string& file) {
   std::vector<Visitors> authors;
-  const Readers nobody;
   for (const std::string& each : {file, FolderOf(file)}) {
     const Readers writers = ThoseWhoWrite(each);
-    if (AreAmong(nobody, writers)) continue;  // mostly: the folders around it need not be asked
+    if (AreAmong({}, writers)) continue;  // mostly: the folders around it need not be asked
     authors.emplace_back(each, writers);
-    if (authors.back().AreAmong(nobody)) authors.pop_back();
+    if (authors.back().AreAmong(Readers())) authors.pop_back();
   }
   return authors;
 }
@@ -178,10 +209,9 @@ bool CanRead(const std::vector<Visitors>& authors, const std::string& target) {
     if (each.path == folder) continue;
     const bool is_beside = each.path.parent_path() / "" == folder;
     if (is_beside ? each.AreAmong(readers) : each.AreAmong(Visitors(end, readers))) continue;
-    return Refuse(
-        ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
-        u", and somebody who may write the one cannot read the other. Name that yourself, "
-        u"or change the rights of one of them.");
+    return Refuse(ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
+                  u", and not everybody who may write the one is known to be able to read the "
+                  u"other. Name that yourself, or change the rights of one of them.");
   }
   return true;
 }
@@ -293,8 +323,12 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
   for (const mode_t rights : {0666, 0660}) {
     made.status.st_mode = rights;
+    const Readers readers = ThoseWith(S_IROTH, made);
+    // The user's own group is let in only where it was.
+    const bool adds_nobody = AreAmong({}, readers);
     const auto is_open = [&](const Visitors& original) {
-      return AreAmong(original.gates[0], ThoseWith(S_IROTH, made));
+      const Readers& old = original.gates[0];
+      return adds_nobody ? old.entries == readers.entries : AreAmong(old, readers);
     };
     if (FindClosed(is_open).empty()) return rights;
   }

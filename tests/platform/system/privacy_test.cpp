@@ -242,6 +242,43 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   EXPECT_TRUE(MayBeNamedIn(NativePath(written), by));
 }
 
+// Who writes locators is in one group, and who may read the data in another.
+TEST_F(Privacy, AllWhoWriteMayBeSomeOfThoseWhoRead) {
+  const std::string data = folder.Native() + "/data", by = Write("by", 0, kGroup, 0664);
+  ASSERT_EQ(0, mkdir(data.c_str(), 0750));
+  ASSERT_EQ(0, chown(data.c_str(), 0, kGroup + 1));
+  const std::string file = Write("data/file", 0, 0, 0644);
+  struct Case {
+    const char *writers, *readers, *first_group, *accounts;
+    int is_allowed;
+  };
+  for (const auto& [writers, readers, first_group, accounts, is_allowed] :
+       {Case{"ann,bob", "cid,bob,ann", "5000", "files systemd", 1},
+        Case{"ann,bob", "cid,bob", "5000", "files", 0}, Case{"ann", "ann", "5678", "files", 0},
+        Case{"ann", "ann,cid", "5678", "files", 1}, Case{"ann", "ann", "5000", "files sss", 0},
+        Case{"ann,else", "ann,else", "5000", "files", 0}}) {
+    const std::pair<std::string, std::string> tables[] = {
+        {"nsswitch.conf", "# where\npasswd: " + std::string(accounts) + "\ngroup: files\n"},
+        {"passwd", std::string("ann:x:5001:5000::/:\nbob:x:5002:5000::/:\ncid:x:5003:") +
+                       first_group + "::/:\n"},
+        {"group", std::string("writers:x:5678:") + writers + "\nreaders:x:5679:" + readers + '\n'}};
+    const int answer = InChild(false, [&] {
+      if (unshare(CLONE_NEWNS) != 0 ||
+          mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) {
+        return 99;
+      }
+      for (const auto& [name, text] : tables) {
+        const std::string table = folder.Native() + '/' + name;
+        std::ofstream(table) << text;
+        if (mount(table.c_str(), ("/etc/" + name).c_str(), nullptr, MS_BIND, nullptr)) return 99;
+      }
+      return MayBeNamedIn(file, by) ? 1 : 0;
+    });
+    if (answer == 99) GTEST_SKIP() << "the system allows no such container";
+    EXPECT_EQ(is_allowed, answer) << writers << ' ' << readers << ' ' << accounts;
+  }
+}
+
 // Many systems give each user a group of his own.
 TEST_F(Privacy, AFileForItsUsersOwnGroupIsOpenToNobodyElse) {
   const std::string home = folder.Native() + "/home";
