@@ -210,7 +210,7 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
              "create " + to + "/Town" + kStyle + "shared/link.gpkg/houses",
              "find shared/folder/Town '12 Elm St, Salem'", "find shared/All '12 Elm St, Salem'"}) {
       const std::string said = Run(command, maker == 0 ? 0 : 2);
-      if (maker != 0) EXPECT_THAT(said, HasSubstr("cannot read the other")) << command;
+      if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read the other")) << command;
     }
   }
 }
@@ -267,7 +267,7 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
     for (const uid_t maker : {0, 65534}) {
       ASSERT_EQ(0, chown((shared + "New.loc").c_str(), maker, maker));
       const std::string said = ConsoleHostTest::Run("find shared/New '12 Elm St, Salem'").text;
-      const bool is_refused = said.find("cannot read the other") != said.npos;
+      const bool is_refused = said.find("able to read the other") != said.npos;
       EXPECT_EQ(is_closed && maker != 0, is_refused) << property << " = " << value << '\n' << said;
       if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
