@@ -16,6 +16,8 @@
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
+#include "module/workspaces/test_locators.h"
+#include "platform/com/failure.h"
 #include "platform/data/store_fixture.h"
 #include "platform/system/temp_folder_path.h"
 #include "recognition_data.h"
@@ -227,6 +229,37 @@ TEST_P(RealBroker, IsPackagedWithItsLocatorsAndTheirWords) {
   }
   std::filesystem::remove_all(NativePath(data_.folder));
   town_.workspace = LocatorWorkspace::Open(town_.folder / u"moved/v101");
+  ExpectAnswers();
+}
+
+// Nobody else gets into the folder, and the broker works in the name of its maker.
+TEST_P(RealBroker, OfAColleagueIsCopiedIntoAClosedFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  ASSERT_TRUE(CreateFolder(town_.folder / u"closed"));
+  for (const auto& [folder, rights] : {std::pair(town_.folder / u"", 0755),
+                                       {data_.folder, 0755},
+                                       {town_.folder / u"closed", 0700}}) {
+    ASSERT_EQ(0, chmod(NativePath(folder).c_str(), rights));
+  }
+  for (const auto& file : std::filesystem::directory_iterator(NativePath(town_.folder / u""))) {
+    if (file.is_regular_file()) ASSERT_EQ(0, chown(file.path().c_str(), 65534, 65534));
+  }
+  const auto manager = MakeObject<LocatorManager>();
+  const auto server = MakeObject<TestServer>();
+  const ComPtr<LocatorWorkspace> source = town_.workspace;
+  ComPtr<ILocatorName> name, copy;
+  ComPtr<IEnumBSTR> packaged;
+  ASSERT_EQ(S_OK, source->GetLocatorName(u"Town", name.Out()));
+  EXPECT_EQ(S_OK, manager->PackageLocatorStrings(name.Get(), (town_.folder / u"closed").c_str(),
+                                                 VARIANT_FALSE, nullptr, nullptr, packaged.Out()))
+      << ToUtf8(TakeErrorText());
+  town_.workspace = LocatorWorkspace::Open(town_.folder / u"closed/v101");
+  ExpectAnswers();
+  EXPECT_EQ(S_OK,
+            manager->CopyCompositeParticipants(name.Get(), server.Get(),
+                                               (town_.folder / u"closed/copy").c_str(), copy.Out()))
+      << ToUtf8(TakeErrorText());
+  town_.workspace = LocatorWorkspace::Open(town_.folder / u"closed/copy");
   ExpectAnswers();
 }
 

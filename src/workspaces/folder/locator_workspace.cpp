@@ -91,17 +91,16 @@ HRESULT LocatorWorkspace::PutMetadata(const char16_t* name, IPropertySet* metada
 }
 
 // The entry changes first: what is deleted then belongs to no locator any more.
-void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator) {
+void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator,
+                                      IPropertySet* properties) {
   const ClaimedEntry claimed = ClaimEntry(LocInfoBase::kLocator, name);
   LocInfoBase* const entry = claimed.entry.get();
   const String stored_name = entry->GetName();
   ComPtr<ILocatorEvents> old;
-  ComPtr<IPropertySet> properties;
   Guard([&] { old = entry->Open().As<ILocatorEvents>(); });
-  Check(CopyLocatorPropertySet(locator, properties.Out()));
   entry->SetFromLocator(locator);
   entry->SetName(stored_name);
-  entry->SetProperties(properties.Get());
+  entry->SetProperties(properties);
   entry->Save();
   if (old) old->OnDelete(0);
   Guard([&] { DeleteDependents(name); });

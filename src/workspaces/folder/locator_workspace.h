@@ -46,7 +46,7 @@ class LocatorWorkspace final : public WithFaces<LocWks, ILocalLocatorWorkspace> 
   std::unique_ptr<PathClaim> ClaimName(const String& qualified_name) override;
   // Puts a locator that has no other files than its entry, such as a composite, in the place of one that is there. At
   // each moment others find the old one or the new one.
-  void ReplaceLocator(const String& name, ILocator* locator);
+  void ReplaceLocator(const String& name, ILocator* locator, IPropertySet* properties);
 
  protected:
   Entries ListEntries(int32_t kind, std::u16string_view category, bool with_properties) override;

@@ -5,12 +5,16 @@
 #include <utility>
 
 #include "index/search/gg_data_manager.h"
+#include "interfaces/workspaces/entries/locator_workspace.h"
+#include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "module/diag/locator_log.h"
 #include "module/workspaces/broker_paths.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/core/path.h"
+#include "platform/data/metadata.h"
+#include "platform/data/property_set.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
@@ -108,6 +112,15 @@ void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relati
     *path = JoinPath(relative ? FileSystemPath(folder).GetName() : folder, file);
   });
   by.Check(S_OK);
+}
+
+HRESULT CopyMetadata(ILocatorWorkspace* from, const String& name, ILocatorWorkspaceImpl* to,
+                     const String& new_name) {
+  const auto stored = QueryFor<ILocatorWorkspaceImpl>(from);
+  ComPtr<IPropertySet> metadata;
+  const HRESULT hr = stored ? stored->GetMetadata(name.c_str(), metadata.Out()) : S_OK;
+  if (Failed(hr) && hr != kNoMetadata) return hr;
+  return metadata ? to->PutMetadata(new_name.c_str(), metadata.Get()) : S_OK;
 }
 
 }  // namespace Vrel

@@ -9,10 +9,13 @@
 
 #include <functional>
 
+#include "platform/com/com.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
 
+struct ILocatorWorkspace;
+struct ILocatorWorkspaceImpl;
 struct IPropertySet;
 
 // What a broker from others names may be any file of the user. So only that is copied which brokers
@@ -24,6 +27,10 @@ struct IPropertySet;
 // `broker` is the file that names them. Throws a StatusError.
 void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder);
+
+// The metadata of a composite describe it to people: it works without them.
+HRESULT CopyMetadata(ILocatorWorkspace* from, const String& name, ILocatorWorkspaceImpl* to,
+                     const String& new_name);
 
 }  // namespace Vrel
 

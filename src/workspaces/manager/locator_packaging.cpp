@@ -27,6 +27,7 @@
 #include "platform/data/names.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
 #include "workspaces/entries/stored_paths.h"
@@ -151,6 +152,10 @@ class WithoutPlaceNames {
   throw StatusError{FailWith(E_FAIL, u"The folder " + folder + u" cannot be made" + reason)};
 }
 
+void ShowCopying(const String& name, IStepProgressor* progressor) {
+  if (progressor) progressor->PutMessage(Format(ModuleMessage(kCopyingMessage), name).c_str());
+}
+
 struct Warning {
   HRESULT code;
   uint32_t message;
@@ -173,8 +178,8 @@ class Packager {
   // The name in the folder, none for a locator that was left out.
   std::optional<String> Package(ILocator* locator, const String& folder,
                                 IStepProgressor* progressor, int depth);
-  bool PackageParticipants(ILocator* composite, const String& name, const String& folder,
-                           IStepProgressor* progressor, int depth);
+  bool PackageComposite(ILocator* composite, const String& name, LocatorWorkspace* target,
+                        const String& folder, IStepProgressor* progressor, int depth);
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
   void CheckFree(const String& name, const String& folder) const;
@@ -233,20 +238,20 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
   // Checked first: copying the participants can take long, and an extraction does not check.
   CheckFree(name.Str(), folder);
-  if (QueryFor<ICompositeLocator>(locator)) {
-    const bool has_any = PackageParticipants(locator, name.Str(), folder, progressor, depth);
-    if (!has_any && (depth == 0 || options_.area)) return {};
-  }
-  if (!Write(locator, name.Str(), target.Get(), folder, progressor)) return {};
+  const bool is_written =
+      QueryFor<ICompositeLocator>(locator)
+          ? PackageComposite(locator, name.Str(), target.Get(), folder, progressor, depth)
+          : Write(locator, name.Str(), target.Get(), folder, progressor);
+  if (!is_written) return {};
   ComPtr<ILocatorName> stored;
   Check(target->GetLocatorName(name.c_str(), stored.Out()));
   packaged.push_back(std::move(stored));
   return name.Str();
 }
 
-// Also writes into the composite where its participants are now. False when none was copied.
-bool Packager::PackageParticipants(ILocator* composite, const String& name, const String& folder,
-                                   IStepProgressor* progressor, int depth) {
+// With its participants, first. False when none of them was copied, and so it is left out.
+bool Packager::PackageComposite(ILocator* composite, const String& name, LocatorWorkspace* target,
+                                const String& folder, IStepProgressor* progressor, int depth) {
   struct Participant {
     String name;  // within the composite
     ComPtr<ILocator> locator;
@@ -270,13 +275,10 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
 
   // What stays in place is found from the new folder, too. The copies are named relative to it.
   const bool uses_relative_paths = MakeStoredPathsAbsolute(composite);
-  const auto stored = QueryFor<ILocatorImpl>(composite);
-  if (!stored) throw StatusError{E_NOINTERFACE};
   ComPtr<IPropertySet> properties;
-  Check(stored->GetProperties(properties.Out()));
+  Check(CopyLocatorPropertySet(composite, properties.Out()));
   Check(SetPropertyBoolText(properties.Get(), u"UseRelativePaths",
                             depth == 0 || uses_relative_paths));
-  Check(properties->SetProperty(u"DefaultPath", Variant(JoinPath(folder, u""))));
   StringArray copies;
   for (size_t i = 0; i < participants.size(); ++i) {
     const Participant& each = participants[i];
@@ -314,10 +316,12 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
   if (options_.area) {
     Check(properties->SetProperty(u"CL.Locator", StringArrayToSafeArray(copies)));
   }
+  if (copies.empty() && (depth == 0 || options_.area)) return false;
+  ComPtr<ILocatorWorkspace> source;
+  Check(QueryFor<ILocatorDataset>(composite)->GetLocatorWorkspace(source.Out()));
+  const String own_name = NameOf(composite), file = FindEntryFile(source.Get(), own_name);
+  const AsPrivateAs original(FilesOfLocator(file));
   if (!copies.empty()) {
-    ComPtr<ILocatorWorkspace> source;
-    Check(QueryFor<ILocatorDataset>(composite)->GetLocatorWorkspace(source.Out()));
-    const String file = FindEntryFile(source.Get(), NameOf(composite));
     CopyBrokerFiles(file, properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
       const auto made = std::make_shared<ScratchHold>();
@@ -326,16 +330,18 @@ bool Packager::PackageParticipants(ILocator* composite, const String& name, cons
       return files;
     });
   }
-  Check(stored->SetProperties(properties.Get()));
-  return !copies.empty();
+  ShowCopying(own_name, progressor);
+  // The open one keeps its properties: it works in the name of its maker, who may not get into the new folder.
+  Check(target->StoreLocator(composite, name.c_str(), properties.Get()));
+  undo_.Add([=] { DeleteFiles(folder, name); });
+  Check(CopyMetadata(source.Get(), own_name, target, name));
+  return true;
 }
 
 // False for a locator outside the area.
 bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* target,
                      const String& folder, IStepProgressor* progressor) {
-  if (progressor) {
-    progressor->PutMessage(Format(ModuleMessage(kCopyingMessage), NameOf(locator)).c_str());
-  }
+  ShowCopying(NameOf(locator), progressor);
   const auto tracker = MakeObject<PartTracker>(options_.tracker, progressor);
   const WithoutPlaceNames without_place_names(locator);
   const auto write = [&](ILocator* source) {
@@ -350,8 +356,7 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
   const auto extraction = QueryFor<ILocatorExtraction2>(locator);
   if (!options_.area || is_covered || !extraction) {
     write(locator);
-    // A composite is not cut itself; its participants are.
-    if (options_.area && !extraction && !QueryFor<ICompositeLocator>(locator)) {
+    if (options_.area && !extraction) {
       warnings.push_back({kNotCut, kCannotBeCutMessage, name});
     }
     return true;

@@ -5,13 +5,13 @@
 
 #include "interfaces/locators/composite_locator.h"
 #include "interfaces/locators/locator.h"
-#include "interfaces/locators/locator_impl.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
 #include "module/values/objects.h"
+#include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
@@ -21,6 +21,7 @@
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
+#include "storage/locator/locator_storage.h"
 #include "workspaces/entries/stored_paths.h"
 #include "workspaces/entries/undo_steps.h"
 #include "workspaces/folder/locator_workspace.h"
@@ -79,8 +80,6 @@ class Copier {
   void MapToServer(ILocatorName* name);
   // Makes the first free folder: others may belong to composites, also to the one that is replaced.
   String MakeFreeFolder(const std::function<String(int32_t)>& name_path);
-  void TakeFilesAlong(ILocator* composite, const String& file, const String& name,
-                      const String& folder);
   ComPtr<ILocatorName> Write(ILocator* composite, ILocatorName* name, const String& folder);
 
   IServerContext* const server_;
@@ -147,36 +146,17 @@ String Copier::MakeFreeFolder(const std::function<String(int32_t)>& name_path) {
   }
 }
 
-void Copier::TakeFilesAlong(ILocator* composite, const String& file, const String& name,
-                            const String& folder) {
-  const auto stored = QueryFor<ILocatorImpl>(composite);
-  ComPtr<IPropertySet> properties;
-  if (!stored) throw StatusError{E_NOINTERFACE};
-  Check(stored->GetProperties(properties.Out()));
-  bool has_any = false;
-  CopyBrokerFiles(file, properties.Get(), /*relative=*/false, [&] {
-    has_any = true;
-    return MakeFreeFolder([&](int32_t number) {
-      const String distinct = number == 0 ? name : name + Format(u" %d", number + 1);
-      return JoinPath(folder, distinct + u" files");
-    });
-  });
-  if (has_any) Check(stored->SetProperties(properties.Get()));
-}
-
 // Saves the composite in `folder`, in the place of another locator of its name.
 ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, const String& folder) {
-  ComPtr<ILocatorWorkspace> source, target;
+  const ComPtr<LocatorWorkspace> target = LocatorWorkspace::Open(folder);
+  ComPtr<ILocatorWorkspace> source;
   ComPtr<ILocatorName> written;
   BString text, owner, own_name;
-  Check(manager_->GetLocatorWorkspaceFromPath(folder.c_str(), target.Out()));
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
   const String file = FindEntryFile(source.Get(), text.Str());
-  const AsPrivateAs original({file});
-  const auto names = target.As<ILocatorWorkspaceImpl>();
-  if (!names) throw StatusError{E_NOINTERFACE};
-  Check(names->SplitName(text.c_str(), owner.Out(), own_name.Out()));
+  const AsPrivateAs original(FilesOfLocator(file));
+  Check(target->SplitName(text.c_str(), owner.Out(), own_name.Out()));
   const String bare_name = own_name.Str();
 
   const String there = EntryOf(target.Get(), own_name);
@@ -186,18 +166,22 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) {
       throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
     }
-    TakeFilesAlong(composite, file, bare_name, folder);
+    ComPtr<IPropertySet> properties;
+    Check(CopyLocatorPropertySet(composite, properties.Out()));
+    CopyBrokerFiles(file, properties.Get(), /*relative=*/false, [&] {
+      return MakeFreeFolder([&](int32_t number) {
+        const String distinct = number == 0 ? bare_name : bare_name + Format(u" %d", number + 1);
+        return JoinPath(folder, distinct + u" files");
+      });
+    });
     if (there.empty()) {
-      Check(target->AddLocator(bare_name.c_str(), composite, nullptr, nullptr, nullptr));
+      Check(target->StoreLocator(composite, bare_name.c_str(), properties.Get()));
       undo_.Add([=] { target->DeleteLocator(bare_name.c_str()); });
+      Check(CopyMetadata(source.Get(), text.Str(), target.Get(), bare_name));
     } else {
-      ComPtr<IPropertySet> metadata;
-      LocatorWorkspace::Open(folder)->ReplaceLocator(bare_name, composite);
+      target->ReplaceLocator(bare_name, composite, properties.Get());
       undo_.Keep();  // it names the new folders
-      // They describe it to people, who can do without.
-      const auto stored = source.As<ILocatorWorkspaceImpl>();
-      if (stored) stored->GetMetadata(text.c_str(), metadata.Out());
-      if (metadata) names->PutMetadata(bare_name.c_str(), metadata.Get());
+      CopyMetadata(source.Get(), text.Str(), target.Get(), bare_name);
     }
   }
   Check(target->GetLocatorName(bare_name.c_str(), written.Out()));
