@@ -348,10 +348,10 @@ HRESULT AddressLocatorBase::SetGeodatabaseVersion(const char16_t* version) {
 
 // ---- Events ------------------------------------------------------------------------------------
 
-HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* keyword,
-                                     ITrackCancel* tracker) {
+// The lock is not held meanwhile, so that other threads need not wait for a build.
+template <class Change>
+HRESULT AddressLocatorBase::ChangeIndex(Change change) {
   return Guard([&] {
-    // The lock is not held during the build, so that other threads need not wait for it.
     ComPtr<ILocatorLib> library;
     ComPtr<IPropertySet> properties;
     NamedBy file;
@@ -362,29 +362,37 @@ HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* ke
       Check(CopyPropertySet(properties_.Get(), properties.Out()));
     }
     const OnBehalfOf by(file);
-    return DefineWithConfigKeyword(library.Get(), properties.Get(),
-                                   ToVariantBool(reason == kRebuild), nullptr, keyword, tracker);
+    return change(library.Get(), properties.Get());
+  });
+}
+
+HRESULT AddressLocatorBase::OnCreate(int32_t reason, int32_t, const char16_t* keyword,
+                                     ITrackCancel* tracker) {
+  return ChangeIndex([&](ILocatorLib* library, IPropertySet* properties) {
+    return DefineWithConfigKeyword(library, properties, ToVariantBool(reason == kRebuild), nullptr,
+                                   keyword, tracker);
   });
 }
 
 HRESULT AddressLocatorBase::OnDelete(int32_t) {
-  return library_ ? library_->DeleteLocator(properties_.Get(), nullptr) : E_UNEXPECTED;
+  return ChangeIndex([&](ILocatorLib* library, IPropertySet* properties) {
+    return library ? library->DeleteLocator(properties, nullptr) : E_UNEXPECTED;
+  });
 }
 
 HRESULT AddressLocatorBase::OnRename(const char16_t* new_name, int32_t) {
-  return library_ ? library_->RenameLocator(properties_.Get(), new_name, nullptr) : E_UNEXPECTED;
+  return ChangeIndex([&](ILocatorLib* library, IPropertySet* properties) {
+    return library ? library->RenameLocator(properties, new_name, nullptr) : E_UNEXPECTED;
+  });
 }
 
-HRESULT AddressLocatorBase::OnCopy(ILocatorWorkspace*, const char16_t*, IPropertySet* properties,
+HRESULT AddressLocatorBase::OnCopy(ILocatorWorkspace*, const char16_t*, IPropertySet* target,
                                    const char16_t* keyword, ITrackCancel* tracker) {
-  return Guard([&] {
-    if (!HasLocatorIndex(properties_.Get())) return S_OK;
-    if (!library_) return E_UNEXPECTED;
-    const OnBehalfOf by(lock_.file);
-    ComPtr<IPropertySet> copy;
-    Check(SetConfigKeyword(properties, keyword));
-    Check(CopyPropertySet(properties_.Get(), copy.Out()));
-    return library_->CopyLocator(copy.Get(), properties, tracker);
+  return ChangeIndex([&](ILocatorLib* library, IPropertySet* properties) {
+    if (!HasLocatorIndex(properties)) return S_OK;
+    if (!library) return E_UNEXPECTED;
+    Check(SetConfigKeyword(target, keyword));
+    return library->CopyLocator(properties, target, tracker);
   });
 }
 

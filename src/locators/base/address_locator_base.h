@@ -133,6 +133,9 @@ class AddressLocatorBase
   HRESULT MakeReferenceDataTables();
   static void SetMatchMode(const MatchMode& mode, ScopedProperties* properties);
   HRESULT MakeAliasDescription(ITableName* table, String* text);
+  // Calls `change(library, properties)` with a copy of the properties. The library may be null.
+  template <class Change>
+  HRESULT ChangeIndex(Change change);
 
   bool has_reference_file_ = false;
   bool is_database_locator_ = false;

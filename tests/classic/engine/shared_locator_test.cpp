@@ -114,6 +114,18 @@ TEST_F(SharedClassicLocatorThreads, StoreItsSettingsWhileOthersChangeThem) {
   is_done = true;
 }
 
+TEST_F(SharedClassicLocatorThreads, CopyItWhileOthersReplaceItsSettings) {
+  std::atomic<bool> is_done = false;
+  const std::jthread host([&] {
+    while (!is_done) EXPECT_EQ(S_OK, locator_->SetProperties(properties_.Get()));
+  });
+  const ComPtr<IPropertySet> copy = NewPropertySet();
+  for (int i = 0; i < 1000; ++i) {
+    EXPECT_EQ(S_OK, locator_->OnCopy(nullptr, u"Copy", copy.Get(), nullptr, nullptr));
+  }
+  is_done = true;
+}
+
 TEST_F(SharedClassicLocatorThreads, WorkWhileATableRuns) {
   const std::vector<std::string> expected = MatchTable();
   ASSERT_EQ(20u, expected.size());
