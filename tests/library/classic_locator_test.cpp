@@ -19,9 +19,12 @@
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/place_name_alias.h"
+#include "interfaces/locators/reference_data_tables.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/rul_locator.h"
 #include "interfaces/locators/simple_standardization.h"
+#include "interfaces/styles/enum_reference_data_table.h"
+#include "interfaces/styles/reference_data_table.h"
 #include "interfaces/workspaces/manager/locator_attach.h"
 #include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/enum_locator.h"
@@ -162,6 +165,14 @@ ComPtr<ITableName> NameOf(const ComPtr<ITable>& table) {
   ComPtr<IName> name;
   EXPECT_EQ(S_OK, table.As<IDataset>()->GetFullName(name.Out()));
   return name.As<ITableName>();
+}
+
+ComPtr<IReferenceDataTable> FirstTable(const ComPtr<ILocator>& locator) {
+  ComPtr<IEnumReferenceDataTable> tables;
+  ComPtr<IReferenceDataTable> table;
+  EXPECT_EQ(S_OK, locator.As<IReferenceDataTables>()->GetTables(tables.Out()));
+  EXPECT_EQ(S_OK, tables->Next(table.Out()));
+  return table;
 }
 
 // "150 Main St: M 100 51 0, …" for all rows.
@@ -401,6 +412,16 @@ TEST_F(ClassicLocator, OfAColleagueTakesWhatTheUserNames) {
     EXPECT_EQ(S_OK, host.Open(folder_ / u"closed")
                         ->AddLocator(u"Copy", locator.Get(), nullptr, nullptr, copy.Out()));
     EXPECT_EQ("M 100 51.0204 0.0000", Match(copy.Get(), u"150 Main St"));
+    // The same for the streets themselves.
+    ASSERT_EQ(S_OK, host.Open(folder_ / u"town")->GetLocator(u"Closed", closed.Out()));
+    const ComPtr<IReferenceDataTable> theirs = FirstTable(closed), table = FirstTable(locator);
+    ComPtr<IUnknown> dataset, opened;
+    ASSERT_EQ(S_OK, theirs->Dataset(dataset.Out()));
+    EXPECT_TRUE(Failed(dataset.As<IName>()->Open(opened.Out())));
+    EXPECT_TRUE(Failed(table.As<IReferenceDataTableEdit>()->SetDataset(dataset.Get())));
+    EXPECT_EQ(S_OK, table.As<IReferenceDataTableEdit>()->SetDataset(
+                        NameOf(OpenStreetTable(folder_ / u"closed/streets.gpkg")).Get()));
+    EXPECT_EQ("M 100 51.0204 0.0000", Match(locator.Get(), u"150 Main St"));
     EXPECT_TRUE(Failed(host.Open(folder_ / u"town")->RebuildLocator(u"Closed", nullptr)));
     EXPECT_EQ(S_OK, host.Open(folder_ / u"town")->RebuildLocator(u"Town", nullptr));
   });

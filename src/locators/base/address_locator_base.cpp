@@ -256,7 +256,7 @@ HRESULT AddressLocatorBase::SetAliasTable(ITableName* table) {
     Check(workspace->GetPath(path.Out()));
     // The host may have got the name from this locator.
     if (ComPtr<IWorkspace> own; lock_.file && Succeeded(OpenName(workspace.Get(), own.Out()))) {
-      lock_.file = OnBehalfOf::CurrentWith(NativePath(path));
+      OnBehalfOf::AddOwn(NativePath(path));
     }
     Check(SetPropertyTextChunked(properties_.Get(), kAliasWorkspace, description));
     return properties_->SetProperty(kAliasTable, Variant(name));

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <sstream>
@@ -219,8 +220,11 @@ bool CanRead(const std::vector<Visitors>& authors, const std::string& target) {
 }  // namespace
 
 struct NamingFile {
-  std::vector<Visitors> authors;
-  std::string own;  // what the user has put in the place of a path that stood there
+  explicit NamingFile(std::vector<Visitors> all) : authors(std::move(all)) {}
+
+  const std::vector<Visitors> authors;
+  mutable std::mutex lock;
+  mutable std::set<std::string> own;  // what the user has named in its place, without links
 };
 
 bool MayLeadTo(const std::string& target, const std::string& link) {
@@ -236,7 +240,7 @@ static bool IsInWorkingFolder(const fs::path& path) {
 NamedBy AskWhoNames(const std::string& file) {
   if (file.empty()) return nullptr;
   const std::vector<Visitors> authors = AuthorsOf(Followed(file));
-  return authors.empty() ? nullptr : std::make_shared<const NamingFile>(authors, std::string());
+  return authors.empty() ? nullptr : std::make_shared<const NamingFile>(authors);
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
@@ -248,17 +252,21 @@ OnBehalfOf::~OnBehalfOf() {
 
 NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : nullptr; }
 
-NamedBy OnBehalfOf::CurrentWith(const std::string& own) {
+void OnBehalfOf::AddOwn(const std::string& path) {
   const NamedBy file = Current();
-  return file ? std::make_shared<const NamingFile>(file->authors, Followed(own)) : nullptr;
+  if (!file) return;
+  const std::lock_guard turn(file->lock);
+  file->own.insert(Followed(path));
 }
 
 bool OnBehalfOf::MayOpen(const std::string& path) {
   const NamingFile* const file = namer ? namer->file_.get() : nullptr;
-  if (!file || IsInWorkingFolder(path) || (!file->own.empty() && file->own == Followed(path)) ||
-      CanRead(file->authors, path)) {
-    return true;
+  if (!file || IsInWorkingFolder(path)) return true;
+  {
+    const std::lock_guard turn(file->lock);
+    if (!file->own.empty() && file->own.contains(Followed(path))) return true;
   }
+  if (CanRead(file->authors, path)) return true;
   namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
   return false;
 }

@@ -58,8 +58,8 @@ class [[nodiscard]] OnBehalfOf {
   OnBehalfOf& operator=(const OnBehalfOf&) = delete;
 
   static NamedBy Current();
-  // The same when the user has put a path of his own in the place of one that stood there.
-  static NamedBy CurrentWith(const std::string& own);
+  // The user himself has named the path to whatever the file made, such as an open locator.
+  static void AddOwn(const std::string& path);
   static bool MayOpen(const std::string& path);  // for the gates; false leaves the reason
   // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say
   // why.

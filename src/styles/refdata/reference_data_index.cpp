@@ -149,6 +149,7 @@ HRESULT ReferenceDataIndex::Build(const char16_t* keyword, ITrackCancel* tracker
   if (!context_->library) return E_UNEXPECTED;
   BString name;
   if (HRESULT hr = IndexFileName(name.Out()); Failed(hr)) return hr;
+  const OnBehalfOf by(context_->file);
   return DefineWithConfigKeyword(context_->library.Get(), context_->properties.Get(), VARIANT_TRUE,
                                  name.c_str(), keyword, tracker);
 }

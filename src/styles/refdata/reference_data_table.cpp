@@ -10,6 +10,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
+#include "platform/system/files.h"
 #include "styles/dataset_name.h"
 
 namespace Vrel {
@@ -62,6 +63,7 @@ HRESULT ReferenceDataTablesContext::OpenWorkspace(IWorkspaceName** out) {
     String folder;
     if (properties->GetProperty(kWorkspaceString, description.Out()) != S_OK) return E_UNEXPECTED;
     GetPropertyAsString(properties.Get(), u"DefaultPath", &folder);
+    const OnBehalfOf by(file);
     HRESULT hr = OpenWorkspaceFromVariant(description, folder, workspace.Out());
     if (Failed(hr)) return hr;
   }
@@ -213,8 +215,12 @@ HRESULT ReferenceDataTable::SetDataset(IUnknown* dataset) {
     const ComPtr<IFeatureClass> shapes = table.As<IFeatureClass>();
     if (shapes) Check(shapes->GetShapeFieldName(shape_field.Out()));
 
+    BString path;
+    Check(workspace->GetPath(path.Out()));
     context_->assigned.reserve(context_->assigned.size() + 1);
     Check(ApplyChanges(properties, changes));
+    const OnBehalfOf by(context_->file);
+    OnBehalfOf::AddOwn(NativePath(path));
     context_->workspace = std::move(workspace);
     std::erase(context_->assigned, name_);
     context_->assigned.push_back(name_);

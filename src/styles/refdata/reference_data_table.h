@@ -15,6 +15,7 @@
 #include "platform/core/values.h"
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -25,8 +26,9 @@ struct ReferenceDataTablesContext {
   ComPtr<IPropertySet> properties;
   ComPtr<ILocatorLib> library;
   bool editable = false;
-  ComPtr<IWorkspaceName> workspace;  // of the datasets, once it is known
-  StringArray assigned;              // tables that got a dataset here
+  const NamedBy file = OnBehalfOf::Current();  // that names them
+  ComPtr<IWorkspaceName> workspace;            // of the datasets, once it is known
+  StringArray assigned;                        // tables that got a dataset here
 
   // The workspace of the datasets, by "RD.WorkspaceString" unless it is known.
   HRESULT OpenWorkspace(IWorkspaceName** out);
