@@ -272,6 +272,17 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
       if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
   }
+  // What would answer nobody is not made.
+  ASSERT_EQ(0, chown(shared.c_str(), 0, 5678));
+  ASSERT_EQ(0, chmod(shared.c_str(), 0775));
+  for (const char* command :
+       {"combine shared/Not home/Town", "combine --broker shared/Not home/Town",
+        "create shared/Not classic_streets home/own.gpkg/streets"}) {
+    EXPECT_THAT(Run(command, 2), HasSubstr("able to read the other")) << command;
+    for (const auto& file : std::filesystem::directory_iterator(shared)) {
+      EXPECT_FALSE(file.path().filename().string().starts_with("Not")) << command << file;
+    }
+  }
 }
 
 // The names are those of the street standard of the United States.

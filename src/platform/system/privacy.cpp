@@ -210,9 +210,11 @@ bool CanRead(const std::vector<Visitors>& authors, const std::string& target) {
     if (each.path == folder) continue;
     const bool is_beside = each.path.parent_path() / "" == folder;
     if (is_beside ? each.AreAmong(readers) : each.AreAmong(Visitors(end, readers))) continue;
-    return Refuse(ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
-                  u", and not everybody who may write the one is known to be able to read the "
-                  u"other. Name that yourself, or change the rights of one of them.");
+    return Refuse(
+        ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
+        u", and not everybody who may write the one is known to be able to read the other. "
+        u"Name that yourself, change the rights of one of them, or keep the first where "
+        u"nobody else may write.");
   }
   return true;
 }
