@@ -64,9 +64,10 @@ bool BrokerCompositeLocator::WillLog(int32_t level) const {
 
 HRESULT BrokerCompositeLocator::SetLocatorLogger(ILocatorLogger* logger) {
   if (!logger) return E_INVALIDARG;
-  const Turn turn(lock_);
-  locator_logger_ = ComPtr(logger);
-  return S_OK;
+  return InTurn([&] {
+    Check(PrepareChange());
+    locator_logger_ = ComPtr(logger);
+  });
 }
 
 HRESULT BrokerCompositeLocator::LogMatchResult(IPropertySet* candidate,
@@ -459,8 +460,8 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
     const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
                             : data_level_ == CLocatorMatcher::kPhrases ? 210
                                                                        : 260;
-    if (!ranks_elsewhere_ &&
-        (version != std::exchange(settings_.matcher_version, version) || is_new)) {
+    if (!ranks_elsewhere_ && (version != settings_.matcher_version || is_new)) {
+      settings_.matcher_version = version;
       constexpr char16_t kText[] = u"Broker matcher version: %d";
       Tell(
           u"Broker.InitializeMatcher", [&] { return Format(kText, version); }, kLogEvent);
@@ -705,13 +706,6 @@ HRESULT BrokerCompositeLocator::Suggest(IPropertySet* request, IArray** out) {
     }
     return service->Suggest(request, reference.Get(), out);  // unlocked: the server may be slow
   });
-}
-
-// ---- Tables and places -------------------------------------------------------------------------
-
-HRESULT BrokerCompositeLocator::MatchBatch(const BatchRequest& request) {
-  const Turn turn(lock_);
-  return CompositeLocator::MatchBatch(request);
 }
 
 }  // namespace Vrel

@@ -17,8 +17,7 @@
 //   gazetteers → names of countries
 //
 // All members that hosts call and that need the participants take one lock. What runs on other
-// threads meanwhile, the selection and the dispatcher of a batch and the participants' workers,
-// never takes it.
+// threads meanwhile, the rows of a table and the participants' workers, never takes it.
 #ifndef BROKER_BROKER_COMPOSITE_LOCATOR_H_
 #define BROKER_BROKER_COMPOSITE_LOCATOR_H_
 
@@ -120,14 +119,9 @@ class BrokerCompositeLocator
   HRESULT CheckParticipantLocation(const WL& participant, IPoint* point,
                                    IPropertySet* options) override;
 
-  bool ChoosesBatchByOwnCategories() const override { return settings_.categories.empty(); }
-  HRESULT MatchBatch(const BatchRequest& request) override;  // with the lock
-  HRESULT MatchTableProcMT(const BatchRequest& request) override;
-  HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch) override;
-  void ChooseForRow(IPropertySet* address, IPropertySet* options,
-                    Geocoding::CMemRowInfo* row) override;
-  Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const override { return broker_log_; }
-  ILocatorLogger* GetHostLog() const override { return locator_logger_.Get(); }
+  // See leading_participant.cpp.
+  void PrepareRows() override;
+  HRESULT MatchRows(size_t threads, BatchLocateInfo* rows, TableRun* run) override;
 
   // ---- Choosing participants -------------------------------------------------------------------
 
@@ -227,12 +221,10 @@ class BrokerCompositeLocator
                         LocatorRatingList* ratings, RatingDetailList* details = nullptr);
   void CompleteNames(LocatorRatingList* ratings) const;
 
-  // See leading_participant.cpp.
   struct RankedTable;
-  HRESULT MatchTableWithHeuristic(const BatchRequest& request);
-  HRESULT RankTable(const Geocoding::GeocodingBatch& batch, RankedTable* out);
-  HRESULT FeedFirstTime(Geocoding::GeocodingBatch* batch, RankedTable* table);
-  static HRESULT FeedRanked(Geocoding::GeocodingBatch* batch, RankedTable* table);
+  void RankTable(BatchLocateInfo* rows, TableRun* run, RankedTable* out);
+  const WL* FindLeader(const RankedTable& table) const;
+  bool IsFound(IPropertySet* request, IPropertySet* match);
 
   StringArray countries_;
   FieldNameDictionaries field_names_;
@@ -242,7 +234,7 @@ class BrokerCompositeLocator
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings
   std::shared_ptr<SuggestionService> suggestions_;  // the same
   bool ranks_elsewhere_ = false;
-  uint64_t batch_count_ = 0, batch_rows_ = 0;  // of MatchTableWithHeuristic, for the log
+  uint64_t batch_count_ = 0, batch_rows_ = 0;  // of those with a leader, for the log
 
   std::vector<InputName> input_names_;  // the field for a whole address first
   MatcherSource matcher_source_;

@@ -29,7 +29,7 @@ bool CopyValues(std::span<const FieldPair> pairs, IPropertySet* set) {
 HRESULT BrokerCompositeLocator::Ask(const RequestKind& kind, IPropertySet* values,
                                     ParticipantAnswer* answer) {
   if (!values) return E_POINTER;
-  if (&kind != &kGeocodeAddress) values->RemoveProperty(u"Loc_name");
+  if (&kind != &kGeocodeAddress && !kind.for_table) values->RemoveProperty(u"Loc_name");
   const bool has_regions = kind.input == &WL::input_map && CopyValues(kInputs, values);
   const HRESULT hr = RequestRoad(this, kind, answer).Run(values);
   if (!has_regions) return hr;

@@ -8,6 +8,7 @@
 #include "composite/unmatched_result.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
+#include "module/diag/logger.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
 #include "module/values/variants.h"
@@ -179,6 +180,7 @@ HRESULT BrokerCompositeLocator::Recognize(BrokerRequest* request) {
                              (flags & (kStreet | kDigit)) == (kStreet | kDigit);
     request->estimate = Format(u"Estimate info for '%s'. %s bAddress=%s ", request->text,
                                description, request->wants_address ? u"true" : u"false");
+    LogLine(broker_log_, Geocoding::kLogLow, u"%s", request->estimate);
     return S_OK;
   });
 }
@@ -264,7 +266,7 @@ bool BrokerCompositeLocator::IsUsual(const WL& participant, const BrokerRequest&
              (for_table ? flags.use_in_batch : !is_grid);
     }
     case kGeoName:  // RequestRoad asks them itself, since it also judges their answers
-      return for_table;
+      return false;
     case kOrdinary:
       return true;
   }

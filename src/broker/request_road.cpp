@@ -6,6 +6,7 @@
 #include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
+#include "module/diag/logger.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -32,7 +33,7 @@ HRESULT RequestRoad::Run(IPropertySet* values) {
   if (!has_category && MatchByHotFix() == Step::kDone) return S_OK;
 
   step_ = Clock::now();
-  Check(broker_.ChooseForRequest(&request_, /*for_table=*/false));
+  Check(broker_.ChooseForRequest(&request_, /*for_table=*/kind_.for_table));
   if (TryBrokeringTest() == Step::kDone) return S_OK;
   if (!request_.has_explicit_country) times_[2] = MsSince(step_);
   best_ = BestAnswer(request_.text, request_.wants_address,
@@ -72,7 +73,9 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
   step_ = Clock::now();
   marks_[from.participant->index] = true;
   const int32_t known = CountOf(result_.candidates.Get());
+  const IPropertySet* const best = result_.match.Get();
   broker_.MergeAnswer(kind_, from, answer, &best_, &result_);
+  if (kind_.for_table) TellOfRow(*from.participant, result_.match.Get() != best);
   // Locators also have candidates for what they do not know: those with a low score do not count.
   constexpr double kNoGuess = 80;
   for (int32_t i = known, count = CountOf(result_.candidates.Get()); i < count; ++i) {
@@ -83,9 +86,34 @@ void RequestRoad::Take(const ChosenParticipant& from, const ParticipantAnswer& a
   }
 }
 
+// Both logs tell who was asked for a row of a table.
+void RequestRoad::TellOfRow(const WL& participant, bool has_better) const {
+  const ParticipantFlags& flags = participant.flags;
+  const char16_t* const operation = flags.gazetteer        ? u"_SendToGazetteerService"
+                                    : flags.geo_coordinate ? u"_SendToGeoCoordinateService"
+                                    : flags.geo_name       ? u"_SendToGeoNameService"
+                                                           : u"_SendToCountryService";
+  const auto sending = [&] {
+    return Format(u"\"%s\" : %s. LocID:%u Name:%s", request_.text, operation,
+                  uint64_t{participant.index}, participant.name);
+  };
+  if (WritesTo(broker_.broker_log_, Geocoding::kLogLow)) {
+    LogLine(broker_.broker_log_, Geocoding::kLogLow, u"%s", sending());
+  }
+  broker_.Tell(operation, sending);
+  if (!has_better) return;
+  broker_.Tell(operation, [&] {
+    String address;
+    GetPropertyAsString(result_.match.Get(), u"Match_addr", &address);
+    return u"New match for \"" + request_.text + u"\" found : \"" + address + u'"';
+  });
+}
+
 void RequestRoad::Finish() {
   times_[0] = MsSince(start_);
-  if (kind_.result == RequestKind::kMatch && best_.HasMatch()) WriteUsage(result_.match.Get());
+  if (kind_.result == RequestKind::kMatch && best_.HasMatch() && !kind_.for_table) {
+    WriteUsage(result_.match.Get());
+  }
   if (kind_.result != RequestKind::kCandidates) return;
   if (broker_.settings_.matcher_version >= 260 && !request_.wants_address) {
     Check(broker_.EstimateArrayResultByCountry(request_, result_.candidates.Get()));

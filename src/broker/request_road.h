@@ -48,6 +48,7 @@ class RequestRoad {
   void RescoreByCountry(double score);
 
   void Take(const ChosenParticipant& from, const ParticipantAnswer& answer);
+  void TellOfRow(const WL& participant, bool has_better) const;
   void Finish();  // orders what was found
   // Tells who took part, "_L0_Streets" = 1, and how long it took, when the locator shows that.
   void WriteUsage(IPropertySet* answer) const;

@@ -135,7 +135,7 @@ HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
     // Requests hand them on again and again, also while a table runs.
     const char16_t* const old = allowed_types_.Text().Get();
     const bool is_same = !types == !old && ViewOf(types) == ViewOf(old);
-    if (running_tables_ > 0 && is_same) return S_OK;
+    if (matchers_ > 0 && is_same) return S_OK;
     Check(PrepareChange());
     if (!is_same) CountSettingChange();
     allowed_types_.Parse(types);
@@ -171,7 +171,7 @@ HRESULT CompositeLocator::SetOutputTimingInfo(VARIANT_BOOL output) {
 }
 
 HRESULT CompositeLocator::PrepareChange() {
-  if (running_tables_ == 0) return S_OK;
+  if (matchers_ == 0) return S_OK;
   return Guard([&] {
     return FailWith(E_ACCESSDENIED, Format(u"The composite locator \"%s\" is matching a table: it "
                                            u"cannot be changed until that is done.",

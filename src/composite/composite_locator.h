@@ -13,8 +13,8 @@
 //
 // The properties are read by SetProperties, the participants by the first request; a failure there
 // fails every request until it is mended. With multithreading on, and participants that allow it,
-// all work at the same time, each on a thread of its own, when candidates, suggestions or the rows
-// of a table are wanted.
+// all work at the same time, each on a thread of its own, when candidates or suggestions are wanted, and
+// the rows of a table are matched on many threads, each as a single request (tables.cpp).
 //
 // Threads may share the locator: each call holds its lock (see StoredLocator). The threads that
 // work for a call, such as the participants' workers, never take that lock. Only a table runs
@@ -39,21 +39,16 @@
 #include "interfaces/locators/map_extent_support.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "interfaces/locators/single_line_address_input.h"
-#include "interfaces/module/diag/logger.h"
 #include "locators/base/barebone_locator.h"
 #include "locators/base/category_support.h"
 #include "locators/batch/batch_request.h"
+#include "locators/batch/row_matcher.h"
+#include "locators/batch/table_run.h"
 #include "module/values/allowed_address_types.h"
 #include "platform/data/fields.h"
 
 namespace Vrel {
 
-namespace Geocoding {
-class GeocodingBatch;
-struct BatchParticipant;
-struct CMemRowInfo;
-}  // namespace Geocoding
-struct ILocatorLogger;
 struct MagicKeyRecord;
 
 inline constexpr GUID kCompositeLocatorClass = Uuid("29B85A89-D2CE-4AEB-BC3F-661A3D2C296E");
@@ -68,12 +63,13 @@ class CompositeCategoryMixin : public CategorySupportMixin {
 };
 
 class CompositeLocator
-    : public TableMembers<WithFaces<
-          BareboneLocator, IAddressCandidates2, IAdvancedGeocoding2, IAdvancedIntersectionGeocoding,
-          ICompositeLocator, IReverseGeocoding, IBatchLocateEvents, ISingleLineAddressInput,
-          ILocatorMemMgr, IAnalyzeLocator, IMapExtentSupport, ICompositeLocatorImpl,
-          ILocatorDiagnosticProperties, IGeocodingPropertiesImpl, IReverseGeocodingImpl,
-          IReverseGeocoding2, CompositeCategoryMixin, ICompleter, IBatchGeocoding2>> {
+    : public TableMembers<
+          WithFaces<BareboneLocator, IAddressCandidates2, IAdvancedGeocoding2,
+                    IAdvancedIntersectionGeocoding, ICompositeLocator, IReverseGeocoding,
+                    IBatchLocateEvents, ISingleLineAddressInput, ILocatorMemMgr, IAnalyzeLocator,
+                    IMapExtentSupport, ICompositeLocatorImpl, ILocatorDiagnosticProperties,
+                    IGeocodingPropertiesImpl, IReverseGeocodingImpl, IReverseGeocoding2,
+                    CompositeCategoryMixin, ICompleter, IBatchGeocoding2, ITableGeocoding>> {
  public:
   explicit CompositeLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -107,6 +103,7 @@ class CompositeLocator
   HRESULT CheckLocatorValid() override;
   HRESULT OnBatchStart() override;
   HRESULT OnBatchEnd() override;
+  HRESULT NewRowMatcher(IRowMatcher** out) override;
 
   // Each gets its part of the limit by the size of its index, but 10 MB at least.
   HRESULT SetMaxIndexCacheMemoryKB(int32_t kilobytes) override;
@@ -197,8 +194,6 @@ class CompositeLocator
   // Starts the workers that are missing. Nothing happens without multithreading.
   HRESULT StartWorkerThreads();
   bool CanUseThreads() const { return use_multithreading_ && setup_.can_use_threads; }
-  // Not while a table is matched row by row: all its requests stay on one thread.
-  bool UsesThreads() const { return CanUseThreads() && tables_in_rows_ == 0; }
 
   struct InputName {
     String name, alias;  // a request may carry the value under either
@@ -228,18 +223,6 @@ class CompositeLocator
   // Those of the request's "category", else all. S_FALSE for a category that none has.
   HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
   std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
-  // The columns of a batch's input: for each address field, and behind them for the composite's own
-  // field that takes a whole address.
-  struct InputColumns {
-    StringArray of_fields;  // empty for a field without one
-    String of_line;
-    bool is_one_line = false;  // only the first column is given, and holds the whole address
-  };
-  InputColumns ReadInputColumns(std::u16string_view address_fields) const;  // a comma list
-  // The comma list of the same columns for the fields of a participant. Empty when none of them is
-  // for it: then it takes no part.
-  static String MapParticipantInputFields(const WL& participant, const InputColumns& columns);
-
   // Asks the participants that `best` still wants, and shows each answer in their order to `take`,
   // which tells `best` of it. A failure ends it and is the result, unless there is a match already.
   using TakeAnswer =
@@ -271,32 +254,14 @@ class CompositeLocator
   // ---- Tables and rows --------------------------------------------------------------------------
 
   // Every row of the input gets one row of the output; see FieldsOfColumns for its columns. A
-  // cancel is a success, with the rows that were finished. Of the options, "category" leaves out
-  // the participants without it.
+  // cancel is a success, with the rows that were finished. The option "category" counts for each row.
   HRESULT MatchBatch(const BatchRequest& request) override;
-
-  // On many threads.
-  virtual HRESULT MatchTableProcMT(const BatchRequest& request);
-  // What a participant is to do; without columns it takes no part.
-  HRESULT DescribeBatchParticipant(const WL& participant, const String& columns,
-                                   IPropertySet* options, Geocoding::BatchParticipant* out);
-  // Whether the option "category" leaves out participants that do not list it themselves.
-  virtual bool ChoosesBatchByOwnCategories() const { return true; }
-  // Get a line for each step; may be empty.
-  virtual Geocoding::CRefHandle<Geocoding::CLoggerI> GetBatchLog() const { return {}; }
-  virtual ILocatorLogger* GetHostLog() const { return nullptr; }
-  // On a thread of its own: adds all rows of the input.
-  virtual HRESULT BatchSelectLocators(Geocoding::GeocodingBatch* batch);
-  // Chooses the participants for the address of a row.
-  virtual void ChooseForRow(IPropertySet* address, IPropertySet* options,
-                            Geocoding::CMemRowInfo* row);
-  // The next row of the input, with its participants. S_FALSE at the end.
-  HRESULT NextRow(const Geocoding::GeocodingBatch& batch,
-                  std::unique_ptr<Geocoding::CMemRowInfo>* out);
-
-  // The batch itself. `feed` adds all rows, on a thread of its own; it may be run again over the same input.
-  using FeedBatch = std::function<HRESULT(Geocoding::GeocodingBatch*)>;
-  HRESULT RunBatch(const BatchRequest& request, const FeedBatch& feed);
+  // Under the lock, before the first row.
+  virtual void PrepareRows();
+  // Matches all rows on that many threads, and with 0 on the calling one.
+  virtual HRESULT MatchRows(size_t threads, BatchLocateInfo*, TableRun* run) {
+    return run->Match(threads);
+  }
 
   // ---- Failures --------------------------------------------------------------------------------
 
@@ -336,16 +301,15 @@ class CompositeLocator
   bool SetOnParticipant(const SharedSettings& settings, WL* participant) const;
   void HandSettings();
 
-  class RunningTable;
-  void DescribeBatchParticipants(IPropertySet* options, const InputColumns& columns,
-                                 std::vector<Geocoding::BatchParticipant>* out);
-  HRESULT MatchRowByRow(const BatchRequest& request);
+  class RowMatcher;
+  bool TakesWholeAddresses(const char16_t* address_fields) const;
   HRESULT TellParticipants(HRESULT (IBatchLocateEvents::*event)());
 
   HRESULT BuildFields(const FieldsRow& row, IFields** out);
   HRESULT ApplyOutputFieldOrder(IFieldsEdit* fields, IFields** out) const;
 
   HRESULT ChooseByName(std::u16string_view name, Choice* out) const;
+  HRESULT Answer(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
   template <class T>
   HRESULT Request(const RequestKind& kind, IPropertySet* request, T ParticipantAnswer::*part,
                   auto* out);
@@ -368,9 +332,7 @@ class CompositeLocator
                   ParticipantList* participants);
   HRESULT AddFinding(IMessageCollection* messages, int32_t code, uint32_t flags, IUnknown* options);
 
-  int running_tables_ = 0;
-  bool has_table_on_workers_ = false;  // one at a time
-  std::atomic<int> tables_in_rows_ = 0;
+  std::atomic<size_t> matchers_ = 0;  // nothing changes until they are released
 
   bool is_ready_ = false;
   Setup setup_;

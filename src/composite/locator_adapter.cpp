@@ -81,7 +81,8 @@ HRESULT LocatorAdapter::InternalQueryInterface(const GUID& iid, void** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
   ComPtr<IUnknown> face;
-  const bool is_own = iid == IUnknown::kIid || iid == ILocator::kIid;
+  const bool is_own =
+      iid == IUnknown::kIid || iid == ILocator::kIid || iid == ITableGeocoding::kIid;
   if (!is_own && Failed(locator_->QueryInterface(iid, reinterpret_cast<void**>(face.Out())))) {
     return E_NOINTERFACE;
   }
@@ -296,6 +297,21 @@ HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields
     Check(Run([&] { return CloneAs(locator_.Get(), copy.Out()); }));
     return Call(copy.Get(), &IAddressGeocoding::MatchTable, input, address_fields, where_clause,
                 output, output_fields, fields_to_copy, tracker);
+  });
+}
+
+HRESULT LocatorAdapter::NewRowMatcher(IRowMatcher** out) {
+  struct OwnCopy final : ComObject<IRowMatcher> {
+    ComPtr<ILocator> locator;
+    HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+      return Call(locator.Get(), &IAddressGeocoding::GeocodeAddress, address, match);
+    }
+  };
+  return GuardOut(out, [&] {
+    const auto copy = MakeObject<OwnCopy>();
+    Check(Run([&] { return CloneAs(locator_.Get(), copy->locator.Out()); }));
+    const auto table = copy->locator.As<ITableGeocoding>();
+    return table ? table->NewRowMatcher(out) : copy.CopyTo<IRowMatcher>(out);
   });
 }
 

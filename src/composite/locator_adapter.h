@@ -31,6 +31,7 @@
 #include "interfaces/locators/setting_changes.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/locator_setting.h"
+#include "locators/batch/row_matcher.h"
 #include "platform/core/lock.h"
 #include "platform/data/property_set.h"
 
@@ -41,7 +42,7 @@ struct ILocatorWorkspace;
 class LocatorAdapter final
     : public WithSettings<Unknown, ILocator, IAddressGeocoding, IMapExtentSupport,
                           IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
-                          ILocatorImpl, IReverseGeocoding, ISettingChanges> {
+                          ILocatorImpl, IReverseGeocoding, ISettingChanges, ITableGeocoding> {
  public:
   // The adapter of the key for the locator, made on first use, or the locator itself for an empty key.
   // `opened` is taken in place of the workspace's locator when it is there. Adapters live as long as
@@ -105,6 +106,7 @@ class LocatorAdapter final
   HRESULT MatchTable(ITable* input, const char16_t* address_fields, const char16_t* where_clause,
                      IUnknown* output, const char16_t* output_fields, IPropertySet* fields_to_copy,
                      ITrackCancel* tracker) override;
+  HRESULT NewRowMatcher(IRowMatcher** out) override;  // the same
 
  protected:
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;

@@ -81,7 +81,7 @@ HRESULT CompositeLocator::Analyze(IMessageCollection* messages, uint32_t flags, 
       Check(AddFinding(messages, kLocatorIsInvalid, flags, options));
       return S_FALSE;
     }
-    if (running_tables_ > 0) {
+    if (matchers_ > 0) {
       setup.participants = setup_.participants;  // they are in use
     } else {
       is_ready_ = false;  // the next request reads everything anew, too

@@ -53,6 +53,10 @@ int32_t KindOfWorkspace(IUnknown* locator) {
 
 }  // namespace
 
+bool IsOnServer(IUnknown* locator) {
+  return KindOfWorkspace(locator) == ILocatorWorkspaceName::kServer;
+}
+
 bool SupportsMultithreading(ILocator* participant) {
   constexpr int32_t kFirstRelease = 10;
   switch (KindOfWorkspace(participant)) {

@@ -9,6 +9,8 @@ namespace Vrel {
 // S_FALSE for a participant that has no such setting.
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);
 
+bool IsOnServer(IUnknown* locator);
+
 // Whether a participant may be asked on a thread of its own: locators in folders from release 10
 // on, those on a server, and composites whose participants all may.
 bool SupportsMultithreading(ILocator* participant);

@@ -111,6 +111,7 @@ void Require(HRESULT hr, const char16_t* property) {
 HRESULT CompositeLocator::EnsureInitialized(bool hand_settings) {
   // A participant that asks its composite meanwhile gets no answer.
   if (std::ranges::find(reading.composites, this) != reading.composites.end()) return E_UNEXPECTED;
+  if (matchers_ > 0) return S_OK;  // a table needs no lock: nothing changes until it is done
   return Guard([&] {
     if (!is_ready_) Check(TryToRead());
     if (hand_settings) HandSettings();
@@ -456,46 +457,6 @@ void CompositeLocator::MapSingleLineInput(const InputName& input, WL* participan
   }
 }
 
-// ---- Input of batches ---------------------------------------------------------------------------
-
-CompositeLocator::InputColumns CompositeLocator::ReadInputColumns(
-    std::u16string_view address_fields) const {
-  InputColumns columns;
-  columns.of_fields = ReadNameList(address_fields);
-  const auto is_given = [](const String& name) { return !name.empty(); };
-  if (columns.of_fields.empty() || setup_.single_line.name.empty()) return columns;
-  columns.is_one_line =
-      is_given(columns.of_fields[0]) &&
-      std::none_of(columns.of_fields.begin() + 1, columns.of_fields.end(), is_given);
-  if (single_line_field_ && columns.of_fields.size() > setup_.inputs.size()) {
-    columns.of_line = columns.of_fields[setup_.inputs.size()];
-  }
-  return columns;
-}
-
-String CompositeLocator::MapParticipantInputFields(const WL& participant,
-                                                   const InputColumns& columns) {
-  if (columns.is_one_line) return ListedName(columns.of_fields[0]);
-  StringArray items;
-  for (const int32_t at : participant.input_positions) {
-    const bool has_column = at >= 0 && static_cast<size_t>(at) < columns.of_fields.size();
-    items.push_back(has_column ? columns.of_fields[at] : String());
-  }
-  if (participant.has_single_line_field) {
-    if (!columns.of_line.empty()) items.push_back(columns.of_line);
-  } else if (!items.empty() && items[0].empty()) {  // the field that takes a whole address
-    items[0] = columns.of_line;
-  }
-  String joined;
-  bool takes_part = false;
-  for (size_t i = 0; i < items.size(); ++i) {
-    if (i > 0) joined += u',';
-    joined += ListedName(items[i]);
-    takes_part |= !items[i].empty();
-  }
-  return takes_part ? joined : String();
-}
-
 // ---- Settings and workers ----------------------------------------------------------------------
 
 CompositeLocator::SharedSettings CompositeLocator::ReadSharedSettings() {
@@ -527,17 +488,15 @@ bool CompositeLocator::SetOnParticipant(const SharedSettings& settings, WL* part
     if (Failed(hr)) SetErrorInfo(nullptr);
     is_done = is_done && hr != E_ACCESSDENIED;
   }
-  HRESULT status = S_OK;
   if (CanUseThreads()) {
     if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
       performance->SetUseMultithreading(VARIANT_TRUE);
     }
     if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
-      status = types->SetAllowedAddressTypes(allowed_types_.Text().Get());
+      is_done = Succeeded(types->SetAllowedAddressTypes(allowed_types_.Text().Get())) && is_done;
     }
   }
-  participant->settings_status = status;
-  return is_done && Succeeded(status);
+  return is_done;
 }
 
 // Hosts and other composites can change a participant, too. So it gets the settings until a time when

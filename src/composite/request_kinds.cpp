@@ -72,6 +72,8 @@ constexpr Ask kAskStandardized =
 const RequestKind kGeocodeAddress = {
     RequestKind::kMatch, &WL::input_map, &WL::output_map,
     AskFor<IAddressGeocoding, &IAddressGeocoding::GeocodeAddress, kMatchPart>};
+const RequestKind kGeocodeRow = {RequestKind::kMatch, &WL::input_map, &WL::output_map, nullptr,
+                                 /*for_table=*/true};
 const RequestKind kFindCandidates = {
     RequestKind::kCandidates, &WL::input_map, &WL::output_map,
     AskFor<IAddressCandidates, &IAddressCandidates::FindCandidates, kCandidatesPart>};
@@ -149,7 +151,12 @@ ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
   ComPtr<IPropertySet> copy;
   SetErrorInfo(nullptr);
   answer.status = MakeParticipantCopy(kind, participant, choice, copy.Out());
-  if (Succeeded(answer.status)) kind.ask(participant.locator.Get(), copy.Get(), &answer);
+  if (Failed(answer.status)) return answer;
+  if (kind.for_table) {
+    answer.status = participant.rows->Match(copy.Get(), answer.match.Out());
+  } else {
+    kind.ask(participant.locator.Get(), copy.Get(), &answer);
+  }
   return answer;
 }
 

@@ -44,9 +44,11 @@ struct RequestKind {
   // Calls the participant. One that lacks the interface is asked another way where there is one,
   // else the status is kNotOffered.
   void (*ask)(IUnknown* participant, IPropertySet* request, ParticipantAnswer* answer);
+  bool for_table = false;  // the request is a row
 };
 
 extern const RequestKind kGeocodeAddress;
+extern const RequestKind kGeocodeRow;  // the same for a table, on any thread
 extern const RequestKind kFindCandidates;
 extern const RequestKind kFindMatchingCandidates;
 extern const RequestKind kGeocodeStandardized;

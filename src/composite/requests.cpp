@@ -229,8 +229,7 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   return Guard([&] {
     // Lists have what each participant of a tier knows.
     const size_t at_once = kind.result == RequestKind::kCandidates ? choice.participants.size() : 1;
-    // Requests do not wait for a table on these threads.
-    const bool uses_threads = at_once > 1 && UsesThreads() && !has_table_on_workers_;
+    const bool uses_threads = at_once > 1 && CanUseThreads();
     if (uses_threads) Check(StartWorkerThreads());
     for (size_t next = 0; next < choice.participants.size();) {
       ChosenParticipants group;
@@ -310,6 +309,16 @@ HRESULT CompositeLocator::AskOnce(const RequestKind& kind, IPropertySet* request
   return hr;
 }
 
+HRESULT CompositeLocator::Answer(const RequestKind& kind, IPropertySet* request,
+                                 ParticipantAnswer* answer) {
+  const HRESULT hr = Ask(kind, request, answer);
+  if (kind.result == RequestKind::kMatch) Check(FinishMatch(answer));
+  if (kind.result == RequestKind::kCandidates && !answer->candidates) {
+    answer->candidates = NewArray();
+  }
+  return hr;
+}
+
 template <class T>
 HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request,
                                   T ParticipantAnswer::*part, auto* out) {
@@ -317,11 +326,7 @@ HRESULT CompositeLocator::Request(const RequestKind& kind, IPropertySet* request
   *out = {};
   return InTurn([&] {
     ParticipantAnswer answer;
-    const HRESULT hr = Ask(kind, request, &answer);
-    if (kind.result == RequestKind::kMatch) Check(FinishMatch(&answer));
-    if (kind.result == RequestKind::kCandidates && !answer.candidates) {
-      answer.candidates = NewArray();
-    }
+    const HRESULT hr = Answer(kind, request, &answer);
     if constexpr (requires { (answer.*part).Detach(); }) {
       *out = (answer.*part).Detach();
     } else {

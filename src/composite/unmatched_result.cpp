@@ -24,16 +24,4 @@ HRESULT CreateUnmatchedResultSet(ComPtr<IPropertySet>* holder) {
   });
 }
 
-HRESULT MakeUniqueRowInfoFieldName(IFields* fields, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!fields) return E_INVALIDARG;
-  return Guard([&] {
-    for (int32_t n = 0;; ++n) {
-      const String name = Format(u"RowInfo_%d", n);
-      if (FindField(fields, name.c_str()) < 0) return HandOut(name, out);
-    }
-  });
-}
-
 }  // namespace Vrel

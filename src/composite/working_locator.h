@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "composite/mappings.h"
+#include "composite/participant_rows.h"
 #include "composite/participant_selection.h"
 #include "composite/participant_worker.h"
 #include "interfaces/locators/locator.h"
@@ -78,15 +79,14 @@ struct WL {
   Mappings output_map;
   Mappings std_output_map;
 
-  // The status of the last handing over of the composite's settings. After a failure, a batch that
-  // starts returns it.
-  std::atomic<HRESULT> settings_status = S_OK;
   // How often the settings of the composite and those of the participant had changed by then.
   std::pair<uint64_t, uint64_t> settings_handed;
   ComPtr<ISettingChanges> setting_changes;  // null for a participant that does not count them
   uint64_t CountSettingChanges() const {
     return setting_changes ? setting_changes->CountSettingChanges() : 0;
   }
+
+  std::unique_ptr<ParticipantRows> rows;  // while a table is matched
 
   ThreadsHolder<ParticipantWorker> worker;  // null without threads; destroyed first
 };

@@ -2,7 +2,6 @@
 #include <atomic>
 #include <future>
 
-#include "classic/batch/in_mem_table.h"
 #include "composite/composite_test.h"
 #include "composite/locator_adapter.h"
 #include "platform/data/store_fixture.h"
@@ -234,17 +233,23 @@ TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
   EXPECT_EQ(S_OK, adapter->SetProperties(properties.Get()));
   EXPECT_EQ("Elm 70", Match(u"Elm"));
 
-  const auto table = MakeObject<InMemTable>(MakeFields({{u"Street", kFieldText, 20}}).Get(), u"Key",
-                                            InMemTable::Input());
+  const auto table = CreateObject<ITable>(kScratchTableClass);
   const auto match = [&] {
     const ComPtr<IPropertySet> copies = NewPropertySet();
-    const HRESULT hr = adapter->MatchTable(table.Get(), u"Street", nullptr, table->Identity(),
-                                           u"Street", copies.Get(), nullptr);
+    const HRESULT hr = adapter->MatchTable(table.Get(), u"Street", nullptr, table.Get(), u"Street",
+                                           copies.Get(), nullptr);
     return hr == S_OK ? ToUtf8(TextOf(copies.Get(), u"Score")) : "failed";
   };
   auto other = std::async(std::launch::async, match);
   EXPECT_EQ("70", match());
   EXPECT_EQ("70", other.get());
+
+  // And for the rows of a composite's table.
+  ComPtr<IRowMatcher> rows;
+  ComPtr<IPropertySet> row;
+  ASSERT_EQ(S_OK, adapter->NewRowMatcher(rows.Out()));
+  EXPECT_EQ(S_OK, rows->MatchRow(NewSet({{u"Street", Variant(u"Oak")}}).Get(), row.Out()));
+  EXPECT_EQ(u"70", TextOf(row.Get(), u"Score"));
 }
 
 class SharedAdapterTest : public CompositeTest {};

@@ -5,13 +5,13 @@
 #include <future>
 #include <set>
 
-#include "classic/batch/in_mem_table.h"
 #include "composite/answered.h"
 #include "composite/composite_test.h"
 #include "full_disk.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 #include "platform/com/failure.h"
+#include "platform/data/server_connection.h"
 #include "platform/progress/host_tracker.h"
 #include "stop_at.h"
 
@@ -128,6 +128,31 @@ TEST_P(TableTest, EachAddressGetsTheAnswerOfASingleRequest) {
   EXPECT_EQ(Expected(1), "1|M|Streets|1, Ulm|8.983153 47.353705");
 }
 
+// A request for each row would take many times as long.
+TEST_P(TableTest, AServerGetsManyRowsAtOnce) {
+  if (!GetParam()) return;
+  constexpr int kCount = 400;
+  DefineAll();
+  std::multiset<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  const auto place = MakeObject<LocatorWorkspaceName>();
+  const auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
+  connection->PutProperties(NewSet({{u"URL", Variant(u"https://localhost/services")}}).Get());
+  ASSERT_EQ(S_OK, place->SetServerConnection(connection.Get()));
+  ComPtr<ILocator> streets;
+  ASSERT_EQ(S_OK, composite->FindParticipantLocator(u"Streets", streets.Out()));
+  ASSERT_EQ(S_OK, streets.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(place.Get()));
+  At(u"Streets").find = [find = At(u"Streets").find](IPropertySet* request) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return find(request);
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(kCount), answered));
+  EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
+  EXPECT_GT(At(u"Streets").tables, 0);
+  EXPECT_LT(At(u"Streets").tables, kCount / 10);
+}
+
 // The text names neither town, so nobody knows which house is meant. A third one is not looked for.
 TEST_P(TableTest, AHouseInTheTownsOfTwoParticipantsIsATie) {
   for (const auto& [name, town, x] :
@@ -168,54 +193,6 @@ TEST_P(TableTest, AMatchOfATypeThatIsNotAllowedIsNone) {
   EXPECT_THAT(answered->rows,
               testing::UnorderedElementsAre("0|M|Points|0, Ulm|Points|10.000000 48.000000",
                                             "1|U||||", "2|U||||"));
-}
-
-// A request in between would set them anew.
-TEST_P(TableTest, NobodyUsesTheCompositeWhileATableTellsItsParticipantsOfThreads) {
-  At(u"Points").lacks = {ILocatorPerformancePropertiesImpl::kIid};  // it is told by its properties
-  Define({u"Points"});
-  EXPECT_EQ(Geocode({}), "U");
-  std::future<HRESULT> other;
-  At(u"Points").on_properties = [&] {
-    other = std::async(std::launch::async, [&] {
-      double distance;
-      return composite->GetReverseDistance(&distance);
-    });
-    EXPECT_EQ(other.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
-  };
-  const auto table = MakeObject<InMemTable>(MakeFields({{u"Road", kFieldText, 20}}).Get(), u"Key",
-                                            InMemTable::Input());
-  composite->MatchTable(table.Get(), u"Road", nullptr, table->Identity(), u"Road",
-                        NewPropertySet().Get(), nullptr);
-  ASSERT_TRUE(other.valid());
-  EXPECT_EQ(other.get(), S_OK);
-}
-
-TEST_F(CompositeTest, ParticipantsGiveManyAnswersAtOnce) {
-  Define({u"Points"});
-  const auto addresses = Geocoding::MakeCounted<RowQueue>();
-  std::atomic<int> inside = 0;
-  const auto output = MakeObject<InMemTable>(
-      MakeFields({{u"Status", kFieldText, 1}}).Get(), u"Key", InMemTable::Output([&](IRowBuffer*) {
-        ++inside;
-        for (int i = 0; i < 500 && inside < 2; ++i) {
-          std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return inside == 2 ? S_OK : E_FAIL;
-      }));
-  const auto input = MakeObject<InMemTable>(MakeFields({{u"Road", kFieldText, 20}}).Get(), u"Key",
-                                            InMemTable::Input{addresses, nullptr});
-  BatchLocateInfo rows;
-  ASSERT_EQ(S_OK, rows.Init(composite->Identity(), input.Get(), u"Road", nullptr,
-                            output->Identity(), u"Status", nullptr, nullptr, true));
-  const auto write = [&] {
-    ComPtr<IRowBuffer> row;
-    output->NewRowBuffer(row.Out());
-    return rows.WriteOutputRow(row.Get());
-  };
-  auto other = std::async(std::launch::async, write);
-  EXPECT_EQ(S_OK, write());
-  EXPECT_EQ(S_OK, other.get());
 }
 
 // Tables of a database: into another one, into the rows of another one, and into the input itself.
@@ -286,22 +263,6 @@ TEST_P(TableTest, TablesGetTheirAnswersInPlaceByKeyAndAnew) {
   EXPECT_EQ(found(fresh), all) << "a table gets all answers or none";
 }
 
-// The composite brings it into its own coordinates.
-TEST_P(TableTest, AParticipantMayUseTheShapeOfARowAgain) {
-  if (!GetParam()) return;
-  const ComPtr<IPoint> point = NewPoint(1e6, 6e6, kMercator);
-  At(u"Streets").find = [find = At(u"Streets").find, point](IPropertySet* request) {
-    const Answers found = find(request);
-    point->SetXY(1e6, 6e6);
-    for (const auto& match : found) match->SetProperty(u"Shape", Variant(point));
-    return found;
-  };
-  DefineAll();
-  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
-  ASSERT_EQ(S_OK, Run(Addresses(6), answered));
-  EXPECT_THAT(answered->rows, testing::Contains("5|M|Streets|5, Ulm|8.983153 47.353705"));
-}
-
 // ---- Things that happen ------------------------------------------------------------------------
 
 // What a participant, the input, the output or the host does at one row, and what comes of it.
@@ -311,7 +272,6 @@ struct Incident {
   enum Rows { kAll, kSome } rows;
   // Gets the row at which it happens.
   std::function<void(HostRows*, Answered*, ITrackCancel*, int at)> arrange;
-  bool only_on_threads = false;
 };
 
 class Incidents : public TableTest {};
@@ -320,14 +280,6 @@ INSTANTIATE_TEST_SUITE_P(Roads, Incidents, testing::Bool(),
 
 TEST_P(Incidents, LoseNoRowAndDoubleNone) {
   constexpr int kCount = 400;
-  // Only the second participant: a third of its rows have not been to the one before.
-  const auto with_table = [](std::function<HRESULT(const ScriptedTable&, int at)> run) {
-    return [=](HostRows*, Answered*, ITrackCancel*, int at) {
-      ScriptedLocator::scripts[u"Streets"].match_table = [=](const ScriptedTable& table) {
-        return run(table, at);
-      };
-    };
-  };
   const Incident incidents[] = {
       {"the host cancels", S_OK, Incident::kSome,
        [](auto*, Answered* answered, ITrackCancel* tracker, int at) {
@@ -345,49 +297,21 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
        [](auto*, Answered* answered, auto*, int) {
          answered->flush = static_cast<HRESULT>(0x80041051);
        }},
-      {"a participant's run fails", E_ACCESSDENIED, Incident::kSome,
-       with_table([](const ScriptedTable& table, int at) {
-         table.Match([=](int row) { return row < at ? 1 : throw StatusError{E_ACCESSDENIED}; });
-         return S_OK;
-       }),
-       true},
-      {"a participant cancels", S_OK, Incident::kSome,
-       with_table([](const ScriptedTable& table, int at) {
-         return table.Match([&](int row) {
-           if (row == at) table.tracker->Cancel();
-           return 1;
-         });
-       }),
-       true},
-      {"a participant ends early", S_OK, Incident::kAll,
-       with_table([](const ScriptedTable& table, int at) {
-         struct Enough {};
-         try {
-           table.Match([=](int row) { return row < at ? 1 : throw Enough(); });
-         } catch (Enough) {
-         }
-         return S_OK;
-       }),
-       true},
-      {"a participant skips a row", S_OK, Incident::kAll,
-       with_table([](const ScriptedTable& table, int at) {
-         return table.Match([=](int row) { return row != at; });
-       }),
-       true},
-      {"a participant answers twice", S_OK, Incident::kAll,
-       with_table([](const ScriptedTable& table, int at) {
-         return table.Match([=](int row) { return row == at ? 2 : 1; });
-       }),
-       true},
-      {"a participant never looks at its table", S_OK, Incident::kAll,
-       with_table([](const ScriptedTable&, int) { return S_OK; }), true},
+      {"a participant cannot be read", E_ACCESSDENIED, Incident::kSome,
+       [](auto*, auto*, auto*, int at) {
+         Script& script = ScriptedLocator::scripts[u"Streets"];
+         script.find = [=, find = script.find](IPropertySet* request) {
+           if (TextOf(request, u"Street") == Format(u"%d", at / 4 * 4 + 1))
+             throw StatusError{E_ACCESSDENIED};
+           return find(request);
+         };
+       }},
   };
   DefineAll();
   std::vector<std::string> expected;
   for (int i = 0; i < kCount; ++i) expected.push_back(Expected(i));
-  const auto usual = At(u"Streets").match_table;
+  const auto usual = At(u"Streets").find;
   for (const Incident& incident : incidents) {
-    if (incident.only_on_threads && !GetParam()) continue;
     for (const int at : {0, kCount / 8, kCount / 4 - 1}) {
       SCOPED_TRACE(std::string(incident.name) + " at row " + std::to_string(at));
       const auto rows = Addresses(kCount);
@@ -399,13 +323,11 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
       for (const std::string& row : answered->rows) {
         const std::string key = row.substr(0, row.find('|'));
         EXPECT_TRUE(keys.insert(key).second) << "twice: " << row;
-        // Only the participant in trouble may miss a match.
-        const int i = std::stoi(key);
-        if (i % 4 != 1) EXPECT_EQ(expected[i], row);
+        EXPECT_EQ(expected[std::stoi(key)], row);
       }
       if (incident.rows == Incident::kAll) EXPECT_EQ(kCount, static_cast<int>(keys.size()));
 
-      At(u"Streets").match_table = usual;
+      At(u"Streets").find = usual;
       const auto next = MakeObject<Answered>(MakeFields(kOutput));
       EXPECT_EQ(S_OK, Run(Addresses(8), next));
       EXPECT_EQ(8u, next->rows.size());
@@ -413,34 +335,19 @@ TEST_P(Incidents, LoseNoRowAndDoubleNone) {
   }
 }
 
-// On threads a participant matches a table of its own, which fails as a whole.
 TEST_P(TableTest, AFailedRequestLeavesOnlyItsOwnRowUnmatched) {
-  if (GetParam()) return;
   DefineAll();
-  const auto find = At(u"Points").find;  // the first one that each address is sent to
-  At(u"Points").find = [&](IPropertySet* request) {
-    At(u"Streets").status = TextOf(request, u"Street") == u"1" ? E_FAIL : S_OK;
+  At(u"Streets").find = [find = At(u"Streets").find](IPropertySet* request) {
+    if (TextOf(request, u"Street") == u"1") throw StatusError{E_FAIL};
     return find(request);
   };
   const auto answered = MakeObject<Answered>(MakeFields(kOutput));
   EXPECT_EQ(S_OK, Run(Addresses(6), answered));
-  EXPECT_THAT(answered->rows, ElementsAre("0|M|Points|0, Ulm|10.000000 48.000000", "1|U|||",
-                                          "2|M|Codes|2, Ulm|10.000000 48.000000", "3|U|||",
-                                          "4|M|Points|4, Ulm|10.000000 48.000000",
-                                          "5|M|Streets|5, Ulm|8.983153 47.353705"));
-}
-
-// The participants' tables have a column of their own for the rows' keys.
-TEST_P(TableTest, ColumnsOfTheHostMayHaveAnyName) {
-  DefineAll();
-  std::vector<HostRows::Row> rows = {{Variant(u"7"), Variant(u"1")}};
-  const auto input = MakeObject<HostRows>(
-      MakeFields({{u"ROWINFO_0", kFieldText, 20}, {u"Road", kFieldText, 20}}), std::move(rows));
-  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
-  EXPECT_EQ(S_OK,
-            composite->MatchRowBatch(input.Get(), u"Road", answered.Get(), OutputFields().c_str(),
-                                     NewPropertySet().Get(), nullptr));
-  EXPECT_THAT(answered->rows, ElementsAre("|M|Streets|1, -|8.983153 47.353705"));
+  EXPECT_THAT(answered->rows,
+              testing::UnorderedElementsAre("0|M|Points|0, Ulm|10.000000 48.000000", "1|U|||",
+                                            "2|M|Codes|2, Ulm|10.000000 48.000000", "3|U|||",
+                                            "4|M|Points|4, Ulm|10.000000 48.000000",
+                                            "5|M|Streets|5, Ulm|8.983153 47.353705"));
 }
 
 TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
@@ -458,13 +365,6 @@ TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {
   EXPECT_THAT(
       match(u"match_addr,Shape"),
       testing::UnorderedElementsAre("0, Ulm|||10.000000 48.000000", "1, Ulm|||8.983153 47.353705"));
-  if (GetParam()) {
-    const auto without = MakeObject<Answered>(MakeFields({{u"Shape", kFieldGeometry}}));
-    EXPECT_EQ(E_INVALIDARG,
-              composite->MatchRowBatch(Addresses(2).Get(), u"Road,Town", without.Get(), u"Shape",
-                                       NewPropertySet().Get(), nullptr));
-    EXPECT_THAT(ErrorText(), testing::HasSubstr("a column \"Status\""));
-  }
   // The composite does not know what a note is.
   EXPECT_THAT(
       match(u"Shape,match_addr,Note"),
@@ -507,31 +407,28 @@ TEST_P(TableTest, ACancelAtAnyMomentLeavesWholeRows) {
   }
 }
 
-// The first participant has done all of its rows, and the second one none, when the host cancels.
+// Others have done later rows when the host cancels.
 TEST_P(TableTest, ACancelledTableHasEachRowUpToItsLastOne) {
-  if (!GetParam()) return;
   DefineAll();
-  HmEvent are_written(/*manual_reset=*/true);
-  const auto progress = MakeObject<HostProgress>([&](const ProgressState& now) {
-    if (now.matched == 100) are_written.Set();
-  });
-  const auto tracker = MakeObject<HostTracker>(progress->Identity());
-  At(u"Streets").match_table = [&](const ScriptedTable& table) {
-    return table.Match([&](int) {
-      EXPECT_EQ(0, HmKernel::Wait(are_written, 60000));
+  const auto tracker = MakeObject<HostTracker>(nullptr);
+  At(u"Streets").find = [find = At(u"Streets").find, &tracker](IPropertySet* request) {
+    if (TextOf(request, u"Street") == u"5") {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
       tracker->Cancel();
-      for (VARIANT_BOOL go_on = VARIANT_TRUE; go_on;) table.tracker->Continue(&go_on);
-      return 0;
-    });
+    }
+    return find(request);
   };
   const auto output = CreateObject<IRowSink>(kScratchTableClass);
   ASSERT_EQ(S_OK, QueryFor<ITableCreation>(output.Get())->Create(MakeFields(kOutput).Get()));
   EXPECT_EQ(S_OK, composite->MatchRowBatch(
-                      Addresses(400).Get(), u"Road,Town", output.Get(), OutputFields().c_str(),
+                      Addresses(40'000).Get(), u"Road,Town", output.Get(), OutputFields().c_str(),
                       NewSet({{u"Match_addr", Variant(u"Road")}}).Get(), tracker.Get()));
   ComPtr<ITable> table;
   ASSERT_EQ(S_OK, output->GetTable(table.Out()));
-  EXPECT_EQ(ReadColumn(table.Get(), 0), StringArray{u"0"});
+  const StringArray numbers = ReadColumn(table.Get(), 0);
+  EXPECT_GE(numbers.size(), 6u);
+  EXPECT_LT(numbers.size(), 40'000u);
+  for (size_t i = 0; i < numbers.size(); ++i) ASSERT_EQ(Format(u"%u", i), numbers[i]);
 }
 
 TEST_P(TableTest, EndsWhenTheHostsTrackerThrows) {
@@ -575,6 +472,30 @@ TEST_P(TableTest, OtherThreadsUseTheCompositeMeanwhile) {
   EXPECT_EQ(S_OK, composite->SetReverseDistance(99));
 }
 
+TEST_P(TableTest, ALongRequestDoesNotHoldATableUp) {
+  constexpr size_t kCount = 100;
+  DefineAll();
+  HmEvent begins(/*manual_reset=*/true), is_done(/*manual_reset=*/true);
+  At(u"Points").find = [&, find = At(u"Points").find](IPropertySet* request) {
+    if (TextOf(request, u"Street") == u"1000") {
+      begins.Set();
+      EXPECT_EQ(0, HmKernel::Wait(is_done, 60000));
+    }
+    return find(request);
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  std::thread other;
+  answered->on_row = [&] {
+    if (answered->rows.size() == 1) {
+      other = std::thread([&] { Expected(1000); });
+      HmKernel::Wait(begins, HmKernel::kInfinite);
+    }
+    if (answered->rows.size() == kCount) is_done.Set();
+  };
+  EXPECT_EQ(S_OK, Run(Addresses(kCount), answered));
+  other.join();
+}
+
 // A participant that is a composite itself runs its threads within those of the outer one.
 TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
   constexpr int kCount = 300;
@@ -605,27 +526,6 @@ TEST_P(TableTest, CompositesWithinCompositesFailAndRecoverAsOne) {
   }
 }
 
-// More rows than can be on their way at once, and a participant that answers none of them.
-TEST_P(TableTest, RowsThatAreHeldBackDoNotStopTheOthers) {
-  constexpr int kCount = 50'100;
-  if (!GetParam()) return;
-  DefineAll();
-  for (const String& name : kNames) {
-    At(name.c_str()).match_table = [](const ScriptedTable&) { return S_OK; };
-  }
-  At(u"Points").match_table = [](const ScriptedTable& table) {
-    ComPtr<ICursor> rows;
-    ComPtr<IRow> row;
-    HRESULT hr = table.input->OpenCursor(nullptr, VARIANT_FALSE, rows.Out());
-    while (hr == S_OK || hr == E_PENDING) hr = rows->NextRow(row.Out());
-    return hr;
-  };
-  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
-  EXPECT_EQ(S_OK, Run(Addresses(kCount), answered));
-  EXPECT_EQ(kCount,
-            static_cast<int>(std::set(answered->rows.begin(), answered->rows.end()).size()));
-}
-
 // The host can cancel meanwhile.
 TEST_P(TableTest, ASlowOutputHoldsTheInputBack) {
   if (!GetParam()) return;
@@ -639,7 +539,7 @@ TEST_P(TableTest, ASlowOutputHoldsTheInputBack) {
         read = rows->next;
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
       }
-      EXPECT_LE(rows->next, 50'001u);
+      EXPECT_LE(rows->next, 1'000u);
       tracker->Cancel();
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -32,44 +32,6 @@ namespace Vrel {
 
 using Answers = std::vector<ComPtr<IPropertySet>>;
 
-// A participant's own table matching, row by row.
-class ScriptedTable {
- public:
-  ComPtr<IUnknown> locator;
-  ComPtr<ITable> input;
-  ComPtr<IUnknown> output;
-  String columns, output_fields;
-  ComPtr<IPropertySet> copies;
-  ComPtr<ITrackCancel> tracker;
-  std::function<HRESULT(IPropertySet* request, Answers* answers)> ask;
-
-  // Calls `each` for every row, which says how often its answer is written.
-  HRESULT Match(const std::function<int(int row)>& each = [](int) { return 1; }) const {
-    BatchLocateInfo rows;
-    HRESULT hr = rows.Init(locator.Get(), input.Get(), columns.c_str(), nullptr, output.Get(),
-                           output_fields.c_str(), copies.Get(), tracker.Get(), true);
-    if (Failed(hr)) return hr;
-    ComPtr<IRow> row;
-    ComPtr<IRowBuffer> answer;
-    for (int i = 0; (hr = rows.NextInputRow(row.Out(), answer.Out())) == S_OK; ++i) {
-      const ComPtr<IPropertySet> request = NewPropertySet();
-      rows.GetRequest(row.Get(), request.Get());
-      Answers answers;
-      if (hr = ask(request.Get(), &answers); Failed(hr)) return hr;
-      const auto unmatched = NewPropertySet();
-      unmatched->SetProperty(u"Status", Variant(u"U"));
-      for (int times = each(i); times > 0; --times) {
-        rows.SetResult(answer.Get(), answers.empty() ? unmatched.Get() : answers[0].Get());
-        if (hr = rows.WriteOutputRow(answer.Get()); Failed(hr)) return hr;
-      }
-      VARIANT_BOOL go_on = VARIANT_TRUE;
-      tracker->Continue(&go_on);
-      if (!go_on) return S_OK;
-    }
-    return Failed(hr) ? hr : rows.FlushOutput();
-  }
-};
-
 // "City=Ulm;Street=Elm": by name, objects as "*".
 inline std::string Show(IPropertySet* set) {
   if (!set) return "(none)";
@@ -119,10 +81,6 @@ struct Script {
 
   HRESULT status = S_OK;
   std::function<Answers(IPropertySet* request)> find = [](IPropertySet*) { return Answers(); };
-  std::function<HRESULT(const ScriptedTable&)> match_table = [](const ScriptedTable& table) {
-    return table.Match();
-  };
-
   std::function<void()> on_properties = [] {};  // whenever it gets some
 
   // What came of it.
@@ -132,6 +90,7 @@ struct Script {
   int32_t memory_kilobytes = -1;
   int32_t minimum_score = 10;
   int distances_set = 0;
+  int tables = 0;
   bool is_matching_a_table = false;
   std::string types;
 };
@@ -261,17 +220,18 @@ class ScriptedLocator final
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
   HRESULT PrepareChange() override { return Mine().is_matching_a_table ? E_ACCESSDENIED : S_OK; }
   HRESULT MatchTable(ITable* input, const char16_t* columns, const char16_t*, IUnknown* output,
-                     const char16_t* output_fields, IPropertySet* copies,
-                     ITrackCancel* tracker) override {
-    return Mine().match_table(
-        {.locator = ComPtr(Outer()),
-         .input = ComPtr(input),
-         .output = ComPtr(output),
-         .columns = columns,
-         .output_fields = output_fields,
-         .copies = ComPtr(copies),
-         .tracker = ComPtr(tracker),
-         .ask = [this](IPropertySet* request, Answers* answers) { return Ask(request, answers); }});
+                     const char16_t* output_fields, IPropertySet* copies, ITrackCancel*) override {
+    ++Mine().tables;
+    const BatchRequest request = {.input = input,
+                                  .address_fields = columns,
+                                  .output = output,
+                                  .output_fields = output_fields,
+                                  .fields_to_copy = copies};
+    return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
+      ComPtr<IPropertySet> match;
+      Check(GeocodeAddress(address, match.Out()));
+      return match ? match : NewSet({{u"Status", Variant(u"U")}});
+    });
   }
   HRESULT CheckLocatorValid() override { return Mine().status; }
   HRESULT MatchRecordBatch(ITable*, const char16_t*, const char16_t*, ITable*, const char16_t*,
@@ -304,8 +264,7 @@ class ScriptedLocator final
       script.requests.push_back(Show(request));
       script.thread = std::this_thread::get_id();
     }
-    if (Succeeded(script.status)) *answers = script.find(request);
-    return script.status;
+    return Failed(script.status) ? script.status : Guard([&] { *answers = script.find(request); });
   }
 };
 inline constexpr GUID kScriptedLocatorClass = Uuid("5B0E5F0A-6D0B-4F5D-9E0E-6C1D0B7B4A12");

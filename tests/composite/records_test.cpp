@@ -3,7 +3,6 @@
 
 #include <thread>
 
-#include "composite/batch/high_low_water.h"
 #include "composite/participant_selection.h"
 #include "composite/participant_worker.h"
 #include "composite/unmatched_result.h"
@@ -87,14 +86,6 @@ TEST(UnmatchedResult, StandsForNobodysAnswer) {
   const IPropertySet* first = result.Get();
   EXPECT_EQ(CreateUnmatchedResultSet(&result), S_OK);
   EXPECT_EQ(result.Get(), first);
-
-  const ComPtr<IFieldsEdit> fields = NewFields();
-  for (const char16_t* name : {u"ROWINFO_0", u"RowInfo_1"}) {
-    fields->AddField(NewField(name, kFieldText).Get());
-  }
-  BString name;
-  EXPECT_EQ(MakeUniqueRowInfoFieldName(fields.Get(), name.Out()), S_OK);
-  EXPECT_EQ(name, u"RowInfo_2");
 }
 
 // ---- Workers -----------------------------------------------------------------------------------
@@ -159,30 +150,6 @@ TEST(ParticipantWorkerThreads, AnswerOnTheCallingThreadUnlessTheyAreBusy) {
   go_on.Set();
   completion.Wait();
   EXPECT_THAT(done, ElementsAre(2, 1));
-}
-
-// ---- Batches -----------------------------------------------------------------------------------
-
-TEST(HighLowWaterThreads, WaitAtTheHighMarkForTheLowOne) {
-  using Geocoding::CHighLowWaterDataFlowController;
-  const auto tracker = MakeObject<CEventCancellationTracker>();
-  CHighLowWaterDataFlowController brake(tracker.Get());
-  for (int i = 1; i < brake.kHighMark; ++i) brake.OnItemProduced();
-  HmEvent started(/*manual_reset=*/true), passed(/*manual_reset=*/true);
-  std::thread producer([&] {
-    started.Set();
-    brake.OnItemProduced();  // the 50000th
-    passed.Set();
-    for (int i = brake.kLowMark; i < brake.kHighMark; ++i) brake.OnItemProduced();
-  });
-  HmKernel::Wait(started, HmKernel::kInfinite);
-  EXPECT_EQ(HmKernel::Wait(passed, 100), HmKernel::kTimeout);
-  for (int i = brake.kHighMark; i > brake.kLowMark; --i) brake.OnItemConsumed();
-  EXPECT_EQ(HmKernel::Wait(passed, 50), HmKernel::kTimeout) << "25000 are too many still";
-  brake.OnItemConsumed();
-  EXPECT_EQ(HmKernel::Wait(passed, 5000), 0);
-  tracker->Cancel();  // frees the producer, which has filled up again
-  producer.join();
 }
 
 }  // namespace

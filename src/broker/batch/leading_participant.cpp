@@ -7,151 +7,168 @@
 // The first decision takes "BrokerHeuristicThreshold" percent of the rows, the second one
 // "BrokerHeuristicMinmatchThreshold". All rows are in memory until the call returns.
 #include <algorithm>
-#include <optional>
+#include <atomic>
 
 #include "broker/broker_composite_locator.h"
-#include "composite/batch/geocoding_batch.h"
 #include "module/diag/logger.h"
 #include "platform/com/failure.h"
 
 namespace Vrel {
 
-using Geocoding::CMemRowInfo;
-using Geocoding::GeocodingBatch;
+namespace {
+
+// What the host says of all rows, each of them says for itself.
+void AddOptions(IPropertySet* options, TableRun* run) {
+  Variant value;
+  if (options && Succeeded(options->GetProperty(u"sourceCountry", value.Out()))) {
+    run->of_all.emplace_back(u"CountryCode", value);
+  }
+  constexpr char16_t kDirectly[] = u"useServiceDirectly";
+  if (options && Succeeded(options->GetProperty(kDirectly, value.Out()))) {
+    if (value.Kind() != VT_BOOL) throw StatusError{E_INVALIDARG};
+    run->of_all.emplace_back(kDirectly, value);
+  }
+}
+
+}  // namespace
+
 struct BrokerCompositeLocator::RankedTable {
-  std::vector<std::unique_ptr<CMemRowInfo>> rows;
+  std::vector<TableRun::Row> rows;
   std::vector<uint64_t> first_places;  // of the participants, by their index
-  std::optional<size_t> leader;        // with the most of them
   bool is_of_named_countries = true;   // each row's code chose its participant
-  bool has_leader = false;             // this time it gets all rows
-  bool is_given_up = false;            // the leader has found too little
 };
 
-HRESULT BrokerCompositeLocator::MatchTableProcMT(const BatchRequest& request) {
-  const Geocoding::CallTrace trace("BrokerCompositeLocator::MatchTableProcMT", broker_log_);
-  const auto asks_for = [&](const char16_t* name) {
-    Variant value;
-    return request.options && Succeeded(request.options->GetProperty(name, value.Out()));
-  };
-  // These options must apply to each row, also when one participant would get them all.
-  if (!settings_.use_heuristic || asks_for(u"category") || asks_for(u"sourceCountry") ||
-      asks_for(u"useServiceDirectly")) {
-    return CompositeLocator::MatchTableProcMT(request);
-  }
-  LogLine(broker_log_, Geocoding::kLogNormal, u"m_bUseBrokerHeuristic = true");
-  return MatchTableWithHeuristic(request);
+// The recognition data do not change either while threads use them.
+void BrokerCompositeLocator::PrepareRows() {
+  ComPtr<CLocatorMatcherI> matcher;
+  if (!ranks_elsewhere_ || settings_.matcher_version >= 260) Check(GetMatcher(&matcher));
+  CompositeLocator::PrepareRows();
 }
 
-HRESULT BrokerCompositeLocator::MatchTableWithHeuristic(const BatchRequest& request) {
-  return Guard([&] {
-    RankedTable table;
-    const auto log_result = [&](const char* step, HRESULT hr, int32_t level) {
-      if (broker_log_) broker_log_->LogResult(step, hr, level);
-      return hr;
+HRESULT BrokerCompositeLocator::MatchRows(size_t threads, BatchLocateInfo* rows, TableRun* run) {
+  AddOptions(rows->options.Get(), run);
+  // The options must apply to each row, also when one participant would get them all.
+  if (!settings_.use_heuristic || threads == 0 || !run->of_all.empty()) return run->Match(threads);
+
+  LogLine(broker_log_, Geocoding::kLogNormal, u"m_bUseBrokerHeuristic = true");
+  RankedTable table;
+  RankTable(rows, run, &table);
+  if (rows->IsStopped()) return S_OK;
+  const auto read_again = [&] {
+    run->read = [&, next = std::make_shared<std::atomic<size_t>>(0)](size_t, auto* out) {
+      out->clear();
+      const size_t at = (*next)++;
+      if (at >= table.rows.size() || rows->IsStopped()) return S_FALSE;
+      out->push_back(table.rows[at]);
+      return S_OK;
     };
-    const auto log_rows = [&](HRESULT hr) {
-      return log_result("Dump rows for processing", hr, Geocoding::kLogDump);
-    };
-    HRESULT hr = RunBatch(request, [&](GeocodingBatch* batch) {
-      return Guard([&] {
-        Check(RankTable(*batch, &table));
-        return batch->IsStopped() ? S_FALSE : log_rows(FeedFirstTime(batch, &table));
-      });
-    });
-    Check(log_result("Geocoding", hr, table.has_leader ? Geocoding::kLogLow : Geocoding::kLogDump));
-    const uint64_t count = table.rows.size();
-    if (table.is_given_up) {
-      hr = RunBatch(request,
-                    [&](GeocodingBatch* batch) { return log_rows(FeedRanked(batch, &table)); });
-      Check(log_result("Geocoding", hr, Geocoding::kLogDump));
-    }
-    ++batch_count_;
-    batch_rows_ += count;
+  };
+  const WL* const leader = FindLeader(table);
+  LogLine(broker_log_, Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_,
+          batch_rows_);
+  ++batch_count_;
+  batch_rows_ += table.rows.size();
+  read_again();
+  if (!leader) return run->Match(threads);
+
+  // Nothing is written until the leader has seen all rows.
+  std::mutex lock;
+  std::vector<TableRun::Row> answered;
+  std::atomic<size_t> found = 0;
+  const auto write = std::exchange(run->write, [&](std::span<const TableRun::Row> some, bool) {
+    const std::lock_guard guard(lock);
+    answered.insert(answered.end(), some.begin(), some.end());
     return S_OK;
   });
+  run->on_match = [&](IPropertySet* request, IPropertySet* match) {
+    found += IsFound(request, match);
+  };
+  run->of_all.emplace_back(u"Loc_name", Variant(leader->name));
+  Check(run->Match(threads));
+  const double needed =
+      static_cast<double>(table.rows.size()) * settings_.heuristic_minimum_match / 100;
+  const bool is_given_up = needed > static_cast<double>(found);
+  LogLine(broker_log_, Geocoding::kLogLow, u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g",
+          is_given_up ? 1 : 0, uint64_t{found}, needed);
+  // After a cancel nobody judges the leader.
+  if (!is_given_up || rows->IsStopped()) {
+    Check(write(answered, /*may_wait=*/true));
+    run->AskHost();
+    return S_OK;
+  }
+  run->write = write;
+  run->on_match = {};
+  run->of_all.clear();
+  read_again();
+  return run->Match(threads);
 }
 
-HRESULT BrokerCompositeLocator::RankTable(const GeocodingBatch& batch, RankedTable* out) {
-  return Guard([&] {
-    LogLine(broker_log_, Geocoding::kLogLow, u"Getting top score info.");
-    const ParticipantList& participants = Current().participants;
-    out->first_places.resize(participants.size());
-    std::unique_ptr<CMemRowInfo> row;
-    while (IsThere(NextRow(batch, &row))) {
+void BrokerCompositeLocator::RankTable(BatchLocateInfo* rows, TableRun* run, RankedTable* out) {
+  LogLine(broker_log_, Geocoding::kLogLow, u"Getting top score info.");
+  out->first_places.resize(Current().participants.size());
+  constexpr size_t kBlock = 100;
+  std::vector<TableRun::Row> block;
+  while (IsThere(run->read(kBlock, &block))) {
+    for (TableRun::Row& row : block) {
+      const ComPtr<IPropertySet> address = NewPropertySet();
+      BrokerRequest request;
+      Check(rows->GetRequest(row.input.Get(), address.Get()));
+      Check(PrepareRequest(address.Get(), &request));
+      Check(ChooseForRequest(&request, /*for_table=*/true));
+      String line = u"Broker scores #" + request.text + u"# : ";
       size_t ordinary = 0;
       int32_t highest = 0;
-      for (const auto& [participant, tier] : row->participants) {
+      for (const auto& [participant, tier] : request.participants) {
+        line += Format(u"%s=%d ", participant->name, tier);
         if (KindOf(*participant) != kOrdinary || tier == ChosenParticipant::kLast) continue;
         if (++ordinary == 1) highest = tier;
         out->first_places[participant->index] += tier == highest;
       }
-      out->is_of_named_countries &= row->has_country_code && ordinary == 1;
-      if (broker_log_ && broker_log_->GetLevel() <= Geocoding::kLogLow) {
-        String line = u"Broker scores #" + row->best.text() + u"# : ";
-        for (const auto& [participant, tier] : row->participants) {
-          line += Format(u"%s=%d ", participant->name, tier);
-        }
-        LogLine(broker_log_, Geocoding::kLogLow, u"%s", line);
-      }
+      out->is_of_named_countries &= request.has_explicit_country;
+      LogLine(broker_log_, Geocoding::kLogLow, u"%s", line);
       out->rows.push_back(std::move(row));
     }
-
-    String places;
-    bool takes_part = false;
-    for (const auto& participant : participants) {
-      const uint64_t own = out->first_places[participant->index];
-      if (own > 0) places += Format(u"%s=%u ", participant->name, own);
-      if (!batch.TakesPart(participant->index)) continue;
-      takes_part = true;
-      if (KindOf(*participant) != kOrdinary) continue;
-      if (!out->leader || own > out->first_places[*out->leader]) out->leader = participant->index;
-    }
-    LogLine(broker_log_, Geocoding::kLogNormal, u"Top scores for the batch: %s", places);
-    const bool is_empty = out->rows.empty() && takes_part && !batch.IsStopped();
-    return is_empty ? FailWith(E_FAIL, u"The table has no rows to match.") : S_OK;
-  });
+    run->AskHost();
+  }
+  if (out->rows.empty() && !rows->IsStopped()) {
+    throw StatusError{FailWith(E_FAIL, u"The table has no rows to match.")};
+  }
 }
 
-HRESULT BrokerCompositeLocator::FeedFirstTime(GeocodingBatch* batch, RankedTable* table) {
-  const uint64_t count = table->rows.size();
-  const uint64_t own = table->leader ? table->first_places[*table->leader] : 0;
-  const auto share_of_rows = [=](uint32_t percent) {
-    return static_cast<double>(count) * percent / 100;
-  };
-  const bool is_leading = table->leader && !table->is_of_named_countries &&
-                          static_cast<double>(own) >= share_of_rows(settings_.heuristic_threshold);
-  if (is_leading) {
-    LogLine(broker_log_, Geocoding::kLogNormal, u"%u%% heuristic. Score %u of %u",
-            settings_.heuristic_threshold, own, count);
-  } else {
-    LogLine(broker_log_, Geocoding::kLogNormal, u"No heuristic. Score %u of %u", own, count);
+// The participant with the first place in most rows; null when these are too few.
+const WL* BrokerCompositeLocator::FindLeader(const RankedTable& table) const {
+  const WL* leader = nullptr;
+  uint64_t most = 0;
+  String places;
+  for (const auto& participant : Current().participants) {
+    const uint64_t own = table.first_places[participant->index];
+    if (own > 0) places += Format(u"%s=%u ", participant->name, own);
+    if (own <= most) continue;
+    leader = participant.get();
+    most = own;
   }
-  LogLine(broker_log_, Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_,
-          batch_rows_);
-  if (!is_leading) return FeedRanked(batch, table);
-  table->has_leader = true;
-
-  batch->HoldAnswers([=, this](size_t matched) {
-    const double needed = share_of_rows(settings_.heuristic_minimum_match);
-    table->is_given_up = needed > static_cast<double>(matched);
-    LogLine(broker_log_, Geocoding::kLogLow,
-            u"Matched < MinmatchedLimit = %d Matched=%d MinMatch=%g", table->is_given_up ? 1 : 0,
-            matched, needed);
-    return !table->is_given_up;
-  });
-  for (const auto& ranked : table->rows) {
-    auto row = std::make_unique<CMemRowInfo>(*ranked);
-    row->participants = {{Current().participants[*table->leader].get()}};
-    if (!IsThere(batch->Add(std::move(row)))) break;
+  LogLine(broker_log_, Geocoding::kLogNormal, u"Top scores for the batch: %s", places);
+  const uint64_t count = table.rows.size();
+  const double needed = static_cast<double>(count) * settings_.heuristic_threshold / 100;
+  if (!leader || table.is_of_named_countries || static_cast<double>(most) < needed) {
+    LogLine(broker_log_, Geocoding::kLogNormal, u"No heuristic. Score %u of %u", most, count);
+    return nullptr;
   }
-  return S_OK;
+  LogLine(broker_log_, Geocoding::kLogNormal, u"%u%% heuristic. Score %u of %u",
+          settings_.heuristic_threshold, most, count);
+  return leader;
 }
 
-HRESULT BrokerCompositeLocator::FeedRanked(GeocodingBatch* batch, RankedTable* table) {
-  for (auto& row : table->rows) {
-    if (!IsThere(batch->Add(std::move(row)))) break;
-  }
-  return S_OK;
+// Whether it is a match, and for an address no town or code.
+bool BrokerCompositeLocator::IsFound(IPropertySet* request, IPropertySet* match) {
+  String status;
+  GetPropertyAsString(match, u"Status", &status);
+  if (status.starts_with(u'U')) return false;
+  if (WorthOf(match).is_on_street) return true;
+  BrokerRequest asked;
+  Check(PrepareRequest(request, &asked));
+  Check(Recognize(&asked));
+  return !asked.wants_address;
 }
 
 }  // namespace Vrel

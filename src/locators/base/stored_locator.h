@@ -28,8 +28,8 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
 
   // Threads that share a locator take turns: each call holds the lock while it uses the locator's
   // state, and may make further calls. It is not held while a host's tracker is asked, nor while
-  // another locator is, but for the participants of a composite one. Brokers hold it for a whole
-  // table, too. Remote and completing locators take it only here.
+  // another locator is, but for the participants of a composite one. Remote and completing locators take
+  // it only here.
   // What a call opens is named by the file from which the locator was made.
   struct Lock : std::recursive_mutex {
     NamedBy file = OnBehalfOf::Current();

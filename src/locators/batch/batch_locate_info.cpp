@@ -145,7 +145,6 @@ HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* 
                : IsSameObject(input, output) ? Answers::kRowsOfInput
                                              : Answers::kRowsByKey;
     in_blocks_ = separate_output && IsStored(input) && IsStored(output);
-    is_shared_output_ = separate_output && !events_ && QueryFor<ISharedOutput>(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
 
     std::vector<int32_t> keys;
@@ -182,7 +181,7 @@ HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
     events_ = QueryFor<IBatchEvents>(tracker);
     tracker_ = ComPtr<ITrackCancel>(tracker);
     answers_ = Answers::kNewRows;
-    in_blocks_ = is_shared_output_ = false;
+    in_blocks_ = false;
     presort_.reset();
     output_sink_ = ComPtr<IRowSink>(output);
     ReadLists(address_fields, output_fields, fields_to_copy);
@@ -441,7 +440,7 @@ HRESULT BatchLocateInfo::PrepareOutputRow(Row* row) {
     return S_OK;
   }
   // Stored tables, too, give rows to many threads at a time.
-  if (in_blocks_ || is_shared_output_) return PrepareNewOutputRow(row);
+  if (in_blocks_) return PrepareNewOutputRow(row);
   std::lock_guard lock(output_lock_);
   return answers_ == Answers::kNewRows ? PrepareNewOutputRow(row)
                                        : FindOutputRow(row->input.Get(), row->output.Out());
@@ -565,7 +564,7 @@ HRESULT BatchLocateInfo::WriteOutputRows(std::span<const Row> rows, bool may_wai
     std::unique_lock lock(output_lock_, std::defer_lock);
     if (in_blocks_ && !may_wait) {
       if (!lock.try_lock()) return S_FALSE;
-    } else if (!is_shared_output_) {
+    } else {
       lock.lock();
     }
     if (!output_cursor_) return E_UNEXPECTED;

@@ -60,11 +60,6 @@ StringArray FieldsOfColumns(const StringArray& columns, const StringArray& field
 // The answer to a host that leaves out what a batch needs: E_INVALIDARG with a sentence.
 HRESULT FailWithoutArguments();
 
-// Answered by tables into which any number of threads may write at a time, also with one cursor.
-struct ISharedOutput : IUnknown {
-  static constexpr GUID kIid = Uuid("B0C2A7E4-5D19-4F63-9A8E-17D3C46F02B5");
-};
-
 class BatchLocateInfo {
  public:
   BatchLocateInfo() = default;
@@ -207,7 +202,6 @@ class BatchLocateInfo {
   // Set by Init, then only read.
   enum class Answers { kNewRows, kRowsOfInput, kRowsByKey } answers_ = Answers::kNewRows;
   bool in_blocks_ = false;
-  bool is_shared_output_ = false;  // nobody waits for it
   ComPtr<ITable> output_table_;
   ComPtr<IRowSink> output_sink_;  // in place of a table
   ComPtr<IBatchEvents> events_;

@@ -19,8 +19,8 @@
 //   orimund_locator_extent.cpp    metadata, memory, extents, extraction, suggestion data
 //   match_context.h               one request
 //
-// Each call locks the locator. Tables run beside other requests: the first worker locks it for each
-// row, the others only read the opened locator, which cannot change until the last table is done.
+// Each call locks the locator. The rows of tables are matched beside other requests: they only read the
+// opened locator, which cannot change until the last table is done.
 #ifndef LOCATORS_FILE_ORIMUND_LOCATOR_H_
 #define LOCATORS_FILE_ORIMUND_LOCATOR_H_
 
@@ -42,6 +42,7 @@
 #include "locators/base/damaged_index.h"
 #include "locators/base/orimund_locator_base.h"
 #include "locators/batch/batch_request.h"
+#include "locators/batch/row_matcher.h"
 #include "locators/file/match_context.h"
 
 namespace Vrel {
@@ -54,7 +55,8 @@ class OrimundLocator
           WithFaces<OrimundLocatorBase, ISupportErrorInfo, IAddressCandidates2, IAddressGeocoding,
                     IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2, IIntersectionGeocoding,
                     ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator, IMapExtentSupport,
-                    ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, ICompleter>> {
+                    ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, ICompleter,
+                    ITableGeocoding>> {
  public:
   explicit OrimundLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -135,7 +137,9 @@ class OrimundLocator
     return u"\"vrelLocation.VrelGen2AddressLocator\"";
   }
 
-  HRESULT MatchBatch(const BatchRequest& request) override;  // tables (orimund_locator_batch.cpp)
+  // Tables (orimund_locator_batch.cpp).
+  HRESULT MatchBatch(const BatchRequest& request) override;
+  HRESULT NewRowMatcher(IRowMatcher** out) override;
   HRESULT Initialize() override;
   HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;
@@ -213,8 +217,7 @@ class OrimundLocator
   void StoreExtracted(IXMLDOMDocument* definition, ILocatorWorkspace* target, const String& name,
                       const String& path);
 
-  // Tables (orimund_locator_batch.cpp).
-  class BatchRun;
+  class RowMatcher;
   bool UsesThreads(IUnknown* input, IUnknown* output) const;  // both may be null
 
   // An IConfiguration::DataSourceMode, also while the locator is closed.
@@ -227,7 +230,7 @@ class OrimundLocator
 
   // Tells from which locator the tables, place names and input fields were read.
   std::optional<String> reference_data_of_;
-  size_t running_tables_ = 0;  // the opened locator stays as it is until they are done
+  size_t matchers_ = 0;  // the opened locator stays as it is until they are released
 };
 
 }  // namespace Vrel

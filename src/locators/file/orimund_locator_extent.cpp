@@ -209,7 +209,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
   if (!area || ViewOf(folder).empty()) return E_INVALIDARG;
   return Answer([&] {
     // The index has to be that beside the file with the definition, which may have been made anew.
-    if (running_tables_ == 0) Check(ReleaseEngine());
+    if (matchers_ == 0) Check(ReleaseEngine());
     Check(EnsureInitialized());
     if (GetDataSourceMode() != IConfiguration::kIndexed) return kNotExtracted;
     // The extract would hold what the definition includes: of a sent one any document of the user.

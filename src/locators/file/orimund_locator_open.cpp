@@ -129,7 +129,7 @@ HRESULT OrimundLocator::Initialize() {
 }
 
 HRESULT OrimundLocator::PrepareChange() {
-  if (running_tables_ == 0) return S_OK;
+  if (matchers_ == 0) return S_OK;
   return Guard([&] {
     return FailWith(E_ACCESSDENIED, Format(u"The locator \"%s\" is matching a table: it cannot be "
                                            u"changed until that is done.",

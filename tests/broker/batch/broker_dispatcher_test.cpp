@@ -1,7 +1,6 @@
 // A broker's tables: every row gets the answer of a single request, from the same participants.
 #include "broker/broker_test.h"
 #include "composite/answered.h"
-#include "composite/batch/geocoding_batch.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
@@ -16,7 +15,6 @@ class Broker final : public RatedBroker {
  public:
   const ComPtr<HostLog> log = MakeObject<HostLog>();
   Broker() { locator_logger_ = log; }
-  using BrokerCompositeLocator::DescribeBatchParticipant;
 };
 
 // "One Locality 100;Two PointAddress 80": who answers what, and how good it is.
@@ -135,29 +133,12 @@ TEST_F(BrokerBatch, ARowGetsTheAnswerOfASingleRequest) {
 TEST_F(BrokerBatch, TheHostsLogTellsTheWay) {
   answers = u"Places POI 100";
   InTable(u"Ulm");
-  std::vector<std::string> lines = broker->log->lines;
   EXPECT_EQ(70047, broker->log->code);
-  EXPECT_EQ(1u, std::erase(lines, "Dispatcher read all rows."));  // may come at any time
-  EXPECT_THAT(lines,
-              testing::IsSupersetOf({"Batch Dispatcher function starting.",
-                                     "\"Ulm\" : _SendToGazetteerService. LocID:2 Name:Places",
+  EXPECT_THAT(broker->log->lines,
+              testing::IsSupersetOf({"\"Ulm\" : _SendToGazetteerService. LocID:2 Name:Places",
                                      "New match for \"Ulm\" found : \"\""}));
   broker->log->answer = E_ACCESSDENIED;
   EXPECT_EQ(InTable(u"Ulm"), "80070005");
-}
-
-TEST_F(BrokerBatch, AParticipantThatIsUsedDirectlyHearsOfIt) {
-  const WL usual(u"AUT", u"Streets"), direct(u"DEU", u"Streets", {.use_directly = true});
-  const ComPtr<IPropertySet> options = NewSet({{u"category", Variant(u"POI")}});
-  Geocoding::BatchParticipant task;
-  EXPECT_EQ(S_OK, broker->DescribeBatchParticipant(usual, u"Road", options.Get(), &task));
-  EXPECT_EQ(task.options, options);
-  for (IPropertySet* given : {options.Get(), static_cast<IPropertySet*>(nullptr)}) {
-    EXPECT_EQ(S_OK, broker->DescribeBatchParticipant(direct, u"Road", given, &task));
-    EXPECT_EQ(Show(task.options.Get()), std::string(given ? "category=POI;" : "") +
-                                            "sourceCountry=DEU;useServiceDirectly=True");
-  }
-  EXPECT_EQ(Show(options.Get()), "category=POI");
 }
 
 }  // namespace

@@ -90,10 +90,6 @@ TEST_F(BrokerTableOnThreads, OptionsCountForAllRows) {
   definition->SetProperty(u"CategoryPath", Variant(path));
   definition->SetProperty(u"Category.Address", Variant(u"Address"));
   definition->SetProperty(u"Category.PopulatedPlace", Variant(u"Place"));
-  At(u"One").match_table = [](const ScriptedTable&) {
-    ADD_FAILURE() << "no row is for it";
-    return S_OK;
-  };
   for (const bool on_threads : {false, true}) {
     definition->SetProperty(u"UseMultithreading", Variant(on_threads));
     ASSERT_EQ(S_OK, Match({u"Places", u"One"}, NewSet({{u"category", Variant(u"Place")}}).Get()));
@@ -123,26 +119,6 @@ TEST_F(BrokerTableOnThreads, ATableThatCannotBeRankedFails) {
 LocatorRatingList RateByName(std::u16string_view text) {
   const bool is_one = text.ends_with(u"@One");
   return {{u"One", is_one ? 40 : 20}, {u"Two", is_one ? 20 : 40}};
-}
-
-// Each of them has an address that the other one is to see next.
-TEST_F(BrokerTableOnThreads, ParticipantsThatAnswerAtTheEndDoNotWaitForEachOther) {
-  broker->matcher->rate = RateByName;
-  for (const char16_t* name : {u"One", u"Two"}) {
-    At(name).match_table = [](const ScriptedTable& table) {
-      const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-      ComPtr<ICursor> rows;
-      ComPtr<IRow> row;
-      HRESULT hr = table.input->OpenCursor(nullptr, VARIANT_FALSE, rows.Out());
-      while (hr == S_OK || hr == E_PENDING) {
-        if (std::chrono::steady_clock::now() > latest) return E_FAIL;
-        hr = rows->NextRow(row.Out());
-      }
-      return hr;
-    };
-  }
-  EXPECT_EQ(S_OK, Match({u"1 Elm St @One", u"1 Elm St @Two"}));
-  EXPECT_THAT(found, ElementsAre("|U|0||", "|U|0||"));
 }
 
 TEST_F(BrokerTableOnThreads, AParticipantThatLeadsATableMayAnswerItAlone) {
@@ -216,53 +192,21 @@ TEST_F(BrokerTableOnThreads, TellsTheBrokersLogWhatItDoes) {
   broker->matcher->rate = RateByName;
   ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));
   // What other threads do meanwhile stands between these.
-  EXPECT_EQ("", MissingLine(LogLines(path),
-                            {"Set country priorities path",
-                             "Initialize separate matcher access",
-                             "BrokerCompositeLocator::_ProcessSeparateBrokerSettings  -->>",
-                             "Initialize matcher",
-                             "BrokerCompositeLocator::_InitializeMatcher  -->>",
-                             "dataFolderPath = ",
-                             "Getting locators info",
-                             "BrokerCompositeLocator::_GetLocatorsInfo  -->>",
-                             "cLocatorCount = ",
-                             "LocatorsInfo.size = ",
-                             "Broker matcher version: 260",
-                             "AddressPriorities.size = 0",
-                             "BrokerCompositeLocator::put_Properties  <<--",
-                             "BrokerCompositeLocator::MatchTableProcMT  -->>",
-                             "Start init of helpers",
-                             "Initializing batch locate info",
-                             "Initializing dispatcher",
-                             "Starting dispatcher",
-                             "Waiting for dispatcher to complete",
-                             "Waiting for selector thread to complete",
-                             "Waiting for results from locators",
-                             "BrokerCompositeLocator::MatchTableProcMT  <<--"}));
-  EXPECT_EQ("", MissingLine(LogLines(path),
-                            {"Starting BatchSelectLocators thread", "BatchSelectLocators start",
-                             "LocatorsInfo.size = 3", "Estimate info for 'One St 1 @One'. ",
-                             "BatchSelectLocators end"}));
+  EXPECT_EQ(
+      "", MissingLine(LogLines(path),
+                      {"Set country priorities path", "Initialize separate matcher access",
+                       "BrokerCompositeLocator::_ProcessSeparateBrokerSettings  -->>",
+                       "Initialize matcher", "BrokerCompositeLocator::_InitializeMatcher  -->>",
+                       "dataFolderPath = ", "Getting locators info",
+                       "BrokerCompositeLocator::_GetLocatorsInfo  -->>",
+                       "cLocatorCount = ", "LocatorsInfo.size = ", "Broker matcher version: 260",
+                       "AddressPriorities.size = 0", "BrokerCompositeLocator::put_Properties  <<--",
+                       "LocatorsInfo.size = 3", "Estimate info for 'One St 1 @One'. "}));
 
   definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
   ASSERT_EQ(S_OK, Match({u"One St 1 @One"}));
-  EXPECT_EQ("", MissingLine(LogLines(path),
-                            {"m_bUseBrokerHeuristic = true", "Getting top score info.",
-                             "####Dump rows for processing = S_OK", "####Geocoding = S_OK"}));
-}
-
-// More rows than can be on their way at once, and nobody who answers them.
-class LargeBrokerTable : public BrokerTableOnThreads {};  // slow under the thread sanitizer
-TEST_F(LargeBrokerTable, MayHaveALeaderToo) {
-  constexpr size_t kCount = 50'100;
-  broker->level = CLocatorMatcher::kAddresses;
-  broker->matcher->rate = RateByName;
-  definition->SetProperty(u"BrokerMatcherVersion", Variant(260));
-  definition->SetProperty(u"UseBrokerHeuristic", Variant(u"True"));
-  definition->SetProperty(u"BrokerHeuristicMinmatchThreshold", Variant(0));
-  At(u"One").match_table = [](const ScriptedTable&) { return S_OK; };
-  ASSERT_EQ(S_OK, Match(StringArray(kCount, u"One St 1 @One")));
-  EXPECT_EQ(static_cast<size_t>(std::ranges::count(found, "|U|0||")), kCount);
+  EXPECT_EQ(
+      "", MissingLine(LogLines(path), {"m_bUseBrokerHeuristic = true", "Getting top score info."}));
 }
 
 }  // namespace

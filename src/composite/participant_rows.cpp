@@ -1,0 +1,191 @@
+#include "composite/participant_rows.h"
+
+#include <algorithm>
+
+#include "composite/request_kinds.h"
+#include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/batch_geocoding.h"
+#include "locators/batch/batch_locate_info.h"
+#include "module/values/field_names.h"
+#include "module/values/objects.h"
+#include "module/values/properties.h"
+#include "module/values/variants.h"
+#include "platform/core/create.h"
+#include "platform/data/fields.h"
+#include "platform/data/tables.h"
+
+namespace Vrel {
+
+namespace {
+
+struct SingleRequests final : ComObject<IRowMatcher> {
+  explicit SingleRequests(ILocator* locator) : locator(QueryFor<IAddressGeocoding>(locator)) {}
+  HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+    return locator ? locator->GeocodeAddress(address, match) : kNotOffered;
+  }
+  const ComPtr<IAddressGeocoding> locator;
+};
+
+// What a request says beside its address, as the option of a table.
+ComPtr<IPropertySet> ReadOptions(IPropertySet* address) {
+  ComPtr<IPropertySet> options = NewPropertySet();
+  Variant value;
+  const auto add = [&](const char16_t* property, const char16_t* option) {
+    if (Failed(address->GetProperty(property, value.Out()))) return false;
+    Check(options->SetProperty(option, value));
+    return true;
+  };
+  add(u"category", u"category");
+  if (add(u"useServiceDirectly", u"useServiceDirectly")) add(u"CountryCode", u"sourceCountry");
+  return options;
+}
+
+}  // namespace
+
+ParticipantRows::ParticipantRows(ILocator* locator, size_t threads, bool is_on_server)
+    : locator_(locator), is_on_server_(is_on_server) {
+  if (QueryFor<ITableGeocoding>(locator)) {
+    to_make_ = threads;
+  } else {
+    free_.push_back({MakeObject<SingleRequests>(locator), {}});
+  }
+}
+
+HRESULT ParticipantRows::Match(IPropertySet* address, IPropertySet** match) {
+  if (is_on_server_) return MatchTogether(address, match);
+  ComPtr<IRowMatcher> matcher;
+  {
+    std::unique_lock guard(lock_);
+    changes_.wait(guard, [&] { return !free_.empty() || to_make_ > 0; });
+    auto taken = std::ranges::find(free_, std::this_thread::get_id(), &Free::last);
+    if (taken == free_.end() && to_make_ == 0) taken = free_.begin();
+    if (taken == free_.end()) {
+      --to_make_;
+    } else {
+      matcher = std::move(taken->matcher);
+      free_.erase(taken);
+    }
+  }
+  HRESULT hr = S_OK;
+  if (!matcher) hr = QueryFor<ITableGeocoding>(locator_.Get())->NewRowMatcher(matcher.Out());
+  if (matcher) hr = matcher->MatchRow(address, match);
+  const std::lock_guard guard(lock_);
+  if (matcher) {
+    free_.push_back({std::move(matcher), std::this_thread::get_id()});
+  } else {
+    ++to_make_;
+  }
+  changes_.notify_one();
+  return hr;
+}
+
+// ---- Servers -----------------------------------------------------------------------------------
+
+HRESULT ParticipantRows::MatchTogether(IPropertySet* address, IPropertySet** match) {
+  Row own{address, ReadOptions(address)};
+  std::unique_lock guard(lock_);
+  waiting_.push_back(&own);
+  while (own.status == E_PENDING) {
+    if (is_asking_) {
+      changes_.wait(guard);
+      continue;
+    }
+    is_asking_ = true;
+    const auto others = std::ranges::stable_partition(waiting_, [&](Row* row) {
+      return SameContent(row->options.Get(), waiting_[0]->options.Get());
+    });
+    const std::vector<Row*> together(waiting_.begin(), others.begin());
+    waiting_.erase(waiting_.begin(), others.begin());
+    guard.unlock();
+    SetErrorInfo(nullptr);
+    const HRESULT hr = Guard([&] { MatchTable(together); });
+    ComPtr<IErrorInfo> error;
+    if (Failed(hr)) GetErrorInfo(error.Out());
+    guard.lock();
+    for (Row* row : together) {
+      if (row->status != E_PENDING) continue;
+      row->status = Failed(hr) ? hr : kNotOffered;  // it has left the row out
+      row->error = error;
+    }
+    is_asking_ = false;
+    changes_.notify_all();
+  }
+  guard.unlock();
+  if (own.error) SetErrorInfo(own.error.Get());
+  *match = own.match.Detach();
+  return own.status;
+}
+
+void ParticipantRows::MatchTable(std::span<Row* const> rows) {
+  constexpr char16_t kNumber[] = u"RowInfo_0";
+  const auto geocoding = locator_.As<IAddressGeocoding>();
+  if (!geocoding) return;
+  const auto create = [&](const ComPtr<IFieldsEdit>& fields) {
+    const auto table = CreateObject<ITableCreation>(kScratchTableClass);
+    Check(fields->AddField(NewField(kNumber, kFieldInt32).Get()));
+    Check(table->Create(fields.Get()));
+    return table.As<ITable>();
+  };
+  const auto list = [](const StringArray& names) {
+    String text;
+    for (const String& name : names) text += (text.empty() ? u"" : u",") + ListedName(name);
+    return text;
+  };
+
+  const StringArray inputs = ReadInputNames(locator_.Get());
+  const ComPtr<IFieldsEdit> columns = NewFields(), answers = NewFields();
+  for (const String& name : inputs) Check(columns->AddField(NewField(name.c_str(), kFieldText).Get()));
+  const ComPtr<ITable> input = create(columns);
+  ComPtr<ICursor> cursor;
+  ComPtr<IRowBuffer> buffer;
+  Variant value;
+  Check(input->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  Check(input->NewRowBuffer(buffer.Out()));
+  for (size_t i = 0; i < rows.size(); ++i) {
+    for (const String& name : inputs) {
+      const bool is_there = Succeeded(rows[i]->address->GetProperty(name.c_str(), value.Out()));
+      Check(buffer->SetValue(FindField(input.Get(), name.c_str()),
+                             is_there ? Variant(VariantToText(value)) : Variant::Null()));
+    }
+    Check(buffer->SetValue(FindField(input.Get(), kNumber), Variant(static_cast<int32_t>(i))));
+    Check(cursor->InsertRow(buffer.Get(), nullptr));
+  }
+  Check(cursor->Flush());
+
+  ComPtr<IFields> given;
+  Check(geocoding->GetMatchFields(given.Out()));
+  const StringArray names = ListFieldNames(given.Get());
+  for (const auto& field : ListFields(given.Get())) Check(answers->AddField(field.Get()));
+  const ComPtr<ITable> output = create(answers);
+  const ComPtr<IPropertySet> copies = NewPropertySet();
+  Check(copies->SetProperty(kNumber, Variant(kNumber)));
+  if (const auto with_options = locator_.As<IBatchGeocoding2>()) {
+    Check(with_options->MatchTable2(input.Get(), list(inputs).c_str(), rows[0]->options.Get(), nullptr,
+                                    output.Get(), list(names).c_str(), copies.Get(), nullptr));
+  } else {
+    Check(geocoding->MatchTable(input.Get(), list(inputs).c_str(), nullptr, output.Get(),
+                                list(names).c_str(), copies.Get(), nullptr));
+  }
+
+  ComPtr<IRow> answer;
+  Check(output->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
+  while (IsThere(cursor->NextRow(answer.Out()))) {
+    Check(answer->GetValue(FindField(output.Get(), kNumber), value.Out()));
+    const size_t number = ToKind(value, VT_I4).lVal;
+    if (number >= rows.size()) continue;
+    Row& row = *rows[number];
+    row.match = NewPropertySet();
+    for (const String& name : names) {
+      Check(answer->GetValue(FindField(output.Get(), name.c_str()), value.Out()));
+      if (value.Kind() == VT_EMPTY || value.Kind() == VT_NULL) continue;
+      Check(row.match->SetProperty(name.c_str(), value));
+    }
+    row.status = S_OK;
+    // Unlike a request, a row without a match has an answer in a table.
+    String status;
+    GetPropertyAsString(row.match.Get(), u"Status", &status);
+    if (status.starts_with(u'U')) row.match.Reset();
+  }
+}
+
+}  // namespace Vrel

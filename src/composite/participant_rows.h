@@ -1,0 +1,59 @@
+// How the threads of tables ask one participant for their rows:
+//
+//   one that many threads can ask   each gets a matcher of its own, as many as are allowed
+//   one on a server                 rows that come while it answers others go there together, as one table:
+//                                   a request for each row would take many times as long
+//   any other                       one thread after the other
+#ifndef COMPOSITE_PARTICIPANT_ROWS_H_
+#define COMPOSITE_PARTICIPANT_ROWS_H_
+
+#include <condition_variable>
+#include <mutex>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "interfaces/locators/locator.h"
+#include "locators/batch/row_matcher.h"
+
+namespace Vrel {
+
+class ParticipantRows {
+ public:
+  // So many threads ask a server, mostly to wait.
+  static constexpr size_t kTogether = 64;
+
+  // Up to `threads` ask at a time.
+  ParticipantRows(ILocator* locator, size_t threads, bool is_on_server);
+  // As GeocodeAddress, on any thread.
+  HRESULT Match(IPropertySet* address, IPropertySet** match);
+
+ private:
+  struct Row {
+    IPropertySet* address;
+    ComPtr<IPropertySet> options;  // only rows with the same ones go together
+    ComPtr<IPropertySet> match = {};
+    HRESULT status = E_PENDING;
+    ComPtr<IErrorInfo> error = {};
+  };
+  HRESULT MatchTogether(IPropertySet* address, IPropertySet** match);
+  void MatchTable(std::span<Row* const> rows);
+
+  const ComPtr<ILocator> locator_;
+  const bool is_on_server_;
+  std::mutex lock_;  // of what follows
+  std::condition_variable changes_;
+  struct Free {
+    ComPtr<IRowMatcher> matcher;
+    std::thread::id last;  // whose processor has its data at hand
+  };
+  std::vector<Free> free_;
+  size_t to_make_ = 0;  // matchers
+
+  std::vector<Row*> waiting_;
+  bool is_asking_ = false;
+};
+
+}  // namespace Vrel
+
+#endif  // COMPOSITE_PARTICIPANT_ROWS_H_
