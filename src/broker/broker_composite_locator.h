@@ -119,7 +119,7 @@ class BrokerCompositeLocator
   HRESULT CheckParticipantLocation(const WL& participant, IPoint* point,
                                    IPropertySet* options) override;
 
-  // See leading_participant.cpp.
+  // See tables.cpp.
   void PrepareRows() override;
   HRESULT MatchRows(size_t threads, BatchLocateInfo* rows, TableRun* run) override;
 

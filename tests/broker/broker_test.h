@@ -28,6 +28,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
 
   HRESULT RateWords(const char16_t* text, const char16_t*, LocatorRatingList* ratings,
                     RatingDetailList* all) override {
+    const std::lock_guard hold(lock_);
     asked.push_back(ToUtf8(text));
     *ratings = rate ? rate(text) : phrases;
     if (all) *all = details;
@@ -63,6 +64,9 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
            disagreeing.end();
     return S_OK;
   }
+
+ private:
+  std::mutex lock_;
 };
 
 // The host's log, with the level and the code of the last message. A table writes to it from several

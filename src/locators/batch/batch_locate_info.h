@@ -108,7 +108,6 @@ class BatchLocateInfo {
   const std::vector<int32_t>& output_columns() const { return output_columns_; }
   // Gives outputs the names of results that have these fields, as FieldsOfColumns tells.
   void NameResults(const StringArray& fields);
-  bool HasStatusColumn() const { return status_column_ >= 0; }
 
   // ---- Each row --------------------------------------------------------------------------------
 

@@ -1,4 +1,4 @@
-// Hands items from many threads to one: requests to a worker, rows to whoever deals them out.
+// Hands items from many threads to one, such as requests to a worker.
 //
 //   auto queue = MakeCounted<CMultiProducerSingleConsumerQueue<ComPtr<IRow>>>();
 //   auto input = queue->CreateOutputEndpoint();       // one for each producer, or for several
@@ -15,7 +15,6 @@
 
 #include <deque>
 #include <memory>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -71,13 +70,11 @@ class CMultiProducerSingleConsumerQueue final : public CReferenceCountedBase {
   }
 
   // One thread only. S_OK with the oldest item; S_FALSE when the time has passed without one, or
-  // the queue was stopped and is empty; else E_OUTOFMEMORY. With `gathers` the producers may go on
-  // before their items are taken: on one or two processors each item would wake the consumer.
-  HRESULT Pop(uint32_t milliseconds, T* out, bool gathers = false) {
+  // the queue was stopped and is empty; else E_OUTOFMEMORY.
+  HRESULT Pop(uint32_t milliseconds, T* out) {
     return Guard([&] {
       while (taken_.empty()) {
         if (HRESULT hr = Wait(milliseconds); hr != S_OK) return hr;
-        if (gathers) std::this_thread::yield();
         TakeAll();  // nothing, when an earlier walk has had it already
       }
       std::vector<T>& items = taken_.front();
