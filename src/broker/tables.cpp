@@ -1,4 +1,4 @@
-// Tables of which most addresses belong to one participant, say all of one country. With
+// Tables, and those of which most addresses belong to one participant, say all of one country. With
 // "UseBrokerHeuristic":
 //
 //   rank all rows → has one participant the first place in most? → match the table with it alone →
@@ -64,8 +64,8 @@ HRESULT BrokerCompositeLocator::MatchRows(size_t threads, BatchLocateInfo* rows,
     };
   };
   const WL* const leader = FindLeader(table);
-  LogLine(broker_log_, Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_,
-          batch_rows_);
+  LogLine(broker_log_, Geocoding::kLogDump, u" Batch N=%u start position:%u", batch_count_.load(),
+          batch_rows_.load());
   ++batch_count_;
   batch_rows_ += table.rows.size();
   read_again();
