@@ -134,7 +134,8 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
 
   const StringArray inputs = ReadInputNames(locator_.Get());
   const ComPtr<IFieldsEdit> columns = NewFields(), answers = NewFields();
-  for (const String& name : inputs) Check(columns->AddField(NewField(name.c_str(), kFieldText).Get()));
+  for (const String& name : inputs)
+    Check(columns->AddField(NewField(name.c_str(), kFieldText).Get()));
   const ComPtr<ITable> input = create(columns);
   ComPtr<ICursor> cursor;
   ComPtr<IRowBuffer> buffer;
@@ -160,8 +161,9 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
   const ComPtr<IPropertySet> copies = NewPropertySet();
   Check(copies->SetProperty(kNumber, Variant(kNumber)));
   if (const auto with_options = locator_.As<IBatchGeocoding2>()) {
-    Check(with_options->MatchTable2(input.Get(), list(inputs).c_str(), rows[0]->options.Get(), nullptr,
-                                    output.Get(), list(names).c_str(), copies.Get(), nullptr));
+    Check(with_options->MatchTable2(input.Get(), list(inputs).c_str(), rows[0]->options.Get(),
+                                    nullptr, output.Get(), list(names).c_str(), copies.Get(),
+                                    nullptr));
   } else {
     Check(geocoding->MatchTable(input.Get(), list(inputs).c_str(), nullptr, output.Get(),
                                 list(names).c_str(), copies.Get(), nullptr));

@@ -33,6 +33,7 @@ class CompositeLocator::RowMatcher final : public ComObject<IRowMatcher> {
 
   HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
     return GuardOut(match, [&] {
+      const OnBehalfOf by(composite_->lock_.file);  // as in the locator's turn
       ParticipantAnswer answer;
       const HRESULT hr = composite_->Answer(kGeocodeRow, address, &answer);
       // An unmatched row would hide that the reference data cannot be read, or that nobody knows the

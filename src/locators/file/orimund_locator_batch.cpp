@@ -20,6 +20,7 @@ class OrimundLocator::RowMatcher final : public ComObject<IRowMatcher> {
     --locator_->matchers_;
   }
   HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+    const OnBehalfOf by(locator_->lock_.file);  // as in the locator's turn
     return TellDamagedIndex(Guard([&] {
                               Check(context_->GeocodeAddress(address, match));
                               context_->WriteElapsedTime(*match);  // of unmatched rows, too
