@@ -97,23 +97,20 @@ HRESULT ParticipantRows::MatchTogether(IPropertySet* address, IPropertySet** mat
     const std::vector<Row*> together(waiting_.begin(), others.begin());
     waiting_.erase(waiting_.begin(), others.begin());
     guard.unlock();
-    SetErrorInfo(nullptr);
     const HRESULT hr = Guard([&] { MatchTable(together); });
-    ComPtr<IErrorInfo> error;
-    if (Failed(hr)) GetErrorInfo(error.Out());
     guard.lock();
     for (Row* row : together) {
-      if (row->status != E_PENDING) continue;
-      row->status = Failed(hr) ? hr : kNotOffered;  // it has left the row out
-      row->error = error;
+      if (row->status == E_PENDING) row->status = Failed(hr) ? hr : kNotOffered;
     }
     is_asking_ = false;
     changes_.notify_all();
   }
   guard.unlock();
-  if (own.error) SetErrorInfo(own.error.Get());
   *match = own.match.Detach();
-  return own.status;
+  // One row may have made the table of all fail. One that the table has left out is not asked for again.
+  if (Succeeded(own.status) || own.status == kNotOffered) return own.status;
+  SetErrorInfo(nullptr);
+  return SingleRequests(locator_.Get()).MatchRow(address, match);
 }
 
 void ParticipantRows::MatchTable(std::span<Row* const> rows) {

@@ -34,7 +34,6 @@ class ParticipantRows {
     ComPtr<IPropertySet> options;  // only rows with the same ones go together
     ComPtr<IPropertySet> match = {};
     HRESULT status = E_PENDING;
-    ComPtr<IErrorInfo> error = {};
   };
   HRESULT MatchTogether(IPropertySet* address, IPropertySet** match);
   void MatchTable(std::span<Row* const> rows);

@@ -58,6 +58,16 @@ class TableTest : public CompositeTest, public testing::WithParamInterface<bool>
     Use(definition.Get());
   }
 
+  void PutOnServer(const char16_t* participant) {
+    const auto place = MakeObject<LocatorWorkspaceName>();
+    const auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
+    connection->PutProperties(NewSet({{u"URL", Variant(u"https://localhost/services")}}).Get());
+    ASSERT_EQ(S_OK, place->SetServerConnection(connection.Get()));
+    ComPtr<ILocator> locator;
+    ASSERT_EQ(S_OK, composite->FindParticipantLocator(participant, locator.Out()));
+    ASSERT_EQ(S_OK, locator.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(place.Get()));
+  }
+
   static ComPtr<HostRows> Addresses(int count) {
     std::vector<HostRows::Row> rows;
     for (int i = 0; i < count; ++i) rows.push_back({Variant(Format(u"%d", i)), Variant(u"Ulm")});
@@ -135,13 +145,7 @@ TEST_P(TableTest, AServerGetsManyRowsAtOnce) {
   DefineAll();
   std::multiset<std::string> expected;
   for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
-  const auto place = MakeObject<LocatorWorkspaceName>();
-  const auto connection = CreateObject<IServerConnection>(kServerConnectionClass);
-  connection->PutProperties(NewSet({{u"URL", Variant(u"https://localhost/services")}}).Get());
-  ASSERT_EQ(S_OK, place->SetServerConnection(connection.Get()));
-  ComPtr<ILocator> streets;
-  ASSERT_EQ(S_OK, composite->FindParticipantLocator(u"Streets", streets.Out()));
-  ASSERT_EQ(S_OK, streets.As<ILocatorDatasetImpl>()->SetLocatorWorkspaceName(place.Get()));
+  PutOnServer(u"Streets");
   At(u"Streets").find = [find = At(u"Streets").find](IPropertySet* request) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return find(request);
@@ -151,6 +155,23 @@ TEST_P(TableTest, AServerGetsManyRowsAtOnce) {
   EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
   EXPECT_GT(At(u"Streets").tables, 0);
   EXPECT_LT(At(u"Streets").tables, kCount / 10);
+}
+
+// Rows that go there together do not fail together.
+TEST_P(TableTest, AServerThatFailsForARowAnswersTheOthers) {
+  constexpr int kCount = 400;
+  DefineAll();
+  At(u"Streets").find = [find = At(u"Streets").find](IPropertySet* request) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (TextOf(request, u"Street") == u"201") throw StatusError{E_FAIL};
+    return find(request);
+  };
+  std::multiset<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  PutOnServer(u"Streets");
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(kCount), answered));
+  EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
 }
 
 // The text names neither town, so nobody knows which house is meant. A third one is not looked for.
