@@ -303,7 +303,7 @@ HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields
 HRESULT LocatorAdapter::NewRowMatcher(IRowMatcher** out) {
   struct OwnCopy final : ComObject<IRowMatcher> {
     ComPtr<ILocator> locator;
-    HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+    HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override {
       return Call(locator.Get(), &IAddressGeocoding::GeocodeAddress, address, match);
     }
   };

@@ -20,7 +20,7 @@ namespace {
 
 struct SingleRequests final : ComObject<IRowMatcher> {
   explicit SingleRequests(ILocator* locator) : locator(QueryFor<IAddressGeocoding>(locator)) {}
-  HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+  HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override {
     return locator ? locator->GeocodeAddress(address, match) : kNotOffered;
   }
   const ComPtr<IAddressGeocoding> locator;
@@ -51,8 +51,8 @@ ParticipantRows::ParticipantRows(ILocator* locator, size_t threads, bool is_on_s
   }
 }
 
-HRESULT ParticipantRows::Match(IPropertySet* address, IPropertySet** match) {
-  if (is_on_server_) return MatchTogether(address, match);
+HRESULT ParticipantRows::Match(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match) {
+  if (is_on_server_) return MatchTogether(address, tracker, match);
   ComPtr<IRowMatcher> matcher;
   {
     std::unique_lock guard(lock_);
@@ -68,7 +68,7 @@ HRESULT ParticipantRows::Match(IPropertySet* address, IPropertySet** match) {
   }
   HRESULT hr = S_OK;
   if (!matcher) hr = QueryFor<ITableGeocoding>(locator_.Get())->NewRowMatcher(matcher.Out());
-  if (matcher) hr = matcher->MatchRow(address, match);
+  if (matcher) hr = matcher->MatchRow(address, tracker, match);
   const std::lock_guard guard(lock_);
   if (matcher) {
     free_.push_back({std::move(matcher), std::this_thread::get_id()});
@@ -81,8 +81,9 @@ HRESULT ParticipantRows::Match(IPropertySet* address, IPropertySet** match) {
 
 // ---- Servers -----------------------------------------------------------------------------------
 
-HRESULT ParticipantRows::MatchTogether(IPropertySet* address, IPropertySet** match) {
-  Row own{address, ReadOptions(address)};
+HRESULT ParticipantRows::MatchTogether(IPropertySet* address, ITrackCancel* tracker,
+                                       IPropertySet** match) {
+  Row own{address, tracker, ReadOptions(address)};
   std::unique_lock guard(lock_);
   waiting_.push_back(&own);
   while (own.status == E_PENDING) {
@@ -92,7 +93,8 @@ HRESULT ParticipantRows::MatchTogether(IPropertySet* address, IPropertySet** mat
     }
     is_asking_ = true;
     const auto others = std::ranges::stable_partition(waiting_, [&](Row* row) {
-      return SameContent(row->options.Get(), waiting_[0]->options.Get());
+      return row->tracker == waiting_[0]->tracker &&
+             SameContent(row->options.Get(), waiting_[0]->options.Get());
     });
     const std::vector<Row*> together(waiting_.begin(), others.begin());
     waiting_.erase(waiting_.begin(), others.begin());
@@ -108,9 +110,11 @@ HRESULT ParticipantRows::MatchTogether(IPropertySet* address, IPropertySet** mat
   guard.unlock();
   *match = own.match.Detach();
   // One row may have made the table of all fail. One that the table has left out is not asked for again.
-  if (Succeeded(own.status) || own.status == kNotOffered) return own.status;
+  VARIANT_BOOL go_on = VARIANT_TRUE;
+  if (tracker) tracker->Continue(&go_on);
+  if (Succeeded(own.status) || own.status == kNotOffered || !go_on) return own.status;
   SetErrorInfo(nullptr);
-  return SingleRequests(locator_.Get()).MatchRow(address, match);
+  return SingleRequests(locator_.Get()).MatchRow(address, tracker, match);
 }
 
 void ParticipantRows::MatchTable(std::span<Row* const> rows) {
@@ -160,10 +164,10 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
   if (const auto with_options = locator_.As<IBatchGeocoding2>()) {
     Check(with_options->MatchTable2(input.Get(), list(inputs).c_str(), rows[0]->options.Get(),
                                     nullptr, output.Get(), list(names).c_str(), copies.Get(),
-                                    nullptr));
+                                    rows[0]->tracker));
   } else {
     Check(geocoding->MatchTable(input.Get(), list(inputs).c_str(), nullptr, output.Get(),
-                                list(names).c_str(), copies.Get(), nullptr));
+                                list(names).c_str(), copies.Get(), rows[0]->tracker));
   }
 
   ComPtr<IRow> answer;

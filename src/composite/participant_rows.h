@@ -20,22 +20,24 @@ namespace Vrel {
 
 class ParticipantRows {
  public:
-  // So many threads ask a server, mostly to wait.
-  static constexpr size_t kTogether = 64;
+  // So many threads ask a server, mostly to wait: it gets as many rows in one request.
+  static constexpr size_t kTogether = 256;
 
   // Up to `threads` ask at a time.
   ParticipantRows(ILocator* locator, size_t threads, bool is_on_server);
   // As GeocodeAddress, on any thread.
-  HRESULT Match(IPropertySet* address, IPropertySet** match);
+  HRESULT Match(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
 
  private:
   struct Row {
     IPropertySet* address;
-    ComPtr<IPropertySet> options;  // only rows with the same ones go together
+    // Only rows with the same ones go together.
+    ITrackCancel* tracker;
+    ComPtr<IPropertySet> options;
     ComPtr<IPropertySet> match = {};
     HRESULT status = E_PENDING;
   };
-  HRESULT MatchTogether(IPropertySet* address, IPropertySet** match);
+  HRESULT MatchTogether(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
   void MatchTable(std::span<Row* const> rows);
 
   const ComPtr<ILocator> locator_;

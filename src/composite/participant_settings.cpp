@@ -57,6 +57,15 @@ bool IsOnServer(IUnknown* locator) {
   return KindOfWorkspace(locator) == ILocatorWorkspaceName::kServer;
 }
 
+bool AsksServer(ILocator* locator) {
+  bool does = IsOnServer(locator);
+  Guard([&] {
+    ForEachParticipant(locator,
+                       [&](const String&, ILocator* each) { does = does || AsksServer(each); });
+  });
+  return does;
+}
+
 bool SupportsMultithreading(ILocator* participant) {
   constexpr int32_t kFirstRelease = 10;
   switch (KindOfWorkspace(participant)) {

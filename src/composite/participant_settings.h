@@ -10,6 +10,8 @@ namespace Vrel {
 HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);
 
 bool IsOnServer(IUnknown* locator);
+// Whether it is on a server, or one of its participants is.
+bool AsksServer(ILocator* locator);
 
 // Whether a participant may be asked on a thread of its own: locators in folders from release 10
 // on, those on a server, and composites whose participants all may.

@@ -153,7 +153,7 @@ ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
   answer.status = MakeParticipantCopy(kind, participant, choice, copy.Out());
   if (Failed(answer.status)) return answer;
   if (kind.for_table) {
-    answer.status = participant.rows->Match(copy.Get(), answer.match.Out());
+    answer.status = participant.rows->Match(copy.Get(), kind.tracker, answer.match.Out());
   } else {
     kind.ask(participant.locator.Get(), copy.Get(), &answer);
   }

@@ -44,7 +44,8 @@ struct RequestKind {
   // Calls the participant. One that lacks the interface is asked another way where there is one,
   // else the status is kNotOffered.
   void (*ask)(IUnknown* participant, IPropertySet* request, ParticipantAnswer* answer);
-  bool for_table = false;  // the request is a row
+  bool for_table = false;           // the request is a row
+  ITrackCancel* tracker = nullptr;  // of its table
 };
 
 extern const RequestKind kGeocodeAddress;

@@ -31,11 +31,13 @@ class CompositeLocator::RowMatcher final : public ComObject<IRowMatcher> {
     for (const auto& participant : composite_->setup_.participants) participant->rows.reset();
   }
 
-  HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+  HRESULT MatchRow(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match) override {
     return GuardOut(match, [&] {
       const OnBehalfOf by(composite_->lock_.file);  // as in the locator's turn
+      RequestKind kind = kGeocodeRow;
+      kind.tracker = tracker;
       ParticipantAnswer answer;
-      const HRESULT hr = composite_->Answer(kGeocodeRow, address, &answer);
+      const HRESULT hr = composite_->Answer(kind, address, &answer);
       // An unmatched row would hide that the reference data cannot be read, or that nobody knows the
       // category which the host asks for.
       const bool ends_table = IsReadFailure(hr) || hr == E_ACCESSDENIED || hr == kUnknownCategory;
@@ -67,8 +69,9 @@ void CompositeLocator::PrepareRows() {
     GetPropertyAsLong(properties_.Get(), (u"CL." + participant->name + u".NumThreads").c_str(),
                       &threads);
     ILocator* const locator = participant->locator.Get();
-    participant->rows = std::make_unique<ParticipantRows>(locator, TableRun::CountThreads(threads),
-                                                          IsOnServer(locator));
+    participant->rows = std::make_unique<ParticipantRows>(
+        locator, AsksServer(locator) ? ParticipantRows::kTogether : TableRun::CountThreads(threads),
+        IsOnServer(locator));
   }
 }
 
@@ -85,7 +88,7 @@ HRESULT CompositeLocator::MatchBatch(const BatchRequest& asked) {
                                !IsInPersonalGeodatabase(asked.output);
       if (use_threads) threads = TableRun::CountThreads(num_threads_);
       if (use_threads && std::ranges::any_of(setup_.participants, [](const auto& participant) {
-            return IsOnServer(participant->locator.Get());
+            return AsksServer(participant->locator.Get());
           })) {
         threads = std::max(threads, ParticipantRows::kTogether);
       }

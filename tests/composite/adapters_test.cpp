@@ -248,7 +248,7 @@ TEST_F(LocatorAdapterThreads, MatchesTablesAtOnceWithTheNewestSettings) {
   ComPtr<IRowMatcher> rows;
   ComPtr<IPropertySet> row;
   ASSERT_EQ(S_OK, adapter->NewRowMatcher(rows.Out()));
-  EXPECT_EQ(S_OK, rows->MatchRow(NewSet({{u"Street", Variant(u"Oak")}}).Get(), row.Out()));
+  EXPECT_EQ(S_OK, rows->MatchRow(NewSet({{u"Street", Variant(u"Oak")}}).Get(), nullptr, row.Out()));
   EXPECT_EQ(u"70", TextOf(row.Get(), u"Score"));
 }
 

@@ -174,6 +174,27 @@ TEST_P(TableTest, AServerThatFailsForARowAnswersTheOthers) {
   EXPECT_EQ(expected, std::multiset<std::string>(answered->rows.begin(), answered->rows.end()));
 }
 
+// Without its answers to the last ones, which nobody has looked for.
+TEST_P(TableTest, ACancelEndsARequestToAServer) {
+  if (!GetParam()) return;
+  constexpr int kCount = 1000;
+  const auto tracker = MakeObject<HostTracker>(nullptr);
+  DefineAll();
+  std::set<std::string> expected;
+  for (int i = 0; i < kCount; ++i) expected.insert(Expected(i));
+  PutOnServer(u"Points");
+  std::atomic<int> asked = 0;
+  At(u"Points").find = [&, find = At(u"Points").find](IPropertySet* request) {
+    if (++asked == 100) tracker->Cancel();
+    std::this_thread::sleep_for(std::chrono::milliseconds(asked < 100 ? 2 : 50));
+    return find(request);
+  };
+  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+  ASSERT_EQ(S_OK, Run(Addresses(kCount), answered, tracker.Get()));
+  EXPECT_LT(asked, 150);
+  for (const std::string& row : answered->rows) EXPECT_TRUE(expected.contains(row)) << row;
+}
+
 // The text names neither town, so nobody knows which house is meant. A third one is not looked for.
 TEST_P(TableTest, AHouseInTheTownsOfTwoParticipantsIsATie) {
   for (const auto& [name, town, x] :

@@ -220,13 +220,15 @@ class ScriptedLocator final
   HRESULT ConvertStoredPaths(bool, const String&) override { return S_OK; }
   HRESULT PrepareChange() override { return Mine().is_matching_a_table ? E_ACCESSDENIED : S_OK; }
   HRESULT MatchTable(ITable* input, const char16_t* columns, const char16_t*, IUnknown* output,
-                     const char16_t* output_fields, IPropertySet* copies, ITrackCancel*) override {
+                     const char16_t* output_fields, IPropertySet* copies,
+                     ITrackCancel* tracker) override {
     ++Mine().tables;
     const BatchRequest request = {.input = input,
                                   .address_fields = columns,
                                   .output = output,
                                   .output_fields = output_fields,
-                                  .fields_to_copy = copies};
+                                  .fields_to_copy = copies,
+                                  .tracker = tracker};
     return request.MatchInTurn(Outer(), [&](IPropertySet* address) {
       ComPtr<IPropertySet> match;
       Check(GeocodeAddress(address, match.Out()));

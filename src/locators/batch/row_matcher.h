@@ -2,19 +2,21 @@
 //
 //   ComPtr<IRowMatcher> matcher;  // one for each thread
 //   Check(QueryFor<ITableGeocoding>(locator)->NewRowMatcher(matcher.Out()));
-//   HRESULT hr = matcher->MatchRow(address.Get(), match.Out());
+//   HRESULT hr = matcher->MatchRow(address.Get(), tracker, match.Out());
 #ifndef LOCATORS_BATCH_ROW_MATCHER_H_
 #define LOCATORS_BATCH_ROW_MATCHER_H_
 
 #include "platform/data/property_set.h"
+#include "platform/progress/progress.h"
 
 namespace Vrel {
 
 // Answers as GeocodeAddress of its locator does, which nobody can change until it is released. A failure
-// without a match ends the table, one with a match only tells why that may not be the best.
+// without a match ends the table, one with a match only tells why that may not be the best. After the
+// tracker has ended the table, an answer may be cut short.
 struct IRowMatcher : IUnknown {
   static constexpr GUID kIid = Uuid("987D2861-2C2B-41D5-8D7A-03D46CD3EEB0");
-  virtual HRESULT MatchRow(IPropertySet* address, IPropertySet** match) = 0;
+  virtual HRESULT MatchRow(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match) = 0;
 };
 
 struct ITableGeocoding : IUnknown {

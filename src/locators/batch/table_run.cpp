@@ -61,8 +61,9 @@ HRESULT TableRun::StartWorker(size_t number) {
 void TableRun::MatchRows(std::optional<size_t> worker) {
   const HRESULT hr = Guard([&] {
     ComPtr<IRowMatcher> matcher = worker.value_or(0) == 0 ? first_ : nullptr;
-    // Few: a small table is shared among all workers, and a slow row holds no others back.
-    const size_t most = worker ? 16 : 1;
+    // Few: a small table is shared among all workers, and a slow row holds no others back. More workers
+    // than processors wait for a server, which gets one row of each at a time.
+    const size_t most = worker && workers_.size() <= ProcessorCount() ? 16 : 1;
     // While another thread writes, this one goes on with the next rows.
     constexpr size_t kMostAnswered = 64;
     std::vector<Row> block, answered;
@@ -73,8 +74,8 @@ void TableRun::MatchRows(std::optional<size_t> worker) {
       if (!matcher) Check(locator_->NewRowMatcher(matcher.Out()));
       for (Row& row : block) {
         MatchRow(row, matcher.Get());
+        if (rows_.IsStopped()) break;  // the answer may be cut short
         answered.push_back(std::move(row));
-        if (rows_.IsStopped()) break;
       }
       if (IsThere(write(answered, answered.size() >= kMostAnswered))) answered.clear();
       if (!worker) AskHost();
@@ -90,7 +91,7 @@ void TableRun::MatchRow(const Row& row, IRowMatcher* matcher) {
   ComPtr<IPropertySet> match;
   Check(rows_.GetRequest(row.input.Get(), request.Get()));
   for (const auto& [name, value] : of_all) Check(request->SetProperty(name.c_str(), value));
-  const HRESULT hr = matcher->MatchRow(request.Get(), match.Out());
+  const HRESULT hr = matcher->MatchRow(request.Get(), stop_.Get(), match.Out());
   if (!match) Check(hr);
   if (match && on_match) on_match(request.Get(), match.Get());
   Check(rows_.SetResult(row.output.Get(), match.Get()));
@@ -102,7 +103,7 @@ void TableRun::AskHost() {
     rows_.ReportProgress();
     VARIANT_BOOL go_on = VARIANT_TRUE;
     if (tracker_) tracker_->Continue(&go_on);
-    if (!go_on) rows_.Stop(S_FALSE);
+    if (!go_on) Stop(S_FALSE);
   });
   if (Failed(hr)) Fail(hr);
 }
@@ -112,7 +113,12 @@ void TableRun::Fail(HRESULT hr) {
   if (Failed(failure_)) return;
   failure_ = hr;
   GetErrorInfo(error_.Out());
-  rows_.Stop(hr);
+  Stop(hr);
+}
+
+void TableRun::Stop(HRESULT answer) {
+  rows_.Stop(answer);
+  stop_->Cancel();
 }
 
 }  // namespace Vrel

@@ -21,6 +21,7 @@
 
 #include "locators/batch/batch_locate_info.h"
 #include "locators/batch/row_matcher.h"
+#include "module/diag/cancel_trackers.h"
 #include "module/diag/thread.h"
 
 namespace Vrel {
@@ -55,12 +56,15 @@ class TableRun {
   void MatchRows(std::optional<size_t> worker);
   void MatchRow(const Row& row, IRowMatcher* matcher);
   void Fail(HRESULT hr);
+  void Stop(HRESULT answer);  // no more rows are read, and whoever asks a server stops waiting
 
   ITableGeocoding* const locator_;
   BatchLocateInfo& rows_;
   ITrackCancel* const tracker_;  // may be null
-  ComPtr<IRowMatcher> first_;    // of the first thread
-  std::mutex lock_;              // of the next two
+  const ComPtr<CEventCancellationTracker> stop_ =
+      MakeObject<CEventCancellationTracker>();  // of the threads
+  ComPtr<IRowMatcher> first_;                   // of the first thread
+  std::mutex lock_;                             // of the next two
   HRESULT failure_ = S_OK;
   ComPtr<IErrorInfo> error_;
   std::vector<Worker> workers_;  // each starts the next one

@@ -19,7 +19,7 @@ class OrimundLocator::RowMatcher final : public ComObject<IRowMatcher> {
     const Turn turn(locator_->lock_);
     --locator_->matchers_;
   }
-  HRESULT MatchRow(IPropertySet* address, IPropertySet** match) override {
+  HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override {
     const OnBehalfOf by(locator_->lock_.file);  // as in the locator's turn
     return TellDamagedIndex(Guard([&] {
                               Check(context_->GeocodeAddress(address, match));
