@@ -16,6 +16,7 @@
 #include "platform/system/privacy.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/locator_storage.h"
+#include "storage/streams/label_files.h"
 
 namespace Vrel {
 
@@ -32,6 +33,15 @@ void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint
   }
   const uint32_t found = values->FindField(fields->FindField(name));
   if (found != SLocatorInfo::kNoField) *place = found;
+}
+
+// The names come from the options, too, and there may be files of other programs.
+void CheckWritten(const String& path) {
+  const OnBehalfOf user;  // who may have closed what an earlier build has left
+  if (IsFreeOrOurs(path, {u".addr", u".laddr"}, CLinesFile::BeginsAsLines)) return;
+  throw StatusError{FailWith(E_ACCESSDENIED, u"The file " + path +
+                                                 u" would be written, and is there already with "
+                                                 u"something else than labels.")};
 }
 
 }  // namespace
@@ -112,11 +122,15 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
                                              u"gazetteer, ends in \".laddr\".")};
     }
     locator->label_address_file = JoinPath(folder, value);
-    if (!OnBehalfOf::MayOpen(NativePath(locator->label_address_file))) {
-      throw StatusError{E_ACCESSDENIED};
-    }
     locator->types_file = locator->label_address_file + u"_types";
   }
+  // Of other locators it is only read.
+  if (locator->is_gazetteer) {
+    CheckWritten(locator->label_address_file);
+  } else if (!OnBehalfOf::MayOpen(NativePath(locator->label_address_file))) {
+    throw StatusError{E_ACCESSDENIED};
+  }
+  CheckWritten(locator->label_file);
   if (FindOption(options, u"RankFieldName", &value)) {
     ReadLocatorIndex(*locator, [&](CGGDataManager& index) {
       FindDataFieldPosition(index, value, &locator->rank_field);

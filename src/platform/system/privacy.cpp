@@ -256,9 +256,10 @@ NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : nullptr; }
 
 void OnBehalfOf::AddOwn(const std::string& path) {
   const NamedBy file = Current();
-  if (!file) return;
+  const std::string end = Followed(path);
+  if (!file || end.empty()) return;  // it is missing
   const std::lock_guard turn(file->lock);
-  file->own.insert(Followed(path));
+  file->own.insert(end);
 }
 
 bool OnBehalfOf::MayOpen(const std::string& path) {

@@ -1,6 +1,7 @@
 #include "storage/streams/label_files.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -57,6 +58,14 @@ void CLinesFile::WriteLine(std::u16string_view line) {
   file_.WriteText(line_);
   ++count_;
   size_ += 2 * line_.size();
+}
+
+// No text begins so: each line takes two bytes at least, and no file is that large.
+bool CLinesFile::BeginsAsLines(std::string_view start) {
+  uint64_t counts[2];
+  if (start.size() < sizeof counts) return false;
+  memcpy(counts, start.data(), sizeof counts);
+  return counts[0] <= counts[1] / 2 && counts[1] < uint64_t{1} << 48;
 }
 
 CLinesReader::CLinesReader(const String& path) : file_(path), count_(file_.Read<uint64_t>()) {

@@ -15,6 +15,7 @@
 #define STORAGE_STREAMS_LABEL_FILES_H_
 
 #include <initializer_list>
+#include <string_view>
 
 #include "storage/streams/cached_file.h"
 
@@ -62,6 +63,7 @@ class CLinesFile {
   explicit CLinesFile(const String& path) : file_(path, 2) {}
   void WriteLine(std::u16string_view line);  // line feeds in it become blanks
   void Finish() { file_.Finish({count_, size_}); }
+  static bool BeginsAsLines(std::string_view start);  // for IsFreeOrOurs
 
  private:
   CNumberFile file_;

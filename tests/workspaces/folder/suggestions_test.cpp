@@ -700,11 +700,31 @@ TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
           << ToUtf8(to) << owner;
     }
   }
-  std::ofstream(all + "/scratch/Own.addr") << "1\nSecret Rd\n";
-  fs::permissions(all + "/scratch/Own.addr", fs::perms(0600));
-  towns.lines = lines;
-  ReplaceAll(&towns.lines, u" ; ", u" LabelAddressesFile=Own.addr ; ");
+  // Nor may they choose a closed file by the name of a locator.
+  for (const std::string file : {"/Own.addr", "/A.laddr"}) {
+    std::ofstream(all + "/scratch" + file) << "1\nSecret Rd\n";
+    fs::permissions(all + "/scratch" + file, fs::perms(0600));
+    towns.lines = lines;
+    if (file == "/Own.addr") {
+      ReplaceAll(&towns.lines, u" ; ", u" LabelAddressesFile=Own.addr ; ");
+    }
+    EXPECT_EQ(E_ACCESSDENIED, towns.Run(u"1")) << file;
+  }
+}
+
+TEST(CustomSteps, LeaveAloneWhatIsNoFileOfLabels) {
+  Towns towns;
+  const String notes = towns.folder / u"scratch/B.addr";
+  ASSERT_TRUE(CreateFolder(towns.folder / u"scratch"));
+  ASSERT_TRUE(WriteWholeFile(notes, "Dear Anna, thank you for the notes."));
+  std::string text;
   EXPECT_EQ(E_ACCESSDENIED, towns.Run(u"1"));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("B.addr"));
+  EXPECT_TRUE(ReadWholeFile(notes, &text));
+  EXPECT_EQ("Dear Anna, thank you for the notes.", text);
+  ASSERT_TRUE(DeleteFile(notes));
+  EXPECT_EQ(S_OK, towns.Run(u"1"));
+  EXPECT_EQ(S_OK, towns.Run(u"1"));
 }
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
