@@ -86,24 +86,24 @@ HRESULT ParticipantRows::MatchTogether(IPropertySet* address, ITrackCancel* trac
   Row own{address, tracker, ReadOptions(address)};
   std::unique_lock guard(lock_);
   waiting_.push_back(&own);
-  while (own.status == E_PENDING) {
-    if (is_asking_) {
-      changes_.wait(guard);
-      continue;
-    }
+  changes_.wait(guard, [&] { return own.is_done || !is_asking_; });
+  if (!own.is_done) {
     is_asking_ = true;
-    const auto others = std::ranges::stable_partition(waiting_, [&](Row* row) {
-      return row->tracker == waiting_[0]->tracker &&
-             SameContent(row->options.Get(), waiting_[0]->options.Get());
+    std::vector<Row*> together;
+    const HRESULT hr = Guard([&] {
+      std::ranges::copy_if(waiting_, std::back_inserter(together), [&](Row* row) {
+        return row->tracker == tracker && SameContent(row->options.Get(), own.options.Get());
+      });
+      guard.unlock();
+      MatchTable(together);
     });
-    const std::vector<Row*> together(waiting_.begin(), others.begin());
-    waiting_.erase(waiting_.begin(), others.begin());
-    guard.unlock();
-    const HRESULT hr = Guard([&] { MatchTable(together); });
-    guard.lock();
-    for (Row* row : together) {
-      if (row->status == E_PENDING) row->status = Failed(hr) ? hr : kNotOffered;
-    }
+    if (!guard) guard.lock();
+    own.is_done = true;
+    for (Row* row : together) row->is_done = true;
+    std::erase_if(waiting_, [&](Row* row) {
+      if (row->is_done && row->status == E_PENDING) row->status = Failed(hr) ? hr : kNotOffered;
+      return row->is_done;
+    });
     is_asking_ = false;
     changes_.notify_all();
   }

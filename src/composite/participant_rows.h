@@ -36,6 +36,7 @@ class ParticipantRows {
     ComPtr<IPropertySet> options;
     ComPtr<IPropertySet> match = {};
     HRESULT status = E_PENDING;
+    bool is_done = false;
   };
   HRESULT MatchTogether(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
   void MatchTable(std::span<Row* const> rows);
