@@ -374,6 +374,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "135,M1,Elm St,Salem,1970,2.0072,5\n"
                                              "135,Lot 2,Elm St,Salem,1970,2.0073,5\n"
                                              "135,15,Elm St,Salem,1970,2.0074,5\n"
+                                             "135,D-1,Elm St,Salem,1970,2.00741,5\n"
+                                             "135,FF,Elm St,Salem,1970,2.00742,5\n"
                                              "137D1-8,,Elm St,Salem,1970,2.0075,5\n"
                                              "22W365,,Grid Rd,Salem,1970,2.5,5\n"
                                              "22W371,,Grid Rd,Salem,1970,2.5001,5\n"
@@ -479,6 +481,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"135 M1 Elm St", {"P 135 M1 Elm St", "P 135 M1 Elm St", "S 135 Elm St"}},
       {"135 Lot 2 Elm St", {"P 135 Lot 2 Elm St", "P 135 Lot 2 Elm St", "S 135 Elm St"}},
       {"135 15 Elm St", {"P 135 15 Elm St", "P 135 15 Elm St", ""}},
+      {"135 D-1 Elm St", {"P 135 D-1 Elm St", "P 135 D-1 Elm St", "S 135 Elm St"}},
+      {"135 FF Elm St", {"P 135 FF Elm St", "P 135 FF Elm St", ""}},
       {"135 16 Elm St", {"", "", ""}},
       // Beside another number only the house itself counts, and no neighbour.
       {"24 Grid Rd 90", {"", "", ""}},
@@ -494,6 +498,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"125#3 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"125-C1 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"125 #9 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"125 (122) Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
+      {"125 D-122 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"125 Apt 9 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       {"125James Elm St", {"", "", ""}},
       {"Unit 4-125 Elm St", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
@@ -548,6 +554,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"RR 1 Box 12 Salem, MA 01970", {"", "", ""}},
       {"0 Bay Ave", {"S Bay Ave", "", "S Bay Ave"}},
       {"Parcel 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
+      {"Site 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"Mill Rd 2 car accident", {"T Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"125 Elm St & 12 Mill Rd", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
       // In Canada flats stand in front.
