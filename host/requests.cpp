@@ -159,13 +159,21 @@ Status Suggest(const std::string& path, const std::string& text) {
   const ComPtr<ILocator> locator = OpenLocator(path);
   const ComPtr<IPropertySet> request = NewPropertySet();
   request->SetProperty(u"text", Variant(ToWide(text)));
+  const std::string sentence = "The locator " + path + " cannot suggest";
   ComPtr<IArray> rows;
-  const HRESULT hr = Ask<ICompleter>(locator.Get(), "suggest: make one with --suggestions")
-                         ->Suggest(request.Get(), rows.Out());
+  const auto completer = locator.As<ICompleter>();
+  const HRESULT hr = completer ? completer->Suggest(request.Get(), rows.Out()) : E_NOTIMPL;
   if (hr == E_NOTIMPL) {
-    throw Trouble("The locator " + path + " has no suggestions: make it with --suggestions");
+    // One that cannot be used has no suggestions either.
+    if (const auto geocoding = locator.As<IAddressGeocoding>()) {
+      Must(geocoding->CheckLocatorValid(), sentence);
+    }
+    throw Trouble(sentence + (locator.As<ICompositeLocator>()
+                                  ? ": make those that it asks with --suggestions, and combine "
+                                    "them without --broker"
+                                  : ": make it with --suggestions"));
   }
-  Must(hr, "The locator " + path + " cannot suggest");
+  Must(hr, sentence);
   const std::vector<ComPtr<IPropertySet>> found = SetsIn(rows.Get());
   // What a locator's maker has chosen is marked as a row: it could look like advice of this program.
   for (const ComPtr<IPropertySet>& row : found) Print("- " + TextOf(row.Get(), u"Text"));

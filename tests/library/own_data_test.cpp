@@ -269,6 +269,7 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
       const std::string said = ConsoleHostTest::Run("find shared/New '12 Elm St, Salem'").text;
       const bool is_refused = said.find("able to read the other") != said.npos;
       EXPECT_EQ(is_closed && maker != 0, is_refused) << property << " = " << value << '\n' << said;
+      if (is_refused) EXPECT_THAT(Run("suggest shared/New Elm", 2), HasSubstr("able to read the"));
       if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
   }
