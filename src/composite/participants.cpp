@@ -12,6 +12,7 @@
 #include "interfaces/broker/locator_matcher.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/names/locator_name.h"
+#include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
 #include "module/com/enum_string.h"
 #include "module/shapes/geometry_fields.h"
@@ -222,7 +223,12 @@ void CompositeLocator::CountUses(const StringArray& names) const {
     String locator, workspace;
     GetPropertySingleText(properties_.Get(), KeyOf(name, u"Name").c_str(), &locator, u'"');
     ReadLongText(properties_.Get(), KeyOf(name, u"LocWks"), &workspace);
-    const String key = IdentityOf(GetNamedPlace(workspace, default_path_), locator);
+    ComPtr<ILocatorWorkspaceName> place;
+    BString folder;  // or file; none for a server
+    if (Succeeded(ParseConnectionText(workspace, default_path_, place.Out()))) {
+      place->GetPath(folder.Out());
+    }
+    const String key = IdentityOf(folder.Str(), locator);
     if (key.empty()) continue;
     reading.most_uses = std::max(reading.most_uses, ++reading.uses[key]);
     if (reading.most_uses <= kMostUses) continue;

@@ -279,24 +279,6 @@ HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string
   });
 }
 
-String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder) {
-  String place;
-  Guard([&] {
-    std::u16string_view value;
-    const Form* const form = ParseForm(text, &value);
-    ComPtr<IWorkspaceName> name;
-    if (form == &kLocal) {
-      place = value;
-    } else if (form == &kDatabase) {
-      BString path;
-      Check(OpenWorkspaceFromDescription(value, base_folder, name.Out()));
-      Check(name->GetPath(path.Out()));
-      place = NormalizeFolderPath(path, {});  // as it is opened
-    }
-  });
-  return place.empty() ? place : NormalizeFolderPath(place, base_folder);
-}
-
 // ---- As the server sees it ---------------------------------------------------------------------
 
 namespace {

@@ -38,9 +38,6 @@ HRESULT OpenWorkspaceFromConnectionText(std::u16string_view text, std::u16string
 HRESULT MakeLocatorConnectionText(bool relative_to_base, std::u16string_view base_folder,
                                   String* text);
 
-// The folder or file that the text names. Empty for the default workspace, a server, and a text that cannot be used.
-String GetNamedPlace(std::u16string_view text, std::u16string_view base_folder);
-
 // Whether the workspace of a locator is registered with a server, and then, unless `text` is null,
 // the text by which the server reaches it. A locator on a server has its own text and counts as not
 // registered. Without a context nothing is registered. A folder outside the registered one gives

@@ -112,7 +112,6 @@ TEST_F(LocatorConnection, SurvivesDamagedTexts) {
   ComPtr<ILocatorWorkspaceName> name;
   for (size_t i = 0; i < text.size(); ++i) {
     EXPECT_EQ(ParseConnectionText(String(text, 0, i), u"/a", name.Out()), E_FAIL);
-    GetNamedPlace(String(text, 0, i), u"/a");
     for (char16_t unit : u"();=\"{") {
       String damaged = text;
       damaged[i] = unit;
@@ -210,7 +209,6 @@ TEST_F(LocatorConnection, WritesWhatItReads) {
     for (const char16_t* path : {u"/data/a;b", u"/data/1) a", u"/data/a\"b", u"/data/(a;"}) {
       folder->SetPath(path);
       const String text = write(folder, u"", S_OK);
-      EXPECT_EQ(GetNamedPlace(text, u"/"), path) << ToUtf8(text);
       TestWorkspaceName& read = Read(text, u"/data/loc");
       BString found = read.path;
       if (read.workspace) read.workspace->GetPath(found.Out());
@@ -257,19 +255,6 @@ TEST_F(LocatorConnection, WritesTextsAnew) {
   text = u"none";
   EXPECT_EQ(MakeLocatorConnectionText(true, u"/data", &text), E_FAIL);
   EXPECT_EQ(text, u"none");
-}
-
-TEST_F(LocatorConnection, TellsThePath) {
-  const std::pair<const char16_t*, const char16_t*> rows[] = {
-      {u"Type=Local;Path=\"..\\x\"", u"/data/x"},
-      {u"Type=Database;Wks=(ProgID=vrelTassvirn.FileWorkspaceFactory;Path = ..\\data)",
-       u"/data/data"},
-      {u"Type=Remote;Conn=(ConnProps=(ConnectionFile=x))", u""},
-      {u"..\\x", u""},
-  };
-  for (const auto& [text, path] : rows) {
-    EXPECT_EQ(GetNamedPlace(text, u"/data/loc"), path) << ToUtf8(text);
-  }
 }
 
 TEST_F(LocatorConnection, AsTheServerSeesIt) {
