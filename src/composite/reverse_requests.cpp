@@ -1,5 +1,6 @@
 // The address at a point, in the composite's own address fields.
 #include <algorithm>
+#include <limits>
 
 #include "composite/composite_locator.h"
 #include "engine/definition/failures.h"
@@ -67,23 +68,40 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
     ChosenParticipants chosen;
     bool skip_location_test = false;
     Check(SelectParticipants(request.options, &chosen, &skip_location_test));
-    // A town or a code is near every house.
     std::ranges::stable_partition(
         chosen, [](const ChosenParticipant& each) { return each.participant->knows_addresses; });
+    ComPtr<IPoint> place;  // as the answers have theirs
+    Check(CloneAs(request.location, place.Out()));
+    Check(place->Project(setup_.reference.Get()));
+    ComPtr<IPropertySet> nearest;
+    double distance = std::numeric_limits<double>::infinity();
+    bool has_address = false;
     HRESULT unread = S_OK;  // the first participant that could not read its data
     ComPtr<IErrorInfo> reason;
     for (const ChosenParticipant& each : chosen) {
+      const WL& participant = *each.participant;
+      // A town or a code is near every house, and it is no crossing.
+      if (!participant.knows_addresses && (has_address || request.intersection)) break;
       ComPtr<IPropertySet> answer;
-      const HRESULT hr =
-          AskForAddress(*each.participant, request, skip_location_test, answer.Out());
-      if (EndsRequest(hr)) return hr;
-      if (hr == S_OK && answer && each.participant->HasGiven(answer.Get())) {
-        return RebuildAddress(*each.participant, answer.Get(), out);
+      const HRESULT hr = AskForAddress(participant, request, skip_location_test, answer.Out());
+      if (EndsRequest(hr) && !nearest) return hr;
+      if (hr == S_OK && answer && participant.HasGiven(answer.Get())) {
+        ComPtr<IPropertySet> address;
+        Variant shape;
+        Check(RebuildAddress(participant, answer.Get(), address.Out()));
+        address->GetProperty(u"Shape", shape.Out());
+        const double meters = MetersBetween(place.Get(), ObjectOf<IGeometry>(shape).Get());
+        if (nearest && !(meters < distance)) continue;
+        nearest = address;
+        distance = meters;
+        has_address = participant.knows_addresses;
+        if (!(meters > kOneHouseMeters)) break;  // this is the place, or nobody can compare
       }
       if (!IsReadFailure(hr) || Failed(unread)) continue;
-      unread = ExplainFailure(hr, ParticipantHasFailed(*each.participant, hr));
+      unread = ExplainFailure(hr, ParticipantHasFailed(participant, hr));
       GetErrorInfo(reason.Out());
     }
+    if (nearest) return nearest.CopyTo(out);
     if (Failed(unread)) {
       SetErrorInfo(reason.Get());
       return unread;

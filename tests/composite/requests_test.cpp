@@ -600,6 +600,49 @@ TEST_F(ReverseRequests, AskThoseThatKnowHousesFirstAndEachWithItsOwnDistance) {
   EXPECT_EQ(std::pair(during, after), std::pair(50.0, 300.0));
 }
 
+// Near a border each country's participant knows a code or a town within some kilometers.
+TEST_F(ReverseRequests, TakeTheNearestAddressOrElseTheNearestPlace) {
+  struct Case {
+    std::vector<std::pair<const char16_t*, double>> north_of_it;  // by participant, in degrees
+    const char16_t* address;
+    const char* asked;
+  };
+  At(u"Codes").categories = At(u"Places").categories = {u"Postal"};
+  const StringArray all = {u"Codes", u"Places", u"Here", u"There"};
+  Define(all);
+  for (const auto& [answers, expected, asked] : std::initializer_list<Case>{
+           {{{u"Codes", 0.05}, {u"Places", 0.01}}, u"Places", "Here There Codes Places "},
+           {{{u"Codes", 0.01}, {u"Places", 0.05}}, u"Codes", "Here There Codes Places "},
+           {{{u"Codes", 0}, {u"Places", 0}, {u"Here", 0.001}, {u"There", 0}}, u"Here", "Here "},
+           {{{u"Codes", 0}, {u"Here", 0.05}, {u"There", 0.01}}, u"There", "Here There "},
+       }) {
+    std::string order;
+    for (const String& name : all) {
+      const auto at = std::ranges::find(answers, name, [](const auto& each) { return each.first; });
+      At(name.c_str()).find = [&, at](IPropertySet*) {
+        order += ToUtf8(name) + ' ';
+        return at == answers.end() ? Answers() : Answers{Match(at->first, 10, 48 + at->second)};
+      };
+    }
+    ComPtr<IPropertySet> address;
+    EXPECT_EQ(S_OK,
+              composite->ReverseGeocode(NewPoint(10, 48).Get(), VARIANT_FALSE, address.Out()));
+    EXPECT_EQ(TextOf(address.Get(), u"Match_addr"), expected);
+    EXPECT_EQ(order, asked);
+  }
+}
+
+TEST_F(ReverseRequests, AskForCrossingsOnlyThoseThatKnowAddresses) {
+  At(u"Codes").categories = {u"Postal"};
+  At(u"Codes").find = [](IPropertySet*) -> Answers {
+    throw StatusError{FailWith(E_FAIL, u"This locator has no crossings.")};
+  };
+  Define({u"Streets", u"Codes"});
+  ComPtr<IPropertySet> address;
+  EXPECT_EQ(E_FAIL, composite->ReverseGeocode(NewPoint(10, 48).Get(), VARIANT_TRUE, address.Out()));
+  EXPECT_EQ(TakeErrorText(), u"Reverse geocoding cannot find address at the specified location.");
+}
+
 TEST_F(ReverseRequests, AnswerInTheAddressFieldsOfTheComposite) {
   At(u"Points").status = E_FAIL;
   At(u"Streets").fields = {u"Addr", u"Place"};
