@@ -1,4 +1,4 @@
-# cmake --install: the two libraries, the headers that hosts need, the styles and the console host.
+# cmake --install: the two libraries, the headers that hosts need, the styles, the console host and the guides.
 # A program finds them with find_package(vrelLocation) or pkg-config vrellocation. The installation
 # can be moved as a whole.
 include(CMakePackageConfigHelpers)
@@ -42,6 +42,8 @@ foreach(header com/com.h com/com_object.h com/failure.h core/create.h core/small
 endforeach()
 
 install(DIRECTORY data/styles/ DESTINATION ${CMAKE_INSTALL_DATADIR}/vrellocation/Locators)
+install(FILES README.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
+install(DIRECTORY doc DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/vrelLocation)
 install(EXPORT vrelLocation NAMESPACE vrelLocation:: DESTINATION ${package}
