@@ -145,16 +145,17 @@ String WithoutAccents(std::u16string_view text) {
 }
 
 String VisibleText(std::u16string_view text) {
-  constexpr UChar32 kEmptyBraille = 0x2800;
+  constexpr std::u32string_view kWithoutInk = U"\u2800\U00016FE4\U0001D159";
   String visible;
   size_t unseen = 0;  // in a row
   for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {
     UChar32 sign;
     U16_NEXT(text, end, text.size(), sign);
-    const bool is_seen = u_isgraph(sign) && sign != kEmptyBraille &&
+    const bool has_ink = kWithoutInk.find(sign) == kWithoutInk.npos;
+    const bool is_seen = has_ink && u_isgraph(sign) &&
                          !u_hasBinaryProperty(sign, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
-    const bool is_mark =
-        u_charType(sign) == U_NON_SPACING_MARK || u_hasBinaryProperty(sign, UCHAR_JOIN_CONTROL);
+    const bool is_mark = has_ink && (u_charType(sign) == U_NON_SPACING_MARK ||
+                                     u_hasBinaryProperty(sign, UCHAR_JOIN_CONTROL));
     unseen = is_seen ? 0 : unseen + 1;
     if (unseen <= 2) visible += is_seen || is_mark ? text.substr(begin, end - begin) : u" ";
   }
