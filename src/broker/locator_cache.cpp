@@ -100,7 +100,9 @@ CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   GetPropertyAsLong(settings, u"UseRemoteLocatorCache", &is_used, 1);
   if (is_used != 1) return {};
   String path = (name ? *name : RequiredText(settings, u"ServedLocatorName")) + u".cache", folder;
-  if (Failed(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder))) {
+  // Whoever else may write the broker does not say which cache of the user's is read and replaced.
+  if (OnBehalfOf::Current() ||
+      Failed(GetPropertyAsString(settings, u"RemoteLocatorCacheLocation", &folder))) {
     if (!workspace) return {};
     BString of_workspace;
     Check(workspace->GetPath(of_workspace.Out()));

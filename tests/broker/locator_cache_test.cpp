@@ -1,5 +1,8 @@
 #include "broker/locator_cache.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
@@ -10,6 +13,7 @@
 #include "new_set.h"
 #include "platform/data/store_fixture.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -259,6 +263,19 @@ TEST_F(LocatorCacheTestWithProxies, IgnoresOtherVersionsAndRefusesDamagedEntries
   EXPECT_TRUE(Get(&cache, u"A"));
   EXPECT_NE(VT_EMPTY, RemoteLocator::made_from->default_field_names.Kind());
   EXPECT_FALSE(Get(&cache, u"a"));
+}
+
+// A colleague's broker of the same name would replace what the user's own remembers.
+TEST_F(LocatorCacheTest, LiesWhereTheUserSaysNotWhereOthersDo) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755));
+  const auto settings = NewSet({{u"RemoteLocatorCacheLocation", Variant(folder / u"")}});
+  Write("<Cache/>");
+  for (const uid_t maker : {0, 65534}) {
+    ASSERT_EQ(0, chown(NativePath(path).c_str(), maker, maker));
+    const OnBehalfOf by(AskWhoNames(NativePath(path)));
+    EXPECT_EQ(maker == 0, bool(CLocatorCache::Open(settings.Get(), nullptr, u"B"))) << maker;
+  }
 }
 
 TEST_F(LocatorCacheTest, LeavesToOthersWhatItCannotStandFor) {
