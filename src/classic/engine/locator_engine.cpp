@@ -111,13 +111,13 @@ ComPtr<ISpatialReference> LocatorEngine::GetReference() {
 // too: everything is opened again.
 void LocatorEngine::FollowIndex() {
   if (!index_place_) index_place_ = FindIndexPlace(EngineProperties(properties_)).path;
-  String path = *index_place_;
-  if (!path.empty() && !StreetIndex::IsIndexFile(path)) path.clear();
-  String state;
-  if (path.empty()) {
+  String path = *index_place_, state;
+  // A file that is replaced is another one. To ask what is in it takes longer than most requests.
+  const bool is_there = !path.empty() && GetFileIdentity(path, &state);
+  if (is_there && path == index_path_ && state == index_state_) return;
+  if (!is_there || !StreetIndex::IsIndexFile(path)) {
+    path.clear();
     state = ToWide(std::to_string(builds));
-  } else {
-    GetFileIdentity(path, &state);
   }
   if (path == index_path_ && state == index_state_) return;
   matcher_.reset();
