@@ -298,7 +298,10 @@ void AsPrivateAs::Add(const std::string& path) {
 }
 
 void AsPrivateAs::Add(const std::string& path, const FileRights& opened) {
-  if (!innermost) return;
+  AsPrivateAs* unaware = innermost;  // hardly ever any: a table is read page by page
+  const std::pair name(path, opened.status.st_ino);
+  while (unaware && unaware->originals_.contains(name)) unaware = unaware->outer_;
+  if (!unaware) return;
   const FileRights now(path);  // its owner may have changed them
   for (AsPrivateAs* each = innermost; each; each = each->outer_) {
     each->Put(path, now.IsOfOneFile(opened) ? now : opened);
@@ -309,7 +312,7 @@ void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
   // A pipe says nothing of those who may read what comes out of it, nor does a file that is not finished.
   if (!S_ISREG(file.status.st_mode)) return;
   const std::pair name(path, file.status.st_ino);
-  if (originals_.contains(name)) return;  // a table is read page by page
+  if (originals_.contains(name)) return;
   if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
   originals_.emplace(name, Visitors(Followed(path), ThoseWith(S_IROTH, file)));
 }
