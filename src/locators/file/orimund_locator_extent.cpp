@@ -222,6 +222,7 @@ HRESULT OrimundLocator::Extract(IGeometry* area, const char16_t* folder) {
     const String name = RequiredText(properties.Get(), u"SafeLocatorName");
     if (!FileSystemPath::IsPlainName(name)) return E_INVALIDARG;
 
+    const OnBehalfOf user;  // who names the folder, and not whoever has written this locator
     const auto manager = CreateObject<ILocatorManager>(kLocatorManagerClass);
     ComPtr<ILocatorWorkspace> target, aside;
     ComPtr<ILocatorWorkspaceName> place;

@@ -1,10 +1,14 @@
 // File-based locators in a package: what their definitions name comes along or is left out.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
 #include "file_locators.h"
+#include "interfaces/locators/locator_extent_info.h"
 #include "interfaces/locators/place_name_alias.h"
+#include "platform/com/failure.h"
 
 namespace Vrel {
 
@@ -119,6 +123,24 @@ TEST_F(PackagedDefinition, CopiesAreAsPrivateAsTheirOriginal) {
     }
     EXPECT_EQ(12, files);
   }
+}
+
+TEST_F(PackagedDefinition, APartOfAColleaguesLocatorGoesIntoAClosedFolder) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  AddStreets();
+  const String closed = folder / u"closed";
+  ASSERT_TRUE(CreateFolder(closed));
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chmod(NativePath(closed).c_str(), 0700));
+  for (const char* file : {"/Streets.loc", "/Streets.loc.xml", "/Streets.lox"}) {
+    ASSERT_EQ(0, chown((folder.Native() + file).c_str(), 65534, 65534));
+  }
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IEnvelope> west = MakeEnvelope(-72.6, 42.09, -72.5885, 42.11, degrees.Get());
+  const auto streets = OpenAs<ILocatorExtraction2>();
+  EXPECT_EQ(S_OK, streets->ExtractByShape(west.Get(), nullptr, closed.c_str()))
+      << ToUtf8(TakeErrorText());
+  workspace = LocatorWorkspace::Open(closed);
+  EXPECT_TRUE(OpenAs<ILocatorExtraction2>());
 }
 
 }  // namespace
