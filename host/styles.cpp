@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <map>
+#include <optional>
 
 #include "address_columns.h"
 #include "columns.h"
@@ -142,14 +143,20 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
          ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + Quoted(text);
 }
 
-// As in "200-204": houses on one side of a street.
-bool IsRange(const String& text) {
-  constexpr int kWidest = 20;
+// From the first to the second number of a text such as "200-204".
+std::optional<int64_t> WidthOf(const String& text) {
   std::u16string_view rest, end;
   const auto first = ToNumber<uint32_t>(std::u16string_view(text), &rest);
-  if (!rest.starts_with(u'-')) return false;
-  const int64_t more = int64_t{ToNumber<uint32_t>(rest.substr(1), &end)} - first;
-  return end.empty() && more > 0 && more <= kWidest && more % 2 == 0;
+  if (!rest.starts_with(u'-') || rest.size() == 1) return {};
+  const int64_t last = ToNumber<uint32_t>(rest.substr(1), &end);
+  return end.empty() ? std::optional(last - first) : std::nullopt;
+}
+
+// Houses on one side of a street.
+bool IsRange(const String& text) {
+  constexpr int kWidest = 20;
+  const int64_t width = WidthOf(text).value_or(0);
+  return width > 0 && width <= kWidest && width % 2 == 0;
 }
 
 // The way to a house for each number of a range: a new table with a row for each of them.
@@ -208,7 +215,7 @@ int64_t TellTable(const TableRole& table) {
   columns.insert(columns.end(), shapes.begin(), shapes.end());
   int64_t rows = 0, without_town = 0;
   Extent places;
-  CellsAlike odd, ranges;
+  CellsAlike odd, pairs, ranges;
   ForEachRow(table.data.Get(), columns, [&](const std::vector<Variant>& row) {
     StringArray texts(numbers.size() + towns.size());
     std::transform(row.begin(), row.begin() + texts.size(), texts.begin(), TextIn);
@@ -218,6 +225,7 @@ int64_t TellTable(const TableRole& table) {
     texts.resize(numbers.size());
     odd.Add(numbers, texts,
             [](const String& text) { return !text.empty() && !IsHouseNumber(text); });
+    pairs.Add(numbers, texts, [](const String& text) { return WidthOf(text).has_value(); });
     ranges.Add(numbers, texts, IsRange);
   });
   if (const std::string where = places.Tell(); !where.empty()) Print("  " + where);
@@ -228,7 +236,8 @@ int64_t TellTable(const TableRole& table) {
           CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
   }
   if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
-  if (ranges.rows > 0) {
+  // In Queens "37-50" is one house, and so is "37-39" there.
+  if (ranges.rows > 0 && ranges.rows * 2 >= pairs.rows) {
     Print("  In " + Counted(ranges.rows, "row", "rows") +
           " the house number stands for several, such as " + ToUtf8(ranges.first) +
           ": one of them alone will be taken for a neighbour. " + WayToEach(path, ranges.column));

@@ -655,6 +655,16 @@ TEST_F(OwnData, WithSeveralNumbersInOne) {
   }
 }
 
+// In Queens the number before the hyphen is that of the block.
+TEST_F(OwnData, WithHyphensInNumbers) {
+  Write("a.csv",
+        "number,street,city,lon,lat\n33-01,Broadway,Astoria,-73.92,40.76\n"
+        "33-19,Broadway,Astoria,-73.93,40.76\n33-37,Broadway,Astoria,-73.94,40.76\n");
+  Run("load a.csv t.gpkg/a");
+  EXPECT_THAT(Run("create A" + std::string(kStyle) + "t.gpkg/a"),
+              Not(HasSubstr("stands for several")));
+}
+
 // An empty text fits a column that a table lacks: it is no code of an unknown town.
 TEST_F(OwnData, WithoutPostalCodes) {
   Write("houses.csv", "number,street,city,state,lon,lat\n12,Elm St,Orland,ME,-69.2,43.2\n");
