@@ -56,7 +56,8 @@ struct MatcherSource {
 struct BrokerRequest : Choice {
   ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
 
-  WantedPlace place;  // read by RequestRoad: a table has none
+  StringArray categories;  // that it names
+  WantedPlace place;       // read by RequestRoad: a table has none
 
   ComPtr<CLocatorMatcherI> matcher;  // null while another process ranks and nobody needed it
 
@@ -131,8 +132,8 @@ class BrokerCompositeLocator
   // Chooses the one that "Loc_name" names, or the only one that accepts the country code. Else all
   // that can know the answer, those first that know most of the words.
   HRESULT ChooseForRequest(BrokerRequest* request, bool for_table);
-  // The classes of a comma list of categories. False for a name that the settings lack.
-  bool ReadCategoryClasses(std::u16string_view categories, std::set<int32_t>* classes) const;
+  // False for a category that the settings lack.
+  bool ReadCategoryClasses(const StringArray& categories, std::set<int32_t>* classes) const;
   static bool Serves(const WL& participant, const std::set<int32_t>& classes);
   // The rank of each participant, by its index; below 0 for one that is not to be asked.
   HRESULT RankLocators(BrokerRequest* request, std::vector<int32_t>* ranks);
@@ -199,8 +200,7 @@ class BrokerCompositeLocator
   String ResolveAgainstWorkspace(const String& path);
 
   HRESULT Recognize(BrokerRequest* request);  // whether it wants an address
-  HRESULT ParticipantsOfCategory(const BrokerRequest& request, const String& categories,
-                                 ChosenParticipants* out) const;
+  HRESULT ParticipantsOfCategory(const BrokerRequest& request, ChosenParticipants* out) const;
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   static bool IsRanked(const ChosenParticipant& each);
   HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers

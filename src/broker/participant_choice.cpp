@@ -98,6 +98,7 @@ HRESULT BrokerCompositeLocator::PrepareRequest(IPropertySet* values, BrokerReque
   return Guard([&] {
     *out = {};
     out->values = out->request = ComPtr(values);
+    out->categories = ReadWantedCategories(values);
     // Plain letters are found in words with accents, too.
     out->text = WithoutAccents(Join(ReadInputs(values, /*with_country=*/true), u" "));
   });
@@ -118,10 +119,10 @@ bool BrokerCompositeLocator::SelectByName(BrokerRequest* request) const {
 
 // ---- By category -------------------------------------------------------------------------------
 
-bool BrokerCompositeLocator::ReadCategoryClasses(std::u16string_view categories,
+bool BrokerCompositeLocator::ReadCategoryClasses(const StringArray& categories,
                                                  std::set<int32_t>* classes) const {
   classes->clear();
-  for (const String& name : NormalizeCategoryList(categories)) {
+  for (const String& name : categories) {
     const auto at = settings_.categories.find(name);
     if (at == settings_.categories.end()) return false;
     classes->insert(at->second);
@@ -148,11 +149,13 @@ bool BrokerCompositeLocator::Serves(const WL& participant, const std::set<int32_
 // Without a document with categories of its own, the broker has those of its participants, as every
 // composite.
 HRESULT BrokerCompositeLocator::ParticipantsOfCategory(const BrokerRequest& request,
-                                                       const String& categories,
                                                        ChosenParticipants* out) const {
-  if (settings_.categories.empty()) return ParticipantsForRequest(request.values.Get(), out);
+  if (settings_.categories.empty()) {
+    *out = ParticipantsForRequest(request.values.Get());
+    return S_OK;
+  }
   std::set<int32_t> classes;
-  if (!ReadCategoryClasses(categories, &classes)) {
+  if (!ReadCategoryClasses(request.categories, &classes)) {
     return SetError(kUnknownCategory, 1199, IAddressGeocoding::kIid);
   }
   if (classes.size() > 1 && request.wants_address) classes.erase(kPointsOfInterest);
@@ -196,12 +199,11 @@ HRESULT BrokerCompositeLocator::ChooseForRequest(BrokerRequest* request, bool fo
     Check(Recognize(request));
     if (SelectByName(request)) return S_OK;
 
-    String categories, country;
-    GetPropertyAsString(request->values.Get(), u"category", &categories);
-    const bool has_category = !NormalizeCategoryList(categories).empty();
+    String country;
+    const bool has_category = !request->categories.empty();
     ChosenParticipants chosen;
     if (has_category) {
-      Check(ParticipantsOfCategory(*request, categories, &chosen));
+      Check(ParticipantsOfCategory(*request, &chosen));
     } else {
       for (const auto& each : Current().participants) {
         if (IsUsual(*each, *request, for_table)) chosen.push_back({each.get()});

@@ -15,10 +15,8 @@
 namespace Vrel {
 
 HRESULT RequestRoad::Run(IPropertySet* values) {
-  String categories;
   Check(broker_.PrepareRequest(values, &request_));
-  GetPropertyAsString(values, u"category", &categories);
-  const bool has_category = !NormalizeCategoryList(categories).empty();
+  const bool has_category = !request_.categories.empty();
   if (request_.text.empty() && !has_category) return S_OK;
 
   Check(broker_.EnsureInitialized());

@@ -13,13 +13,13 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
                                                    bool* skip_location_test) {
   return Guard([&] {
     out->clear();
-    StringArray categories;
-    const bool has_category =
-        options && Succeeded(GetPropertyStrings(options, u"category", &categories)) &&
-        categories.size() == 1 && !NormalizeCategoryList(categories[0]).empty();
-    if (has_category && settings_.categories.empty()) return ParticipantsForRequest(options, out);
+    const StringArray categories = ReadWantedCategories(options);
+    if (settings_.categories.empty()) {
+      *out = ParticipantsForRequest(options);
+      return S_OK;
+    }
     std::set<int32_t> classes;
-    if (has_category && !ReadCategoryClasses(categories[0], &classes)) return S_OK;
+    if (!ReadCategoryClasses(categories, &classes)) return S_OK;
     // Also the address of a house names its town.
     const bool wants_town = classes.contains(kPopulatedPlaces);
     const auto knows_towns = [](const WL& participant) {
@@ -29,7 +29,7 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
     // Coordinates are known everywhere.
     *skip_location_test = classes.contains(kCoordinateSystems);
     for (const auto& participant : Current().participants) {
-      if (!has_category || Serves(*participant, classes) ||
+      if (categories.empty() || Serves(*participant, classes) ||
           (wants_town && knows_towns(*participant))) {
         out->push_back({participant.get(), 0});
       }

@@ -220,9 +220,8 @@ class CompositeLocator
 
   // The request stays, or becomes a copy with what "Loc_name" says further on. E_FAIL when that names none.
   HRESULT ChooseParticipants(IPropertySet* request, Choice* out);
-  // Those of the request's "category", else all. S_FALSE for a category that none has.
-  HRESULT ParticipantsForRequest(IPropertySet* request, ChosenParticipants* out) const;
-  std::vector<size_t> ParticipantIndicesForCategories(std::u16string_view categories) const;
+  // Those of the request's categories, else all.
+  ChosenParticipants ParticipantsForRequest(IPropertySet* request) const;
   // Asks the participants that `best` still wants, and shows each answer in their order to `take`,
   // which tells `best` of it. A failure ends it and is the result, unless there is a match already.
   using TakeAnswer =

@@ -24,8 +24,7 @@ HRESULT CompositeLocator::ChooseParticipants(IPropertySet* request, Choice* out)
       return ChooseByName(TakeOff(names[0], u'"', u'"'), out);
     }
 
-    ChosenParticipants chosen;
-    Check(ParticipantsForRequest(request, &chosen));
+    ChosenParticipants chosen = ParticipantsForRequest(request);
     String key;
     MagicKeyRecord record;
     if (Succeeded(GetPropertyAsString(request, u"magicKey", &key))) {
@@ -71,37 +70,20 @@ HRESULT CompositeLocator::ChooseByName(std::u16string_view name, Choice* out) co
   return S_OK;
 }
 
-HRESULT CompositeLocator::ParticipantsForRequest(IPropertySet* request,
-                                                 ChosenParticipants* out) const {
-  return Guard([&] {
-    out->clear();
-    StringArray categories;
-    // Forms on the web send an empty one: it is none.
-    if (request && Succeeded(GetPropertyStrings(request, u"category", &categories)) &&
-        categories.size() == 1 && !NormalizeCategoryList(categories[0]).empty()) {
-      for (const size_t at : ParticipantIndicesForCategories(categories[0])) {
-        out->push_back({setup_.participants[at].get()});
-      }
-      return out->empty() ? S_FALSE : S_OK;
-    }
-    out->reserve(setup_.participants.size());
-    for (const auto& participant : setup_.participants) out->push_back({participant.get()});
-    return S_OK;
-  });
-}
-
-std::vector<size_t> CompositeLocator::ParticipantIndicesForCategories(
-    std::u16string_view categories) const {
-  std::vector<size_t> found;
-  for (const String& name : NormalizeCategoryList(categories)) {
-    const auto at = setup_.categories.find(name);
-    if (at != setup_.categories.end()) {
-      found.insert(found.end(), at->second.begin(), at->second.end());
+ChosenParticipants CompositeLocator::ParticipantsForRequest(IPropertySet* request) const {
+  const StringArray categories = ReadWantedCategories(request);
+  ChosenParticipants chosen;
+  for (const auto& participant : setup_.participants) {
+    const auto has = [&](const String& category) {
+      const auto at = setup_.categories.find(category);
+      return at != setup_.categories.end() &&
+             std::ranges::binary_search(at->second, participant->index);
+    };
+    if (categories.empty() || std::ranges::any_of(categories, has)) {
+      chosen.push_back({participant.get()});
     }
   }
-  std::ranges::sort(found);
-  found.erase(std::ranges::unique(found).begin(), found.end());
-  return found;
+  return chosen;
 }
 
 String CompositeLocator::ReadText(IPropertySet* request, bool* is_single_line) const {

@@ -112,7 +112,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
 
 HRESULT CompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
                                              bool*) {
-  return ParticipantsForRequest(options, out);
+  return Guard([&] { *out = ParticipantsForRequest(options); });
 }
 
 HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequest& request,

@@ -96,6 +96,12 @@ StringArray NormalizeCategoryList(std::u16string_view text) {
   return names;
 }
 
+StringArray ReadWantedCategories(IPropertySet* request) {
+  StringArray lists;
+  if (Failed(GetPropertyStrings(request, u"category", &lists)) || lists.size() != 1) return {};
+  return NormalizeCategoryList(lists[0]);
+}
+
 HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMatch* out) const {
   if (!request || !out) return E_POINTER;
   *out = {};

@@ -81,6 +81,8 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
 // The names of a comma list in capitals and in order, without white space around them. Empty ones
 // are dropped, equal ones stay.
 StringArray NormalizeCategoryList(std::u16string_view text);
+// Those that a request names; none without a request, and for the empty text that forms on the web send.
+StringArray ReadWantedCategories(IPropertySet* request);
 
 }  // namespace Vrel
 

@@ -44,9 +44,6 @@ struct BatchRequest {
   bool IsComplete() const {
     return (input || rows) && address_fields && (output || sink) && output_fields && fields_to_copy;
   }
-  HRESULT GetInputFields(IFields** out) const {
-    return input ? input->get_Fields(out) : rows->GetFields(out);
-  }
   // Calls what writes the answers. After a failure an output in a database is as before.
   HRESULT Write(const std::function<HRESULT()>& write) const {
     return input ? EditTable(output, write) : Guard(write);
