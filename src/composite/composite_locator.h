@@ -191,8 +191,6 @@ class CompositeLocator
   HRESULT EnsureInitialized(bool hand_settings = true);
   // The next request reads the participants anew. Those that are still named stay open.
   void ReadParticipantsAgain() { is_ready_ = false; }
-  // Starts the workers that are missing. Nothing happens without multithreading.
-  HRESULT StartWorkerThreads();
   bool CanUseThreads() const { return use_multithreading_ && setup_.can_use_threads; }
 
   struct InputName {

@@ -3,72 +3,45 @@
 namespace Vrel {
 
 ParticipantWorker::~ParticipantWorker() {
-  end_.Set();
-  if (thread_) thread_->Join();
+  const std::lock_guard guard(lock_);
+  has_ended_ = true;
+  changes_.notify_all();
 }
 
-bool ParticipantWorker::RunHere(CGeocodingTaskI* task) {
-  const std::unique_lock running(running_, std::try_to_lock);
-  if (running) task->Run(S_OK);
-  return running.owns_lock();
-}
-
-HRESULT ParticipantWorker::Push(CGeocodingTaskI* task) {
-  std::lock_guard lock(lock_);
+void ParticipantWorker::Start(std::function<void()> task) {
+  std::unique_lock guard(lock_);
+  changes_.wait(guard, [&] { return !task_; });
   if (!has_thread_) {
-    const HRESULT hr = Geocoding::CThread::Start([this] { return Work(); }, &thread_);
-    if (Failed(hr)) return hr;
-    has_thread_ = true;
+    const auto work = [this] {
+      Work();
+      return S_OK;
+    };
+    has_thread_ = Succeeded(Geocoding::CThread::Start(work, &thread_));
   }
-  return requests_->Push(task);
+  if (!has_thread_) {
+    guard.unlock();
+    return task();
+  }
+  task_ = std::move(task);
+  changes_.notify_all();
 }
 
-HRESULT ParticipantWorker::Work() {
-  constexpr uint32_t kIdleMs = 100;
-  CGeocodingTaskI* task = nullptr;
-  const auto run = [&](HRESULT refused) {
-    STaskCompletion* completion = task->completion_;
-    {
-      std::lock_guard running(running_);
-      task->Run(refused);
-    }
-    completion->Finish();  // from here on the task may be gone
-  };
-  HRESULT hr;
-  do {
-    while ((hr = queue_->Pop(kIdleMs, &task)) == S_OK) run(S_OK);
-    if (Failed(hr)) break;
-    std::unique_lock lock(lock_);
-    hr = queue_->Pop(0, &task);  // what was posted meanwhile
-    has_thread_ = hr == S_OK;
-    lock.unlock();
-    if (hr == S_OK) run(S_OK);
-  } while (hr == S_OK);
-  if (hr == S_FALSE) return S_OK;
-
-  // The queue has failed. All waiting tasks are refused, and no new ones are taken.
-  queue_->Close();
-  while (queue_->Pop(0, &task) == S_OK) run(hr);
-  return hr;
+void ParticipantWorker::Wait() {
+  std::unique_lock guard(lock_);
+  changes_.wait(guard, [&] { return !task_; });
 }
 
-HRESULT STaskCompletion::Post(ParticipantWorker& worker, CGeocodingTaskI* task) {
-  task->completion_ = this;
-  pending_.fetch_add(1, std::memory_order_relaxed);
-  const HRESULT hr = worker.Push(task);
-  if (Failed(hr)) Finish();
-  return hr;
-}
-
-void STaskCompletion::Finish() {
-  if (pending_.fetch_sub(1, std::memory_order_acq_rel) == 1) done_.Set();
-}
-
-void STaskCompletion::Wait() {
-  if (has_waited_) return;
-  has_waited_ = true;
-  Finish();  // the poster's own
-  HmKernel::Wait(done_, HmKernel::kInfinite);
+void ParticipantWorker::Work() {
+  constexpr std::chrono::milliseconds kIdle(100);
+  std::unique_lock guard(lock_);
+  while (changes_.wait_for(guard, kIdle, [&] { return task_ || has_ended_; }) && task_) {
+    guard.unlock();
+    task_();  // nobody changes it meanwhile
+    guard.lock();
+    task_ = nullptr;
+    changes_.notify_all();
+  }
+  has_thread_ = false;
 }
 
 }  // namespace Vrel

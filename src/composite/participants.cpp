@@ -520,16 +520,6 @@ void CompositeLocator::HandSettings() {
   }
 }
 
-HRESULT CompositeLocator::StartWorkerThreads() {
-  const Turn turn(lock_);
-  if (!CanUseThreads()) return S_OK;
-  return Guard([&] {
-    for (const auto& participant : setup_.participants) {
-      if (!participant->worker.Get()) participant->worker.Make();
-    }
-  });
-}
-
 // ---- What hosts see of the participants --------------------------------------------------------
 
 HRESULT CompositeLocator::ListParticipantNames(VARIANT* out) {

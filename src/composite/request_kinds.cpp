@@ -106,27 +106,8 @@ const RequestKind kSuggest = {RequestKind::kCandidates, nullptr, nullptr, AskFor
 
 namespace {
 
-struct Task final : CGeocodingTaskI {
-  void Run(HRESULT refused) override {
-    answer.status = refused;
-    if (Failed(refused)) return;
-    SetErrorInfo(nullptr);
-    answer.status = Guard([&] {
-      kind->ask(participant, request.Get(), &answer);
-      return answer.status;
-    });
-    if (Failed(answer.status)) GetErrorInfo(answer.error.Out());
-    request.Reset();
-  }
-
-  const RequestKind* kind = nullptr;
-  ILocator* participant = nullptr;
-  ComPtr<IPropertySet> request;
-  ParticipantAnswer answer;
-};
-
-}  // namespace
-
+// A participant's own copy of a request, under its own field names. It shares no object with the
+// request, so it may go to another thread.
 HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant, const Choice& choice,
                             IPropertySet** out) {
   return GuardOut(out, [&] {
@@ -145,19 +126,42 @@ HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant, cons
   });
 }
 
-ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
-                                 const Choice& choice) {
-  ParticipantAnswer answer;
-  ComPtr<IPropertySet> copy;
-  SetErrorInfo(nullptr);
-  answer.status = MakeParticipantCopy(kind, participant, choice, copy.Out());
-  if (Failed(answer.status)) return answer;
-  if (kind.for_table) {
-    answer.status = participant.rows->Match(copy.Get(), kind.tracker, answer.match.Out());
-  } else {
-    kind.ask(participant.locator.Get(), copy.Get(), &answer);
+}  // namespace
+
+std::vector<ParticipantAnswer> AskAll(const RequestKind& kind,
+                                      std::span<const ChosenParticipant> group,
+                                      const Choice& choice, bool at_once) {
+  std::vector<ParticipantAnswer> answers(group.size());
+  std::vector<ComPtr<IPropertySet>> requests(group.size());
+  const auto tell = [&](size_t i, const auto& step) {
+    SetErrorInfo(nullptr);
+    answers[i].status = Guard(step);
+    if (Failed(answers[i].status)) GetErrorInfo(answers[i].error.Out());
+  };
+  const auto ask = [&](size_t i) {
+    if (Failed(answers[i].status)) return;
+    tell(i, [&] {
+      const WL& participant = *group[i].participant;
+      if (kind.for_table) {
+        return participant.rows->Match(requests[i].Get(), kind.tracker, answers[i].match.Out());
+      }
+      kind.ask(participant.locator.Get(), requests[i].Get(), &answers[i]);
+      return answers[i].status;
+    });
+  };
+  // The last one need not wait for another thread.
+  const size_t elsewhere = at_once && group.size() > 1 ? group.size() - 1 : 0;
+  for (size_t i = 0; i < group.size(); ++i) {
+    WL& participant = *group[i].participant;
+    if (i < elsewhere && !participant.worker.Get()) participant.worker.Make();
+    tell(i, [&] { return MakeParticipantCopy(kind, participant, choice, requests[i].Out()); });
   }
-  return answer;
+  for (size_t i = 0; i < elsewhere; ++i) {
+    group[i].participant->worker.Get()->Start([&ask, i] { ask(i); });
+  }
+  for (size_t i = elsewhere; i < group.size(); ++i) ask(i);
+  for (size_t i = 0; i < elsewhere; ++i) group[i].participant->worker.Get()->Wait();
+  return answers;
 }
 
 namespace {
@@ -174,30 +178,6 @@ HRESULT FinishMatch(ParticipantAnswer* result) {
   const HRESULT hr = CreateUnmatchedResultSet(&result->match);
   if (Failed(hr) || !result->has_timed_out) return hr;
   return result->match->SetProperty(kTimeoutExpired, Variant(true));
-}
-
-HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
-                           const Choice& choice, std::vector<ParticipantAnswer>* answers) {
-  return Guard([&] {
-    answers->clear();
-    std::vector<Task> tasks(group.size());
-    {
-      STaskCompletion completion;  // waits for what was posted, also after a failure
-      for (size_t i = 0; i < group.size(); ++i) {
-        const WL* participant = group[i].participant;
-        if (!participant || !participant->worker.Get()) return E_UNEXPECTED;
-        tasks[i].kind = &kind;
-        tasks[i].participant = participant->locator.Get();
-        Check(MakeParticipantCopy(kind, *participant, choice, tasks[i].request.Out()));
-        // The last one need not wait for another thread.
-        if (i + 1 == group.size() && participant->worker.Get()->RunHere(&tasks[i])) break;
-        Check(completion.Post(*participant->worker.Get(), &tasks[i]));
-      }
-    }
-    answers->reserve(tasks.size());
-    for (Task& task : tasks) answers->push_back(std::move(task.answer));
-    return S_OK;
-  });
 }
 
 }  // namespace Vrel

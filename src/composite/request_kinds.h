@@ -1,10 +1,9 @@
 // The kinds of requests that a composite locator passes on to its participants, and the sending.
 //
-//   std::vector<ParticipantAnswer> answers;
-//   HRESULT hr = SendToParticipants(kFindCandidates, group, {.request = request}, &answers);
-//   for (size_t i = 0; i < group.size(); ++i) {
-//     if (IsPassedOver(answers[i].status)) continue;               // the participant cannot answer
-//     … answers[i].candidates …
+//   for (const ParticipantAnswer& answer :
+//        AskAll(kFindCandidates, group, {.request = request}, /*at_once=*/true)) {
+//     if (IsPassedOver(answer.status)) continue;                    // the participant cannot answer
+//     … answer.candidates …
 //   }
 //
 // This file does not judge the answers: that is for best_answer.h.
@@ -26,7 +25,7 @@ struct ParticipantAnswer {
   ComPtr<IArray> candidates;
   VARIANT_BOOL flag = VARIANT_FALSE;
   bool has_timed_out = false;  // a participant that has no match may have one with more time
-  ComPtr<IErrorInfo> error;    // left by a failure on the participant's own thread
+  ComPtr<IErrorInfo> error;    // left by a failure
 };
 
 inline constexpr HRESULT kNotOffered = static_cast<HRESULT>(0x80040212);    // no such requests
@@ -68,26 +67,16 @@ struct Choice {
   ChosenParticipants participants = {};
 };
 
-// A participant's own copy of a request, under its own field names. It shares no object with the
-// request, so it may go to another thread.
-HRESULT MakeParticipantCopy(const RequestKind& kind, const WL& participant, const Choice& choice,
-                            IPropertySet** out);
-
-// Asks one participant on the calling thread. The status also tells why a request could not be
-// copied.
-ParticipantAnswer AskParticipant(const RequestKind& kind, const WL& participant,
-                                 const Choice& choice);
+// Asks each of them, one after the other or all at the same time. Answers come in the order of the group.
+// A status also tells why a request could not be copied.
+std::vector<ParticipantAnswer> AskAll(const RequestKind& kind,
+                                      std::span<const ChosenParticipant> group,
+                                      const Choice& choice, bool at_once);
 
 // Takes over from a participant's match whether it ran out of time.
 void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result);
 // Completes the match for the host, which also tells of the others' timeouts.
 HRESULT FinishMatch(ParticipantAnswer* result);
-
-// Asks all at once, each on its own worker but the last one, which answers on the calling thread
-// when it can, and waits for the slowest one. Answers come in the order of the group. A failure,
-// after which there are none, means that not all could be asked.
-HRESULT SendToParticipants(const RequestKind& kind, std::span<const ChosenParticipant> group,
-                           const Choice& choice, std::vector<ParticipantAnswer>* answers);
 
 }  // namespace Vrel
 

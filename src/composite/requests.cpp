@@ -211,25 +211,14 @@ HRESULT CompositeLocator::AskParticipants(const RequestKind& kind, const Choice&
   return Guard([&] {
     // Lists have what each participant of a tier knows.
     const size_t at_once = kind.result == RequestKind::kCandidates ? choice.participants.size() : 1;
-    const bool uses_threads = at_once > 1 && CanUseThreads();
-    if (uses_threads) Check(StartWorkerThreads());
     for (size_t next = 0; next < choice.participants.size();) {
       ChosenParticipants group;
-      std::vector<ParticipantAnswer> answers;
       for (; next < choice.participants.size() && group.size() < at_once; ++next) {
         const ChosenParticipant& each = choice.participants[next];
         if (!group.empty() && group[0].tier != each.tier) break;
         if (best.Wants(each)) group.push_back(each);
       }
-      if (uses_threads && group.size() > 1) {
-        Check(SendToParticipants(kind, group, choice, &answers));
-      } else {
-        for (const ChosenParticipant& each : group) {
-          ParticipantAnswer& answer =
-              answers.emplace_back(AskParticipant(kind, *each.participant, choice));
-          if (Failed(answer.status)) GetErrorInfo(answer.error.Out());  // the next one clears it
-        }
-      }
+      const std::vector<ParticipantAnswer> answers = AskAll(kind, group, choice, CanUseThreads());
       for (size_t i = 0; i < group.size(); ++i) {
         const HRESULT status = answers[i].status;
         if (Succeeded(status)) take(group[i], answers[i]);

@@ -7,7 +7,6 @@
 #include "composite/participant_worker.h"
 #include "composite/unmatched_result.h"
 #include "composite/working_locator.h"
-#include "module/diag/cancel_trackers.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
@@ -15,8 +14,6 @@
 namespace Vrel {
 
 namespace {
-
-using testing::ElementsAre;
 
 TEST(Mappings, RenameThePropertiesAndKeepTheirValues) {
   Mappings table, first;
@@ -90,66 +87,25 @@ TEST(UnmatchedResult, StandsForNobodysAnswer) {
 
 // ---- Workers -----------------------------------------------------------------------------------
 
-struct Step final : CGeocodingTaskI {
-  Step(int number, std::vector<int>* done) : number(number), done(done) {}
-  void Run(HRESULT refused) override {
-    if (begins) begins->Set();
-    if (wait_for) HmKernel::Wait(*wait_for, HmKernel::kInfinite);
-    EXPECT_EQ(refused, S_OK);
-    done->push_back(number);
-  }
-  const int number;
-  std::vector<int>* const done;
-  HmEvent* begins = nullptr;
-  HmEvent* wait_for = nullptr;
-};
-
 TEST(ParticipantWorkerThreads, RunEachTaskOnceAndInOrder) {
-  std::vector<int> done[2];
-  HmEvent go_on(/*manual_reset=*/true);
-  std::vector<Step> steps;
-  for (int i = 0; i < 200; ++i) steps.emplace_back(i, &done[i % 2]);
-  steps[0].wait_for = &go_on;
+  std::vector<int> done, expected;
+  const std::thread::id here = std::this_thread::get_id();
   {
-    ParticipantWorker workers[2];
-    STaskCompletion completion;
-    for (Step& step : steps) {
-      ASSERT_EQ(completion.Post(workers[step.number % 2], &step), S_OK);
+    ParticipantWorker worker;
+    worker.Wait();  // for nothing
+    for (int i = 0; i < 200; ++i) {
+      expected.push_back(i);
+      worker.Start([&, i] {
+        EXPECT_NE(here, std::this_thread::get_id());
+        done.push_back(i);
+      });
+      if (i % 50 != 0) continue;
+      worker.Wait();
+      EXPECT_EQ(expected, done);
+      std::this_thread::sleep_for(std::chrono::milliseconds(i));  // its thread may end meanwhile
     }
-    go_on.Set();
-    completion.Wait();
-    EXPECT_EQ(done[0].size() + done[1].size(), steps.size());
   }
-  for (const auto& each : done) EXPECT_TRUE(std::ranges::is_sorted(each));
-
-  // A worker that goes takes its posted tasks along; the poster waits, whichever way it leaves.
-  auto worker = std::make_unique<ParticipantWorker>();
-  done[0].clear();
-  {
-    STaskCompletion completion;
-    for (int i = 0; i < 3; ++i) completion.Post(*worker, &steps[2 * i + 2]);
-    worker.reset();
-    EXPECT_THAT(done[0], ElementsAre(2, 4, 6));
-  }
-}
-
-TEST(ParticipantWorkerThreads, AnswerOnTheCallingThreadUnlessTheyAreBusy) {
-  std::vector<int> done;
-  HmEvent begins(/*manual_reset=*/true), go_on(/*manual_reset=*/true);
-  Step first(1, &done), second(2, &done);
-  ParticipantWorker worker;
-  EXPECT_TRUE(worker.RunHere(&second));
-  EXPECT_THAT(done, ElementsAre(2));
-
-  first.begins = &begins;
-  first.wait_for = &go_on;
-  STaskCompletion completion;
-  ASSERT_EQ(completion.Post(worker, &first), S_OK);
-  HmKernel::Wait(begins, HmKernel::kInfinite);
-  EXPECT_FALSE(worker.RunHere(&second));
-  go_on.Set();
-  completion.Wait();
-  EXPECT_THAT(done, ElementsAre(2, 1));
+  EXPECT_EQ(expected, done);
 }
 
 }  // namespace
