@@ -171,7 +171,7 @@ Status Suggest(const std::string& path, const std::string& text) {
     throw Trouble(sentence + (locator.As<ICompositeLocator>()
                                   ? ": make those that it asks with --suggestions, and combine "
                                     "them without --broker"
-                                  : ": make it with --suggestions"));
+                                  : ": make one with --suggestions"));
   }
   Must(hr, sentence);
   const std::vector<ComPtr<IPropertySet>> found = SetsIn(rows.Get());

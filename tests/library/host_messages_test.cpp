@@ -598,7 +598,7 @@ TEST_F(HostMessages, WebLocatorsMayHaveHadNoAnswer) {
     EXPECT_EQ(asked.status, 1) << arguments;
     EXPECT_THAT(asked.text, HasSubstr(said));
   }
-  EXPECT_THAT(Run("suggest Web Elm").text, HasSubstr("make it with --suggestions"));
+  EXPECT_THAT(Run("suggest Web Elm").text, HasSubstr("make one with --suggestions"));
   EXPECT_THAT(Run("combine Web Web").text, HasSubstr("this deletes it:\n  rm ./Web.loc\n"));
 }
 
