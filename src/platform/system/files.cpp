@@ -525,6 +525,9 @@ void EmptyFolder(OwnedFile folder) {
 
 }  // namespace
 
+// What is made for a locator of others is read for it, too: by the path that it has, whatever took its name.
+static void AddOwn(int file) { OnBehalfOf::AddOwn("/proc/self/fd/" + std::to_string(file)); }
+
 bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
   if (!CreateFolder(path, access)) return false;
   if (Take(path)) {
@@ -532,6 +535,7 @@ bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
     if (!ForEachName(OpenAgain(file_), [&](const char*) { is_empty = false; })) {
       Done(-1);
     } else if (is_empty) {
+      AddOwn(file_);
       return true;
     } else {
       SetLastError(kErrorSharing);
@@ -561,6 +565,7 @@ bool ScratchHold::Take(const CFile& made) {
   Release();
   native_ = NativePath(made.Path());
   file_ = BesideStreams(fcntl(made.Descriptor(), F_DUPFD_CLOEXEC, 0));
+  AddOwn(file_);
   return file_ < 0 ? Done(-1) : Lock(/*is_folder=*/false);
 }
 

@@ -226,17 +226,11 @@ struct NamingFile {
 
   const std::vector<Visitors> authors;
   mutable std::mutex lock;
-  mutable std::set<std::string> own;  // what the user has named in its place, without links
+  mutable std::set<std::string> own;  // what the user has named or made, without links
 };
 
 bool MayLeadTo(const std::string& target, const std::string& link) {
   return CanRead(AuthorsOf(link), target);
-}
-
-// The library's own, while it makes something of a locator of others, who cannot have written down such a name.
-static bool IsInWorkingFolder(const fs::path& path) {
-  return std::ranges::any_of(
-      path, [](const fs::path& name) { return ScratchHold::IsName(name.native()); });
 }
 
 NamedBy AskWhoNames(const std::string& file) {
@@ -264,10 +258,14 @@ void OnBehalfOf::AddOwn(const std::string& path) {
 
 bool OnBehalfOf::MayOpen(const std::string& path) {
   const NamingFile* const file = namer ? namer->file_.get() : nullptr;
-  if (!file || IsInWorkingFolder(path)) return true;
+  if (!file) return true;
   {
     const std::lock_guard turn(file->lock);
-    if (!file->own.empty() && file->own.contains(Followed(path))) return true;
+    const bool has_own = !file->own.empty();
+    for (fs::path at = has_own ? Followed(path) : ""; at.has_relative_path();
+         at = at.parent_path()) {
+      if (file->own.contains(at)) return true;
+    }
   }
   if (CanRead(file->authors, path)) return true;
   namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());

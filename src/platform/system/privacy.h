@@ -58,7 +58,7 @@ class [[nodiscard]] OnBehalfOf {
   OnBehalfOf& operator=(const OnBehalfOf&) = delete;
 
   static NamedBy Current();
-  // The user himself has named the path to whatever the file made, such as an open locator.
+  // The user has named the path himself to whatever the file made, such as an open locator, or has made what lies there.
   static void AddOwn(const std::string& path);
   static bool MayOpen(const std::string& path);  // for the gates; false leaves the reason
   // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say

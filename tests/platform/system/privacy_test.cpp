@@ -233,13 +233,20 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
   }
 
-  // Who makes something of a locator of others reads what he has written meanwhile.
+  // Who makes something of a locator of others reads what he has written meanwhile. They do not have him read what he
+  // writes at other times, or what a killed process has left.
+  ASSERT_EQ(0, chown(by.c_str(), kOther, kOther));
+  const OnBehalfOf colleague(AskWhoNames(by));
   CTempFolderPath working(ToWide(home));
-  ASSERT_TRUE(working.Create());
+  FileReplacement next;
+  ASSERT_TRUE(working.Create() && next.Begin(ToWide(home + "/next")));
   const String written = JoinPath(working.Text(), u"written");
   ASSERT_TRUE(WriteWholeFile(written, "x"));
-  ASSERT_EQ(0, chown(by.c_str(), kOther, kOther));
-  EXPECT_TRUE(MayBeNamedIn(NativePath(written), by));
+  for (const String& made : {written, next.Scratch()}) {
+    std::string bytes;
+    EXPECT_TRUE(ReadWholeFile(made, &bytes));
+    EXPECT_FALSE(MayBeNamedIn(NativePath(made), by));
+  }
 }
 
 // Who writes locators is in one group, and who may read the data in another.
