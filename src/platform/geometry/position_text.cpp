@@ -51,6 +51,7 @@ std::string PlainAngle(std::u16string_view text) {
   bool is_divided = false;
   auto is_numeric = [](char16_t unit) { return IsDigit(unit) || unit == u'.'; };
   for (char16_t unit : Trim(text)) {
+    if (unit == u',') unit = u'.';  // as in French
     if (IsSpace(unit)) {
       is_divided = true;
       continue;

@@ -65,14 +65,14 @@ TEST(Angle, ReadsDegreesAndTheirParts) {
         Case{u"34:3:0S", true, -34.05}, Case{u" 34° 3′ 0″ S ", true, -34.05},
         Case{u"N 34° 3' 36.0\"", true, 34.06}, Case{u"w117 30", false, -117.5},
         Case{u"34 .5", true, 34 + .5 / 60}, Case{u"-0.5", true, -0.5}, Case{u"+12", false, 12},
-        Case{u"95", true, 95}}) {  // the range is the caller's check
+        Case{u"12,5", false, 12.5}, Case{u"95", true, 95}}) {  // the range is the caller's check
     double degrees = 0;
     EXPECT_EQ(ParseAngle(c.text, c.is_latitude, &degrees), S_OK) << ToUtf8(c.text);
     EXPECT_NEAR(degrees, c.degrees, 1e-12);
   }
   for (const char16_t* text :
        {u"117.5N", u"abc",       u"",      u" ",         u"8-3",       u"12 30 -5",  u"-34E",
-        u"34 61",  u"nan",       u"inf",   u"1e5",       u"12,5",      u"E",         u"5 5 5 5",
+        u"34 61",  u"nan",       u"inf",   u"1e5",       u"1,2,5",     u"E",         u"5 5 5 5",
         u"1.5 30", u"1 2 3 4 5", u"34. 5", u"6\"9:34:0", u"6''9:34:0", u"6' 9 3 4 5"}) {
     double degrees = 7;
     EXPECT_EQ(ParseAngle(text, false, &degrees), E_INVALIDARG) << ToUtf8(text);
