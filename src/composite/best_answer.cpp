@@ -94,7 +94,8 @@ bool BestAnswer::Take(AnswerWorth worth, int32_t tier) {
 // Whether it is as good as the best one, and another place.
 bool BestAnswer::FitsElsewhere(const AnswerWorth& other) const {
   if (other.is_address != best_.is_address || other.is_on_street != best_.is_on_street ||
-      !FitAlike(best_, other, text_) || IsSameHouse(other, best_)) {
+      !FitAlike(best_, other, text_, other.is_near == best_.is_near ? kTiePoints : kNearPoints) ||
+      IsSameHouse(other, best_)) {
     return false;
   }
   // Two participants place one address differently, and even more so the middle of a town.

@@ -111,6 +111,12 @@ TEST(BestAnswer, TakesTheNearestOfEquallyGoodOnes) {
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, near}), "M 12 Elm St, Salem, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, beside}), "M 12 Elm St, Lynn, MA");
   EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St, Barre", area), {far, near}), "M 12 Elm St, Barre, VT");
+  // What the text leaves out counts less than the place, but not another number.
+  const Given east = {u"12 E Elm St, Lynn, MA", 98.9, u"PointAddress", 12.01},
+              other = {u"14 Elm St, Lynn, MA", 98.4, u"NearestAddress", 12.01};
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, east}), "M 12 E Elm St, Lynn, MA");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {east, far}), "M 12 E Elm St, Lynn, MA");
+  EXPECT_EQ(BestOf(BestAnswer(u"12 Elm St", area), {far, other}), "M 12 Elm St, Barre, VT");
 }
 
 TEST(BestAnswer, StaysTiedWhereABetterAnswerIsOneOfTheTied) {

@@ -1681,7 +1681,9 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
                                      "24,Cedar St,Salem,MA,01970,-70.90,42.51\n"
                                      "62,Cedar St,Salem,OR,97301,-123.04,44.94\n"
                                      "20,Maple Dr,Salem,ME,04997,-69.41,43.30\n"
-                                     "3500,Maple Rd,Salem,ME,04997,-69.60,43.30\n";
+                                     "3500,Maple Rd,Salem,ME,04997,-69.60,43.30\n"
+                                     "52,James St,Salem,MA,01970,-70.90,42.51\n"
+                                     "52,E James St,Otter Cove,ME,04999,-69.40,43.30\n";
   std::ofstream(Path("lines.csv"))
       << "name,left_from,left_to,left_city,right_from,right_to,right_city,state,wkt\n"
          "Pine St,41,59,Otter Cove,40,58,Otter Cove,ME,\"LINESTRING (-69.41 43.31, -69.41 "
@@ -1735,6 +1737,8 @@ TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
       {u"50 Pine St", "M 50 Pine St, Otter Cove, ME", "M 50 Pine St, Otter Cove, ME"},
       {u"10 Elm St", "M 10 Elm St, Larkhaven, ME 04998", "M 10 Elm St, Larkhaven, ME 04998"},
       {u"702 Elm Ave", "M 700 Elm Ave, Salem, ME 04997", "M 700 Elm Ave, Salem, ME 04997"},
+      // Near by, a direction that the text leaves out costs nothing.
+      {u"52 James St", "M 52 James St, Salem, MA 01970", "M 52 E James St, Otter Cove, ME 04999"},
   };
   for (const auto& row : kRows) {
     const ComPtr<IPropertySet> request = NewPropertySet();

@@ -15,9 +15,9 @@ namespace Vrel {
 struct ParserState {
   // A house may be a little better than the same number on a street of another town that has no such house, so
   // these score differences do not count: both are the best, or near a location the near one. Of 2,871 addresses
-  // without their town, asked from 1 km away, 53 more are right. Any margin up to 0.03 gives the same answers.
+  // without their town, asked from 1 km away, 53 more are right.
   static constexpr double kMargin = kTiePoints / 100;
-  double margin() const { return best_only ? kMargin : 0; }
+  double margin() const { return !best_only ? 0 : location ? kNearPoints / 100 : kMargin; }
 
   std::shared_ptr<ParserModel> model = std::make_shared<ParserModel>();
   std::shared_ptr<const Grammar> grammar;  // the newest one

@@ -32,14 +32,15 @@ String StreetOf(const FittingAnswer& answer) {
 
 }  // namespace
 
-bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text) {
-  if (other.score > best.score) return FitAlike(other, best, text);
+bool FitAlike(const FittingAnswer& best, const FittingAnswer& other, std::u16string_view text,
+              double tie_points) {
+  if (other.score > best.score) return FitAlike(other, best, text, tie_points);
   const double points = best.score - other.score;
   // Also of a road that crosses the border of a town, nobody knows on which side a missing house is.
   const bool is_one_name = best.is_neighbour && other.is_neighbour &&
                            (StreetOf(best) == StreetOf(other) || StreetOf(best) == NameOf(other));
   if (!is_one_name &&
-      (points > kTiePoints || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
+      (points > tie_points || (points > 0 && MetersBetween(best.place.Get(), other.place.Get()) <=
                                                  OneHouseMeters(points)))) {
     return false;
   }

@@ -27,6 +27,9 @@ struct FittingAnswer {
 
 // By how many points one that fits as well scores less at most.
 constexpr double kTiePoints = 0.5;
+// By how many one near the place of a request may score less than one elsewhere. In the shipped styles a direction that
+// the text leaves out costs 0.8 to 1.1, and another number of the street 1.6 or more.
+constexpr double kNearPoints = 1.3;
 // How far apart two sources may place one address: a line has the numbers of a long road up to a kilometer from its
 // houses.
 constexpr double kOneAddressMeters = 1000;
@@ -36,7 +39,8 @@ constexpr double OneHouseMeters(double points) {
 
 // Only the first one's town is looked for in the text when both score the same: where that of another one stands, the
 // first one scores less.
-bool FitAlike(const FittingAnswer& one, const FittingAnswer& other, std::u16string_view text);
+bool FitAlike(const FittingAnswer& one, const FittingAnswer& other, std::u16string_view text,
+              double tie_points = kTiePoints);
 // One place may have several names, and one house the towns on both sides of it.
 bool IsSameHouse(const FittingAnswer& one, const FittingAnswer& other);
 
