@@ -10,6 +10,19 @@ namespace Vrel {
 
 namespace LE {
 
+std::unique_ptr<CandidateFormatter> CandidateFormatter::Of(IXMLDOMNode* user,
+                                                           IConfiguration* definition) {
+  const ComPtr<IXMLDOMNode> own = FindOnlyChild(user, u"format");
+  if (own && !FindOnlyChild(user, u"format_ref")) {
+    auto format = std::make_unique<CandidateFormatter>();
+    format->ReadXml(own.Get());
+    return format;
+  }
+  CandidateFormatter* shared = nullptr;
+  Check(definition->GetCandidateFormatter(user, &shared));
+  return shared ? std::make_unique<CandidateFormatter>(*shared) : nullptr;
+}
+
 CandidateFormatter::CandidateFormatter(const CandidateFormatter& shared) {
   const CandidateFormatter& source = shared.Target();
   name_ = source.name_;

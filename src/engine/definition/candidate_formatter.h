@@ -7,11 +7,9 @@
 //     <field_value ref="Label" record="2" pre_separator=" &amp; "/>
 //   </format_definition>
 //
-//   LE::CandidateFormatter* shared = nullptr;
-//   if (definition->GetCandidateFormatter(element, &shared) != S_OK) …
-//   LE::CandidateFormatter format(*shared);               // one for each user and thread
-//   format.BindValues(definition);
-//   if (HRESULT hr = format.FormatCandidate(candidate, &text, true); Failed(hr)) return hr;
+//   const auto format = LE::CandidateFormatter::Of(element, definition);
+//   format->BindValues(definition);
+//   if (HRESULT hr = format->FormatCandidate(candidate, &text, true); Failed(hr)) return hr;
 //
 // An empty value writes neither its text nor the separator before it. `record` is a path of related
 // candidates, from 1: "2" is the second street of an intersection, "2.1" the first one of that.
@@ -28,6 +26,10 @@ namespace LE {
 
 class CandidateFormatter : public VirtualRecordBase {
  public:
+  // That of an output or a result, which has its own in it or names one of the definition; null for none. Each user and
+  // thread has another one. Throws a StatusError.
+  static std::unique_ptr<CandidateFormatter> Of(IXMLDOMNode* user, IConfiguration* definition);
+
   explicit CandidateFormatter(String name = {}) : name_(std::move(name)) {}
   // A copy to bind and use. Of a format that refers to another one the copy is that other format.
   CandidateFormatter(const CandidateFormatter& shared);

@@ -681,16 +681,10 @@ HRESULT Configuration::GetCandidateFormatter(IXMLDOMNode* node, CandidateFormatt
     }
     const ComPtr<IXMLDOMNode> element = FindOnlyChild(node, u"format");
     if (!element) return S_FALSE;
-    BString markup;
-    Check(element->getXml(markup.Out()));
-    CandidateFormatter*& known = unnamed_formats_[markup.Str()];
-    if (!known) {
-      CandidateFormatter& format = formats_.emplace_back();
-      format.SetName(Format(".%u", formats_.size() - 1));
-      format.ReadXml(element.Get());
-      known = &format;
-    }
-    *out = known;
+    CandidateFormatter& format = formats_.emplace_back();
+    format.SetName(Format(".%u", formats_.size() - 1));
+    format.ReadXml(element.Get());
+    *out = &format;
     return S_OK;
   });
 }

@@ -13,7 +13,6 @@
 #define ENGINE_DEFINITION_CONFIGURATION_H_
 
 #include <deque>
-#include <map>
 
 #include "engine/definition/definition_parts.h"
 #include "engine/definition/keyed_text.h"
@@ -158,8 +157,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   std::vector<TransformedRDQuery::SpatialIndex> spatial_indexes_;  // of the last description
 
   std::mutex formats_lock_;
-  std::deque<CandidateFormatter> formats_;                              // stay where they are
-  std::map<String, CandidateFormatter*, std::less<>> unnamed_formats_;  // by their markup
+  std::deque<CandidateFormatter> formats_;  // stay where they are
 };
 
 // The definition of a locator beside its file, "<locator>.loc.xml".

@@ -99,10 +99,8 @@ void OutputDefs::ReadOutput(IXMLDOMNode* element, IConfiguration* definition, Ou
     output->value = AddValue(std::make_unique<VirtualValueDB>(ref));
   } else {
     if (output->name.empty()) Refuse(element, u"has no name");
-    CandidateFormatter* shared = nullptr;
-    const HRESULT hr = definition->GetCandidateFormatter(element, &shared);
-    if (hr != S_OK) Refuse(element, u"has no value", Failed(hr) ? hr : E_FAIL);
-    output->format = std::make_unique<CandidateFormatter>(*shared);
+    output->format = CandidateFormatter::Of(element, definition);
+    if (!output->format) Refuse(element, u"has no value");
   }
   if (output->alias.empty()) output->alias = output->name;
   output->tells_of_record = !ref.empty() || IsSameName(output->name, u"Pct_along");

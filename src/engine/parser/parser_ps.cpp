@@ -64,14 +64,8 @@ std::unique_ptr<ParserPS::Result> ParserPS::CreateResult(const ResultElement& so
   result->row.BindValues(definition);
   result->row.Attach(nullptr, this);
 
-  LE::CandidateFormatter* format = nullptr;
-  if (const HRESULT hr = definition->GetCandidateFormatter(source.element.Get(), &format);
-      hr == S_OK) {
-    result->format = std::make_shared<LE::CandidateFormatter>(*format);
-    result->format->BindValues(definition);
-  } else {
-    Check(hr);
-  }
+  result->format = LE::CandidateFormatter::Of(source.element.Get(), definition);
+  if (result->format) result->format->BindValues(definition);
   return result;
 }
 

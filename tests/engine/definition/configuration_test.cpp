@@ -366,17 +366,14 @@ TEST(Configuration, FindsFormats) {
 
   const Document users = FromText(
       u"<u><a><format_ref ref='short'/></a><b><format name='x'><value>b</value></format></b>"
-      u"<c><format name='x'><value>b</value></format></c><d/><e><format_ref ref='none'/></e></u>");
+      u"<d/><e><format_ref ref='none'/></e></u>");
   auto get = [&](const char16_t* user) {
     return definition->GetCandidateFormatter(Find(users.Get(), user).Get(), &found);
   };
   EXPECT_EQ(get(u"u/a"), S_OK);
   EXPECT_EQ(found, label);
   EXPECT_EQ(get(u"u/b"), S_OK);
-  LE::CandidateFormatter* unnamed = found;
-  EXPECT_EQ(unnamed->name(), u".3");
-  EXPECT_EQ(get(u"u/c"), S_OK);
-  EXPECT_EQ(found, unnamed);  // the same format once more
+  EXPECT_EQ(found->name(), u".3");
   EXPECT_EQ(get(u"u/d"), S_FALSE);
   EXPECT_EQ(get(u"u/e"), E_FAIL);
 }
