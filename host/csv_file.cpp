@@ -229,9 +229,14 @@ void CsvFile::GoTo(int64_t place) {
 }
 
 void CsvFile::CheckIsText(const std::string& line) {
-  if (ToUtf8(ToWide(line)) == line && line.find('\0') == line.npos) return;
+  const bool is_utf8 = ToUtf8(ToWide(line)) == line;
+  if (is_utf8 && line.find('\0') == line.npos) return;
   first_line_ = line_;
   const std::string encoding = EncodingOf(line_ == 1 ? line : "");
+  if (is_utf8 && encoding == "WINDOWS-1252") {
+    Fail("there is a zero byte, which no text has; this takes all out",
+         CommandToRewrite("tr -d '\\000' <", path_));
+  }
   Fail("the text is not UTF-8; this mostly helps" +
            std::string(
                encoding == "WINDOWS-1252"

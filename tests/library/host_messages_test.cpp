@@ -428,6 +428,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
   Write("wide.csv", "\xFF\xFEn\0a\0"s);
   Write("little.csv", "n\0a\0\n\0"s);
   Write("big.csv", "\0n\0a\0\n"s);
+  Write("zero.csv", "n,a\n1\0,2\n"s);
   for (const auto& [arguments, step] : std::initializer_list<std::pair<std::string, std::string>>{
            {"houses.xlsx a.gpkg/a", "save its sheet as \"CSV UTF-8\""},
            {"houses.DBF a.gpkg/a",
@@ -452,6 +453,7 @@ TEST_F(HostMessages, OtherFilesGetTheStepThatMakesThemReadable) {
             "  mkdir -m 700 result && iconv -f WINDOWS-1252 -t UTF-8 old.csv >result/old.csv\n"},
            {"wide.csv a.gpkg/a", "iconv -f UTF-16 -t UTF-8 wide.csv >result/wide.csv\n"},
            {"little.csv a.gpkg/a", "iconv -f UTF-16LE -t UTF-8 little.csv >result/little.csv\n"},
+           {"zero.csv a.gpkg/a", " && tr -d '\\000' < zero.csv >result/zero.csv\n"},
            {"big.csv a.gpkg/a", "iconv -f UTF-16BE -t UTF-8 big.csv >result/big.csv\n"}}) {
     const HostOutput loaded = Run("load " + arguments);
     EXPECT_EQ(loaded.status, 2) << arguments;
