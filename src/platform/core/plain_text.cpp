@@ -124,6 +124,8 @@ void Compose(String* text) {
 }  // namespace
 
 void FoldLetters(String* text) {
+  const auto may_change = [](char16_t unit) { return unit >= 0x80 || unit == u'`'; };
+  if (std::ranges::none_of(*text, may_change)) return;
   std::erase_if(*text, IsUnseenLetter);
   Compose(text);
   std::ranges::transform(*text, text->begin(), FoldLetter);
