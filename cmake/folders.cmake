@@ -239,8 +239,9 @@ function(vrel_tests)
   set_property(DIRECTORY APPEND PROPERTY TEST_INCLUDE_FILES ${CMAKE_BINARY_DIR}/tests.cmake)
 endfunction()
 
-# bench/<name>.cpp becomes bench_<name>.
+# bench/<name>.cpp becomes bench_<name>; "benchmarks" are all of them.
 function(vrel_benchmarks)
+  add_custom_target(benchmarks)
   file(GLOB sources CONFIGURE_DEPENDS bench/*.cpp)
   foreach(source ${sources})
     get_filename_component(name ${source} NAME_WE)
@@ -263,6 +264,7 @@ function(vrel_benchmarks)
       set(uses vrel_workspaces GTest::gtest)  # the locators of the tests
     endif()
     target_link_libraries(bench_${name} PRIVATE ${uses} PkgConfig::sqlite3)
+    add_dependencies(benchmarks bench_${name})
   endforeach()
 endfunction()
 
