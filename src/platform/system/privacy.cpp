@@ -45,6 +45,10 @@ struct Readers {
     bool has_right = false;
     bool operator==(const Entry&) const = default;
   };
+  // The user and root always count. In doubt somebody is not included.
+  bool Include(uid_t somebody) const;
+  bool Include(const Readers& all) const;
+
   uid_t owner = 0;
   std::vector<Entry> entries = {{}};
 };
@@ -92,21 +96,20 @@ std::string Followed(const std::string& file) {
   return fs::canonical(file, error);
 }
 
-// Whether somebody is among them, or the user or root. In doubt he is not.
-bool IsAmong(const Readers& all, uid_t somebody) {
-  if (somebody == all.owner || somebody == geteuid() || somebody == 0) return true;
-  if (std::ranges::none_of(all.entries, &Readers::Entry::has_right)) return false;
+bool Readers::Include(uid_t somebody) const {
+  if (somebody == owner || somebody == geteuid() || somebody == 0) return true;
+  if (std::ranges::none_of(entries, &Entry::has_right)) return false;
   char texts[4096];
   passwd account, *found = nullptr;
   gid_t groups[1024];
   int count = std::size(groups);
   getpwuid_r(somebody, &account, texts, sizeof texts, &found);
   if (!found || getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
-  const auto names_him = [&](const Readers::Entry& entry) {
-    if (entry.kind == Readers::kUser) return entry.id == somebody;
-    return entry.kind == Readers::kOthers || std::count(groups, groups + count, entry.id) > 0;
+  const auto names_him = [&](const Entry& entry) {
+    if (entry.kind == kUser) return entry.id == somebody;
+    return entry.kind == kOthers || std::count(groups, groups + count, entry.id) > 0;
   };
-  return std::ranges::find_if(all.entries, names_him)->has_right;
+  return std::ranges::find_if(entries, names_him)->has_right;
 }
 
 // Whether all accounts stand in /etc/passwd. A directory on the network seldom lists its own.
@@ -148,17 +151,15 @@ std::optional<std::vector<uid_t>> MembersOf(gid_t id) {
   return members;
 }
 
-// Whether all of the one are among the others. In doubt they are not.
-bool AreAmong(const Readers& others, const Readers& all) {
-  const auto is_among = [&](uid_t somebody) { return IsAmong(others, somebody); };
-  if (std::ranges::all_of(others.entries, &Readers::Entry::has_right)) return true;
-  if (!is_among(all.owner)) return false;
-  return all.entries == others.entries ||
-         std::ranges::all_of(all.entries, [&](const Readers::Entry& each) {
+bool Readers::Include(const Readers& all) const {
+  const auto is_included = [&](uid_t somebody) { return Include(somebody); };
+  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
+  if (!Include(all.owner)) return false;
+  return all.entries == entries || std::ranges::all_of(all.entries, [&](const Entry& each) {
            if (!each.has_right) return true;
-           if (each.kind == Readers::kUser) return is_among(each.id);
-           const auto members = each.kind == Readers::kOthers ? std::nullopt : MembersOf(each.id);
-           return members && std::ranges::all_of(*members, is_among);
+           if (each.kind == kUser) return Include(each.id);
+           const auto members = each.kind == kOthers ? std::nullopt : MembersOf(each.id);
+           return members && std::ranges::all_of(*members, is_included);
          });
 }
 
@@ -172,8 +173,7 @@ struct Visitors {
     }
   }
   bool AreAmong(const Readers& others) const {
-    return std::ranges::any_of(gates,
-                               [&](const Readers& all) { return Vrel::AreAmong(others, all); });
+    return std::ranges::any_of(gates, [&](const Readers& all) { return others.Include(all); });
   }
   bool AreAmong(const Visitors& others) const {
     return std::ranges::all_of(others.gates, [&](const Readers& each) { return AreAmong(each); });
@@ -190,11 +190,12 @@ Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}
 // Who may have written a file or link, or put it there, beside the user and root.
 std::vector<Visitors> AuthorsOf(const std::string& file) {
   std::vector<Visitors> authors;
+  const Readers nobody;
   for (const std::string& each : {file, FolderOf(file)}) {
     const Readers writers = ThoseWhoWrite(each);
-    if (AreAmong({}, writers)) continue;  // mostly: the folders around it need not be asked
+    if (nobody.Include(writers)) continue;  // mostly: the folders around it need not be asked
     authors.emplace_back(each, writers);
-    if (authors.back().AreAmong(Readers())) authors.pop_back();
+    if (authors.back().AreAmong(nobody)) authors.pop_back();
   }
   return authors;
 }
@@ -337,10 +338,10 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
     made.status.st_mode = rights;
     const Readers readers = ThoseWith(S_IROTH, made);
     // The user's own group is let in only where it was.
-    const bool adds_nobody = AreAmong({}, readers);
+    const bool adds_nobody = Readers().Include(readers);
     const auto is_open = [&](const Visitors& original) {
       const Readers& old = original.gates[0];
-      return adds_nobody ? old.entries == readers.entries : AreAmong(old, readers);
+      return adds_nobody ? old.entries == readers.entries : old.Include(readers);
     };
     if (FindClosed(is_open).empty()) return rights;
   }
