@@ -323,6 +323,8 @@ class CompositeLocator
   HRESULT ReverseGeocode(ReverseRequest request, IPropertySet** out);
   HRESULT AskForAddress(const WL& participant, const ReverseRequest& request,
                         bool skip_location_test, IPropertySet** out);
+  bool LieInOneCountry(const WL& participant, ReverseRequest request, IPropertySet* answer,
+                       IPropertySet* earlier);
   HRESULT RebuildAddress(const WL& participant, IPropertySet* answer, IPropertySet** out) const;
 
   HRESULT Analyze(IMessageCollection* messages, uint32_t flags, IUnknown* options,

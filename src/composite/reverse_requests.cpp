@@ -91,7 +91,10 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
         Check(RebuildAddress(participant, answer.Get(), address.Out()));
         address->GetProperty(u"Shape", shape.Out());
         const double meters = MetersBetween(place.Get(), ObjectOf<IGeometry>(shape).Get());
-        if (nearest && !(meters < distance)) continue;
+        if (nearest && (!(meters < distance) ||
+                        LieInOneCountry(participant, request, answer.Get(), nearest.Get()))) {
+          continue;
+        }
         nearest = address;
         distance = meters;
         has_address = participant.knows_addresses;
@@ -108,6 +111,26 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
     }
     return ExplainFailure(E_FAIL, ModuleMessage(kNothingNearMessage));
   });
+}
+
+// Whether a participant that knows towns has its own answer and that of an earlier one in the same country, or, where
+// it tells none, the same state. Then the earlier one knows more of the place, such as its postal code.
+bool CompositeLocator::LieInOneCountry(const WL& participant, ReverseRequest request,
+                                       IPropertySet* answer, IPropertySet* earlier) {
+  const auto country_of = [](IPropertySet* address) {
+    String text;
+    GetPropertyAsString(address, u"Match_addr", &text);
+    return text.substr(std::min(text.rfind(u','), text.size()));
+  };
+  Variant shape;
+  ComPtr<IPropertySet> there;
+  if (participant.knows_addresses) return false;
+  earlier->GetProperty(u"Shape", shape.Out());
+  const ComPtr<IPoint> place = ObjectOf<IPoint>(shape);
+  request.location = place.Get();
+  return place &&
+         AskForAddress(participant, request, /*skip_location_test=*/true, there.Out()) == S_OK &&
+         there && country_of(there.Get()) == country_of(answer);
 }
 
 HRESULT CompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,

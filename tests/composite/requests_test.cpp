@@ -600,28 +600,30 @@ TEST_F(ReverseRequests, AskThoseThatKnowHousesFirstAndEachWithItsOwnDistance) {
   EXPECT_EQ(std::pair(during, after), std::pair(50.0, 300.0));
 }
 
-// Near a border each country's participant knows a code or a town within some kilometers.
-TEST_F(ReverseRequests, TakeTheNearestAddressOrElseTheNearestPlace) {
-  struct Case {
-    std::vector<std::pair<const char16_t*, double>> north_of_it;  // by participant, in degrees
-    const char16_t* address;
-    const char* asked;
-  };
-  At(u"Codes").categories = At(u"Places").categories = {u"Postal"};
-  const StringArray all = {u"Codes", u"Places", u"Here", u"There"};
+// Near a border the participants of both countries know a code or a town within some kilometers.
+TEST_F(ReverseRequests, TakeTheNearestAddressOrElseAPlaceInItsCountry) {
+  constexpr double kBorder = 10.03;
+  At(u"Codes").categories = At(u"Towns").categories = {u"Postal"};
+  const StringArray all = {u"Codes", u"Towns", u"Here", u"There"};
   Define(all);
-  for (const auto& [answers, expected, asked] : std::initializer_list<Case>{
-           {{{u"Codes", 0.05}, {u"Places", 0.01}}, u"Places", "Here There Codes Places "},
-           {{{u"Codes", 0.01}, {u"Places", 0.05}}, u"Codes", "Here There Codes Places "},
-           {{{u"Codes", 0}, {u"Places", 0}, {u"Here", 0.001}, {u"There", 0}}, u"Here", "Here "},
-           {{{u"Codes", 0}, {u"Here", 0.05}, {u"There", 0.01}}, u"There", "Here There "},
-       }) {
+  // How many degrees to the east each participant has something.
+  for (const auto& [east, expected, asked] :
+       std::initializer_list<std::tuple<std::map<String, double>, const char16_t*, const char*>>{
+           {{{u"Codes", 0.05}, {u"Towns", 0.01}}, u"Towns, AT", "Here There Codes Towns Towns "},
+           {{{u"Codes", 0.015}, {u"Towns", 0.01}}, u"Codes, AT", "Here There Codes Towns Towns "},
+           {{{u"Codes", 0.01}, {u"Towns", 0.05}}, u"Codes, AT", "Here There Codes Towns "},
+           {{{u"Codes", 0}, {u"Towns", 0}, {u"Here", 0.001}, {u"There", 0}}, u"Here, AT", "Here "},
+           {{{u"Codes", 0}, {u"Here", 0.05}, {u"There", 0.01}}, u"There, AT", "Here There "}}) {
     std::string order;
     for (const String& name : all) {
-      const auto at = std::ranges::find(answers, name, [](const auto& each) { return each.first; });
-      At(name.c_str()).find = [&, at](IPropertySet*) {
+      At(name.c_str()).find = [&, name](IPropertySet* request) {
         order += ToUtf8(name) + ' ';
-        return at == answers.end() ? Answers() : Answers{Match(at->first, 10, 48 + at->second)};
+        double x = 0;
+        GetPropertyAsDouble(request, u"x", &x);
+        const auto at = east.find(name);
+        if (at == east.end()) return Answers();
+        x += at->second;
+        return Answers{Match((name + (x < kBorder ? u", AT" : u", DE")).c_str(), x)};
       };
     }
     ComPtr<IPropertySet> address;
