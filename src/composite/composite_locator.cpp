@@ -138,12 +138,7 @@ HRESULT CompositeLocator::SetAllowedAddressTypes(const char16_t* types) {
     if (matchers_ > 0 && is_same) return S_OK;
     Check(PrepareChange());
     if (!is_same) CountSettingChange();
-    allowed_types_.Parse(types);
-    for (const auto& participant : setup_.participants) {
-      if (const auto face = participant->locator.As<IGeocodingPropertiesImpl>()) {
-        Check(face->SetAllowedAddressTypes(types));
-      }
-    }
+    allowed_types_.Parse(types);  // the participants get them with the next request
     return S_OK;
   });
 }

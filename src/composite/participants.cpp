@@ -167,9 +167,6 @@ void CompositeLocator::Initialise() {
     participant->settings_handed = {};
     SetParticipantMultithreading(participant->locator.Get(), share_data_managers_,
                                  use_multithreading_);
-    const auto types = participant->locator.As<IGeocodingPropertiesImpl>();
-    const char16_t* const allowed = allowed_types_.Text().Get();
-    if (types && allowed) types->SetAllowedAddressTypes(allowed);
   }
   Check(OnParticipantsRead(setup.participants));
 
@@ -494,13 +491,12 @@ bool CompositeLocator::SetOnParticipant(const SharedSettings& settings, WL* part
     if (Failed(hr)) SetErrorInfo(nullptr);
     is_done = is_done && hr != E_ACCESSDENIED;
   }
-  if (CanUseThreads()) {
-    if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator)) {
-      performance->SetUseMultithreading(VARIANT_TRUE);
-    }
-    if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
-      is_done = Succeeded(types->SetAllowedAddressTypes(allowed_types_.Text().Get())) && is_done;
-    }
+  if (const auto performance = QueryFor<ILocatorPerformancePropertiesImpl>(locator);
+      performance && CanUseThreads()) {
+    performance->SetUseMultithreading(VARIANT_TRUE);
+  }
+  if (const auto types = QueryFor<IGeocodingPropertiesImpl>(locator)) {
+    is_done = Succeeded(types->SetAllowedAddressTypes(allowed_types_.Text().Get())) && is_done;
   }
   return is_done;
 }

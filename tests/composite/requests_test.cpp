@@ -259,8 +259,8 @@ TEST_P(Requests, AnswersHaveAllowedTypesAndTheReferenceOfTheComposite) {
   EXPECT_EQ(Candidates(), "Points.Main: code | Points.Main: point | Points.Main: plain")
       << "a place that cannot be converted is left out alone";
   ASSERT_EQ(composite->SetAllowedAddressTypes(u"PointAddress,StreetAddress"), S_OK);
-  EXPECT_EQ(At(u"Points").types, "PointAddress,StreetAddress");
   EXPECT_EQ(Candidates(), "Points.Main: point | Points.Main: plain");
+  EXPECT_EQ(At(u"Points").types, "PointAddress,StreetAddress");
   EXPECT_EQ(Geocode({}), "U") << "its best one is a postal code";
   composite->SetAllowedAddressTypes(u",");
   EXPECT_EQ(Candidates(), "Points.Main: plain");
