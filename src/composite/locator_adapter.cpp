@@ -4,6 +4,7 @@
 #include <chrono>
 #include <mutex>
 
+#include "composite/participant_rows.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/com/module.h"
 #include "module/values/objects.h"
@@ -46,15 +47,11 @@ const UnusedObjects unused_adapters([] { registry->ReleaseUnused(); });
 }  // namespace
 
 HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
-                                         const String& key, ILocator* opened, ILocator** out) {
-  if (!workspace || !out) return E_POINTER;
+                                         const String& key, ILocator* locator, ILocator** out) {
+  if (!workspace || !locator || !out) return E_POINTER;
   *out = nullptr;
   return Guard([&] {
     const HmAutoLock guard(registry->lock);  // two brokers that ask at once get the same one
-    ComPtr<ILocator> locator(opened);
-    if (!locator) Check(workspace->GetLocator(locator_name.c_str(), locator.Out()));
-    if (!locator) return E_FAIL;
-    if (key.empty()) return locator.CopyTo(out);
     for (const Registry::Entry& known : registry->adapters) {
       if (known.key == key && known.locator_name == locator_name &&
           IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
@@ -63,7 +60,7 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     }
     ComPtr<LocatorAdapter> adapter;
     SetErrorInfo(nullptr);
-    const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator.Get()); });
+    const HRESULT hr = Guard([&] { adapter = MakeObject<LocatorAdapter>(locator); });
     if (Failed(hr)) {
       return ExplainFailure(hr, u"The locator \"" + locator_name +
                                     u"\" cannot be copied, and so it can have no \"Adapter\".");
@@ -301,17 +298,12 @@ HRESULT LocatorAdapter::MatchTable(ITable* input, const char16_t* address_fields
 }
 
 HRESULT LocatorAdapter::NewRowMatcher(IRowMatcher** out) {
-  struct OwnCopy final : ComObject<IRowMatcher> {
-    ComPtr<ILocator> locator;
-    HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override {
-      return Call(locator.Get(), &IAddressGeocoding::GeocodeAddress, address, match);
-    }
-  };
   return GuardOut(out, [&] {
-    const auto copy = MakeObject<OwnCopy>();
-    Check(Run([&] { return CloneAs(locator_.Get(), copy->locator.Out()); }));
-    const auto table = copy->locator.As<ITableGeocoding>();
-    return table ? table->NewRowMatcher(out) : copy.CopyTo<IRowMatcher>(out);
+    ComPtr<ILocator> copy;
+    Check(Run([&] { return CloneAs(locator_.Get(), copy.Out()); }));
+    const auto table = copy.As<ITableGeocoding>();
+    return table ? table->NewRowMatcher(out)
+                 : MakeObject<SingleRequests>(copy.Get()).CopyTo<IRowMatcher>(out);
   });
 }
 

@@ -2,7 +2,7 @@
 // ten matches run at once, each on a copy of the locator.
 //
 //   ComPtr<ILocator> locator;
-//   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", nullptr,
+//   HRESULT hr = LocatorAdapter::GetSharedAdapter(workspace, u"World", u"world", opened.Get(),
 //                                                 locator.Out());
 //
 // All calls with the same key, workspace and name get the same adapter. With the key alone, a broker
@@ -44,11 +44,10 @@ class LocatorAdapter final
                           IGeocodingProperties, IAddressCandidates2, ISingleLineAddressInput,
                           ILocatorImpl, IReverseGeocoding, ISettingChanges, ITableGeocoding> {
  public:
-  // The adapter of the key for the locator, made on first use, or the locator itself for an empty key.
-  // `opened` is taken in place of the workspace's locator when it is there. Adapters live as long as
-  // the process. Keys and names are told apart by letter case.
+  // The adapter of the key for the workspace's locator, made of `locator` on first use. Adapters live as
+  // long as the process. Keys and names are told apart by letter case.
   static HRESULT GetSharedAdapter(ILocatorWorkspace* workspace, const String& locator_name,
-                                  const String& key, ILocator* opened, ILocator** out);
+                                  const String& key, ILocator* locator, ILocator** out);
 
   // Throws a StatusError for a locator that cannot be copied.
   explicit LocatorAdapter(ILocator* locator);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "composite/request_kinds.h"
-#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/batch_geocoding.h"
 #include "locators/batch/batch_locate_info.h"
 #include "module/values/field_names.h"
@@ -17,14 +16,6 @@
 namespace Vrel {
 
 namespace {
-
-struct SingleRequests final : ComObject<IRowMatcher> {
-  explicit SingleRequests(ILocator* locator) : locator(QueryFor<IAddressGeocoding>(locator)) {}
-  HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override {
-    return locator ? locator->GeocodeAddress(address, match) : kNotOffered;
-  }
-  const ComPtr<IAddressGeocoding> locator;
-};
 
 // What a request says beside its address, as the option of a table.
 ComPtr<IPropertySet> ReadOptions(IPropertySet* address) {
@@ -41,6 +32,10 @@ ComPtr<IPropertySet> ReadOptions(IPropertySet* address) {
 }
 
 }  // namespace
+
+HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) {
+  return locator_ ? locator_->GeocodeAddress(address, match) : kNotOffered;
+}
 
 ParticipantRows::ParticipantRows(ILocator* locator, size_t threads, bool is_on_server)
     : locator_(locator), is_on_server_(is_on_server) {

@@ -13,10 +13,22 @@
 #include <thread>
 #include <vector>
 
+#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/locator.h"
 #include "locators/batch/row_matcher.h"
+#include "platform/com/com_object.h"
 
 namespace Vrel {
+
+// Each row as a request of its own, for a locator without matchers.
+class SingleRequests final : public ComObject<IRowMatcher> {
+ public:
+  explicit SingleRequests(ILocator* locator) : locator_(QueryFor<IAddressGeocoding>(locator)) {}
+  HRESULT MatchRow(IPropertySet* address, ITrackCancel*, IPropertySet** match) override;
+
+ private:
+  const ComPtr<IAddressGeocoding> locator_;
+};
 
 class ParticipantRows {
  public:

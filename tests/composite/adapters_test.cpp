@@ -271,7 +271,6 @@ TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   EXPECT_NE(adapter.Get(), one.Get());
   EXPECT_EQ(adapter.Get(), get(u"a", other.Get()).Get());
   EXPECT_NE(adapter.Get(), get(u"A", other.Get()).Get());
-  EXPECT_EQ(one.Get(), get(u"", one.Get()).Get());
   // A broker that came from elsewhere may use the same key.
   CreateFolder(folder / u"sent");
   ComPtr<ILocatorWorkspace> sent;
@@ -285,17 +284,15 @@ TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Others", u"a", other.Get(),
                                                    foreign.Out()));
   EXPECT_NE(adapter.Get(), foreign.Get());
-  BString name;
-  get(u"", nullptr)->GetName(name.Out());
-  EXPECT_EQ(u"Points", name.Str());
   // It shows what the locator can do and nothing else.
   EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));
   EXPECT_FALSE(QueryFor<ISingleLineAddressInput>(adapter.Get()));
   // One that cannot be copied cannot be shared.
   At(u"Points").lacks = {IClone::kIid};
-  ComPtr<ILocator> none;
-  EXPECT_TRUE(Failed(
-      LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b", nullptr, none.Out())));
+  ComPtr<ILocator> points, none;
+  ASSERT_EQ(S_OK, workspace->GetLocator(u"Points", points.Out()));
+  EXPECT_TRUE(Failed(LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Points", u"b",
+                                                      points.Get(), none.Out())));
 }
 
 }  // namespace

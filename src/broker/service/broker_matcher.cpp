@@ -1,7 +1,6 @@
 #include "broker/service/broker_matcher.h"
 
 #include "broker/service/request_rater.h"
-#include "composite/locator_adapter.h"
 #include "composite/working_locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "module/diag/logger.h"
@@ -131,7 +130,7 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLoc
   LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
   return Guard([&] {
     const String key = u"CL." + name + u'.';
-    String workspace_text, base_folder, adapter;
+    String workspace_text, base_folder;
     const String given = RequiredText(properties_.Get(), (key + u"Name").c_str());
     const String locator_name(TakeOff(given, u'"', u'"'));
     Variant text;
@@ -139,17 +138,16 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLoc
       Check(VariantToString(text, &workspace_text));
     }
     GetPropertyAsString(properties_.Get(), u"DefaultPath", &base_folder);
-    GetPropertyAsString(properties_.Get(), (key + u"Adapter").c_str(), &adapter);
 
     ComPtr<ILocatorWorkspace> workspace;
-    ComPtr<ILocator> known, locator;
+    ComPtr<ILocator> locator;
     Check(OpenWorkspaceFromConnectionText(workspace_text, base_folder, workspace.Out()));
     bool was_known = false;
     if (cache) {
-      Check(cache->CacheLocator(name, locator_name, workspace.Get(), &was_known, known.Out()));
+      Check(cache->CacheLocator(name, locator_name, workspace.Get(), &was_known, locator.Out()));
     }
-    Check(LocatorAdapter::GetSharedAdapter(workspace.Get(), locator_name, adapter, known.Get(),
-                                           locator.Out()));
+    if (!locator) Check(workspace->GetLocator(locator_name.c_str(), locator.Out()));
+    if (!locator) return E_FAIL;
     WL participant(name, locator_name);
     participant.SetLocator(locator.Get());
     *out = {name, participant.spatial_reference};
