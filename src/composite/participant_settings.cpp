@@ -19,6 +19,7 @@
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/data/property_set.h"
+#include "platform/data/server_connection.h"
 
 namespace Vrel {
 
@@ -42,6 +43,8 @@ HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_mana
 namespace {
 
 int32_t KindOfWorkspace(IUnknown* locator) {
+  // One that a broker has made from its cache may know of no workspace.
+  if (QueryFor<IRemoteLocatorInit>(locator)) return ILocatorWorkspaceName::kServer;
   const auto dataset = QueryFor<ILocatorDataset>(locator);
   ComPtr<ILocatorName> name;
   ComPtr<ILocatorWorkspaceName> workspace;

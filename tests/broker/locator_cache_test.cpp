@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "composite/participant_settings.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/composite_locator.h"
@@ -133,6 +134,7 @@ class LocatorCacheTest : public testing::Test {
     locator->GetName(own_name.Out());
     EXPECT_EQ(name, own_name.Str());
     EXPECT_EQ(u"https://maps.example", RemoteLocator::connected_to);
+    EXPECT_TRUE(IsOnServer(locator.Get()));  // and gets many rows of a table at once
     return was_known;
   }
   static bool Save(CLocatorCache* cache, HRESULT result = S_OK) {
