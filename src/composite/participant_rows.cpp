@@ -39,6 +39,7 @@ HRESULT SingleRequests::MatchRow(IPropertySet* address, ITrackCancel*, IProperty
 
 ParticipantRows::ParticipantRows(ILocator* locator, size_t threads, bool is_on_server)
     : locator_(locator), is_on_server_(is_on_server) {
+  free_.reserve(threads);  // whoever could not give his matcher back would let others wait for ever
   if (QueryFor<ITableGeocoding>(locator)) {
     to_make_ = threads;
   } else {
@@ -47,7 +48,18 @@ ParticipantRows::ParticipantRows(ILocator* locator, size_t threads, bool is_on_s
 }
 
 HRESULT ParticipantRows::Match(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match) {
-  if (is_on_server_) return MatchTogether(address, tracker, match);
+  const HRESULT hr =
+      is_on_server_ ? MatchTogether(address, tracker, match) : MatchAlone(address, tracker, match);
+  if (Succeeded(hr) || IsPassedOver(hr)) {
+    failures_ = 0;
+  } else {
+    ++failures_;
+  }
+  return hr;
+}
+
+HRESULT ParticipantRows::MatchAlone(IPropertySet* address, ITrackCancel* tracker,
+                                    IPropertySet** match) {
   ComPtr<IRowMatcher> matcher;
   {
     std::unique_lock guard(lock_);
@@ -61,9 +73,10 @@ HRESULT ParticipantRows::Match(IPropertySet* address, ITrackCancel* tracker, IPr
       free_.erase(taken);
     }
   }
-  HRESULT hr = S_OK;
-  if (!matcher) hr = QueryFor<ITableGeocoding>(locator_.Get())->NewRowMatcher(matcher.Out());
-  if (matcher) hr = matcher->MatchRow(address, tracker, match);
+  const HRESULT hr = Guard([&] {  // others wait for the matcher
+    if (!matcher) Check(QueryFor<ITableGeocoding>(locator_.Get())->NewRowMatcher(matcher.Out()));
+    return matcher->MatchRow(address, tracker, match);
+  });
   const std::lock_guard guard(lock_);
   if (matcher) {
     free_.push_back({std::move(matcher), std::this_thread::get_id()});

@@ -7,6 +7,7 @@
 #ifndef COMPOSITE_PARTICIPANT_ROWS_H_
 #define COMPOSITE_PARTICIPANT_ROWS_H_
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <span>
@@ -39,6 +40,8 @@ class ParticipantRows {
   ParticipantRows(ILocator* locator, size_t threads, bool is_on_server);
   // As GeocodeAddress, on any thread.
   HRESULT Match(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
+  // Whether it has failed for so many rows, one after the other, that none of them is to blame.
+  bool HasGivenUp() const { return failures_ >= 20; }
 
  private:
   struct Row {
@@ -50,11 +53,13 @@ class ParticipantRows {
     HRESULT status = E_PENDING;
     bool is_done = false;
   };
+  HRESULT MatchAlone(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
   HRESULT MatchTogether(IPropertySet* address, ITrackCancel* tracker, IPropertySet** match);
   void MatchTable(std::span<Row* const> rows);
 
   const ComPtr<ILocator> locator_;
   const bool is_on_server_;
+  std::atomic<int> failures_ = 0;  // since the last answer
   std::mutex lock_;  // of what follows
   std::condition_variable changes_;
   struct Free {

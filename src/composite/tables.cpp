@@ -38,9 +38,14 @@ class CompositeLocator::RowMatcher final : public ComObject<IRowMatcher> {
       kind.tracker = tracker;
       ParticipantAnswer answer;
       const HRESULT hr = composite_->Answer(kind, address, &answer);
-      // An unmatched row would hide that the reference data cannot be read, or that nobody knows the
-      // category which the host asks for.
-      const bool ends_table = IsReadFailure(hr) || hr == E_ACCESSDENIED || hr == kUnknownCategory;
+      // An unmatched row would hide that the reference data cannot be read, that a server has gone, or that
+      // nobody knows the category which the host asks for.
+      const bool ends_table =
+          IsReadFailure(hr) || hr == E_ACCESSDENIED || hr == kUnknownCategory ||
+          (Failed(hr) &&
+           std::ranges::any_of(composite_->setup_.participants, [](const auto& participant) {
+             return participant->rows->HasGivenUp();
+           }));
       if (!ends_table) *match = answer.match.Detach();
       return hr;
     });

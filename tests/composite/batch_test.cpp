@@ -186,7 +186,8 @@ TEST_P(TableTest, ACancelEndsARequestToAServer) {
   std::atomic<int> asked = 0;
   At(u"Points").find = [&, find = At(u"Points").find](IPropertySet* request) {
     if (++asked == 100) tracker->Cancel();
-    std::this_thread::sleep_for(std::chrono::milliseconds(asked < 100 ? 2 : 50));
+    std::this_thread::sleep_for(std::chrono::milliseconds(asked < 100 ? 2 : 700));
+    if (asked >= 100) throw StatusError{E_ABORT};  // the host is asked twice a second
     return find(request);
   };
   const auto answered = MakeObject<Answered>(MakeFields(kOutput));
@@ -383,13 +384,28 @@ TEST_P(TableTest, AFailedRequestLeavesOnlyItsOwnRowUnmatched) {
     if (TextOf(request, u"Street") == u"1") throw StatusError{E_FAIL};
     return find(request);
   };
-  const auto answered = MakeObject<Answered>(MakeFields(kOutput));
-  EXPECT_EQ(S_OK, Run(Addresses(6), answered));
-  EXPECT_THAT(answered->rows,
-              testing::UnorderedElementsAre("0|M|Points|0, Ulm|10.000000 48.000000", "1|U|||",
-                                            "2|M|Codes|2, Ulm|10.000000 48.000000", "3|U|||",
-                                            "4|M|Points|4, Ulm|10.000000 48.000000",
-                                            "5|M|Streets|5, Ulm|8.983153 47.353705"));
+  for (const bool throws : {false, true}) {
+    At(u"Streets").throws = throws;
+    const auto answered = MakeObject<Answered>(MakeFields(kOutput));
+    EXPECT_EQ(S_OK, Run(Addresses(6), answered));
+    EXPECT_THAT(answered->rows,
+                testing::UnorderedElementsAre("0|M|Points|0, Ulm|10.000000 48.000000", "1|U|||",
+                                              "2|M|Codes|2, Ulm|10.000000 48.000000", "3|U|||",
+                                              "4|M|Points|4, Ulm|10.000000 48.000000",
+                                              "5|M|Streets|5, Ulm|8.983153 47.353705"));
+  }
+}
+
+// As a server that has gone: rows written as unmatched would say that nobody knows the addresses.
+TEST_P(TableTest, AParticipantThatFailsForRowAfterRowFailsTheTable) {
+  for (const bool is_on_server : {false, true}) {
+    DefineAll();
+    if (is_on_server) PutOnServer(u"Streets");
+    At(u"Streets").status = E_FAIL;
+    EXPECT_EQ(E_FAIL, Run(Addresses(400), MakeObject<Answered>(MakeFields(kOutput))));
+    EXPECT_THAT(ErrorText(), testing::HasSubstr("The participant \"Streets\" has failed"));
+    At(u"Streets").status = S_OK;
+  }
 }
 
 TEST_P(TableTest, ColumnsNamedLikeTheAnswersFieldsGetThese) {

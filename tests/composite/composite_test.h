@@ -81,6 +81,7 @@ struct Script {
 
   HRESULT status = S_OK;
   std::function<Answers(IPropertySet* request)> find = [](IPropertySet*) { return Answers(); };
+  bool throws = false;                          // what goes wrong in `find`, as a host's class may
   std::function<void()> on_properties = [] {};  // whenever it gets some
 
   // What came of it.
@@ -266,7 +267,9 @@ class ScriptedLocator final
       script.requests.push_back(Show(request));
       script.thread = std::this_thread::get_id();
     }
-    return Failed(script.status) ? script.status : Guard([&] { *answers = script.find(request); });
+    if (Failed(script.status)) return script.status;
+    const auto find = [&] { *answers = script.find(request); };
+    return script.throws ? (find(), S_OK) : Guard(find);
   }
 };
 inline constexpr GUID kScriptedLocatorClass = Uuid("5B0E5F0A-6D0B-4F5D-9E0E-6C1D0B7B4A12");

@@ -74,7 +74,7 @@ void TableRun::MatchRows(std::optional<size_t> worker) {
       if (!matcher) Check(locator_->NewRowMatcher(matcher.Out()));
       for (Row& row : block) {
         MatchRow(row, matcher.Get());
-        if (rows_.IsStopped()) break;  // the answer may be cut short
+        if (rows_.IsStopped()) break;
         answered.push_back(std::move(row));
       }
       if (IsThere(write(answered, answered.size() >= kMostAnswered))) answered.clear();
@@ -92,6 +92,7 @@ void TableRun::MatchRow(const Row& row, IRowMatcher* matcher) {
   Check(rows_.GetRequest(row.input.Get(), request.Get()));
   for (const auto& [name, value] : of_all) Check(request->SetProperty(name.c_str(), value));
   const HRESULT hr = matcher->MatchRow(request.Get(), stop_.Get(), match.Out());
+  if (rows_.IsStopped()) return;  // the answer may be cut short, or a failure
   if (!match) Check(hr);
   if (match && on_match) on_match(request.Get(), match.Get());
   Check(rows_.SetResult(row.output.Get(), match.Get()));
