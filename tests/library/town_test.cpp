@@ -1777,8 +1777,7 @@ TEST_F(Town, CompletesFromOneIndexForAllLocators) {
   {
     std::ofstream lines(folder + "joined.txt");
     for (const char* name : {"Addresses", "Postal", "Places"}) {
-      lines << "LocatorPath=" << Path("loc/") << name
-            << ".loc IntermediateFilesFolder=" << Path("scratch") << '\n';
+      lines << "LocatorPath=" << Path("loc/") << name << ".loc\n";
     }
     std::ofstream(folder + "Global.loc") << "CLSID = {31EC0394-8B1D-4AD3-84E2-0D553E28B7A9}\n"
                                          << "Category = Address\nCL.Locator = Town\n"

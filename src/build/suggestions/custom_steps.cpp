@@ -17,7 +17,6 @@
 
 #include "build/index_builder.h"
 #include "build/suggestions/build_log.h"
-#include "build/suggestions/gazetteer_labels.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "engine/definition/configuration.h"
 #include "index/search/component_files.h"
@@ -60,11 +59,6 @@ class CustomStepsBuild {
     InitLocators();
     const AsPrivateAs locators(locator_files_);
     ReadWords();
-    if (locators_[0].is_gazetteer) {
-      BuildGazetteerLabels();
-    } else {
-      WriteAllLabels();
-    }
     StoreIndex();
     if (log_.Get()) log_.Get()->Log("Done.", Geocoding::kLogNormal);
   }
@@ -80,9 +74,7 @@ class CustomStepsBuild {
   void ReadOptions();
   void InitLocators();
   void ReadWords();
-  void BuildGazetteerLabels();
-  void WriteLabels(const SLocatorInfo& locator);
-  void WriteAllLabels();
+  void ReadLabels(SuggestionSteps* steps);
   void StoreIndex();
   void TakeOver(const String& folder);  // the files of the finished index
 
@@ -120,7 +112,6 @@ void CustomStepsBuild::InitLocators() {
   }
   if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
   if (bytes.ends_with('\n')) bytes.pop_back();
-  std::set<String> label_files;
   for (const String& line : DelimitedList(ToWide(bytes), u"\n", false, false)) {
     SLocatorInfo& locator = locators_.emplace_back();
     locator.store_house_numbers = store_house_numbers_;
@@ -128,10 +119,6 @@ void CustomStepsBuild::InitLocators() {
     locator.store_geometry = store_geometry_;
     InitLocatorInfoFromOptions(SplitOptionLine(line), locators_path_, &locator);
     for (const String& file : FilesOfLocator(locator.path)) locator_files_.push_back(file);
-    if (!label_files.insert(locator.label_file).second) {
-      throw StatusError{
-          FailWith(E_FAIL, u"Two locators would write the file " + locator.label_file + u".")};
-    }
     if (log_.Get()) {
       log_.Get()->Log((u"Init locator " + locator.name + u" done").c_str(), Geocoding::kLogNormal);
     }
@@ -155,21 +142,7 @@ void CustomStepsBuild::ReadWords() {
                                         log_.Get()));
 }
 
-void CustomStepsBuild::BuildGazetteerLabels() {
-  ReadLocatorIndex(locators_[0], [&](CGGDataManager& index) {
-    BuildGazetteerSearchLabels(locators_[0], index, labels_.trim_spaces, log_.Get());
-    BuildGazetteerDisplayLabels(locators_[0], index, words_, labels_.trim_spaces, log_.Get());
-  });
-}
-
-void CustomStepsBuild::WriteLabels(const SLocatorInfo& locator) {
-  const AsPrivateAs locators(locator_files_);
-  ComPtr<ILocator> opened;
-  Check(locator.workspace->GetLocator(locator.name.c_str(), opened.Out()));
-  Vrel::WriteLabels(locator, opened.Get(), labels_, log_.Get(), nullptr);
-}
-
-void CustomStepsBuild::WriteAllLabels() {
+void CustomStepsBuild::ReadLabels(SuggestionSteps* steps) {
   std::vector<const SLocatorInfo*> order;  // the largest ones first, so that no thread is late
   for (const SLocatorInfo& locator : locators_) order.push_back(&locator);
   std::ranges::stable_sort(order, std::greater(), &SLocatorInfo::record_count);
@@ -177,7 +150,11 @@ void CustomStepsBuild::WriteAllLabels() {
   ThreadPool(std::min(threads_, count)).Run(count, [&](uint32_t next) {
     const SLocatorInfo& locator = *order[next];
     SetErrorInfo(nullptr);
-    const HRESULT hr = RunSteps([&] { WriteLabels(locator); });
+    const HRESULT hr = RunSteps([&] {
+      ComPtr<ILocator> opened;
+      Check(locator.workspace->GetLocator(locator.name.c_str(), opened.Out()));
+      steps->ReadLabels(locator, opened.Get(), labels_);
+    });
     if (Succeeded(hr)) return;
     const String text = u"The suggestions of the locator " + locator.name +
                         Format(u" cannot be built (error 0x%08X). ", hr) + TakeErrorText();
@@ -190,7 +167,13 @@ void CustomStepsBuild::StoreIndex() {
   // Beside the old index, so that files can be moved, under a name that nothing has.
   CTempFolderPath scratch(folder_);
   if (!scratch.Create()) throw StatusError{HResultFromSystemError(LastError())};
-  SuggestionSteps(scratch.Text(), locators_, words_, log_.Get(), nullptr).Run();
+  SuggestionSteps steps(scratch.Text(), locators_, words_, log_.Get(), nullptr);
+  if (locators_[0].is_gazetteer) {
+    steps.ReadPlaces(labels_.trim_spaces);
+  } else {
+    ReadLabels(&steps);
+  }
+  steps.Run();
   TakeOver(scratch.Text());
 }
 

@@ -1,15 +1,14 @@
 #include "build/suggestions/gazetteer_labels.h"
 
 #include <algorithm>
-#include <numeric>
 #include <span>
 
 #include "build/suggestions/build_log.h"
 #include "index/search/gg_result_record_assembler.h"
+#include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "storage/streams/label_files.h"
 
 namespace Vrel {
 
@@ -20,34 +19,51 @@ namespace {
 
 constexpr uint32_t kNoField = SLocatorInfo::kNoField;
 
-// The texts of an index's records, by the names of their fields.
-class RecordTexts {
+// The texts of an index's records, by their fields.
+class PlaceRecords {
  public:
-  RecordTexts(CGGDataManager& index, bool trim_spaces) : trim_spaces_(trim_spaces) {
+  PlaceRecords(CGGDataManager& index, bool trim_spaces) : trim_spaces_(trim_spaces) {
     if (!rows_->Init(index) || !index.GetDataFieldsInfo(&fields_) ||
         !index.GetReverseRelationship(0, &values_)) {
       throw StatusError{FailWith(E_FAIL, u"The gazetteer's index holds no records.")};
     }
+    const std::pair<const char16_t*, uint32_t*> required[] = {
+        {u"PlaceName", &name},      {u"Description", &description},
+        {u"Type", &type},           {u"City", &city},
+        {u"State", &state},         {u"Country", &country},
+        {u"FullAddress", &address}, {u"Shape", &shape}};
+    for (const auto& [field_name, field] : required) {
+      *field = fields_->FindField(field_name);
+      if (*field != kNoField && values_->FindField(*field) != kNoField) continue;
+      throw StatusError{
+          FailWith(E_FAIL, u"The gazetteer has no field " + String(field_name) + u".")};
+    }
+    shape = values_->FindField(shape);
+    id = fields_->FindField(u"ID");
   }
 
   uint32_t GetCount() const { return values_->GetRecordCount(); }
-  CGGReverseRelationship& Values() const { return *values_; }
-  uint32_t Find(std::u16string_view name) const { return fields_->FindField(name); }
-  uint32_t FindRequired(std::u16string_view name) const {
-    const uint32_t field = Find(name);
-    if (field != kNoField && values_->FindField(field) != kNoField) return field;
-    throw StatusError{FailWith(E_FAIL, u"The gazetteer has no field " + String(name) + u".")};
-  }
+  // Empty for a field that is not there.
   String Get(uint32_t record, uint32_t field) const {
     String text;
     rows_->GetFieldValue(record, field, &text);
-    return trim_spaces_ ? String(Trim(text)) : text;
+    if (trim_spaces_) text = Trim(text);
+    std::replace(text.begin(), text.end(), u'\n', u' ');
+    return text;
   }
+  uint32_t GetShape(uint32_t record) const {
+    uint32_t number;
+    if (values_->GetUInt32(record, shape, &number)) return number;
+    throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
+  }
+
+  uint32_t name, description, type, city, state, country, address, id;
 
  private:
   const CHndl<CGGResultRecordAssembler> rows_ = MakeEngineObject<CGGResultRecordAssembler>();
   CHndl<CDataFieldsInfo> fields_;
   CHndl<CGGReverseRelationship> values_;
+  uint32_t shape;  // its column
   const bool trim_spaces_;
 };
 
@@ -62,95 +78,30 @@ void AppendLabelPart(String* label, const String& part) {
   *label += part;
 }
 
-// ---- Which records are one place ---------------------------------------------------------------
-
-// Equal identifiers get one number, and so do those that differ in letter case and stand side by
-// side when all are sorted.
-std::vector<uint64_t> NumberTexts(const StringArray& texts) {
-  std::vector<uint32_t> order(texts.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::sort(order.begin(), order.end(),
-            [&](uint32_t a, uint32_t b) { return texts[a] < texts[b]; });
-  std::vector<uint64_t> numbers(texts.size());
-  uint64_t number = 0;
-  for (size_t i = 0, first = 0; i < order.size(); ++i) {
-    if (CompareNoCase(texts[order[i]], texts[order[first]]) != 0) {
-      ++number;
-      first = i;
+// By what a place is found.
+SRecordLabel MakeSearchLabel(const PlaceRecords& records, uint32_t record) {
+  SRecordLabel label;
+  label.text = records.Get(record, records.name);
+  if (label.text.empty()) label.text = records.Get(record, records.description);
+  const String kind = records.Get(record, records.type);
+  if (kind != u"Country") {
+    const String state = records.Get(record, records.state);
+    if (kind == u"City" || kind == u"State Capital" || kind == u"National Capital") {
+      AppendLabelPart(&label.text, state);
+    } else if (kind != u"State or Province") {
+      const String city = records.Get(record, records.city);
+      AppendLabelPart(&label.text, city);
+      if (state != city) AppendLabelPart(&label.text, state);
     }
-    numbers[order[i]] = number;
+    AppendLabelPart(&label.text, records.Get(record, records.country));
   }
-  return numbers;
-}
-
-void StorePlaceNumbers(const RecordTexts& records, const String& path, const BuildLog& log) {
-  const uint32_t field = records.Find(u"ID");
-  if (field == kNoField) return;
-  CGGReverseRelationship& values = records.Values();
-  const uint32_t column = values.FindField(field);
-  if (column == kNoField) return;
-  const uint32_t type = values.GetFieldType(column);
-  std::vector<uint64_t> numbers(records.GetCount());
-  StringArray texts;
-  for (uint32_t record = 0; record < numbers.size(); ++record) {
-    uint32_t key = 0;
-    if (type == CGGReverseRelationship::kKeyId) {
-      values.GetUInt32(record, column, &key);
-      numbers[record] = key;
-    } else if (type == CGGReverseRelationship::kUInt64) {
-      values.GetUInt64(record, column, &numbers[record]);
-    } else if (type == CGGReverseRelationship::kText) {
-      String text = records.Get(record, field);
-      texts.push_back(text.empty() ? Format(u"_X%u", record) : std::move(text));
-    } else {
-      LogLine(log, kLogNormal, u"Failed to get ID values due to unknown ID field type %u record",
-              record);
-      return;
-    }
-  }
-  if (!texts.empty()) numbers = NumberTexts(texts);
-  CNumberFile file(path, 1);
-  for (const uint64_t number : numbers) file.WriteUInt64(number);
-  file.Finish({numbers.size()});
-}
-
-}  // namespace
-
-void BuildGazetteerSearchLabels(const SLocatorInfo& locator, CGGDataManager& index,
-                                bool trim_spaces, const BuildLog& log) {
-  const CallTrace trace("IndexBuilder::_BuildGazetteerSearchLabels", log);
-  const RecordTexts records(index, trim_spaces);
-  const uint32_t name = records.FindRequired(u"PlaceName"),
-                 description = records.FindRequired(u"Description"),
-                 type = records.FindRequired(u"Type"), city = records.FindRequired(u"City"),
-                 state = records.FindRequired(u"State"), country = records.FindRequired(u"Country");
-  CLinesFile file(locator.label_file);
-  LogLine(log, kLogNormal, u"Extracting search labels for %u records", records.GetCount());
-  for (uint32_t record = 0; record < records.GetCount(); ++record) {
-    LogRecord(log, record, records.GetCount());
-    String label = records.Get(record, name);
-    if (label.empty()) label = records.Get(record, description);
-    const String kind = records.Get(record, type);
-    if (kind != u"Country") {
-      const String state_name = records.Get(record, state);
-      if (kind == u"City" || kind == u"State Capital" || kind == u"National Capital") {
-        AppendLabelPart(&label, state_name);
-      } else if (kind != u"State or Province") {
-        const String city_name = records.Get(record, city);
-        AppendLabelPart(&label, city_name);
-        if (state_name != city_name) AppendLabelPart(&label, state_name);
-      }
-      AppendLabelPart(&label, records.Get(record, country));
-    }
-    file.WriteLine(label);
-  }
-  file.Finish();
-  StorePlaceNumbers(records, locator.label_file + u"id", log);
+  String id = records.Get(record, records.id);
+  std::transform(id.begin(), id.end(), id.begin(), ToUpper);
+  if (!id.empty()) label.feature = HashText(id);
+  return label;
 }
 
 // ---- Labels that users see ---------------------------------------------------------------------
-
-namespace {
 
 struct DisplayLabel {
   String text;
@@ -211,15 +162,12 @@ void DisambiguateByType(DisplayLabels labels) {
 
 }  // namespace
 
-void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& index,
-                                 const CIndexGenerator& words, bool trim_spaces,
-                                 const BuildLog& log) {
-  const CallTrace trace("IndexBuilder::_BuildGazetteerDisplayLabels", log);
-  const RecordTexts records(index, trim_spaces);
-  const uint32_t description = records.FindRequired(u"Description"),
-                 address = records.FindRequired(u"FullAddress"),
-                 type = records.FindRequired(u"Type"), city = records.FindRequired(u"City"),
-                 shape = records.Values().FindField(records.FindRequired(u"Shape"));
+void ReadGazetteerLabels(CGGDataManager& index, const CIndexGenerator& words, bool trim_spaces,
+                         const BuildLog& log,
+                         const std::function<void(const SRecordLabel& label, const String& shown,
+                                                  const String& type)>& receive) {
+  const CallTrace trace("IndexBuilder::_BuildGazetteerLabels", log);
+  const PlaceRecords records(index, trim_spaces);
   TextSet names;  // of all types and cities
   std::vector<DisplayLabel> labels(records.GetCount());
   LogLine(log, kLogNormal, u"Extracting basic display labels for %u records", records.GetCount());
@@ -227,16 +175,14 @@ void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& in
     LogRecord(log, record, labels.size());
     DisplayLabel& label = labels[record];
     label.record = record;
-    label.text = records.Get(record, description);
+    label.text = records.Get(record, records.description);
     label.name_units = static_cast<uint32_t>(label.text.size());
-    const String full_address = records.Get(record, address);
+    const String full_address = records.Get(record, records.address);
     label.has_address = !full_address.empty();
     AppendLabelPart(&label.text, full_address);
-    if (!records.Values().GetUInt32(record, shape, &label.shape)) {
-      throw StatusError{FailWith(E_FAIL, Format(u"Record %u has no shape.", record))};
-    }
-    label.type = &*names.insert(records.Get(record, type)).first;
-    label.city = &*names.insert(records.Get(record, city)).first;
+    label.shape = records.GetShape(record);
+    label.type = &*names.insert(records.Get(record, records.type)).first;
+    label.city = &*names.insert(records.Get(record, records.city)).first;
   }
   std::sort(labels.begin(), labels.end(), [](const DisplayLabel& a, const DisplayLabel& b) {
     return std::tie(a.text, *a.type, a.record) < std::tie(b.text, *b.type, b.record);
@@ -246,17 +192,13 @@ void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& in
 
   std::sort(labels.begin(), labels.end(),
             [](const DisplayLabel& a, const DisplayLabel& b) { return a.record < b.record; });
-  LogLine(log, kLogNormal, u"Storing display labels to file");
-  CLinesFile label_file(locator.label_address_file), type_file(locator.types_file);
+  LogLine(log, kLogNormal, u"Extracting search labels for %u records", records.GetCount());
   for (const DisplayLabel& label : labels) {
     LogRecord(log, label.record, labels.size());
-    label_file.WriteLine(label.text);
     String type_name = *label.type;
     words.NormalizeText(false, &type_name);
-    type_file.WriteLine(type_name);
+    receive(MakeSearchLabel(records, label.record), label.text, type_name);
   }
-  label_file.Finish();
-  type_file.Finish();
 }
 
 }  // namespace Vrel

@@ -5,19 +5,20 @@
 
 #include "build/index_generator.h"
 #include "build/suggestions/locator_info.h"
+#include "interfaces/engine/parser/parser_query.h"
 
 namespace Vrel {
 
-// "Springfield, Illinois, USA": the name of a place and the areas by which names of its type are
-// told apart. Also writes which records are one place, when they have identifiers.
-void BuildGazetteerSearchLabels(const SLocatorInfo& locator, CGGDataManager& index,
-                                bool trim_spaces, const BuildLog& log);
-
-// What users see, and the types of the records. Different places with one name are told apart by
-// their types, then by their cities: "Springfield (Lake), Greene".
-void BuildGazetteerDisplayLabels(const SLocatorInfo& locator, CGGDataManager& index,
-                                 const CIndexGenerator& words, bool trim_spaces,
-                                 const BuildLog& log);
+// Hands out for each record, in their order:
+//   label   "Springfield, Illinois, USA": the name of a place and the areas by which names of its
+//           type are told apart. Records with the same identifier are one feature
+//   shown   what users see. Different places with one name are told apart by their types, then by
+//           their cities: "Springfield (Lake), Greene"
+//   type    normalized
+void ReadGazetteerLabels(CGGDataManager& index, const CIndexGenerator& words, bool trim_spaces,
+                         const BuildLog& log,
+                         const std::function<void(const SRecordLabel& label, const String& shown,
+                                                  const String& type)>& receive);
 
 }  // namespace Vrel
 

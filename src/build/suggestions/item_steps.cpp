@@ -116,21 +116,6 @@ std::vector<uint32_t> ReadShapeNumbers(CGGDataManager& index, const SLocatorInfo
 
 }  // namespace
 
-void SuggestionSteps::StoreTypes(const SLocatorInfo& gazetteer) {
-  if (!FileExists(gazetteer.types_file)) return;
-  CLinesReader names(gazetteer.types_file), again(gazetteer.types_file);
-  if (names.GetCount() != record_count_) throw StatusError{E_FAIL};
-  std::map<String, uint32_t> places;  // in the dictionary
-  while (names.Next()) places[names.GetLine()] = 0;
-  StringArray distinct;
-  for (auto& [name, place] : places) {
-    place = static_cast<uint32_t>(distinct.size());
-    distinct.push_back(name);
-  }
-  while (again.Next()) types_.push_back(places[again.GetLine()]);
-  CheckWritten(u"Types", StoreFieldDictionary(distinct, u"Types", folder_));
-}
-
 // ---- Items -------------------------------------------------------------------------------------
 
 // Ranks of addresses only tell which labels are the best ones, and nothing where all are equal.
@@ -235,37 +220,40 @@ void SuggestionSteps::StoreItems() {
       shapes_ = ReadShapeNumbers(index, locators_[0]);
     });
     if (ranks_.empty()) ranks_.assign(record_count_, kWorstRank);
-    StoreTypes(locators_[0]);
   } else {
     MarkBestLabels();
   }
   FindRelatedLabels();
 
-  const String path = JoinPath(folder_, SuggestionFiles::kLabels);
-  CNumberFile file(path, 0), offsets(path + u".offsets", 0);
-  file.WriteUInt32(kVersion);
-  file.WriteUInt32(GetFlags());
-  file.WriteUInt32(static_cast<uint32_t>(search_texts_->GetTexts().GetCount()));
-  const uint64_t begin = file.GetPosition();
+  const auto create = [&](const char16_t* extension) {
+    auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    stream->Open(JoinPath(folder_, SuggestionFiles::kLabels) + extension,
+                 CCompFileStream::kComponentWords);
+    return stream;
+  };
+  const auto file = create(u""), offsets = create(u".offsets");
+  file->WriteUInt32(kVersion);
+  file->WriteUInt32(GetFlags());
+  file->WriteUInt32(static_cast<uint32_t>(search_texts_->GetTexts().GetCount()));
+  const uint64_t begin = file->Tell();
   std::vector<SLabelRecord> item;
   for (uint64_t i = 0; i < labels_.GetCount(); item.clear()) {
     CheckCancel(i);
     do {
       item.push_back(labels_.At(i++));
     } while (i < labels_.GetCount() && labels_.At(i).search_label == item[0].search_label);
-    offsets.WriteUInt64(file.GetPosition() - begin);
-    const uint32_t rank = StoreItem(item, &file);
+    offsets->Write(file->Tell() - begin, 64);
+    const uint32_t rank = StoreItem(item, *file);
     if (is_gazetteer_) label_ranks_.push_back(rank);
   }
   labels_.Close();
   related_.Close();
-  file.Align();
-  file.Finish();
-  offsets.Finish();
+  file->Close();
+  offsets->Close();
   if (!is_gazetteer_) return;
-  CNumberFile ranks(path + u".ranks", 0);
-  for (const uint32_t rank : label_ranks_) ranks.WriteUInt32(rank);
-  ranks.Finish();
+  const auto ranks = create(u".ranks");
+  for (const uint32_t rank : label_ranks_) ranks->WriteUInt32(rank);
+  ranks->Close();
 }
 
 // Its place among all. Each label leads to the records of one locator.
@@ -285,7 +273,7 @@ uint16_t SuggestionSteps::FindLocator(std::span<const SLabelRecord> labels) {
   return static_cast<uint16_t>(found);
 }
 
-uint32_t SuggestionSteps::StoreItem(std::span<const SLabelRecord> labels, CNumberFile* file) {
+uint32_t SuggestionSteps::StoreItem(std::span<const SLabelRecord> labels, CCompFileStream& file) {
   std::vector<std::span<const SLabelRecord>> entries;  // one for each display label
   for (size_t begin = 0, end; begin < labels.size(); begin = end) {
     for (end = begin + 1;
@@ -295,28 +283,28 @@ uint32_t SuggestionSteps::StoreItem(std::span<const SLabelRecord> labels, CNumbe
     entries.push_back(labels.subspan(begin, end - begin));
   }
 
-  if (!is_gazetteer_) file->WriteUInt16(FindLocator(labels));
-  file->WriteUInt32(static_cast<uint32_t>(entries.size()));
+  if (!is_gazetteer_) file.Write(FindLocator(labels), 16);
+  file.WriteUInt32(static_cast<uint32_t>(entries.size()));
   uint32_t best_rank = kNoRank;
   for (const auto& entry : entries) {
-    file->WriteUInt32(entry[0].display_label);
+    file.WriteUInt32(entry[0].display_label);
     StoreRelatedLabels(file);
     uint32_t best = entry[0].record;
     if (!ranks_.empty()) {
       for (const SLabelRecord& label : entry) {
         if (ranks_[label.record] < ranks_[best]) best = label.record;
       }
-      file->WriteUInt32(ranks_[best]);
+      file.WriteUInt32(ranks_[best]);
       best_rank = std::min(best_rank, ranks_[best]);
     } else if (has_house_numbers_) {
-      file->WriteUInt32(RankStreet(entry.size()));
+      file.WriteUInt32(RankStreet(entry.size()));
     }
-    if (!types_.empty()) file->WriteUInt32(types_[entry[0].record]);
-    if (has_house_numbers_) file->WriteUInt16(entry.back().house_number);
+    if (!types_.empty()) file.WriteUInt32(types_[entry[0].record]);
+    if (has_house_numbers_) file.Write(entry.back().house_number, 16);
     if (has_postal_codes_) {
       const auto widen = [](uint16_t byte) { return byte == 0xFF ? uint16_t{0xFFFF} : byte; };
-      file->WriteUInt16(widen(entry.back().postal_code & 0xFF));
-      file->WriteUInt16(widen(entry.back().postal_code >> 8));
+      file.Write(widen(entry.back().postal_code & 0xFF), 16);
+      file.Write(widen(entry.back().postal_code >> 8), 16);
     }
     if (!shapes_.empty()) StoreShapes(entry, best, file);
   }
@@ -324,7 +312,7 @@ uint32_t SuggestionSteps::StoreItem(std::span<const SLabelRecord> labels, CNumbe
 }
 
 // Those of the next entry.
-void SuggestionSteps::StoreRelatedLabels(CNumberFile* file) {
+void SuggestionSteps::StoreRelatedLabels(CCompFileStream& file) {
   std::vector<uint32_t> labels;
   for (; next_related_ < related_.GetCount(); ++next_related_) {
     const auto [entry, label] = related_.At(next_related_);
@@ -332,14 +320,14 @@ void SuggestionSteps::StoreRelatedLabels(CNumberFile* file) {
     if (labels.empty() || labels.back() != label) labels.push_back(label);
   }
   ++entry_;
-  file->WriteUInt32(static_cast<uint32_t>(labels.size()));
+  file.WriteUInt32(static_cast<uint32_t>(labels.size()));
   for (const uint32_t label : labels) {
-    file->WriteUInt32(!is_best_.empty() && is_best_[label] ? label | kBestMark : label);
+    file.WriteUInt32(!is_best_.empty() && is_best_[label] ? label | kBestMark : label);
   }
 }
 
 void SuggestionSteps::StoreShapes(std::span<const SLabelRecord> labels, uint32_t best,
-                                  CNumberFile* file) {
+                                  CCompFileStream& file) {
   std::vector<uint32_t> records = {best};
   const bool has_several = std::any_of(
       labels.begin(), labels.end(),
@@ -347,10 +335,10 @@ void SuggestionSteps::StoreShapes(std::span<const SLabelRecord> labels, uint32_t
   for (const SLabelRecord& label : labels) {
     if (has_several && label.record != best) records.push_back(label.record);
   }
-  file->WriteUInt32(static_cast<uint32_t>(records.size()));
+  file.WriteUInt32(static_cast<uint32_t>(records.size()));
   for (const uint32_t record : records) {
-    file->WriteUInt32(record);
-    file->WriteUInt32(shapes_[record]);
+    file.WriteUInt32(record);
+    file.WriteUInt32(shapes_[record]);
   }
 }
 

@@ -4,12 +4,15 @@
 #include <unordered_set>
 
 #include "build/suggestions/build_log.h"
+#include "build/suggestions/gazetteer_labels.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/writers/suggestion_files.h"
+#include "interfaces/engine/definition/progress_indicator.h"
+#include "interfaces/locators/locator_extraction_impl.h"
+#include "interfaces/locators/locator_mem_mgr.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/system/files.h"
 #include "storage/sort/external_sort.h"
 
 namespace Vrel {
@@ -40,93 +43,103 @@ struct LabelLess {
 
 }  // namespace
 
-void SuggestionSteps::ReadLabels() {
-  texts_.emplace(folder_);
-  const auto has_addresses = [](const SLocatorInfo& locator) {
-    return FileExists(locator.label_address_file);
+void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
+                                 const LabelOptions& options) {
+  const Geocoding::CallTrace trace("IndexBuilder::_DumpLabels", log_);
+  const auto show = [&](const char16_t* text) {
+    if (progress_) progress_->SetMessage(text);
   };
-  if (std::ranges::any_of(locators_, has_addresses)) shown_texts_.emplace(folder_);
-  labels_.Create(ScratchPath(u"labels"));
-  for (const SLocatorInfo& locator : locators_) {
-    first_records_.push_back(record_count_);
-    ReadLabels(locator);
-    record_count_ += locator.record_count;
+  const auto fail = [&](HRESULT hr, const String& text) {
+    LogLine(log_, Geocoding::kLogHigh, u"%s", text);
+    throw StatusError{FailWith(hr, text)};
+  };
+  const auto text_or_null = [](const String& text) {
+    return text.empty() ? nullptr : text.c_str();
+  };
+  Log(u"Locator %s begin dumping labels", locator.name);
+  const auto source = QueryFor<ILocatorExtractionImpl>(opened);
+  if (!source) fail(E_FAIL, u"Locator " + locator.name + u" does not support address extraction");
+  if (const auto memory = QueryFor<ILocatorMemMgr>(opened)) {
+    Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
   }
-  if (labels_.GetCount() == 0) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
-}
-
-namespace {
-
-// A number for each record, in a file beside its labels.
-CNumberReader OpenNumbers(const SLocatorInfo& locator, const char16_t* extension, uint64_t size) {
-  CNumberReader numbers(locator.label_file + extension);
-  if (numbers.Read<uint64_t>() != locator.record_count) numbers.Refuse();
-  numbers.CheckRoom(locator.record_count, size);
-  return numbers;
-}
-
-// Where all records have the same number, or the file is no good, each stands for itself.
-std::optional<CNumberReader> OpenFeatures(const SLocatorInfo& locator) {
-  std::optional<CNumberReader> features;
-  if (!FileExists(locator.label_file + u"id")) return features;
-  Guard([&] {
-    CNumberReader numbers = OpenNumbers(locator, u"id", 8);
-    const uint64_t first = numbers.Read<uint64_t>();
-    uint32_t record = 1;
-    while (record < locator.record_count && numbers.Read<uint64_t>() == first) ++record;
-    if (record < locator.record_count) features = OpenNumbers(locator, u"id", 8);
-  });
-  return features;
-}
-
-}  // namespace
-
-void SuggestionSteps::ReadLabels(const SLocatorInfo& locator) {
-  const auto open = [&](const String& path) {
-    CLinesReader lines(path);
-    if (lines.GetCount() == locator.record_count) return lines;
-    throw StatusError{
-        FailWith(E_FAIL, u"The file " + path + u" has not one line for each record.")};
-  };
-  Log(u"%s - start building index for %s", locator.country_code, locator.name);
-  CLinesReader texts = open(locator.label_file);
-  std::optional<CLinesReader> addresses;
-  if (FileExists(locator.label_address_file)) addresses = open(locator.label_address_file);
-  std::optional<CNumberReader> house_numbers, postal_codes, features = OpenFeatures(locator);
-  if (has_house_numbers_) house_numbers = OpenNumbers(locator, u"hn", 2);
-  if (has_postal_codes_) postal_codes = OpenNumbers(locator, u"pc", 2);
-
-  uint64_t second = 0;
-  const String none;
-  for (uint32_t record = 0; record < locator.record_count; ++record) {
-    CheckCancel(record);
-    texts.Next();
-    if (addresses) addresses->Next();
-    const String& text = texts.GetLine();
-    const String& address = addresses ? addresses->GetLine() : none;
-    SLabelRecord label{0, 0, record_count_ + record, 0xFFFF, 0xFFFF, record};
-    if (house_numbers) label.house_number = house_numbers->Read<uint16_t>();
-    if (postal_codes) label.postal_code = postal_codes->Read<uint16_t>();
-    if (features) label.feature = features->Read<uint64_t>();
-    // Those of other locators are other features.
-    label.feature = label.feature * locators_.size() + first_records_.size() - 1;
-    const auto add = [&](const String& label_text, const String& shown) {
-      if (label_text.empty()) return;
-      texts_->Add(label_text);
-      if (shown_texts_) shown_texts_->Add(shown);
-      labels_.Append(label);
-    };
-    if (addresses && record % kRecordsBetweenLines == 0) {
-      Log(u"%s - source records analyzing %u of %u", locator.country_code, record,
-          locator.record_count);
+  CCompFileStream shown_texts(CZStream::kReading);
+  if (!locator.shown_texts_file.empty()) {
+    shown_texts.Open(locator.shown_texts_file, CCompFileStream::kComponentWords);
+    if (shown_texts.Read(64) != locator.record_count) {
+      fail(E_FAIL, u"The file " + locator.shown_texts_file + u" has not one line for each record.");
     }
-    const bool has_second = addresses && !AreLabelsSimilar(text, address);
-    add(text, has_second || address.empty() ? text : address);
-    if (has_second) add(address, address);
-    second += has_second;
+    shown_texts.Read(64);
   }
-  Log(u"%s - %u records, %u with a second label", locator.country_code, locator.record_count,
-      second);
+
+  uint32_t record = 0, empty = 0;
+  String shown;
+  SetErrorInfo(nullptr);
+  const HRESULT hr = source->WriteSuggestionData(
+      ToVariantBool(has_house_numbers_), ToVariantBool(has_postal_codes_),
+      options.append_country_code ? text_or_null(locator.country_code) : nullptr,
+      text_or_null(options.custom_steps), text_or_null(locator.custom_format),
+      text_or_null(options.format), ToVariantBool(options.trim_spaces),
+      [&](const SRecordLabel& label) {
+        if (record == locator.record_count) throw StatusError{E_UNEXPECTED};
+        shown.clear();
+        if (shown_texts.IsOpen()) {
+          for (char16_t unit; (unit = shown_texts.ReadUInt16()) != u'\n';) shown += unit;
+        }
+        AddLabel(locator, record++, label, shown);
+        empty += label.text.empty();
+      });
+  if (Failed(hr)) {
+    const String reason = TakeErrorText();
+    fail(hr, u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason));
+  }
+  Log(u"Locator %s has %u zero lines of %u total", locator.name, empty, locator.record_count);
+  if (empty > 0) show(u"Warning on dumping labels - zero lines");
+  if (empty == locator.record_count) {
+    constexpr char16_t kText[] =
+        u"Error - there is no valid labels in this locator at all. Aborting";
+    show(kText);
+    throw StatusError{FailWith(E_FAIL, kText)};
+  }
+}
+
+void SuggestionSteps::ReadPlaces(bool trim_spaces) {
+  shown_texts_.emplace(folder_);
+  TextNumbers types(folder_);
+  ReadLocatorIndex(locators_[0], [&](CGGDataManager& index) {
+    uint32_t record = 0;
+    ReadGazetteerLabels(index, words_, trim_spaces, log_,
+                        [&](const SRecordLabel& label, const String& shown, const String& type) {
+                          AddLabel(locators_[0], record++, label, shown);
+                          types.Add(type);
+                        });
+  });
+  types.Sort();
+  for (uint32_t record = 0; record < record_count_; ++record) types_.push_back(types.Next());
+  CheckWritten(u"Types", StoreFieldDictionary(types.GetTexts(), u"Types", folder_));
+}
+
+void SuggestionSteps::AddLabel(const SLocatorInfo& locator, uint32_t record,
+                               const SRecordLabel& from, const String& shown) {
+  CheckCancel(record);
+  const size_t place = &locator - locators_.data();
+  SLabelRecord label{0, 0, first_records_[place] + record, from.house_number, 0xFFFF, 0};
+  constexpr uint16_t kLargest = 254;  // each has one byte
+  if (has_postal_codes_ && from.postal_code <= kLargest && from.postal_code_length <= kLargest) {
+    label.postal_code = static_cast<uint16_t>(from.postal_code | from.postal_code_length << 8);
+  }
+  // Those of other locators are other features.
+  label.feature = from.feature ? from.feature * locators_.size() + place : ~uint64_t{label.record};
+  const bool has_second = !AreLabelsSimilar(from.text, shown);
+
+  const std::lock_guard guard(adding_);
+  const auto add = [&](const String& text, const String& shown_text) {
+    if (text.empty()) return;
+    texts_->Add(text);
+    if (shown_texts_) shown_texts_->Add(shown_text);
+    labels_.Append(label);
+  };
+  add(from.text, has_second || shown.empty() ? from.text : shown);
+  if (has_second) add(shown, shown);
 }
 
 bool SuggestionSteps::AreLabelsSimilar(const String& label, const String& address) const {

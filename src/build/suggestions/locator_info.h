@@ -1,12 +1,11 @@
-// A locator that takes part in a suggestions' build, and the files with the labels of its records.
+// A locator that takes part in a suggestions' build.
 //
 //   SLocatorInfo locator;
-//   InitLocatorInfo(workspace, u"Town", folder, u"", &locator);
-//   locator.label_file;                                         // "<folder>/Town.addr"
+//   InitLocatorInfo(workspace, u"Town", &locator);
 //
 // A build of several locators has a line of options for each:
 //
-//   LocatorPath="/data/my town/Town.loc" IntermediateFilesFolder=/tmp/town CountryCode=USA ; remark
+//   LocatorPath="/data/my town/Town.loc" CountryCode=USA ; remark
 #ifndef BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 #define BUILD_SUGGESTIONS_LOCATOR_INFO_H_
 
@@ -21,8 +20,6 @@
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
-
-struct IProgressIndicator;
 
 using BuildLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // empty: no log
 
@@ -46,18 +43,18 @@ struct SLocatorInfo {
   uint32_t shape_field = kNoField;  // places among the stored values
   uint32_t rank_field = kNoField;
 
-  // One label for each record, and the files beside it: "<label_file>hn", "pc" and "id".
-  String label_file;
-  String label_address_file;  // texts to show in place of the labels, when it is there
-  String types_file;
+  String custom_format;  // its element in the custom steps
+  // Texts to show in place of the labels, one for each record; empty: none. Their number and their
+  // size in bytes, as 64-bit numbers, then each text in UTF-16 with a line feed.
+  String shown_texts_file;
 
   // For the caches of its index: records are read one after the other, and not again.
   static constexpr int32_t kIndexMemoryKB = 65536;
 };
 
-// Fills in what the locator's index says and the paths that are still empty. Throws what fails.
-void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name, const String& folder,
-                     const String& suffix, SLocatorInfo* locator);
+// Fills in what the locator's index says. Throws what fails.
+void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name,
+                     SLocatorInfo* locator);
 // Reads the options of a line of the file. Where it lacks one, what the locator keeps stays as it is.
 void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
                                 SLocatorInfo* locator);
@@ -66,17 +63,6 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
 // for a damaged index names the locator.
 void ReadLocatorIndex(const SLocatorInfo& locator,
                       const std::function<void(CGGDataManager&)>& read);
-
-struct LabelOptions {
-  String format = {};        // of the definition; empty: the one of the custom steps
-  String custom_steps = {};  // a file with a format for each locator; may be empty
-  bool append_country_code = false;
-  bool trim_spaces = false;
-};
-// Has the locator write the labels of its records. One without any fails. Its index is kept in more
-// memory from then on. The progress may be null.
-void WriteLabels(const SLocatorInfo& locator, ILocator* opened, const LabelOptions& options,
-                 const BuildLog& log, IProgressIndicator* progress);
 
 // ---- Options -----------------------------------------------------------------------------------
 

@@ -4,6 +4,7 @@
 
 #include "build/suggestions/build_log.h"
 #include "index/search/component_files.h"
+#include "index/writers/folder_component.h"
 #include "index/writers/suggestion_files.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "module/com/module.h"
@@ -14,7 +15,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint32_t kLocatorsVersion = 0x00010000;
 constexpr uint64_t kItemsBetweenSigns = 4096;
 
 // The shapes of a locator's index, which has one file of them.
@@ -41,14 +41,34 @@ void CopyShapes(const SLocatorInfo& locator, const String& folder) {
 
 }  // namespace
 
+SuggestionSteps::SuggestionSteps(const String& folder, std::span<const SLocatorInfo> locators,
+                                 const CIndexGenerator& words, BuildLog log,
+                                 IProgressIndicator* progress)
+    : folder_(folder),
+      locators_(locators),
+      is_gazetteer_(locators[0].is_gazetteer),
+      has_house_numbers_(locators[0].store_house_numbers),
+      has_postal_codes_(locators[0].store_postal_codes),
+      words_(words),
+      log_(std::move(log)),
+      progress_(progress) {
+  texts_.emplace(folder_);
+  labels_.Create(ScratchPath(u"labels"));
+  for (const SLocatorInfo& locator : locators_) {
+    first_records_.push_back(record_count_);
+    record_count_ += locator.record_count;
+    if (!shown_texts_ && !locator.shown_texts_file.empty()) shown_texts_.emplace(folder_);
+  }
+}
+
 void SuggestionSteps::Run() {
+  if (labels_.GetCount() == 0) throw StatusError{FailWith(E_FAIL, u"No record has a label.")};
   const struct {
     uint32_t message;
     const char* name;
     void (SuggestionSteps::*run)();
   } steps[] = {
       {1193, "IndexBuilder::_CreateCommonStructures", &SuggestionSteps::StoreCommonStructures},
-      {1193, "IndexBuilder::_ReadLabels", &SuggestionSteps::ReadLabels},
       {1193, "IndexBuilder::_PrepareSearchLabels", &SuggestionSteps::MakeSearchLabels},
       {1193, "IndexBuilder::_FindStreets", &SuggestionSteps::FindStreets},
       {1193, "IndexBuilder::_StoreDisplayLabels", &SuggestionSteps::StoreDisplayLabels},
@@ -94,17 +114,13 @@ void SuggestionSteps::StoreCommonStructures() {
     Log(u"%s = %u", name, texts.size());
   }
 
-  CNumberFile file(JoinPath(folder_, u"LocsInfo.dat"), 0);
-  file.WriteUInt32(kLocatorsVersion);
-  file.WriteUInt32(static_cast<uint32_t>(locators_.size()));
+  const auto file =
+      CreateFolderComponent(folder_, u"LocsInfo.dat", {static_cast<uint32_t>(locators_.size())});
   for (const SLocatorInfo& locator : locators_) {
-    for (const String& text : {locator.country_code, locator.name}) {
-      file.WriteUInt32(static_cast<uint32_t>(text.size()));
-      file.WriteText(text);
-    }
+    WriteStreamString(*file, locator.country_code);
+    WriteStreamString(*file, locator.name);
   }
-  file.Align();
-  file.Finish();
+  file->Close();
   Log(u"Locators = %u", locators_.size());
 
   if (is_gazetteer_ && locators_[0].store_geometry) CopyShapes(locators_[0], folder_);

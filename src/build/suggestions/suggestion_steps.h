@@ -1,7 +1,8 @@
 // Makes a suggestions index of the labels of one or more locators.
 //
-//   WriteLabels(locator, opened, {.format = u"format_completer_Town"}, log, progress);  // of each
-//   SuggestionSteps(folder, {&locator, 1}, words, log, progress).Run();
+//   SuggestionSteps steps(folder, {&locator, 1}, words, log, progress);
+//   steps.ReadLabels(locator, opened, {.format = u"format_completer_Town"});  // of each
+//   steps.Run();
 //
 // The records of all locators are one list, and each has a label; some have a second text to show.
 // Equal labels are one display label; what is left of them when case, accents, street types and so
@@ -14,16 +15,18 @@
 #ifndef BUILD_SUGGESTIONS_SUGGESTION_STEPS_H_
 #define BUILD_SUGGESTIONS_SUGGESTION_STEPS_H_
 
+#include <mutex>
 #include <optional>
 #include <span>
 
 #include "build/index_generator.h"
 #include "build/suggestions/locator_info.h"
 #include "build/suggestions/text_numbers.h"
+#include "interfaces/engine/parser/parser_query.h"
 #include "module/diag/logger.h"
 #include "platform/core/path.h"
 #include "storage/sort/record_orders.h"
-#include "storage/streams/label_files.h"
+#include "storage/streams/comp_file_stream.h"
 
 namespace Vrel {
 
@@ -39,30 +42,34 @@ struct SLabelRecord {
   uint64_t feature;       // records of one feature have the same
 };
 
+struct LabelOptions {
+  String format = {};        // of the definition; empty: the one of the custom steps
+  String custom_steps = {};  // a file with a format for each locator; may be empty
+  bool append_country_code = false;
+  bool trim_spaces = false;
+};
+
 class SuggestionSteps {
  public:
   // The folder is there and gets the index; scratch files lie in it, too. A gazetteer stands alone.
   // All arguments outlive the object; the progress may be null.
   SuggestionSteps(const String& folder, std::span<const SLocatorInfo> locators,
-                  const CIndexGenerator& words, BuildLog log, IProgressIndicator* progress)
-      : folder_(folder),
-        locators_(locators),
-        is_gazetteer_(locators[0].is_gazetteer),
-        has_house_numbers_(locators[0].store_house_numbers),
-        has_postal_codes_(locators[0].store_postal_codes),
-        words_(words),
-        log_(std::move(log)),
-        progress_(progress) {}
+                  const CIndexGenerator& words, BuildLog log, IProgressIndicator* progress);
 
-  // Once. Throws what fails, and E_ABORT soon after a cancel. Two locators with the same search label
-  // cannot be joined: E_FAIL.
+  // Everything here throws what fails, and E_ABORT soon after a cancel.
+
+  // Asks a locator for the labels of its records. One without any fails. Its index is kept in more
+  // memory from then on. Several threads may ask different locators at once.
+  void ReadLabels(const SLocatorInfo& locator, IUnknown* opened, const LabelOptions& options);
+  // Makes the labels of a gazetteer from the fields of its records.
+  void ReadPlaces(bool trim_spaces);
+  // Then, once. Two locators with the same search label cannot be joined: E_FAIL.
   void Run();
 
  private:
   // The steps, in this order.
   void StoreCommonStructures();  // words of the definition, the locators' names, shapes
-  void ReadLabels();
-  void MakeSearchLabels();  // one text of each label; equal ones are joined later
+  void MakeSearchLabels();       // one text of each label; equal ones are joined later
   void FindStreets();
   void StoreDisplayLabels();
   void StoreSearchLabels();
@@ -71,19 +78,20 @@ class SuggestionSteps {
   void StoreCells();
   void StoreSearchKeys();
 
-  void ReadLabels(const SLocatorInfo& locator);
+  // `shown` is a second text of the record, or empty.
+  void AddLabel(const SLocatorInfo& locator, uint32_t record, const SRecordLabel& from,
+                const String& shown);
   bool AreLabelsSimilar(const String& label, const String& address) const;
   String MakeSearchText(const String& label) const;
-  void StoreTypes(const SLocatorInfo& gazetteer);
   void MarkBestLabels();
   void FindRelatedLabels();
   uint32_t GetFlags() const;
 
   // Returns the best rank.
-  uint32_t StoreItem(std::span<const SLabelRecord> labels, CNumberFile* file);
+  uint32_t StoreItem(std::span<const SLabelRecord> labels, CCompFileStream& file);
   uint16_t FindLocator(std::span<const SLabelRecord> labels);
-  void StoreRelatedLabels(CNumberFile* file);
-  void StoreShapes(std::span<const SLabelRecord> labels, uint32_t best, CNumberFile* file);
+  void StoreRelatedLabels(CCompFileStream& file);
+  void StoreShapes(std::span<const SLabelRecord> labels, uint32_t best, CCompFileStream& file);
   void AddCells(CGGDataManager& index, const SLocatorInfo& locator, uint32_t first_record,
                 CTmpFileArray<UIntPair>* record_cells);
 
@@ -104,6 +112,7 @@ class SuggestionSteps {
 
   std::vector<uint32_t> first_records_;  // of each locator
   uint32_t record_count_ = 0;
+  std::mutex adding_;                   // a label, while labels are read
   CTmpFileArray<SLabelRecord> labels_;  // by their search label, then their display label
   // The texts of the labels, what is shown of them where that is something else, and by what they
   // are found.

@@ -1,7 +1,7 @@
 // The suggestions index of one locator, built into its own storage.
 //
 //   1. The definition says how words are searched.
-//   2. The locator writes the labels of its records.
+//   2. The locator tells the labels of its records.
 //   3. Of these the components of an index are made, in a folder of their own.
 //   4. A new storage takes the place of the old one: the index of the addresses as it was, and the
 //      new suggestions in place of all older ones.
@@ -47,12 +47,11 @@ class SuggestionsBuild {
     ReadWords();
 
     Show(1191);
-    WriteLabels(locator_, locator, {.format = u"format_completer_" + style_}, log_.Get(),
-                progress_);
-
     CTempFolderPath index(folder_);  // there the caller has room
     if (!index.Create()) throw StatusError{E_FAIL};
-    SuggestionSteps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_).Run();
+    SuggestionSteps steps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_);
+    steps.ReadLabels(locator_, locator, {.format = u"format_completer_" + style_});
+    steps.Run();
     Show(1195);
     LogLine(log_.Get(), kLogNormal, u"Combining indexes...");
     PutSuggestsIndexInsideLocator(index.Text());
@@ -100,7 +99,7 @@ void SuggestionsBuild::ReadLocator(ILocator* locator) {
   locator_.store_house_numbers = locator_.store_postal_codes =
       CompareNoCase(type.View(), u"Address") == 0;
   Check(GetClassGeometryDefinition(locator, locator_.reference.Out()));
-  InitLocatorInfo(workspace, name.Str(), folder_, {}, &locator_);
+  InitLocatorInfo(workspace, name.Str(), &locator_);
 }
 
 void SuggestionsBuild::ReadWords() {

@@ -82,10 +82,9 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
   HRESULT GetVirtualRecord(LE::VirtualRecordBase** out) override;
   HRESULT SetSearchArea(IEnvelope* extent, IPoint* location, double distance) override;
   HRESULT BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
-                              const char16_t* path, const char16_t* suffix,
-                              const char16_t* format_name, const char16_t* id_field,
-                              VARIANT_BOOL formatter_mode, VARIANT_BOOL quiet,
-                              uint32_t* empty_labels) override;
+                              const char16_t* suffix, const char16_t* format_name,
+                              const char16_t* id_field, VARIANT_BOOL formatter_mode,
+                              const LabelReceiver& receive) override;
   HRESULT BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
                                 VARIANT_BOOL formatter_mode, IPropertySet** out) override;
   HRESULT GenerateCandidates() override;
@@ -123,12 +122,11 @@ class Parser : public ComObject<IParserQuery, IParserPersist, IQuery>, private P
 
   // ---- Labels (parser_labels.cpp) --------------------------------------------------------------
   struct LabelFormat;
-  struct Label;
   const LabelFormat& GetLabelFormat(bool has_marks, const char16_t* name);
   LE::CandidateFormatter* FindStreetAddressFormat(uint32_t start);
   ComPtr<Candidate> CreateLabelCandidate(bool mark_house, bool mark_postal);
-  Label MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
-                  Candidate* candidate, bool trim, bool format_output);
+  SRecordLabel MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
+                         Candidate* candidate, bool trim, bool format_output);
   int32_t FindStoredField(std::u16string_view name) const;
 
   std::pair<LE::CandidateFormatter*, String> FindRecordFormat();

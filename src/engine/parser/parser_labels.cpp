@@ -4,15 +4,6 @@
 //   "%HN% Main St, Springfield 01101"       formatted with a mark in place of the house number
 //   "Main St, Springfield 01101"            the label; the number belongs at 0, the postal code
 //                                           stands at 21 and has 5 units
-//
-// The files of BuildSuggestionData (label_files.h):
-//
-//   <path>     the labels as lines
-//   <path>id   count u64 │ the number in the id field of each record u64
-//   <path>hn   count u64 │ where the house number of each label belongs u16
-//   <path>pc   count u64 │ where its postal code stands, and how long it is u8, u8
-//
-// 0xFFFF means that there is none.
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/names.h"
@@ -21,7 +12,6 @@
 #include "interfaces/index/search/index_relationship.h"
 #include "module/diag/locator_log.h"
 #include "module/values/variants.h"
-#include "storage/streams/label_files.h"
 
 namespace Vrel {
 
@@ -58,12 +48,6 @@ uint16_t RemoveHouseMark(String* label) {
   return place < kNone ? static_cast<uint16_t>(place) : kNone;
 }
 
-void WriteNumbers(const String& path, const std::vector<uint16_t>& numbers) {
-  CNumberFile file(path, 1);
-  for (const uint16_t number : numbers) file.WriteUInt16(number);
-  file.Finish({numbers.size()});
-}
-
 // "Main St" and the suffix "USA" give "Main St, USA"; a label that ends in the word stays.
 void AppendSuffix(std::u16string_view suffix, String* label) {
   label->resize(TrimRight(*label).size());
@@ -83,12 +67,6 @@ struct Parser::LabelFormat {
   std::optional<String> name;
   std::unique_ptr<LE::CandidateFormatter> format;  // null: the output "Match_addr"
   int32_t postal_field = -1;                       // the field of postal codes in the format
-};
-
-struct Parser::Label {
-  String text;
-  uint16_t house = kNone;
-  uint16_t postal = kNone, postal_length = kNone;
 };
 
 // The format of the definition for labels, else that of the output "Match_addr", else that of
@@ -168,9 +146,9 @@ ComPtr<Candidate> Parser::CreateLabelCandidate(bool mark_house, bool mark_postal
   return candidate;
 }
 
-Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
-                                Candidate* candidate, bool trim, bool format_output) {
-  Label label;
+SRecordLabel Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabaseRecord>& record,
+                               Candidate* candidate, bool trim, bool format_output) {
+  SRecordLabel label;
   candidate->source_record = record;
   if (format.format) Check(format.format->FormatCandidate(candidate, &label.text, trim));
   if (label.text.empty()) {
@@ -186,7 +164,7 @@ Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabas
       if (Succeeded(hr) && value.Kind() == VT_BSTR) label.text = VariantToText(value);
     }
   }
-  if (format.has_marks) label.house = RemoveHouseMark(&label.text);
+  if (format.has_marks) label.house_number = RemoveHouseMark(&label.text);
   if (format.postal_field >= 0) {
     const char16_t* code = nullptr;
     Check(record->GetFieldValue(static_cast<uint32_t>(format.postal_field), &code));
@@ -194,8 +172,8 @@ Parser::Label Parser::MakeLabel(const LabelFormat& format, const ComPtr<IDatabas
     const std::u16string_view postal = code;
     const size_t place = postal.empty() ? String::npos : label.text.find(postal);
     if (place < kNone) {
-      label.postal = static_cast<uint16_t>(place);
-      label.postal_length = static_cast<uint16_t>(postal.size());
+      label.postal_code = static_cast<uint16_t>(place);
+      label.postal_code_length = static_cast<uint16_t>(postal.size());
     }
   }
   return label;
@@ -216,17 +194,17 @@ HRESULT Parser::BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t recor
     ComPtr<IDatabaseRecord> found;
     if (HRESULT hr = records->Next(found.Out()); hr != S_OK) return Failed(hr) ? hr : E_FAIL;
     const ComPtr<Candidate> candidate = CreateLabelCandidate(has_marks, false);
-    const Label label =
+    const SRecordLabel label =
         MakeLabel(format, found, candidate.Get(), formatter_mode == VARIANT_TRUE, true);
 
     const ComPtr<IPropertySet> set = NewPropertySet();
     const auto put = [&](const char16_t* name, const Variant& value) {
       Check(set->SetProperty(name, value));
     };
-    if (has_marks) put(u"HouseNumber position", Variant(int32_t{label.house}));
+    if (has_marks) put(u"HouseNumber position", Variant(int32_t{label.house_number}));
     put(u"Suggestion_label", Variant(label.text));
-    put(u"PostalCode position", Variant(int32_t{label.postal}));
-    put(u"PostalCode length", Variant(int32_t{label.postal_length}));
+    put(u"PostalCode position", Variant(int32_t{label.postal_code}));
+    put(u"PostalCode length", Variant(int32_t{label.postal_code_length}));
     return set.CopyTo(out);
   });
 }
@@ -234,69 +212,44 @@ HRESULT Parser::BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t recor
 // ---- All records -------------------------------------------------------------------------------
 
 HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
-                                    const char16_t* path, const char16_t* suffix,
-                                    const char16_t* format_name, const char16_t* id_field,
-                                    VARIANT_BOOL formatter_mode, VARIANT_BOOL quiet,
-                                    uint32_t* empty_labels) {
-  if (!empty_labels) return E_POINTER;
-  *empty_labels = 0;
-  if (!path) return E_INVALIDARG;
+                                    const char16_t* suffix, const char16_t* format_name,
+                                    const char16_t* id_field, VARIANT_BOOL formatter_mode,
+                                    const LabelReceiver& receive) {
   return Guard([&] {
     if (!state_.model->index) return E_FAIL;
     state_.model->UpdateGrammar(&state_.grammar, &grammar_version_);
     const bool has_marks = house_numbers == VARIANT_TRUE;
-    const bool has_codes = postal_codes == VARIANT_TRUE;
     const LabelFormat& format = GetLabelFormat(has_marks, format_name);
-    CLinesFile labels{String(path)};
-    const ComPtr<Candidate> candidate = CreateLabelCandidate(has_marks, has_codes);
-
-    uint64_t count = 0;
+    const ComPtr<Candidate> candidate =
+        CreateLabelCandidate(has_marks, postal_codes == VARIANT_TRUE);
+    const int32_t id_number = id_field ? FindStoredField(id_field) : -1;
     ComPtr<ISearchResult> records;
     Check(state_.model->index->GetAllRecords(records.Out()));
     Check(records->Reset());
-    Check(state_.model->index->GetStoredRecordCount(&count));
-    std::vector<uint16_t> houses(count, kNone), codes(has_codes ? count : 0, kNone);
 
-    std::optional<CNumberFile> ids;
-    const int32_t id_number = id_field ? FindStoredField(id_field) : -1;
-    if (id_number >= 0) ids.emplace(path + String(u"id"), 1);
-
-    bool says_what_is_missing = has_marks && !quiet;
-    uint64_t number = 0;
+    bool has_labels = format.format != nullptr, lacks_mark = false;
     ForEachRecord(records.Get(), [&](const ComPtr<IDatabaseRecord>& record) {
-      if (number >= count) throw StatusError{E_UNEXPECTED};
-      if (ids) {
+      SRecordLabel label =
+          MakeLabel(format, record, candidate.Get(), formatter_mode == VARIANT_TRUE, false);
+      if (id_number >= 0) {
         const char16_t* id = nullptr;
         Check(record->GetFieldValue(static_cast<uint32_t>(id_number), &id));
-        ids->WriteUInt64(ToNumber<uint64_t>(ViewOf(id)));
+        label.feature = ToNumber<uint64_t>(ViewOf(id));
       }
-      Label label =
-          MakeLabel(format, record, candidate.Get(), formatter_mode == VARIANT_TRUE, false);
-      if (label.house == kNone && std::exchange(says_what_is_missing, false)) {
-        LocatorLogW(u"No HN placeholder - %s\n", path);
-      }
-      houses[number] = label.house;
-      constexpr uint16_t kLargest = 254;  // each has one byte
-      if (has_codes && label.postal <= kLargest && label.postal_length <= kLargest) {
-        codes[number] = static_cast<uint16_t>(label.postal | label.postal_length << 8);
+      if (has_marks && label.house_number == kNone && !std::exchange(lacks_mark, true)) {
+        LocatorLogW(u"No HN placeholder - %s\n", format.name.value_or(u"Match_addr"));
       }
       for (char16_t& unit : label.text) {
         if (unit == u'\r' || unit == u'\n') unit = u' ';
       }
       if (suffix && !label.text.empty()) AppendSuffix(suffix, &label.text);
-      if (label.text.empty()) ++*empty_labels;
-      labels.WriteLine(label.text);
-      ++number;
+      has_labels |= !label.text.empty();
+      receive(label);
       return true;
     });
-    if (number != count) return E_UNEXPECTED;  // each record has its place in these files
-    if (!format.format && *empty_labels == count) {
+    if (!has_labels) {
       LE::Refuse(nullptr, u"suggestions need an output format named " + format.name.value_or(u""));
     }
-    labels.Finish();
-    if (ids) ids->Finish({count});
-    WriteNumbers(path + String(u"hn"), houses);
-    if (has_codes) WriteNumbers(path + String(u"pc"), codes);
     return S_OK;
   });
 }

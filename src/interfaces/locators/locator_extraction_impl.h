@@ -4,22 +4,18 @@
 
 #include <cstdint>
 
-#include "platform/com/com.h"
+#include "interfaces/engine/parser/parser_query.h"
 
 namespace Vrel {
 
-struct IDatabaseRecord;
-struct IPropertySet;
-
 struct ILocatorExtractionImpl : IUnknown {
   static constexpr GUID kIid = Uuid("461AF024-6D11-43B4-AB37-C158ED9096C9");
-  // Writes all labels into a file. Texts after its path may be null; `empty_labels` counts the
-  // records without a label.
-  virtual HRESULT WriteSuggestionData(int32_t house_number_mode, int32_t postal_code_mode,
-                                      const char16_t* label_file, const char16_t* country_code,
-                                      const char16_t* custom_steps, const char16_t* custom_format,
-                                      const char16_t* format, int32_t formatter_mode,
-                                      VARIANT_BOOL quiet, uint32_t* empty_labels) = 0;
+  // Hands out the labels of all records, in their order. All texts may be null.
+  virtual HRESULT WriteSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
+                                      const char16_t* country_code, const char16_t* custom_steps,
+                                      const char16_t* custom_format, const char16_t* format,
+                                      VARIANT_BOOL formatter_mode,
+                                      const LabelReceiver& receive) = 0;
   // The labels of one record. `record` must be given and is not read.
   virtual HRESULT ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record,
                                      int32_t record_id, VARIANT_BOOL formatter,

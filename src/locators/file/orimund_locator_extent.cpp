@@ -274,10 +274,12 @@ void OrimundLocator::StoreExtracted(IXMLDOMDocument* definition, ILocatorWorkspa
 
 // ---- Suggestions -------------------------------------------------------------------------------
 
-HRESULT OrimundLocator::WriteSuggestionData(
-    int32_t house_number_mode, int32_t postal_code_mode, const char16_t* label_file,
-    const char16_t* country_code, const char16_t* custom_steps, const char16_t* custom_format,
-    const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet, uint32_t* empty_labels) {
+HRESULT OrimundLocator::WriteSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
+                                            const char16_t* country_code,
+                                            const char16_t* custom_steps,
+                                            const char16_t* custom_format, const char16_t* format,
+                                            VARIANT_BOOL formatter_mode,
+                                            const LabelReceiver& receive) {
   const Turn turn(lock_);
   return Answer([&] {
     if (custom_steps && custom_format) {
@@ -288,9 +290,8 @@ HRESULT OrimundLocator::WriteSuggestionData(
     const char16_t* const id_field = SupportsPointAddress()    ? u"PntAddID"
                                      : SupportsStreetAddress() ? u"StreetID"
                                                                : u"ID";
-    return context_->parser()->BuildSuggestionData(
-        ToVariantBool(house_number_mode), ToVariantBool(postal_code_mode), label_file, country_code,
-        format, id_field, ToVariantBool(formatter_mode), quiet, empty_labels);
+    return context_->parser()->BuildSuggestionData(house_numbers, postal_codes, country_code,
+                                                   format, id_field, formatter_mode, receive);
   });
 }
 

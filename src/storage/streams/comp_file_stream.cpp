@@ -221,7 +221,10 @@ void CCompFileStream::SwitchToRead() {
   Start(file_.get());
 }
 
-uint64_t CCompFileStream::Tell() const { return File().GetPosition() - (32 - GetBitCount()) / 8; }
+uint64_t CCompFileStream::Tell() const {
+  const uint64_t word = File().GetPosition();  // the next one to be read or stored
+  return mode_ == kReading ? word - (32 - GetBitCount()) / 8 : word + GetBitCount() / 8;
+}
 
 uint64_t CCompFileStream::GetSize() const { return File().GetSize(); }
 

@@ -51,7 +51,7 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   uint64_t AlignToWord();
   // Turns a writer into a reader of the same file, at its start.
   void SwitchToRead();
-  // Reading: the first byte of which no bit has been read.
+  // Reading: the first byte of which no bit has been read. Writing: where the next whole byte goes.
   uint64_t Tell() const;
   uint64_t GetSize() const;  // of the file, in bytes
   // Reading, from any thread: copies up to `count` words from a position, which is a multiple of 4.

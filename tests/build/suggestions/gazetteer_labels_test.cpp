@@ -6,7 +6,6 @@
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"
-#include "storage/streams/label_files.h"
 
 namespace Vrel {
 
@@ -33,27 +32,24 @@ struct Gazetteer : BuildOutput {
                 builder->BuildL1Dictionaries(u"Type") && builder->BuildL1Dictionaries(u"City") &&
                 builder->BuildReverseRelationship(fields));
     EXPECT_TRUE(index->LoadIndexDirectory(files));
-    locator.label_file = folder / u"Places.addr";
-    locator.label_address_file = folder / u"Places.laddr";
-    locator.types_file = folder / u"Places.laddr_types";
   }
 
-  HRESULT Build() {
+  HRESULT Read() {
     return Guard([&] {
-      BuildGazetteerSearchLabels(locator, *index, true, {});
-      BuildGazetteerDisplayLabels(locator, *index, words, true, {});
+      ReadGazetteerLabels(*index, words, true, {},
+                          [&](const SRecordLabel& label, const String& text, const String& type) {
+                            found_by.push_back(label.text);
+                            features.push_back(label.feature);
+                            shown.push_back(text);
+                            types.push_back(type);
+                          });
     });
-  }
-  static StringArray Lines(const String& path) {
-    StringArray texts;
-    CLinesReader reader(path);
-    while (reader.Next()) texts.push_back(reader.GetLine());
-    return texts;
   }
 
   CHndl<CGGDataManager> index = MakeEngineObject<CGGDataManager>();
   CIndexGenerator words;
-  SLocatorInfo locator;
+  StringArray found_by, shown, types;
+  std::vector<uint64_t> features;
 };
 
 TEST(GazetteerLabels, NameAPlaceByWhatItsTypeNeeds) {
@@ -62,15 +58,14 @@ TEST(GazetteerLabels, NameAPlaceByWhatItsTypeNeeds) {
                     {u"Ulm", u"", u"City", u"Ulm", u"BW", u"Germany", u"", u"a1"},
                     {u"Seine", u"", u"city", u"Paris", u"Paris", u"France", u"", u""},
                     {u"", u"", u"Lake", u"Greene", u"Iowa", u"USA", u"", u"A1"}});
-  ASSERT_EQ(S_OK, places.Build());
-  EXPECT_THAT(places.Lines(places.locator.label_file),
-              ElementsAre(u"France", u"Vermont, USA", u"Ulm, BW, Germany", u"Seine, Paris, France",
-                          u"Greene, Iowa, USA"));
-  EXPECT_THAT(places.Lines(places.locator.types_file),
+  ASSERT_EQ(S_OK, places.Read());
+  EXPECT_THAT(places.found_by, ElementsAre(u"France", u"Vermont, USA", u"Ulm, BW, Germany",
+                                           u"Seine, Paris, France", u"Greene, Iowa, USA"));
+  EXPECT_THAT(places.types,
               ElementsAre(u"COUNTRY", u"STATE OR PROVINCE", u"CITY", u"CITY", u"LAKE"));
-  CNumberReader ids(places.locator.label_file + u"id");
-  // Their count; the third differs in case, and _X3 lies between.
-  for (const uint64_t id : {5, 0, 1, 3, 2, 0}) EXPECT_EQ(id, ids.Read<uint64_t>());
+  const auto& features = places.features;
+  EXPECT_THAT(features,
+              ElementsAre(features[0], testing::Ne(features[0]), features[0], 0, features[0]));
 }
 
 TEST(GazetteerLabels, TellPlacesOfOneNameApart) {
@@ -94,10 +89,10 @@ TEST(GazetteerLabels, TellPlacesOfOneNameApart) {
   };
   for (const auto& each : cases) {
     Gazetteer places(each.places);
-    ASSERT_EQ(S_OK, places.Build());
-    EXPECT_THAT(places.Lines(places.locator.label_address_file), ElementsAreArray(each.labels));
+    ASSERT_EQ(S_OK, places.Read());
+    EXPECT_THAT(places.shown, ElementsAreArray(each.labels));
   }
-  EXPECT_EQ(E_FAIL, Gazetteer(cases[0].places, false).Build());
+  EXPECT_EQ(E_FAIL, Gazetteer(cases[0].places, false).Read());
 }
 
 }  // namespace

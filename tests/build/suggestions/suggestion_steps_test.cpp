@@ -6,6 +6,7 @@
 #include "index/search/component_files.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
+#include "interfaces/locators/locator_extraction_impl.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -31,14 +32,32 @@ struct Record {
   const char16_t* shown = nullptr;
 };
 
-template <class T>
-void WriteVector(const String& path, const std::vector<T>& values) {
-  std::string bytes(8 + values.size() * sizeof(T), 0);
-  const uint64_t count = values.size();
-  memcpy(bytes.data(), &count, 8);
-  memcpy(bytes.data() + 8, values.data(), values.size() * sizeof(T));
-  ASSERT_TRUE(WriteWholeFile(path, bytes));
-}
+class ToldLabels final : public ComObject<ILocatorExtractionImpl> {
+ public:
+  explicit ToldLabels(const std::vector<Record>& records) {
+    for (const Record& record : records) {
+      SRecordLabel& label = labels_.emplace_back();
+      label.text = record.label;
+      label.feature = record.id;
+      const std::u16string_view code = record.postal_code;
+      if (code.empty()) continue;
+      label.postal_code = static_cast<uint16_t>(label.text.find(code));
+      label.postal_code_length = static_cast<uint16_t>(code.size());
+    }
+  }
+  HRESULT WriteSuggestionData(VARIANT_BOOL, VARIANT_BOOL, const char16_t*, const char16_t*,
+                              const char16_t*, const char16_t*, VARIANT_BOOL,
+                              const LabelReceiver& receive) override {
+    return Guard([&] { std::ranges::for_each(labels_, receive); });
+  }
+  HRESULT ReadSuggestionData(VARIANT_BOOL, IDatabaseRecord*, int32_t, VARIANT_BOOL,
+                             IPropertySet**) override {
+    return E_NOTIMPL;
+  }
+
+ private:
+  std::vector<SRecordLabel> labels_;
+};
 
 // What locators say of their records, and the index that is made of it.
 struct Source {
@@ -76,34 +95,33 @@ struct Source {
     ASSERT_TRUE(files->Commit());
 
     SLocatorInfo& locator = locators.emplace_back();
-    const HRESULT hr =
-        Guard([&] { InitLocatorInfo(workspace, name, ToWide(folder.Native()), u"", &locator); });
+    const HRESULT hr = Guard([&] { InitLocatorInfo(workspace, name, &locator); });
     ASSERT_EQ(S_OK, hr) << ToUtf8(TakeErrorText());
     locator.store_postal_codes = has_postal_codes;
-    CLinesFile labels(locator.label_file);
-    std::vector<uint64_t> ids;
-    std::vector<uint16_t> spans;
-    for (const Record& record : records) {
-      const String label = record.label, postal_code = record.postal_code;
-      labels.WriteLine(label);
-      ids.push_back(record.id);
-      spans.push_back(postal_code.empty() ? 0xFFFF
-                                          : static_cast<uint16_t>(label.find(postal_code) |
-                                                                  postal_code.size() << 8));
-    }
-    labels.Finish();
-    WriteVector(locator.label_file + u"id", ids);
-    if (has_postal_codes) WriteVector(locator.label_file + u"pc", spans);
+    labels.push_back(MakeObject<ToldLabels>(records));
     if (!records[0].shown) return;
-    CLinesFile shown(locator.label_address_file);
-    for (const Record& record : records) shown.WriteLine(record.shown);
-    shown.Finish();
+    locator.shown_texts_file = folder / (name + u".laddr");
+    CCompFileStream shown(CZStream::kWriting);
+    shown.Open(locator.shown_texts_file, 1);
+    shown.Write(records.size(), 64);
+    shown.Write(0, 64);  // nobody reads their size
+    for (const Record& record : records) {
+      const String line = record.shown + String(u"\n");
+      shown.WriteBits(line.data(), 16 * line.size());
+    }
+    shown.Close();
   }
 
   HRESULT Build(IProgressIndicator* progress = nullptr) {
     index.Reset();
     const String path = ToWide(out.emplace().Native());
-    const HRESULT hr = Guard([&] { SuggestionSteps(path, locators, words, {}, progress).Run(); });
+    const HRESULT hr = Guard([&] {
+      SuggestionSteps steps(path, locators, words, {}, progress);
+      for (size_t i = 0; i < locators.size(); ++i) {
+        steps.ReadLabels(locators[i], labels[i].Get(), {});
+      }
+      steps.Run();
+    });
     if (Failed(hr)) return hr;
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     index = MakeEngineObject<CGGDataManager>();
@@ -173,6 +191,7 @@ struct Source {
   CIndexGenerator words;
   ComPtr<StorageWorkspace> workspace = MakeObject<StorageWorkspace>();
   std::vector<SLocatorInfo> locators;
+  std::vector<ComPtr<ToldLabels>> labels;
   CHndl<CGGDataManager> index;
 };
 
@@ -220,6 +239,17 @@ TEST(SuggestionSteps, GiveAStreetTheCellsOfAllItsPostalCodes) {
   EXPECT_THAT(town.Cells(), ElementsAre(ElementsAre(0, 1), ElementsAre(0, 1), ElementsAre(2)));
 }
 
+TEST(SuggestionSteps, FindPostalCodesInTheFirst254Units) {
+  const String far = String(280, u'x') + u" 89073";
+  Source town({{u"Elm St, 89073", {0}, 1, u"89073"}, {far.c_str(), {0}, 2, u"89073"}}, true);
+  ASSERT_EQ(S_OK, town.Build());
+  std::vector<SLabelItem> items;
+  for (const auto& [label, place] : {std::pair(0, 8), {1, 0xFFFF}}) {
+    ASSERT_TRUE(town.Labels()->GetItems(label, &items));
+    EXPECT_EQ(items[0].postal_code_value, place);
+  }
+}
+
 TEST(SuggestionSteps, ShortenSearchLabelsOnly) {
   // They differ in the 17th word only; what is cut off would otherwise put them in another order.
   String first;
@@ -264,20 +294,19 @@ TEST(SuggestionSteps, JoinTheLabelsOfAllLocators) {
   EXPECT_EQ(TakeErrorText(), u"The locators One and Three both have the label \"C LANE\".");
 }
 
-TEST(SuggestionSteps, RefuseFilesThatDoNotFit) {
-  Source town({{u"A"}, {u"B"}}, true);
-  const String labels = town.locators[0].label_file;
-  const std::pair<String, size_t> files[] = {{labels, 4}, {labels + u"pc", 2}};
-  for (const auto& [path, cut] : files) {
-    std::string bytes;
-    ASSERT_TRUE(ReadWholeFile(path, &bytes));
-    ASSERT_TRUE(WriteWholeFile(path, std::string_view(bytes).substr(0, bytes.size() - cut)));
-    EXPECT_TRUE(Failed(town.Build())) << ToUtf8(path);
-    ASSERT_TRUE(WriteWholeFile(path, bytes));
+TEST(SuggestionSteps, RefuseShownTextsThatDoNotFit) {
+  Source town({{u"A", {0}, 1, u"", u"X"}, {u"B", {0}, 2, u"", u"Y"}});
+  const String path = town.locators[0].shown_texts_file;
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(path, &bytes));
+  for (const size_t size : {size_t{0}, size_t{12}, bytes.size() - 4}) {
+    ASSERT_TRUE(WriteWholeFile(path, std::string_view(bytes).substr(0, size)));
+    EXPECT_EQ(E_FAIL, town.Build()) << size;
   }
-  // Without ids each record stands for itself.
-  ASSERT_TRUE(WriteWholeFile(labels + u"id", "12345678"));
-  EXPECT_EQ(S_OK, town.Build());
+  bytes[0] = 3;
+  ASSERT_TRUE(WriteWholeFile(path, bytes));
+  EXPECT_EQ(E_FAIL, town.Build());
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("not one line for each record"));
 }
 
 TEST(LocatorInfo, NamesTheLocatorWhoseIndexIsDamaged) {

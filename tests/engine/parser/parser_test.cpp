@@ -1274,74 +1274,21 @@ TEST(ParserTest, FindsTheNearestRecords) {
 
 // ---- Labels ------------------------------------------------------------------------------------
 
-template <class T>
-std::vector<T> ReadNumbers(const String& path) {
-  std::string bytes;
-  EXPECT_TRUE(ReadWholeFile(path, &bytes)) << ToUtf8(path);
-  uint64_t count = 0;
-  if (bytes.size() >= sizeof count) std::memcpy(&count, bytes.data(), sizeof count);
-  EXPECT_EQ(bytes.size(), sizeof count + count * sizeof(T));
-  std::vector<T> numbers((bytes.size() - sizeof count) / sizeof(T));
-  std::memcpy(numbers.data(), bytes.data() + sizeof count, numbers.size() * sizeof(T));
-  return numbers;
-}
-
-TEST(ParserTest, WritesTheLabelsOfAllRecords) {
+TEST(ParserTest, TellsTheLabelsOfAllRecords) {
   const ComPtr<IParserQuery> parser = Town().OpenParser();
-  TempFolder folder;
-  const String path = folder / u"labels";
-  uint32_t empty = 1;
-  ASSERT_EQ(S_OK,
-            parser->BuildSuggestionData(VARIANT_TRUE, VARIANT_TRUE, path.c_str(), u"usa", nullptr,
-                                        u"Postal", VARIANT_FALSE, VARIANT_TRUE, &empty));
-  EXPECT_EQ(empty, 0);
-  std::string bytes;
-  ASSERT_TRUE(ReadWholeFile(path, &bytes));
-  uint64_t header[2];
-  ASSERT_GT(bytes.size(), sizeof header);
-  std::memcpy(header, bytes.data(), sizeof header);
-  EXPECT_EQ(header[0], 6);
-  EXPECT_EQ(header[1], bytes.size() - sizeof header);
-  String text(header[1] / 2, u' ');
-  std::memcpy(text.data(), bytes.data() + sizeof header, header[1]);
-  const String main = u"N MAIN ST, Springfield, MA 01101, usa\n";
-  const String elm = u"ELM STREET, Springfield, MA 01101, usa\n";
-  EXPECT_EQ(text, main + main + main + main + elm + elm);
-  EXPECT_THAT(ReadNumbers<uint64_t>(path + u"id"), testing::Each(1101));
-  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"hn"), ElementsAre(0, 0, 0, 0, 0, 0));
-  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"pc"),
-              ElementsAre(0x051B, 0x051B, 0x051B, 0x051B, 0x051C, 0x051C));
-}
-
-TEST(ParserTest, WritesLabelFilesThatOthersRead) {
-  StreetLocator town(
-      [](String* xml) {
-        ReplaceAll(xml, u"</output_formats>",
-                   u"<format_definition name=\"short\"><field_value ref=\"Name\"/>"
-                   u"</format_definition><format_definition name=\"long\"><value>" +
-                       String(280, u'x') +
-                       u"</value><field_value ref=\"Postal\" pre_separator=\" \"/>"
-                       u"</format_definition></output_formats>");
-      },
-      false, 0, std::span(kStreets).last(1));
-  const ComPtr<IParserQuery> parser = town.OpenParser();
-  TempFolder folder;
-  const String path = folder / u"labels";
-  const auto write = [&](const char16_t* format) {
-    uint32_t empty = 1;
-    EXPECT_EQ(S_OK,
-              parser->BuildSuggestionData(VARIANT_FALSE, VARIANT_TRUE, path.c_str(), nullptr,
-                                          format, nullptr, VARIANT_FALSE, VARIANT_TRUE, &empty));
-    EXPECT_EQ(empty, 0);
-  };
-  write(u"short");
-  std::string bytes;
-  ASSERT_TRUE(ReadWholeFile(path, &bytes));
-  EXPECT_EQ(bytes, std::string("\2\0\0\0\0\0\0\0\20\0\0\0\0\0\0\0"
-                               "E\0L\0M\0\n\0E\0L\0M\0\n\0",
-                               32));
-  write(u"long");  // a postal code at 281 does not fit into a byte
-  EXPECT_THAT(ReadNumbers<uint16_t>(path + u"pc"), ElementsAre(0xFFFF, 0xFFFF));
+  StringArray texts;
+  const HRESULT hr = parser->BuildSuggestionData(
+      VARIANT_TRUE, VARIANT_TRUE, u"usa", nullptr, u"Postal", VARIANT_FALSE,
+      [&](const SRecordLabel& label) {
+        texts.push_back(label.text);
+        EXPECT_EQ(label.feature, 1101);
+        EXPECT_EQ(label.house_number, 0);
+        EXPECT_EQ(label.text.substr(label.postal_code, label.postal_code_length), u"01101");
+      });
+  ASSERT_EQ(S_OK, hr);
+  const String main = u"N MAIN ST, Springfield, MA 01101, usa";
+  const String elm = u"ELM STREET, Springfield, MA 01101, usa";
+  EXPECT_THAT(texts, ElementsAre(main, main, main, main, elm, elm));
 }
 
 // Where the house number stands in a label, and how it leaves it.

@@ -98,8 +98,7 @@ class NotingParser final : public ComObject<IParserQuery, IQuery> {
   HRESULT DefineSymbol(const char16_t*, const char16_t*, const char16_t*) override { return S_OK; }
   HRESULT Clone(IParserQuery**) override { return E_NOTIMPL; }
   HRESULT BuildSuggestionData(VARIANT_BOOL, VARIANT_BOOL, const char16_t*, const char16_t*,
-                              const char16_t*, const char16_t*, VARIANT_BOOL, VARIANT_BOOL,
-                              uint32_t*) override {
+                              const char16_t*, VARIANT_BOOL, const LabelReceiver&) override {
     return E_NOTIMPL;
   }
   HRESULT BuildSuggestionLabels(VARIANT_BOOL, uint32_t, VARIANT_BOOL, IPropertySet**) override {

@@ -309,14 +309,13 @@ TEST(Suggestions, TellWhatTheirBuildIsDoing) {
                                                                     folder.c_str(), nullptr));
   const StringArray lines = LogLines(JoinPath(folder, u"indexbuilder.log"));
   EXPECT_EQ(
-      "",
-      MissingLine(
-          lines, {"Launching build process in 64-bit environment...", "Initial WorkSet=",
-                  "Initial Physical mem avail = ", "Init generator with locator data...",
-                  "Locator Streets begin dumping labels", "Locators = 1",
-                  " - start building index for Streets", "IndexBuilder::_PrepareSearchLabels  -->>",
-                  "IndexBuilder::_PrepareSearchLabels WorkSet=", "Display labels = ",
-                  "IndexBuilder::_StoreSearchItems  <<--", "Combining indexes...", "Done."}));
+      "", MissingLine(lines,
+                      {"Launching build process in 64-bit environment...", "Initial WorkSet=",
+                       "Initial Physical mem avail = ", "Init generator with locator data...",
+                       "Locator Streets begin dumping labels", "Locators = 1",
+                       "IndexBuilder::_PrepareSearchLabels  -->>",
+                       "IndexBuilder::_PrepareSearchLabels WorkSet=", "Display labels = ",
+                       "IndexBuilder::_StoreSearchItems  <<--", "Combining indexes...", "Done."}));
   EXPECT_THAT(ToUtf8(lines.at(2)),
               testing::MatchesRegex("Initial WorkSet=[0-9]{1,3}(,[0-9]{3})+, "
                                     "Peak=[0-9]{1,3}(,[0-9]{3})+, PrivateUsage=.*"));
@@ -666,13 +665,11 @@ TEST(CustomSteps, AreAsPrivateAsEachOfTheLocators) {
   fs::permissions(towns.folder.Native() + "/B.lox", fs::perms(0600));
   ASSERT_EQ(S_OK, towns.Run(u"2"));
   int files = 0;
-  for (const char* folder : {"/out", "/scratch"}) {
-    for (const auto& file : fs::directory_iterator(towns.folder.Native() + folder)) {
-      EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
-      ++files;
-    }
+  for (const auto& file : fs::directory_iterator(towns.folder.Native() + "/out")) {
+    EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
+    ++files;
   }
-  EXPECT_LT(15, files);
+  EXPECT_LT(10, files);
 }
 
 // Whoever has written the lines could have the user read out his locators, or write into his folders.
@@ -701,6 +698,7 @@ TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
     }
   }
   // Nor may they choose a closed file by the name of a locator.
+  fs::create_directory(all + "/scratch");
   for (const std::string file : {"/Own.addr", "/A.laddr"}) {
     std::ofstream(all + "/scratch" + file) << "1\nSecret Rd\n";
     fs::permissions(all + "/scratch" + file, fs::perms(0600));
@@ -710,21 +708,6 @@ TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
     }
     EXPECT_EQ(E_ACCESSDENIED, towns.Run(u"1")) << file;
   }
-}
-
-TEST(CustomSteps, LeaveAloneWhatIsNoFileOfLabels) {
-  Towns towns;
-  const String notes = towns.folder / u"scratch/B.addr";
-  ASSERT_TRUE(CreateFolder(towns.folder / u"scratch"));
-  ASSERT_TRUE(WriteWholeFile(notes, "Dear Anna, thank you for the notes."));
-  std::string text;
-  EXPECT_EQ(E_ACCESSDENIED, towns.Run(u"1"));
-  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("B.addr"));
-  EXPECT_TRUE(ReadWholeFile(notes, &text));
-  EXPECT_EQ("Dear Anna, thank you for the notes.", text);
-  ASSERT_TRUE(DeleteFile(notes));
-  EXPECT_EQ(S_OK, towns.Run(u"1"));
-  EXPECT_EQ(S_OK, towns.Run(u"1"));
 }
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
@@ -814,25 +797,7 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
   ASSERT_TRUE(ReadWholeFile(towns.folder / u"Global.loc.xml", &words));
   words.insert(words.find("<grammar>"), ToUtf8(kCategories));
   ASSERT_TRUE(WriteWholeFile(towns.folder / u"Global.loc.xml", words));
-  // Lines that somebody else has written lead to no file of the user: neither by a name, nor by that of a locator
-  // beside files of another program.
-  const String letter = towns.folder / u"scratch/letter.txt",
-               own[] = {letter, towns.folder / u"scratch/Places.wl"};
-  for (const String& file : own) ASSERT_TRUE(WriteWholeFile(file, "Dear Anna,"));
-  const String lines = towns.lines + u" LabelAddressesFile=";
-  for (const String& named : {letter, String(u"letter.txt"), String(u".xsessionrc")}) {
-    towns.lines = lines + named;
-    EXPECT_EQ(E_FAIL, towns.Run(u"1"));
-  }
-  EXPECT_FALSE(FileExists(towns.folder / u"scratch/.xsessionrc"));
-  towns.lines = lines + u"shown.laddr";
   ASSERT_EQ(S_OK, towns.Run(u"1"));
-  EXPECT_TRUE(FileExists(towns.folder / u"scratch/shown.laddr"));
-  for (const String& file : own) {
-    std::string text;
-    EXPECT_TRUE(ReadWholeFile(file, &text));
-    EXPECT_EQ("Dear Anna,", text);
-  }
 
   ASSERT_TRUE(WriteWholeFile(
       towns.folder / u"Global.loc",
@@ -841,14 +806,12 @@ TEST(CustomSteps, FilterAGazetteerByCategory) {
           "CL.Places.LocWks = out\nCL.Places.Category = POI\n"));
   const auto completer = towns.OpenAs<ICompleter>(u"Global");
   EXPECT_THAT(Suggest(completer.Get(), u"2 oak"), ElementsAre(u"2 OAK, Springfield, MA, 01101"));
-  EXPECT_EQ("", MissingLine(
-                    LogLines(towns.folder / u"out/indexbuilder.log"),
-                    {"IndexBuilder::_BuildGazetteerSearchLabels  -->>",
-                     "Extracting search labels for 6 records", "Record processed: 0 of 6",
-                     "Extracting basic display labels for 6 records",
-                     "Add additional info to basic display labels to disambiguate them",
-                     "Storing display labels to file", "Record processed: 0 of 6",
-                     " - source records analyzing 0 of 6", " - 6 records, 0 with a second label"}));
+  EXPECT_EQ("",
+            MissingLine(LogLines(towns.folder / u"out/indexbuilder.log"),
+                        {"IndexBuilder::_BuildGazetteerLabels  -->>",
+                         "Extracting basic display labels for 6 records",
+                         "Add additional info to basic display labels to disambiguate them",
+                         "Extracting search labels for 6 records", "Record processed: 0 of 6"}));
   EXPECT_THAT(Suggest(completer.Get(), u"blue"), testing::SizeIs(3));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"Cafe"), ElementsAre(u"BLUE BEAN"));
   EXPECT_THAT(Suggest(completer.Get(), u"blue", u"cafe, Bakery"),

@@ -10,8 +10,10 @@
 #define INTERFACES_ENGINE_PARSER_PARSER_QUERY_H_
 
 #include <cstdint>
+#include <functional>
 
 #include "platform/com/com.h"
+#include "platform/core/text.h"
 
 namespace Vrel {
 
@@ -25,6 +27,16 @@ struct IPropertySet;
 namespace LE {
 class VirtualRecordBase;
 }
+
+// What suggestions show of a record: its address without the house number, for which the user types
+// another one. Places count from the first unit of the text; 0xFFFF: it has none.
+struct SRecordLabel {
+  String text;  // empty: the record has no label
+  uint16_t house_number = 0xFFFF;
+  uint16_t postal_code = 0xFFFF, postal_code_length = 0xFFFF;
+  uint64_t feature = 0;  // records of one feature have the same; 0: it stands for itself
+};
+using LabelReceiver = std::function<void(const SRecordLabel&)>;
 
 struct IParserQuery : IUnknown {
   static constexpr GUID kIid = Uuid("C1D3A5D2-FAAD-43E7-90F0-EF047627CF1D");
@@ -49,13 +61,11 @@ struct IParserQuery : IUnknown {
   virtual HRESULT GetVirtualRecord(LE::VirtualRecordBase** out) = 0;  // no reference added
   // For all requests until the next call. The extent and the location may be null.
   virtual HRESULT SetSearchArea(IEnvelope* extent, IPoint* location, double distance) = 0;
-  // The label of every record, into the file `path` and others beside it. All texts but the path
-  // may be null.
+  // Hands out the label of every record, in their order. All texts may be null.
   virtual HRESULT BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
-                                      const char16_t* path, const char16_t* suffix,
-                                      const char16_t* format_name, const char16_t* id_field,
-                                      VARIANT_BOOL formatter_mode, VARIANT_BOOL quiet,
-                                      uint32_t* empty_labels) = 0;
+                                      const char16_t* suffix, const char16_t* format_name,
+                                      const char16_t* id_field, VARIANT_BOOL formatter_mode,
+                                      const LabelReceiver& receive) = 0;
   virtual HRESULT BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
                                         VARIANT_BOOL formatter_mode, IPropertySet** out) = 0;
   virtual HRESULT GenerateCandidates() = 0;  // called by the parser for each complete parse
