@@ -14,7 +14,7 @@
 
 #include "index/writers/index_records.h"
 #include "interfaces/engine/definition/query.h"
-#include "interfaces/index/writers/track_cancel.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
@@ -22,7 +22,7 @@ class CGGDatabaseWrp final : public IndexRecords {
  public:
   // False when the fields, the extent or the coordinate reference cannot be read, and without a
   // field "Shape". The folder is there and empty, or holds what may be overwritten.
-  bool Init(const ComPtr<IQuery>& query, const String& folder, const CHndl<CTrackCancelI>& tracker);
+  bool Init(const ComPtr<IQuery>& query, const String& folder, const BuildTracker& tracker);
 
   bool Read(CGGShapeSaver& shapes) override;
 
@@ -34,7 +34,7 @@ class CGGDatabaseWrp final : public IndexRecords {
   void ReadRecord(CGGShapeSaver& shapes);
 
   ComPtr<IQuery> query_;
-  CHndl<CTrackCancelI> tracker_;
+  BuildTracker tracker_;
   String folder_;
   // The largest x and y of a real place, whatever the sign. One place farther out would widen the
   // extent so much that all others lose digits.

@@ -4,12 +4,10 @@
 
 #include "build/gg_database_wrp.h"
 #include "build/index_builder.h"
-#include "build/track_cancel_wrp.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/engine/definition/ref_data_description.h"
 #include "interfaces/engine/parser/standardizer.h"
-#include "module/com/module.h"
 #include "module/core/basic_enumerator.h"
 #include "module/values/properties.h"
 #include "platform/com/failure.h"
@@ -59,13 +57,11 @@ IndexBuildOptions ReadOptions(IPropertySet* properties) {
 class MainIndexBuild {
  public:
   MainIndexBuild(IConfiguration* definition, IProgressIndicator* progress)
-      : definition_(definition),
-        progress_(progress),
-        tracker_(MakeEngineObject<CTrackCancelWrp>(progress)) {}
+      : definition_(definition), tracker_(progress) {}
 
   void Run(LE::IFileStorageOpener* opener, const String& folder) {
     Check(definition_->GetRefDataDescription(query_.Out()));
-    Show(1153);
+    tracker_.Show(1153);
     CheckCancel();
     auto source = MakeEngineObject<CGGDatabaseWrp>();
     if (!source->Init(query_, folder, tracker_)) throw StatusError{E_FAIL};
@@ -76,7 +72,7 @@ class MainIndexBuild {
     WriteIndex(source, storage.Get(), folder);
     // The writers are gone and have closed their files.
     Check(storage->Commit());
-    Show(1160);
+    tracker_.Show(1160);
   }
 
  private:
@@ -86,12 +82,8 @@ class MainIndexBuild {
   void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer);
   void CheckAreStored(IUnknownEnum* spatial_indexes, const std::vector<int32_t>& stored) const;
 
-  template <class... Values>
-  void Show(uint32_t message, const Values&... values) const {
-    if (progress_) progress_->SetMessage(Format(ModuleMessage(message), values...).c_str());
-  }
   void CheckCancel() const {
-    if (!tracker_->Continue()) throw StatusError{E_ABORT};
+    if (!tracker_.Continue()) throw StatusError{E_ABORT};
   }
   // A writer that was cancelled fails, too.
   void EndStep(bool is_done) const {
@@ -110,8 +102,7 @@ class MainIndexBuild {
   }
 
   IConfiguration* const definition_;
-  IProgressIndicator* const progress_;  // may be null
-  const CHndl<CTrackCancelI> tracker_;
+  const BuildTracker tracker_;
   ComPtr<IQuery> query_;
 };
 
@@ -131,14 +122,14 @@ void MainIndexBuild::WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStor
   CheckCancel();
   const auto description = query_.As<IRefDataDescription>();
   if (!description) throw StatusError{E_NOINTERFACE};
-  Show(1154);
+  tracker_.Show(1154);
   EndStep(writer->StoreDataFieldsInfo());
-  Show(1155);
+  tracker_.Show(1155);
   EndStep(writer->StoreShapes());
   BuildDictionaries(description.Get(), *writer);
   BuildRelationships(description.Get(), *writer);
 
-  Show(1159);
+  tracker_.Show(1159);
   const auto stored_fields =
       ItemsOf(description.Get(), &IRefDataDescription::GetReverseRelationshipFieldPositions);
   StringArray stored = NamesOf(stored_fields);
@@ -179,7 +170,7 @@ void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxB
     KeyForms forms;  // none when the field has no grammar
     if (standardizer) forms = std::bind_front(AddForms, standardizer.Get());
     const String name = NameOf(fields[i]);
-    Show(1156, name);
+    tracker_.Show(1156, name);
     EndStep(types[i] == u"ids" || writer.BuildL1Dictionaries(
                                       name, forms, types[i] == u"word" ? separators[i] : String()));
   }
@@ -193,11 +184,11 @@ void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdx
     String list;
     for (const String& name : names) list += (list.empty() ? u"'" : u", '") + name + u"'";
     if (names.size() == 1) {
-      Show(1158, list);
+      tracker_.Show(1158, list);
       EndStep(writer.BuildL1Relationship(names[0]));
     } else {
-      Show(1157, list);
-      Show(1158, list);
+      tracker_.Show(1157, list);
+      tracker_.Show(1158, list);
       EndStep(writer.BuildL2Relationship(names));
     }
   }

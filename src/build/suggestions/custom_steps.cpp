@@ -167,7 +167,7 @@ void CustomStepsBuild::StoreIndex() {
   // Beside the old index, so that files can be moved, under a name that nothing has.
   CTempFolderPath scratch(folder_);
   if (!scratch.Create()) throw StatusError{HResultFromSystemError(LastError())};
-  SuggestionSteps steps(scratch.Text(), locators_, words_, log_.Get(), nullptr);
+  SuggestionSteps steps(scratch.Text(), locators_, words_, log_.Get(), {});
   if (locators_[0].is_gazetteer) {
     steps.ReadPlaces(labels_.trim_spaces);
   } else {

@@ -8,7 +8,6 @@
 #include "build/suggestions/suggestion_steps.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/writers/suggestion_files.h"
-#include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/locator_extraction_impl.h"
 #include "interfaces/locators/locator_mem_mgr.h"
 #include "platform/com/com_object.h"
@@ -46,9 +45,6 @@ struct LabelLess {
 void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
                                  const LabelOptions& options) {
   const Geocoding::CallTrace trace("IndexBuilder::_DumpLabels", log_);
-  const auto show = [&](const char16_t* text) {
-    if (progress_) progress_->SetMessage(text);
-  };
   const auto fail = [&](HRESULT hr, const String& text) {
     LogLine(log_, Geocoding::kLogHigh, u"%s", text);
     throw StatusError{FailWith(hr, text)};
@@ -93,11 +89,11 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
     fail(hr, u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason));
   }
   Log(u"Locator %s has %u zero lines of %u total", locator.name, empty, locator.record_count);
-  if (empty > 0) show(u"Warning on dumping labels - zero lines");
+  if (empty > 0) tracker_.ShowMessage(u"Warning on dumping labels - zero lines");
   if (empty == locator.record_count) {
     constexpr char16_t kText[] =
         u"Error - there is no valid labels in this locator at all. Aborting";
-    show(kText);
+    tracker_.ShowMessage(kText);
     throw StatusError{FailWith(E_FAIL, kText)};
   }
 }

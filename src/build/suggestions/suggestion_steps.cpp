@@ -6,8 +6,6 @@
 #include "index/search/component_files.h"
 #include "index/writers/folder_component.h"
 #include "index/writers/suggestion_files.h"
-#include "interfaces/engine/definition/progress_indicator.h"
-#include "module/com/module.h"
 #include "storage/locator/locator_storage.h"
 #include "storage/locator/storage_files.h"
 
@@ -43,7 +41,7 @@ void CopyShapes(const SLocatorInfo& locator, const String& folder) {
 
 SuggestionSteps::SuggestionSteps(const String& folder, std::span<const SLocatorInfo> locators,
                                  const CIndexGenerator& words, BuildLog log,
-                                 IProgressIndicator* progress)
+                                 const BuildTracker& tracker)
     : folder_(folder),
       locators_(locators),
       is_gazetteer_(locators[0].is_gazetteer),
@@ -51,7 +49,7 @@ SuggestionSteps::SuggestionSteps(const String& folder, std::span<const SLocatorI
       has_postal_codes_(locators[0].store_postal_codes),
       words_(words),
       log_(std::move(log)),
-      progress_(progress) {
+      tracker_(tracker) {
   texts_.emplace(folder_);
   labels_.Create(ScratchPath(u"labels"));
   for (const SLocatorInfo& locator : locators_) {
@@ -78,22 +76,19 @@ void SuggestionSteps::Run() {
       {1192, "IndexBuilder::_StoreGeohashes", &SuggestionSteps::StoreCells},
       {1194, "IndexBuilder::_StoreSearchKeys", &SuggestionSteps::StoreSearchKeys},
   };
-  if (progress_) progress_->SetRange(0, std::size(steps), 1);
+  tracker_.SetRange(std::size(steps));
   for (const auto& step : steps) {
     CheckCancel();
-    if (progress_) progress_->SetMessage(ModuleMessage(step.message).c_str());
+    tracker_.Show(step.message);
     const Geocoding::CallTrace trace(step.name, log_);
     (this->*step.run)();
     LogMemoryStatus(log_, step.name);
-    if (progress_) progress_->Step(1);
+    tracker_.Step(1);
   }
 }
 
 void SuggestionSteps::CheckCancel(uint64_t item) const {
-  if (!progress_ || item % kItemsBetweenSigns != 0) return;
-  VARIANT_BOOL go_on = VARIANT_TRUE;
-  progress_->Continue(&go_on);
-  if (go_on == VARIANT_FALSE) throw StatusError{E_ABORT};
+  if (item % kItemsBetweenSigns == 0 && !tracker_.Continue()) throw StatusError{E_ABORT};
 }
 
 void SuggestionSteps::CheckWritten(std::u16string_view what, bool is_written) const {

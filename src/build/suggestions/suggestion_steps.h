@@ -27,10 +27,9 @@
 #include "platform/core/path.h"
 #include "storage/sort/record_orders.h"
 #include "storage/streams/comp_file_stream.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
-
-struct IProgressIndicator;
 
 // One label of a record.
 struct SLabelRecord {
@@ -52,9 +51,9 @@ struct LabelOptions {
 class SuggestionSteps {
  public:
   // The folder is there and gets the index; scratch files lie in it, too. A gazetteer stands alone.
-  // All arguments outlive the object; the progress may be null.
+  // All arguments outlive the object.
   SuggestionSteps(const String& folder, std::span<const SLocatorInfo> locators,
-                  const CIndexGenerator& words, BuildLog log, IProgressIndicator* progress);
+                  const CIndexGenerator& words, BuildLog log, const BuildTracker& tracker);
 
   // Everything here throws what fails, and E_ABORT soon after a cancel.
 
@@ -108,7 +107,7 @@ class SuggestionSteps {
   const bool is_gazetteer_, has_house_numbers_, has_postal_codes_;
   const CIndexGenerator& words_;
   const BuildLog log_;
-  IProgressIndicator* const progress_;
+  const BuildTracker tracker_;
 
   std::vector<uint32_t> first_records_;  // of each locator
   uint32_t record_count_ = 0;

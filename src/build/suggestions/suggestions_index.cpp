@@ -10,12 +10,10 @@
 #include "build/suggestions/build_log.h"
 #include "build/suggestions/suggestion_steps.h"
 #include "engine/definition/configuration.h"
-#include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
-#include "module/com/module.h"
 #include "module/diag/logger.h"
 #include "module/shapes/geometry_fields.h"
 #include "module/workspaces/metadata.h"
@@ -34,35 +32,29 @@ namespace {
 
 class SuggestionsBuild {
  public:
-  SuggestionsBuild(const String& folder, IProgressIndicator* progress)
-      : folder_(folder), progress_(progress), log_(folder) {}
+  SuggestionsBuild(const String& folder, const BuildTracker& tracker)
+      : folder_(folder), tracker_(tracker), log_(folder) {}
 
   void Run(ILocator* locator) {
     ReadLocator(locator);
-    Show(1190);
+    tracker_.Show(1190);
     LogLine(log_.Get(), kLogNormal, u"Launching build process in %u-bit environment...",
             uint32_t{8 * sizeof(void*)});
     LogMemoryStatus(log_.Get(), "Initial");
     LogLine(log_.Get(), kLogNormal, u"Init generator with locator data...");
     ReadWords();
 
-    Show(1191);
+    tracker_.Show(1191);
     CTempFolderPath index(folder_);  // there the caller has room
     if (!index.Create()) throw StatusError{E_FAIL};
-    SuggestionSteps steps(index.Text(), {&locator_, 1}, words_, log_.Get(), progress_);
+    SuggestionSteps steps(index.Text(), {&locator_, 1}, words_, log_.Get(), tracker_);
     steps.ReadLabels(locator_, locator, {.format = u"format_completer_" + style_});
     steps.Run();
-    Show(1195);
+    tracker_.Show(1195);
     LogLine(log_.Get(), kLogNormal, u"Combining indexes...");
     PutSuggestsIndexInsideLocator(index.Text());
     LogLine(log_.Get(), kLogNormal, u"Done.");
-    Show(1196);
-  }
-
-  bool IsCancelled() const {
-    VARIANT_BOOL go_on = VARIANT_TRUE;
-    if (progress_) progress_->Continue(&go_on);
-    return go_on == VARIANT_FALSE;
+    tracker_.Show(1196);
   }
 
  private:
@@ -70,12 +62,8 @@ class SuggestionsBuild {
   void ReadWords();
   void PutSuggestsIndexInsideLocator(const String& index);
 
-  void Show(uint32_t message) const {
-    if (progress_) progress_->SetMessage(ModuleMessage(message).c_str());
-  }
-
   const String folder_;
-  IProgressIndicator* const progress_;  // may be null
+  const BuildTracker tracker_;
   const FolderLog log_;
   SLocatorInfo locator_;
   String style_;
@@ -126,13 +114,13 @@ void SuggestionsBuild::PutSuggestsIndexInsideLocator(const String& index) {
       locator_.workspace.Get(), locator_.name.c_str(), locator_.segment_size,
       [&](LE::IFileStorage* storage) {
         const HRESULT hr =
-            CopyStorageWithProgress(addresses.Get(), storage, progress_, IsSuggestionsItem);
+            CopyStorageWithProgress(addresses.Get(), storage, tracker_, IsSuggestionsItem);
         if (hr != S_OK) return hr;
-        if (const HRESULT copied = CopyStorageWithProgress(suggestions.Get(), storage, progress_);
+        if (const HRESULT copied = CopyStorageWithProgress(suggestions.Get(), storage, tracker_);
             copied != S_OK) {
           return copied;
         }
-        return IsCancelled() ? E_ABORT : S_OK;
+        return tracker_.Continue() ? S_OK : E_ABORT;
       }));
 }
 
@@ -145,7 +133,7 @@ HRESULT IndexBuilder::BuildSuggestionsIndex(ILocator* locator, const char16_t* f
     SuggestionsBuild build(folder, progress);
     const HRESULT hr = RunSteps([&] { build.Run(locator); });
     // A step that the user stopped may have failed over it.
-    if (Failed(hr)) throw StatusError{build.IsCancelled() ? E_ABORT : hr};
+    if (Failed(hr)) throw StatusError{BuildTracker(progress).Continue() ? hr : E_ABORT};
   });
 }
 

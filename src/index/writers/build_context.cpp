@@ -30,11 +30,8 @@ CHndl<CCompFileStream> BuildContext::CreateComponent(const String& name) const {
   return stream;
 }
 
-void BuildContext::StartStep(int64_t range) const {
-  tracker->SetRange(0, range);
-  tracker->SetPosition(0);
-}
+void BuildContext::StartStep(int64_t range) const { tracker.SetRange(range); }
 
-void BuildContext::EndStep(int64_t range) const { tracker->SetPosition(range); }
+void BuildContext::EndStep(int64_t range) const { tracker.SetPosition(range); }
 
 }  // namespace Vrel

@@ -26,10 +26,10 @@
 #include <vector>
 
 #include "index/writers/index_records.h"
-#include "interfaces/index/writers/track_cancel.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/core/path.h"
 #include "storage/streams/comp_file_stream.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
@@ -48,8 +48,8 @@ struct IndexBuildOptions {
 struct BuildContext {
   CHndl<IndexRecords> source;  // null where no records are read, as in an extraction
   CHndl<CSimpleFileFactoryI> files;
-  CHndl<CTrackCancelI> tracker;  // never null
-  String folder;                 // for scratch files and helping caches
+  BuildTracker tracker;
+  String folder;  // for scratch files and helping caches
   IndexBuildOptions options;
   CHndl<CGGDataManager> index;  // the components written so far, as of the last Reload
   CHndl<CGGShapeSaver> shape_saver;

@@ -25,7 +25,7 @@ void StoreDictionary(const String& folder, const String& name, uint32_t field,
 }
 
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
-                 bool wide, const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+                 bool wide, const BuildTracker& tracker, uint32_t units) {
   constexpr uint32_t kValuesPerBlock = 8192;
   CTmpFileArray<uint32_t> array;
   array.Create(scratch);

@@ -24,7 +24,7 @@ void StoreDictionary(const String& folder, const String& name, uint32_t field,
 // Writes only the tree, to a stream that stands behind the header. `scratch` is a path for the
 // array while it is made.
 void StoreGGTree(CCompFileStream& stream, const String& scratch, CFileStringStorage& keys,
-                 bool wide, const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
+                 bool wide, const BuildTracker& tracker = {}, uint32_t units = 0);
 
 }  // namespace Vrel
 

@@ -8,7 +8,6 @@
 #include "index/writers/extract/index_extraction.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "platform/system/files.h"
-#include "storage/index-files/track_cancel_stub.h"
 
 namespace Vrel {
 
@@ -40,7 +39,7 @@ CGGIdxBuilder::~CGGIdxBuilder() {
 
 bool CGGIdxBuilder::Init(const CHndl<IndexRecords>& source, const CHndl<CSimpleFileFactoryI>& files,
                          const String& folder, const IndexBuildOptions& options,
-                         const CHndl<CTrackCancelI>& tracker) {
+                         const BuildTracker& tracker) {
   if (!source || !files) return false;
   build_.source = source;
   build_.options = options;
@@ -58,15 +57,15 @@ bool CGGIdxBuilder::Init(const CHndl<IndexRecords>& source, const CHndl<CSimpleF
 }
 
 bool CGGIdxBuilder::InitForDataManager(const CHndl<CSimpleFileFactoryI>& files,
-                                       const String& folder, const CHndl<CTrackCancelI>& tracker) {
+                                       const String& folder, const BuildTracker& tracker) {
   return files && Start(files, folder, tracker);
 }
 
 bool CGGIdxBuilder::Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
-                          const CHndl<CTrackCancelI>& tracker) {
+                          const BuildTracker& tracker) {
   build_.files = files;
   build_.folder = folder;
-  build_.tracker = tracker ? tracker : CHndl<CTrackCancelI>(MakeEngineObject<CTrackCancelStub>());
+  build_.tracker = tracker;
   CreateFolder(folder);  // or it is there
   build_.index = MakeEngineObject<CGGDataManager>();
   is_half_ = is_sound_ =

@@ -36,14 +36,13 @@ class CGGIdxBuilder final : public EngineObject<> {
   CGGIdxBuilder();
   ~CGGIdxBuilder() override;
 
-  // `folder` is made when it is missing; the caller deletes it after the build. A missing tracker
-  // means that nobody follows the build.
+  // `folder` is made when it is missing; the caller deletes it after the build.
   bool Init(const CHndl<IndexRecords>& source, const CHndl<CSimpleFileFactoryI>& files,
             const String& folder, const IndexBuildOptions& options = {},
-            const CHndl<CTrackCancelI>& tracker = {});
+            const BuildTracker& tracker = {});
   // Without records, to extract an index from another.
   bool InitForDataManager(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
-                          const CHndl<CTrackCancelI>& tracker = {});
+                          const BuildTracker& tracker = {});
 
   // The whole index at once: the part of another one that lies in the selection, in the coordinates
   // of its shapes. When none of these touches it, the answer is false, too.
@@ -65,7 +64,7 @@ class CGGIdxBuilder final : public EngineObject<> {
 
  private:
   bool Start(const CHndl<CSimpleFileFactoryI>& files, const String& folder,
-             const CHndl<CTrackCancelI>& tracker);
+             const BuildTracker& tracker);
 
   // Step: a function that takes the context and the rest.
   template <class Step, class... Args>

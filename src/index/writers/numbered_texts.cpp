@@ -21,8 +21,8 @@ void NumberedTexts::Add(std::u16string_view text, uint32_t number) {
 }
 
 void NumberedTexts::Sort(CFileStringStorage& unique, CTmpFileArray<UIntPair>& origins,
-                         const CHndl<CTrackCancelI>& tracker, uint32_t units) {
-  if (tracker && !tracker->Continue()) throw CException();
+                         const BuildTracker& tracker, uint32_t units) {
+  if (!tracker.Continue()) throw CException();
   CProgressStepper progress(tracker, units, GetCount());
   bool is_first = true;
   String last;

@@ -18,10 +18,10 @@
 #include <string_view>
 
 #include "index/writers/file_string_storage.h"
-#include "interfaces/index/writers/track_cancel.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/text_sorter.h"
 #include "storage/sort/tmp_file_array.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
@@ -37,7 +37,7 @@ class NumberedTexts {
   // Appends each distinct text to `unique`, in the order of code units, and {place in `unique`,
   // number} to `origins`, ascending. Throws CException when the build is cancelled. Once.
   void Sort(CFileStringStorage& unique, CTmpFileArray<UIntPair>& origins,
-            const CHndl<CTrackCancelI>& tracker, uint32_t units);
+            const BuildTracker& tracker, uint32_t units);
 
  private:
   TextSorter texts_;

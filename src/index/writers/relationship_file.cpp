@@ -14,7 +14,7 @@ void IdLists::Add(uint32_t key, uint32_t begin, uint32_t end) {
   runs_.Append({key, last * 2});
 }
 
-void IdLists::Sort(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+void IdLists::Sort(const BuildTracker& tracker, uint32_t units) {
   ExternalSort(runs_, CompareUIntPairLess(), tracker, units);
 }
 
@@ -54,7 +54,7 @@ void IdLists::CodeLists(uint32_t key_count, Use&& use) {
 }
 
 void IdLists::Store(uint32_t key_count, CCompFileStream& stream, uint32_t values_per_block,
-                    bool wide, const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+                    bool wide, const BuildTracker& tracker, uint32_t units) {
   QBIndex::CCompStorageWriter<uint32_t> values(stream, values_per_block, wide);
   CProgressStepper progress(tracker, units, uint64_t{key_count} * 2);
   values.Add(key_count);

@@ -39,12 +39,12 @@ class IdLists {
   // The ids from `begin` to `end` - 1, which take no more room than two.
   void Add(uint32_t key, uint32_t begin, uint32_t end);
   // By key, then by id. Without it a key's ids stay in the order in which they came.
-  void Sort(const CHndl<CTrackCancelI>& tracker, uint32_t units);
+  void Sort(const BuildTracker& tracker, uint32_t units);
   // Writes only the value storage, at the stream's next word. A key without ids gets an empty list.
   // Throws CNotSupportedException for keys that do not ascend or reach the count, CException when
   // the build is cancelled.
   void Store(uint32_t key_count, CCompFileStream& stream, uint32_t values_per_block, bool wide,
-             const CHndl<CTrackCancelI>& tracker = {}, uint32_t units = 0);
+             const BuildTracker& tracker = {}, uint32_t units = 0);
 
  private:
   template <class Use>

@@ -4,7 +4,6 @@
 #include "index/structures/spatial/spat_index_builder.h"
 #include "index/writers/build_steps.h"
 #include "interfaces/engine/definition/ref_data_description.h"
-#include "module/com/module.h"
 
 namespace Vrel {
 
@@ -53,16 +52,16 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   }
   const int64_t range = (2 * int64_t(fields.size()) + 1) * values->GetRecordCount();
   build.StartStep(range);
-  build.tracker->ShowMessage(ModuleMessage(1185).c_str());
+  build.tracker.Show(1185);
   SpatIndexBuilder builder(build.files, shapes, values, build.folder, build.tracker);
   CheckStep(builder.ReadShapeInfo());
   for (const Description& field : fields) {
     CheckStep(builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
                                       static_cast<uint64_t>(field.columns),
                                       static_cast<uint64_t>(field.rows)));
-    if (!build.tracker->Continue()) throw CException();
+    if (!build.tracker.Continue()) throw CException();
   }
-  build.tracker->ShowMessage(ModuleMessage(1189).c_str());
+  build.tracker.Show(1189);
   build.EndStep(range);
 }
 

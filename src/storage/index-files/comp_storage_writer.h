@@ -23,7 +23,6 @@
 #include <utility>
 #include <vector>
 
-#include "interfaces/index/writers/track_cancel.h"
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/progress_stepper.h"
 
@@ -75,7 +74,7 @@ extern template class CCompStorageWriter<String>;
 // them adds to the tracker's progress. Throws CException when the build is cancelled.
 template <class T, class Values>
 void StoreValues(Values&& values, CCompFileStream& stream, uint32_t values_per_block,
-                 bool wide = true, CHndl<CTrackCancelI> tracker = nullptr, uint32_t share = 0) {
+                 bool wide = true, BuildTracker tracker = {}, uint32_t share = 0) {
   constexpr bool kIsTmpFileArray = requires { values.GetCount(); };
   uint64_t count;
   if constexpr (kIsTmpFileArray) {

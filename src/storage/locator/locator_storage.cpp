@@ -5,7 +5,6 @@
 #include <string_view>
 #include <utility>
 
-#include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
@@ -509,21 +508,19 @@ void CopyFileItem(LE::IFileStorage* source, LE::IFileStorage* target, const char
   Check(to->Close());
 }
 
-void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, IProgressIndicator* progress,
+void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, const BuildTracker& tracker,
                LeaveOutItem leave_out) {
   ForEachItem(source, [&](int32_t kind, uint64_t size, const char* name) {
     if (leave_out && leave_out(name)) return;
-    VARIANT_BOOL go_on = VARIANT_TRUE;
-    if (progress) Check(progress->Continue(&go_on));
-    if (!go_on) throw StatusError{E_ABORT};
+    if (!tracker.Continue()) throw StatusError{E_ABORT};
     if (kind == LE::IFileStorage::kFile) {
       CopyFileItem(source, target, name);
-      if (progress) progress->Step(static_cast<int64_t>(size));
+      tracker.Step(static_cast<int64_t>(size));
     } else if (kind == LE::IFileStorage::kStorage) {
       ComPtr<LE::IFileStorage> from, to;
       Check(source->OpenStorage(name, "rb", from.Out()));
       Check(target->OpenStorage(name, "wb", to.Out()));
-      CopyItems(from.Get(), to.Get(), progress, leave_out);
+      CopyItems(from.Get(), to.Get(), tracker, leave_out);
       Check(to->Commit());
     } else {
       throw StatusError{E_INVALIDARG};
@@ -557,13 +554,13 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
 }
 
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                IProgressIndicator* progress, LeaveOutItem leave_out) {
+                                const BuildTracker& tracker, LeaveOutItem leave_out) {
   uint64_t total;
   if (HRESULT hr = GetStorageSize(source, &total); Failed(hr)) return hr;  // finds loops as well
   if (!target) return E_INVALIDARG;
   return Guard([&] {
-    if (progress) progress->SetRange(0, static_cast<int64_t>(total), 1);
-    CopyItems(source, target, progress, leave_out);
+    tracker.SetRange(static_cast<int64_t>(total));
+    CopyItems(source, target, tracker, leave_out);
   });
 }
 

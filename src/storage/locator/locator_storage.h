@@ -22,13 +22,13 @@
 #include "platform/core/text.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
 struct IDataset;
 struct ILocatorWorkspace;
 struct ILocatorWorkspaceName;
-struct IProgressIndicator;
 struct IPropertySet;
 struct IWorkspace;
 
@@ -187,7 +187,7 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
 // report a failure.
 using LeaveOutItem = bool (*)(std::string_view name);
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                IProgressIndicator* progress, LeaveOutItem leave_out = nullptr);
+                                const BuildTracker& tracker, LeaveOutItem leave_out = nullptr);
 // The files whose names are wanted; nested storages are passed over.
 HRESULT CopyStorageFiles(LE::IFileStorage* source, LE::IFileStorage* target,
                          const std::function<bool(std::string_view name)>& is_wanted);

@@ -20,7 +20,7 @@ uint64_t DivideUp(uint64_t a, uint64_t b) { return (a + b - 1) / b; }
 
 }  // namespace
 
-CRunSorter::CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracker, uint32_t units,
+CRunSorter::CRunSorter(CTmpFileBlocks& array, const BuildTracker& tracker, uint32_t units,
                        uint32_t memory_share)
     : array_(array), tracker_(tracker), units_(units) {
   constexpr uint64_t kMaxRun = 1 << 30;     // what a file reads at once
@@ -122,16 +122,14 @@ void CRunSorter::EndPass() {
 }
 
 void CRunSorter::StepTo(uint64_t units) {
-  if (!tracker_) return;
-  if (units > stepped_) tracker_->Step(static_cast<int64_t>(units - stepped_));
+  if (units > stepped_) tracker_.Step(static_cast<int64_t>(units - stepped_));
   stepped_ = units;
-  tracker_->Continue();
+  tracker_.Continue();
 }
 
 // ---- Records of words --------------------------------------------------------------------------
 
-void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker,
-                        uint32_t units) {
+void ExternalSortL2Keys(CTmpFileRecordArray& array, const BuildTracker& tracker, uint32_t units) {
   uint32_t words = array.GetWords();
   // The C library sorts with a copy of the run.
   CRunSorter sorter(array, tracker, units, 2);

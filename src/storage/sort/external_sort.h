@@ -21,9 +21,9 @@
 #include <type_traits>
 #include <vector>
 
-#include "interfaces/index/writers/track_cancel.h"
 #include "storage/sort/tmp_file_array.h"
 #include "storage/sort/tournament.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
@@ -31,7 +31,7 @@ namespace Vrel {
 class CRunSorter {
  public:
   // A run takes one part in `memory_share` of the memory; the rest is for the sort.
-  CRunSorter(CTmpFileBlocks& array, const CHndl<CTrackCancelI>& tracker, uint32_t units,
+  CRunSorter(CTmpFileBlocks& array, const BuildTracker& tracker, uint32_t units,
              uint32_t memory_share = 1);
 
   // sort(records, count) sorts in memory.
@@ -104,7 +104,7 @@ class CRunSorter {
 
   // Sizes and positions are in bytes.
   CTmpFileBlocks& array_;
-  CHndl<CTrackCancelI> tracker_;
+  BuildTracker tracker_;
   uint64_t file_size_;
   uint32_t record_size_;
   uint8_t* memory_;  // the array's
@@ -129,7 +129,7 @@ class CRunSorter {
 };
 
 template <class T, class Less>
-void ExternalSort(CTmpFileArray<T>& array, Less less, const CHndl<CTrackCancelI>& tracker = {},
+void ExternalSort(CTmpFileArray<T>& array, Less less, const BuildTracker& tracker = {},
                   uint32_t units = 0) {
   CRunSorter sorter(array, tracker, units);
   sorter.SortRuns([&](uint8_t* records, uint64_t count) {
@@ -142,7 +142,7 @@ void ExternalSort(CTmpFileArray<T>& array, Less less, const CHndl<CTrackCancelI>
                    });
 }
 
-void ExternalSortL2Keys(CTmpFileRecordArray& array, const CHndl<CTrackCancelI>& tracker = {},
+void ExternalSortL2Keys(CTmpFileRecordArray& array, const BuildTracker& tracker = {},
                         uint32_t units = 0);
 
 }  // namespace Vrel

@@ -82,7 +82,7 @@ struct WholeIndex : testing::Test {
   // All steps of a build, up to the file on the disk or another storage. A failure tells which step
   // it was and what it met.
   testing::AssertionResult Build(const std::vector<MadeRecord>& records, bool wide = false,
-                                 const CHndl<CTrackCancelI>& tracker = {},
+                                 const BuildTracker& tracker = {},
                                  LE::IFileStorageOpener* storage = nullptr) {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto file = MakeObject<StorageFile>(path, "wb", kSegment);
@@ -680,15 +680,15 @@ TEST_F(WholeIndex, TakesNoBadRequestForABrokenDisk) {
 
 TEST_F(WholeIndex, NeverOpensAfterACancelledBuild) {
   const std::vector<MadeRecord> records = MakeAddresses(20);
-  const auto counter = MakeEngineObject<Tracker>();
-  ASSERT_TRUE(Build(records, false, counter));
+  const auto counter = MakeObject<Tracker>();
+  ASSERT_TRUE(Build(records, false, counter.Get()));
   ComPtr<IDataManager> index;
   ASSERT_EQ(Open(index.Out()), S_OK);
   index.Reset();
   for (int at = 1; at <= counter->questions; ++at) {
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     tracker->cancel_at = at;
-    EXPECT_FALSE(Build(records, false, tracker)) << at;
+    EXPECT_FALSE(Build(records, false, tracker.Get())) << at;
     EXPECT_NE(Open(index.Out()), S_OK) << at;
   }
 }

@@ -23,7 +23,7 @@ struct Build : BuildOutput {
   CHndl<MadeRecords> MakeTrees() const {
     return MakeSource({u"Tree", u"Shape"}, {{{u"Elm"}, PointShape(1, 2)}, {{u"Oak"}}});
   }
-  bool Init(const CHndl<IndexRecords>& source, const CHndl<CTrackCancelI>& tracker = {}) {
+  bool Init(const CHndl<IndexRecords>& source, const BuildTracker& tracker = {}) {
     return builder->Init(source, files, scratch, {}, tracker);
   }
   bool Opens() const { return MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); }
@@ -53,7 +53,7 @@ TEST(IdxBuilder, DescribesTheFields) {
   BuildOutput extract;
   BuildContext context;
   context.files = extract.files;
-  context.tracker = MakeEngineObject<Tracker>();
+  context.tracker = MakeObject<Tracker>().Get();
   const auto index = MakeEngineObject<CGGDataManager>();
   EXPECT_THROW(CopyDataFieldsInfo(context, *index), CException);
   ASSERT_TRUE(index->LoadIndexDirectory(build.files));
@@ -150,16 +150,16 @@ TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
 }
 
 TEST(IdxBuilder, StopsWhereverItIsCancelled) {
-  const auto run = [](const CHndl<Tracker>& tracker) {
+  const auto run = [](const ComPtr<Tracker>& tracker) {
     Build build;
-    return build.Init(build.MakeTrees(), tracker) && build.builder->StoreDataFieldsInfo() &&
+    return build.Init(build.MakeTrees(), tracker.Get()) && build.builder->StoreDataFieldsInfo() &&
            build.builder->StoreShapes() && build.builder->BuildL1Dictionaries(u"Tree", {}, u" ");
   };
-  const auto counter = MakeEngineObject<Tracker>();
+  const auto counter = MakeObject<Tracker>();
   ASSERT_TRUE(run(counter));
   ASSERT_GT(counter->questions, 2);
   for (int at = 1; at <= counter->questions; ++at) {
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     tracker->cancel_at = at;
     EXPECT_FALSE(run(tracker)) << at;
   }

@@ -13,6 +13,7 @@
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
 #include "storage/index-files/uncompressed_file_factory.h"
+#include "storage/test_tracker.h"
 
 namespace Vrel {
 
@@ -78,7 +79,7 @@ struct Index : BuildOutput {
 enum Answer { kExtracted, kNothingSelected, kFailed };
 
 Answer Extract(const CHndl<CGGDataManager>& from, IGeometry* selection, const Index& to,
-               const CHndl<CTrackCancelI>& tracker = {}) {
+               const BuildTracker& tracker = {}) {
   const auto builder = MakeEngineObject<CGGIdxBuilder>();
   bool nothing_selected = true;
   EXPECT_TRUE(builder->InitForDataManager(to.files, to.scratch, tracker));
@@ -228,16 +229,13 @@ TEST(IndexExtraction, TakesAMappedContainer) {
 }
 
 // Lets something happen to an extraction while it runs.
-class Mishap final : public EngineObject<CTrackCancelI> {
+class Mishap final : public Tracker {
  public:
   Mishap(int at, std::function<bool()> happen) : at_(at), happen_(std::move(happen)) {}
-  void ShowMessage(const char16_t*) override {}
-  void SetRange(int64_t, int64_t) override {}
-  void SetPosition(int64_t) override {}
-  void Step(int64_t) override {}
-  bool Continue() override { return ++questions < at_ || happen_(); }
-
-  int questions = 0;
+  HRESULT Continue(VARIANT_BOOL* out) override {
+    *out = ToVariantBool(++questions < at_ || happen_());
+    return S_OK;
+  }
 
  private:
   const int at_;
@@ -261,17 +259,17 @@ TEST(IndexExtraction, LeavesNoHalfIndexThatOpens) {
   expect_none(CreateObject<IEnvelope>(kEnvelopeClass).Get(), kFailed);
 
   Index whole;
-  const auto undisturbed = MakeEngineObject<Mishap>(1 << 30, nullptr);
-  ASSERT_EQ(Extract(index, everywhere.Get(), whole, undisturbed), kExtracted);
+  const auto undisturbed = MakeObject<Mishap>(1 << 30, nullptr);
+  ASSERT_EQ(Extract(index, everywhere.Get(), whole, undisturbed.Get()), kExtracted);
   ASSERT_GT(undisturbed->questions, 20);
   for (int at = 1; at <= undisturbed->questions; at += 5) {
     for (const bool is_disk_full : {false, true}) {
       Index extract;
-      const auto mishap = MakeEngineObject<Mishap>(at, [&] {
+      const auto mishap = MakeObject<Mishap>(at, [&] {
         if (is_disk_full) extract.storage->failure = HResultFromSystemError(kErrorDiskFull);
         return is_disk_full;
       });
-      EXPECT_EQ(Extract(index, everywhere.Get(), extract, mishap), kFailed) << at;
+      EXPECT_EQ(Extract(index, everywhere.Get(), extract, mishap.Get()), kFailed) << at;
       extract.storage->failure = S_OK;
       EXPECT_FALSE(extract.Open()) << at;
     }

@@ -11,7 +11,6 @@
 #include "index/writers/l2_dictionary_file.h"
 #include "index/writers/relationship_file.h"
 #include "storage/container_fixture.h"
-#include "storage/index-files/track_cancel_stub.h"
 #include "storage/streams/component_stream.h"
 
 namespace Vrel {
@@ -25,7 +24,6 @@ struct Output : BuildOutput {
   Output() {
     build.files = files;
     build.folder = ToWide(folder.Native());
-    build.tracker = MakeEngineObject<CTrackCancelStub>();
   }
 
   template <class T, class... Options>

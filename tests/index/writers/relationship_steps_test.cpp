@@ -25,7 +25,7 @@ using Type = CGGReverseRelationship::FieldType;
 struct Build : BuildOutput {
   // With the dictionaries of some fields.
   Build(const StringArray& fields, std::vector<MadeRecord> records, const StringArray& key_fields,
-        bool wide = false, const CHndl<CTrackCancelI>& tracker = {}) {
+        bool wide = false, const BuildTracker& tracker = {}) {
     source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, std::move(records));
     IndexBuildOptions options;
     options.wide = wide;
@@ -205,9 +205,9 @@ TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
                           return builder.BuildReverseRelationship({u"Street", u"Number"});
                         }};
   for (const Step& cancelled : steps) {
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     Build build(kAddressFields, std::vector<MadeRecord>(10001, MakeAddress(1)), fields, false,
-                tracker);
+                tracker.Get());
     for (const Step& step : steps) {
       if (&step == &cancelled) break;
       ASSERT_TRUE(step(*build.builder));

@@ -27,7 +27,7 @@ ComPtr<IUnknown> MakeDescription(int32_t field, int64_t columns, int64_t rows) {
 // Trees along a road to the east, each one degree farther; every third is an oak. The last ones
 // have no place.
 struct Trees : BuildOutput {
-  bool BuildUpToValues(const CHndl<CTrackCancelI>& tracker = {}) {
+  bool BuildUpToValues(const BuildTracker& tracker = {}) {
     std::vector<MadeRecord> records;
     for (int i = 0; i < 30; ++i) {
       records.push_back({{i % 3 ? u"Elm" : u"Oak", i % 2 ? u"old" : u"young"}});
@@ -95,9 +95,9 @@ TEST(SpatialIndexStep, EndsTheIndex) {
                                            {MakeDescription(7, 360, 180), false},
                                            {ComPtr<IUnknown>(MakeList({})), false},
                                            {MakeDescription(0, 360, 180), true}}) {
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     Trees trees;
-    ASSERT_TRUE(trees.BuildUpToValues(tracker));
+    ASSERT_TRUE(trees.BuildUpToValues(tracker.Get()));
     if (is_cancelled) tracker->cancel_at = tracker->questions + 1;
     EXPECT_FALSE(trees.builder->BuildSpatialIndex(MakeList({item})));
     trees.builder.Reset();

@@ -57,8 +57,8 @@ TEST(NumberedTexts, AreSortedByUnitsAndSayWhereEachCameFrom) {
   unique.Create(folder / u"unique");
   CTmpFileArray<UIntPair> origins;
   origins.Create(folder / u"origins");
-  auto tracker = MakeEngineObject<Tracker>();
-  texts.Sort(unique, origins, tracker, 150);
+  auto tracker = MakeObject<Tracker>();
+  texts.Sort(unique, origins, tracker.Get(), 150);
   EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), 0), 150);
 
   ASSERT_EQ(unique.GetCount(), expected.size());
@@ -79,9 +79,9 @@ TEST(NumberedTexts, StopWhenCancelled) {
   CFileStringStorage unique;
   unique.Create(folder / u"unique");
   CTmpFileArray<UIntPair> origins;
-  auto tracker = MakeEngineObject<Tracker>();
+  auto tracker = MakeObject<Tracker>();
   tracker->cancel_at = 0;
-  EXPECT_THROW(texts.Sort(unique, origins, tracker, 150), CException);
+  EXPECT_THROW(texts.Sort(unique, origins, tracker.Get(), 150), CException);
   EXPECT_EQ(unique.GetCount(), 0);
 }
 

@@ -15,6 +15,7 @@
 #include "storage/index-files/fc_comp_storage.h"
 #include "storage/index-files/mm_file.h"
 #include "storage/sort/tmp_file_array.h"
+#include "storage/test_tracker.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -120,17 +121,6 @@ TEST(ValueStorage, ReadsBackWhatWasStored) {
   EXPECT_EQ(ReadAll(*MakeEngineObject<CFastStorage<uint64_t>>(large)), large);
 }
 
-class Cancelled final : public EngineObject<CTrackCancelI> {
- public:
-  void ShowMessage(const char16_t*) override {}
-  void SetRange(int64_t, int64_t) override {}
-  void SetPosition(int64_t) override {}
-  void Step(int64_t delta) override { position += delta; }
-  bool Continue() override { return false; }
-
-  int64_t position = 0;
-};
-
 TEST(ValueStorage, TakesArraysInScratchFiles) {
   TempFolder folder;
   CTmpFileArray<uint32_t> values;
@@ -142,9 +132,11 @@ TEST(ValueStorage, TakesArraysInScratchFiles) {
   EXPECT_EQ(ReadAll(*Open<uint32_t>(stream)), RandomValues(1000));
 
   for (uint32_t i = 0; i < 20000; ++i) values.Append(i);
-  const auto tracker = MakeEngineObject<Cancelled>();
-  EXPECT_THROW(StoreValues<uint32_t>(values, *NewStream(), 64, true, tracker, 50), CException);
-  EXPECT_EQ(tracker->position, 50);
+  const auto tracker = MakeObject<Tracker>();
+  tracker->cancel_at = 0;
+  EXPECT_THROW(StoreValues<uint32_t>(values, *NewStream(), 64, true, tracker.Get(), 50),
+               CException);
+  EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 50);
 }
 
 // A line feed or a zero unit in one text must not move the ones after it.

@@ -89,9 +89,9 @@ TEST(ExternalSort, ReportsItsUnits) {
     CTmpFileArray<uint32_t> array;
     array.Create(folder / u"array", 4);  // runs of 80 records
     for (uint32_t i = 0; i < records; ++i) array.Append(~i);
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     tracker->cancel_at = 0;  // is not obeyed
-    ExternalSort(array, std::less<uint32_t>(), tracker, units);
+    ExternalSort(array, std::less<uint32_t>(), tracker.Get(), units);
     for (uint32_t i = 0; i < records; ++i) EXPECT_EQ(~(records - 1 - i), array.At(i));
     EXPECT_EQ(units, std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}));
     tracker->steps.resize(std::min<size_t>(tracker->steps.size(), (records + 79) / 80));

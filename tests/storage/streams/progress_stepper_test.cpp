@@ -22,15 +22,15 @@ TEST(ProgressStepper, ReportsItsShareEvenly) {
       {0, 10, 10, {0}},          {2, 4, 9, {1, 1, 0}},  {4, 100, 0, {4}},     {1, 10, 9, {1}},
   };
   for (const auto& c : cases) {
-    const auto tracker = MakeEngineObject<Tracker>();
+    const auto tracker = MakeObject<Tracker>();
     {
-      CProgressStepper progress(tracker, c.units, c.items);
+      CProgressStepper progress(tracker.Get(), c.units, c.items);
       for (int i = 0; i < c.ticks; ++i) progress.Tick();
     }
     EXPECT_EQ(c.steps, tracker->steps) << c.units << " over " << c.items;
   }
-  const auto tracker = MakeEngineObject<Tracker>();
-  CProgressStepper progress(tracker, 10, 1000);
+  const auto tracker = MakeObject<Tracker>();
+  CProgressStepper progress(tracker.Get(), 10, 1000);
   for (size_t i = 1; i <= 1000; ++i) {
     progress.Tick();
     ASSERT_EQ(i / 100, tracker->steps.size());
@@ -38,11 +38,11 @@ TEST(ProgressStepper, ReportsItsShareEvenly) {
 }
 
 TEST(ProgressStepper, EndsTheLoopOnceTheBuildIsCancelled) {
-  const auto tracker = MakeEngineObject<Tracker>();
+  const auto tracker = MakeObject<Tracker>();
   tracker->cancel_at = 2;
   int done = 0;
   try {
-    CProgressStepper progress(tracker, 7, 100000);
+    CProgressStepper progress(tracker.Get(), 7, 100000);
     for (;; ++done) progress.Tick();
   } catch (const CException&) {
   }

@@ -7,10 +7,8 @@
 #include <utility>
 
 #include "index/structures/spatial/spat_index.h"
-#include "module/com/module.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
-#include "storage/index-files/track_cancel_stub.h"
 #include "storage/sort/external_sort.h"
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/progress_stepper.h"
@@ -19,22 +17,17 @@ namespace Vrel {
 
 SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorage> shapes,
                                    CHndl<CGGReverseRelationship> records, String folder,
-                                   CHndl<CTrackCancelI> tracker)
+                                   BuildTracker tracker)
     : files_(std::move(files)),
       shapes_(std::move(shapes)),
       records_(std::move(records)),
       folder_(std::move(folder)),
-      tracker_(tracker ? std::move(tracker)
-                       : CHndl<CTrackCancelI>(MakeEngineObject<CTrackCancelStub>())) {}
+      tracker_(std::move(tracker)) {}
 
 template <class Body>
 HRESULT SpatIndexBuilder::Run(Body&& body) {
   const HRESULT hr = Guard(body);
-  return Failed(hr) && !tracker_->Continue() ? E_ABORT : hr;
-}
-
-void SpatIndexBuilder::ShowMessage(uint32_t number, const String& name) const {
-  tracker_->ShowMessage(Format(ModuleMessage(number), name).c_str());
+  return Failed(hr) && !tracker_.Continue() ? E_ABORT : hr;
 }
 
 // ---- Where the records lie ---------------------------------------------------------------------
@@ -47,7 +40,7 @@ HRESULT SpatIndexBuilder::ReadShapeInfo() {
   return Run([&] {
     SpatialProjection projection;
     Check(projection.Init(shapes_->GetCoordref()));
-    ShowMessage(1188);
+    tracker_.Show(1188);
 
     const uint32_t count = records_->GetRecordCount(), quarter = count / 4;
     const uint32_t field = records_->FindField(shapes_->GetShapeFieldNumber());
@@ -127,10 +120,10 @@ HRESULT SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
                                           uint64_t column_divisions, uint64_t row_divisions) {
   return Run([&] {
     const uint32_t units = records_->GetRecordCount();
-    if (places_.GetCount() == 0) return tracker_->Step(int64_t{2} * units);
+    if (places_.GetCount() == 0) return tracker_.Step(int64_t{2} * units);
     const SpatialGrid grid = MakeGrid(column_divisions, row_divisions);
     const uint32_t stored_field = records_->FindField(field);
-    ShowMessage(1186, name);
+    tracker_.Show(1186, name);
     CTmpFileArray<CellEntry> entries;
     entries.Create(JoinPath(folder_, u"spandex.tmp"));
     CProgressStepper progress(tracker_, units, places_.GetCount());
@@ -148,7 +141,7 @@ HRESULT SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
           return std::tie(a.cell, a.key, a.record) < std::tie(b.cell, b.key, b.record);
         },
         tracker_, units / 2);
-    ShowMessage(1187, name);
+    tracker_.Show(1187, name);
     WriteIndex(field, grid, entries, units - units / 2);
   });
 }

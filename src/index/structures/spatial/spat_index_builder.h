@@ -15,11 +15,11 @@
 #include "index/structures/shape/shape_storage.h"
 #include "index/structures/spatial/cell_iterator.h"
 #include "index/structures/spatial/spatial_projection.h"
-#include "interfaces/index/writers/track_cancel.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/com/com.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
+#include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
@@ -28,8 +28,7 @@ class SpatIndexBuilder {
   // The tracker is given as many steps as there are records by ReadShapeInfo, twice as many by each
   // BuildFieldIndex. Without one nobody follows the build.
   SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorage> shapes,
-                   CHndl<CGGReverseRelationship> records, String folder,
-                   CHndl<CTrackCancelI> tracker = {});
+                   CHndl<CGGReverseRelationship> records, String folder, BuildTracker tracker = {});
 
   // Where the records lie. Once, before all fields. E_ABORT when cancelled.
   HRESULT ReadShapeInfo();
@@ -52,7 +51,6 @@ class SpatIndexBuilder {
 
   template <class Body>
   HRESULT Run(Body&& body);
-  void ShowMessage(uint32_t number, const String& name = {}) const;
   void FindPlaces(const SpatialProjection& projection, CTmpFileArray<UIntPair>& records_by_shape,
                   uint32_t units);
   SpatialGrid MakeGrid(uint64_t column_divisions, uint64_t row_divisions);
@@ -63,7 +61,7 @@ class SpatIndexBuilder {
   const CHndl<CGGShapeStorage> shapes_;
   const CHndl<CGGReverseRelationship> records_;
   const String folder_;
-  const CHndl<CTrackCancelI> tracker_;  // never null
+  const BuildTracker tracker_;
 
   CTmpFileArray<Place> places_;  // in the order of the records
   // The bounds of all places, and of the fields' grids so far.

@@ -96,7 +96,7 @@ void IndexExtraction::Copy(const String& name, const char* kind, Body&& body) {
   build_.StartStep();
   body();
   build_.EndStep();
-  if (!build_.tracker->Continue()) throw CException();
+  if (!build_.tracker.Continue()) throw CException();
   LocatorLog("done. (%u ms)\n", GetTickCount() - start);
 }
 

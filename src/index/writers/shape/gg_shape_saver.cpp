@@ -89,11 +89,11 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
 
 // ---- Storing them ------------------------------------------------------------------------------
 
-bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+bool CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units) {
   const bool is_stored = GuardBool([&] {
     if (!shapes_) return false;
     const auto check = [&] {
-      if (!tracker->Continue()) throw CException();
+      if (!tracker.Continue()) throw CException();
     };
     const uint32_t store_units = units * 3 / 10;
     ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
@@ -121,8 +121,7 @@ bool CGGShapeSaver::Store(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
 
 // The shapes get their numbers in the order in which they are stored.
 std::vector<SShapeBlock> CGGShapeSaver::StoreBlocks(ShapeBlocks& blocks,
-                                                    const CHndl<CTrackCancelI>& tracker,
-                                                    uint32_t units) {
+                                                    const BuildTracker& tracker, uint32_t units) {
   std::vector<SShapeBlock> stored;
   const uint64_t count = blocks.GetShapes().GetCount();
   CProgressStepper progress(tracker, units, count);
@@ -141,8 +140,7 @@ std::vector<SShapeBlock> CGGShapeSaver::StoreBlocks(ShapeBlocks& blocks,
   return stored;
 }
 
-void CGGShapeSaver::StoreMaps(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker,
-                              uint32_t units) {
+void CGGShapeSaver::StoreMaps(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units) {
   const uint32_t fifth = units / 5;
   CTmpFileArray<UIntPair> numbers;  // {group, stored shape}
   numbers.Create(JoinPath(files_.folder, u"uniqRecsMap.la"));
@@ -175,7 +173,7 @@ void CGGShapeSaver::StoreMaps(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& t
 
 // The records of each shape follow each other in `records`.
 void CGGShapeSaver::StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records,
-                                         const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+                                         const BuildTracker& tracker, uint32_t units) {
   const uint64_t count = records.GetCount();
   if (1 + 2 * uint64_t{shape_count_} + count > UINT32_MAX) throw CNotSupportedException();
   QBIndex::CCompStorageWriter<uint32_t> values(*files_.relationship, files_.relationship_block_size,

@@ -48,9 +48,8 @@ class CGGShapeSaver final : public EngineObject<> {
   // A shape with an x or y that is no number has no place and counts as null. After one that failed
   // no other works: its shape would be taken for that of another record.
   bool AddShape(const SShpSourceShape& shape);
-  // Adds the units to the progress of the tracker, which is never null. False, too, when the build
-  // is cancelled.
-  bool Store(const CHndl<CTrackCancelI>& tracker, uint32_t units);
+  // Adds the units to the progress. False, too, when the build is cancelled.
+  bool Store(const BuildTracker& tracker, uint32_t units);
   // Closes the streams and reports what failed.
   bool Close();
   uint32_t GetShapeCount() const { return shape_count_; }  // added; after Store, stored
@@ -58,10 +57,10 @@ class CGGShapeSaver final : public EngineObject<> {
  private:
   SPolyShape ToSteps(const SShpSourceShape& shape, const ShapeAxis& x_axis, double SShapePoint::*x,
                      const ShapeAxis& y_axis, double SShapePoint::*y) const;
-  std::vector<SShapeBlock> StoreBlocks(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker,
+  std::vector<SShapeBlock> StoreBlocks(ShapeBlocks& blocks, const BuildTracker& tracker,
                                        uint32_t units);
-  void StoreMaps(ShapeBlocks& blocks, const CHndl<CTrackCancelI>& tracker, uint32_t units);
-  void StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records, const CHndl<CTrackCancelI>& tracker,
+  void StoreMaps(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units);
+  void StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records, const BuildTracker& tracker,
                             uint32_t units);
 
   ShapeSaverFiles files_;

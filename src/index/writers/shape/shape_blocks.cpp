@@ -57,7 +57,7 @@ uint32_t ShapeSignature(const CTmpShapes::Shape& shape) {
 
 // ---- Making blocks -----------------------------------------------------------------------------
 
-void ShapeBlocks::Make(const CHndl<CTrackCancelI>& tracker, uint32_t units) {
+void ShapeBlocks::Make(const BuildTracker& tracker, uint32_t units) {
   tracker_ = tracker;
   box_ = shapes_.GetBox();
   if (box_.IsEmpty()) box_.Add(SIntPoint{});  // only null shapes

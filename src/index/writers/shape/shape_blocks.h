@@ -58,7 +58,7 @@ class ShapeBlocks {
         most_in_memory_(most_in_memory) {}
 
   // Throws CException when it fails or the build is cancelled.
-  void Make(const CHndl<CTrackCancelI>& tracker, uint32_t units);
+  void Make(const BuildTracker& tracker, uint32_t units);
 
   // One shape of each group, sorted by block and number.
   CTmpFileArray<SShpCellRec>& GetShapes() { return unique_; }
@@ -78,7 +78,7 @@ class ShapeBlocks {
   String folder_;
   uint32_t block_size_;
   uint32_t most_in_memory_;
-  CHndl<CTrackCancelI> tracker_;
+  BuildTracker tracker_;
   ShapeBox box_;
   CTmpFileArray<SShpCellRec> all_;
   CTmpFileArray<SShpCellRec> unique_;

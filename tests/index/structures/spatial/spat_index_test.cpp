@@ -56,7 +56,7 @@ class SpatialIndexes {
     }
   }
 
-  SpatIndexBuilder MakeBuilder(const CHndl<CTrackCancelI>& tracker = {}) {
+  SpatIndexBuilder MakeBuilder(const BuildTracker& tracker = {}) {
     return {files_, shapes_.Load()[0], MakeValues(), folder_ / u"", tracker};
   }
   void Build(uint64_t column_divisions, uint64_t row_divisions) {
@@ -383,14 +383,14 @@ TEST(SpatialIndex, HasAsManyCellsAsItsPlacesNeed) {
 
 TEST(SpatialIndex, EndsWhenTheBuildIsCancelled) {
   SpatialIndexes made(MakeRecords(12000, kTown));
-  const auto tracker = MakeEngineObject<Tracker>();
-  SpatIndexBuilder builder = made.MakeBuilder(tracker);
+  const auto tracker = MakeObject<Tracker>();
+  SpatIndexBuilder builder = made.MakeBuilder(tracker.Get());
   ASSERT_EQ(builder.ReadShapeInfo(), S_OK);
   ASSERT_EQ(builder.BuildFieldIndex(3, u"Street", 3600, 1800), S_OK);
   EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 3 * 12000);
   tracker->cancel_at = tracker->questions + 2;
   EXPECT_EQ(builder.BuildFieldIndex(3, u"Street", 3600, 1800), E_ABORT);
-  EXPECT_EQ(made.MakeBuilder(tracker).ReadShapeInfo(), E_ABORT);
+  EXPECT_EQ(made.MakeBuilder(tracker.Get()).ReadShapeInfo(), E_ABORT);
 }
 
 // A grid of 3 x 2 cells, the first one at 100, -10.

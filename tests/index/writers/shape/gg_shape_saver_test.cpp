@@ -52,7 +52,7 @@ struct SaverFixture {
     }
     return true;
   }
-  bool Store() { return saver->Store(tracker, 1000); }
+  bool Store() { return saver->Store(tracker.Get(), 1000); }
 
   // What a search finds. False when nothing is stored.
   bool Load() {
@@ -82,7 +82,7 @@ struct SaverFixture {
   ShapeExtent extent{{-4e7, -4e7, 4e7, 4e7}, -4e7, 4e7, -4e7, 4e7};
   SCoordref coordref{.text = u"odd", .xy_units = 1};
   ShapeSaverFiles files;
-  CHndl<Tracker> tracker = MakeEngineObject<Tracker>();
+  ComPtr<Tracker> tracker = MakeObject<Tracker>();
   CHndl<CGGShapeSaver> saver = MakeEngineObject<CGGShapeSaver>();
   CHndl<CGGShapeStorage> storage;
   std::vector<uint32_t> shape_of, records_of;
@@ -204,7 +204,7 @@ TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
   CTmpShapes points(build.folder / u"points", false);
   for (int i = 0; i < 3000; ++i) points.Add({.parts = {1}, .points = {{i * 7 % 3000, i % 9}}}, {});
   ShapeBlocks made(points, build.files.folder, 20, 100);
-  made.Make(build.tracker, 0);
+  made.Make({}, 0);
   std::map<uint32_t, std::set<uint32_t>> columns;  // by block, hundreds
   for (uint64_t i = 0; i < made.GetShapes().GetCount(); ++i) {
     const SShpCellRec rec = made.GetShapes().At(i);
