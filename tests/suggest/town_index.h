@@ -81,7 +81,7 @@ class TownIndex {
   template <class Keys>
   void WriteWords(const char16_t* name, const Keys& keys) const {
     if (keys.empty()) return;
-    ASSERT_TRUE(StoreFieldDictionary(StringArray(keys.begin(), keys.end()), name, Path() + u"/"));
+    StoreFieldDictionary(StringArray(keys.begin(), keys.end()), name, Path() + u"/");
   }
   CTmpFileArray<UIntPair>& Pairs(const std::vector<Ids>& ids) {
     pairs_.Create(folder_ / u"pairs.tmp");
@@ -160,8 +160,8 @@ inline void TownIndex::WriteKeys(const CIndexGenerator& words) {
     hashes.Append(hash);
     ids.push_back(of_key);
   }
-  ASSERT_TRUE(StoreSearchKeys(hashes, Path() + u"/"));
-  ASSERT_TRUE(BuildKeyToAddresses(Pairs(ids), Path() + u"/"));
+  StoreSearchKeys(hashes, Path() + u"/");
+  BuildKeyToAddresses(Pairs(ids), Path() + u"/");
 }
 
 inline void TownIndex::WriteCells() {
@@ -191,8 +191,8 @@ inline void TownIndex::WriteCells() {
     of_cells.push_back(ids);
   }
   WriteWords(u"quadrants", names);
-  ASSERT_TRUE(BuildFlatRelationship(Pairs(of_cells), Path() + u"/", u"SpatialToAddresses"));
-  ASSERT_TRUE(BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToSpatial"));
+  BuildFlatRelationship(Pairs(of_cells), Path() + u"/", u"SpatialToAddresses");
+  BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToSpatial");
 }
 
 // By which suggestions are filtered: the codes, and those of each search label. All labels need one.
@@ -208,7 +208,7 @@ inline void TownIndex::WriteCountries() {
           static_cast<uint32_t>(std::distance(codes.begin(), codes.find(labels[shown].country))));
     }
   }
-  ASSERT_TRUE(BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToCountryCodes"));
+  BuildFlatRelationship(Pairs(of_labels), Path() + u"/", u"AddressesToCountryCodes");
 }
 
 inline void TownIndex::WriteLabels() {
@@ -228,8 +228,8 @@ inline void TownIndex::WriteLabels() {
       shapes.Add({{{place.longitude, place.latitude}}});
     }
   }
-  ASSERT_TRUE(BuildFlatRelationship(Pairs(records), Path() + u"/", u"LabelsToRecords"));
-  ASSERT_TRUE(BuildAddressLabels(texts, Path() + u"/", u"Labels"));
+  BuildFlatRelationship(Pairs(records), Path() + u"/", u"LabelsToRecords");
+  BuildAddressLabels(texts, Path() + u"/", u"Labels");
   WriteBytes(folder_ / u"0.shs", shapes.CompressedBytes());
 
   std::string bytes =

@@ -189,14 +189,14 @@ void SuggestionSteps::StoreCells() {
     if (i == 0 || cell != last) cells.Append(NameOfCell(last = cell));
     links.Set(i, {static_cast<uint32_t>(cells.GetCount() - 1), label});
   }
-  CheckWritten(u"quadrants", StoreFieldDictionary(cells, u"quadrants", folder_));
-  CheckWritten(u"SpatialToAddresses", BuildFlatRelationship(links, folder_, u"SpatialToAddresses"));
+  StoreFieldDictionary(cells, u"quadrants", folder_);
+  BuildFlatRelationship(links, folder_, u"SpatialToAddresses");
   for (uint64_t i = 0; i < links.GetCount(); ++i) {
     const UIntPair link = links.At(i);
     links.Set(i, {link.second, link.first});
   }
   ExternalSort(links, CompareUIntPairLess());
-  CheckWritten(u"AddressesToSpatial", BuildFlatRelationship(links, folder_, u"AddressesToSpatial"));
+  BuildFlatRelationship(links, folder_, u"AddressesToSpatial");
 }
 
 }  // namespace Vrel

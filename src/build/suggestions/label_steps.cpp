@@ -111,7 +111,7 @@ void SuggestionSteps::ReadPlaces(bool trim_spaces) {
   });
   types.Sort();
   for (uint32_t record = 0; record < record_count_; ++record) types_.push_back(types.Next());
-  CheckWritten(u"Types", StoreFieldDictionary(types.GetTexts(), u"Types", folder_));
+  StoreFieldDictionary(types.GetTexts(), u"Types", folder_);
 }
 
 void SuggestionSteps::AddLabel(const SLocatorInfo& locator, uint32_t record,
@@ -216,7 +216,7 @@ void SuggestionSteps::FindStreets() {
 void SuggestionSteps::StoreDisplayLabels() {
   CFileStringStorage& texts = (shown_texts_ ? shown_texts_ : texts_)->GetTexts();
   Log(u"Display labels = %u", texts.GetCount());
-  CheckWritten(u"Labels", BuildAddressLabels(texts, folder_, u"Labels"));
+  BuildAddressLabels(texts, folder_, u"Labels");
   for (uint64_t i = 0; i < texts.GetCount(); ++i) first_units_.push_back(texts.Get(i)[0]);
   texts_.reset();  // gives memory and disk back
   shown_texts_.reset();
@@ -237,8 +237,7 @@ void SuggestionSteps::StoreSearchLabels() {
     }
   }
   ExternalSort(labels_, LabelLess());
-  CheckWritten(u"Addresses",
-               StoreFieldDictionary(search_texts_->GetTexts(), u"Addresses", folder_));
+  StoreFieldDictionary(search_texts_->GetTexts(), u"Addresses", folder_);
 }
 
 // Labels have no house numbers: the records tell which houses a street has. Those of several locators
@@ -252,7 +251,7 @@ void SuggestionSteps::StoreRecordsOfLabels() {
     links.Append({label.display_label, label.record});
   }
   ExternalSort(links, CompareUIntPairLess());
-  CheckWritten(u"LabelsToRecords", BuildFlatRelationship(links, folder_, u"LabelsToRecords"));
+  BuildFlatRelationship(links, folder_, u"LabelsToRecords");
 }
 
 // ---- Search keys -------------------------------------------------------------------------------
@@ -325,7 +324,7 @@ void SuggestionSteps::StoreSearchKeys() {
   std::vector<std::u16string_view> views(texts.begin(), texts.end());
   std::sort(views.begin(), views.end());
   for (const std::u16string_view word : views) sorted_words.Append(word);
-  CheckWritten(u"all_words", StoreFieldDictionary(sorted_words, u"all_words", folder_));
+  StoreFieldDictionary(sorted_words, u"all_words", folder_);
 
   // Of each key, the best labels come first.
   ExternalSort(keys, PairLess64());
@@ -338,8 +337,8 @@ void SuggestionSteps::StoreSearchKeys() {
     if (i == 0 || key.first != last) hashes.Append(last = key.first);
     links.Append({static_cast<uint32_t>(hashes.GetCount() - 1), static_cast<uint32_t>(key.second)});
   }
-  CheckWritten(u"searchkeys", Vrel::StoreSearchKeys(hashes, folder_));
-  CheckWritten(u"KeyToAddresses", BuildKeyToAddresses(links, folder_));
+  Vrel::StoreSearchKeys(hashes, folder_);
+  BuildKeyToAddresses(links, folder_);
 }
 
 }  // namespace Vrel

@@ -91,12 +91,6 @@ void SuggestionSteps::CheckCancel(uint64_t item) const {
   if (item % kItemsBetweenSigns == 0 && !tracker_.Continue()) throw StatusError{E_ABORT};
 }
 
-void SuggestionSteps::CheckWritten(std::u16string_view what, bool is_written) const {
-  if (is_written) return;
-  throw StatusError{
-      ExplainFailure(E_FAIL, String(what) + u" of the suggestions cannot be written.")};
-}
-
 void SuggestionSteps::StoreCommonStructures() {
   const std::pair<const char16_t*, TextSet> dictionaries[] = {
       {u"aliases", words_.GetStreetTypeWords()},
@@ -104,8 +98,7 @@ void SuggestionSteps::StoreCommonStructures() {
       {u"StreetSplitters", words_.GetStreetSplitters()}};
   for (const auto& [name, texts] : dictionaries) {
     if (texts.empty()) continue;
-    CheckWritten(name,
-                 StoreFieldDictionary(StringArray(texts.begin(), texts.end()), name, folder_));
+    StoreFieldDictionary(StringArray(texts.begin(), texts.end()), name, folder_);
     Log(u"%s = %u", name, texts.size());
   }
 

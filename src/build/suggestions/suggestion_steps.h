@@ -98,7 +98,6 @@ class SuggestionSteps {
   void Log(std::u16string_view format, const Values&... values) const {
     LogLine(log_, Geocoding::kLogNormal, format, values...);
   }
-  void CheckWritten(std::u16string_view what, bool is_written) const;  // throws unless it is
   String ScratchPath(const char16_t* name) const { return JoinPath(folder_, String(u"_") + name); }
   void CheckCancel(uint64_t item = 0) const;  // throws E_ABORT; asks at few items only
 

@@ -155,28 +155,26 @@ void WriteLabels(LabelTable& table, uint64_t label_count, const WordTable& words
 
 }  // namespace
 
-bool BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name) {
-  return GuardBool([&] {
-    WordTable words;
-    CTmpFileArray<uint32_t> labels_in_words;
-    labels_in_words.Create(JoinPath(folder, u"words.tmp"));
-    std::vector<uint32_t> numbers = ReadWords(labels, words, labels_in_words);
-    const std::vector<uint32_t> order = SortWords(words, numbers);
-    for (uint32_t i = 0; i < order.size(); ++i) numbers[order[i]] = i + 1;
+void BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name) {
+  WordTable words;
+  CTmpFileArray<uint32_t> labels_in_words;
+  labels_in_words.Create(JoinPath(folder, u"words.tmp"));
+  std::vector<uint32_t> numbers = ReadWords(labels, words, labels_in_words);
+  const std::vector<uint32_t> order = SortWords(words, numbers);
+  for (uint32_t i = 0; i < order.size(); ++i) numbers[order[i]] = i + 1;
 
-    LabelTable table(folder, labels.GetCount());
-    for (uint64_t i = 0; i < labels_in_words.GetCount(); ++i) {
-      const uint32_t word = labels_in_words.At(i);
-      if (word == kNoWord) {
-        table.EndLabel();
-      } else {
-        table.Add(numbers[word]);
-      }
+  LabelTable table(folder, labels.GetCount());
+  for (uint64_t i = 0; i < labels_in_words.GetCount(); ++i) {
+    const uint32_t word = labels_in_words.At(i);
+    if (word == kNoWord) {
+      table.EndLabel();
+    } else {
+      table.Add(numbers[word]);
     }
-    const auto stream = CreateFolderComponent(folder, name + kLabelTextsExt);
-    WriteLabels(table, labels.GetCount(), words, order, *stream);
-    stream->Close();
-  });
+  }
+  const auto stream = CreateFolderComponent(folder, name + kLabelTextsExt);
+  WriteLabels(table, labels.GetCount(), words, order, *stream);
+  stream->Close();
 }
 
 }  // namespace Vrel

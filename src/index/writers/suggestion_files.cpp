@@ -10,30 +10,26 @@ namespace Vrel {
 
 // ---- Dictionaries ------------------------------------------------------------------------------
 
-bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder) {
+void StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder) {
   constexpr uint32_t kNoField = 255;
-  return GuardBool([&] { StoreDictionary(folder, name + kDictionaryExt, kNoField, keys); });
+  StoreDictionary(folder, name + kDictionaryExt, kNoField, keys);
 }
 
-bool StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder) {
-  return GuardBool([&] {
-    CFileStringStorage texts;
-    texts.Create(JoinPath(folder, name + u".uktmp"));
-    for (const String& key : keys) texts.Append(key);
-    return StoreFieldDictionary(texts, name, folder);
-  });
+void StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder) {
+  CFileStringStorage texts;
+  texts.Create(JoinPath(folder, name + u".uktmp"));
+  for (const String& key : keys) texts.Append(key);
+  StoreFieldDictionary(texts, name, folder);
 }
 
-bool StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder) {
+void StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder) {
   constexpr uint32_t kValuesPerBlock = 8192;
-  return GuardBool([&] {
-    const auto stream = CreateFolderComponent(folder, SuggestionFiles::kSearchKeys, {0});
-    QBIndex::CCompStorageWriter<uint64_t> values(*stream, kValuesPerBlock);
-    values.Add(hashes.GetCount());
-    for (uint64_t i = 0; i < hashes.GetCount(); ++i) values.Add(hashes.At(i));
-    values.Finish();
-    stream->Close();
-  });
+  const auto stream = CreateFolderComponent(folder, SuggestionFiles::kSearchKeys, {0});
+  QBIndex::CCompStorageWriter<uint64_t> values(*stream, kValuesPerBlock);
+  values.Add(hashes.GetCount());
+  for (uint64_t i = 0; i < hashes.GetCount(); ++i) values.Add(hashes.At(i));
+  values.Finish();
+  stream->Close();
 }
 
 // ---- Relationships -----------------------------------------------------------------------------
@@ -53,46 +49,42 @@ void ForEachKey(CTmpFileArray<UIntPair>& pairs, Use&& use) {
 
 }  // namespace
 
-bool BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder) {
+void BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder) {
   constexpr uint32_t kNoField = 255, kValuesPerBlock = 4096;
-  return GuardBool([&] {
-    IdLists ids(JoinPath(folder, u"KeyToAddressesl1rel.la"));
-    uint32_t key_count = 0;
-    ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
-      for (; begin < end; ++begin) ids.Add(key_count, pairs.At(begin).second);
-      ++key_count;
-    });
-    const auto stream =
-        CreateFolderComponent(folder, SuggestionFiles::kKeyToAddresses, {1, kNoField});
-    ids.Store(key_count, *stream, kValuesPerBlock, true);
-    stream->Close();
+  IdLists ids(JoinPath(folder, u"KeyToAddressesl1rel.la"));
+  uint32_t key_count = 0;
+  ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
+    for (; begin < end; ++begin) ids.Add(key_count, pairs.At(begin).second);
+    ++key_count;
   });
+  const auto stream =
+      CreateFolderComponent(folder, SuggestionFiles::kKeyToAddresses, {1, kNoField});
+  ids.Store(key_count, *stream, kValuesPerBlock, true);
+  stream->Close();
 }
 
 // Once through the pairs for the table of keys, and once for the lists behind it.
-bool BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
+void BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
                            const String& name) {
   constexpr uint32_t kOnlyId = 0x80000000;
-  return GuardBool([&] {
-    const uint32_t last_key = pairs.At(pairs.GetCount() - 1).first;
-    if (last_key >= kOnlyId - 1) throw CNotSupportedException();
-    const uint32_t key_count = last_key + 1;
-    const auto stream = CreateFolderComponent(folder, name + kFlatRelationshipExt, {key_count});
-    uint64_t list = 8 + uint64_t{key_count} * 4;  // where the next one begins, in bytes
-    ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
-      const bool is_only = end - begin == 1;
-      const uint64_t entry = is_only ? pairs.At(begin).second : list;
-      if (entry >= kOnlyId) throw CNotSupportedException();
-      stream->WriteUInt32(static_cast<uint32_t>(entry) | (is_only ? kOnlyId : 0));
-      if (!is_only) list += (1 + end - begin) * 4;
-    });
-    ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
-      if (end - begin == 1) return;
-      stream->WriteUInt32(static_cast<uint32_t>(end - begin));
-      for (; begin < end; ++begin) stream->WriteUInt32(pairs.At(begin).second);
-    });
-    stream->Close();
+  const uint32_t last_key = pairs.At(pairs.GetCount() - 1).first;
+  if (last_key >= kOnlyId - 1) throw CNotSupportedException();
+  const uint32_t key_count = last_key + 1;
+  const auto stream = CreateFolderComponent(folder, name + kFlatRelationshipExt, {key_count});
+  uint64_t list = 8 + uint64_t{key_count} * 4;  // where the next one begins, in bytes
+  ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
+    const bool is_only = end - begin == 1;
+    const uint64_t entry = is_only ? pairs.At(begin).second : list;
+    if (entry >= kOnlyId) throw CNotSupportedException();
+    stream->WriteUInt32(static_cast<uint32_t>(entry) | (is_only ? kOnlyId : 0));
+    if (!is_only) list += (1 + end - begin) * 4;
   });
+  ForEachKey(pairs, [&](uint64_t begin, uint64_t end) {
+    if (end - begin == 1) return;
+    stream->WriteUInt32(static_cast<uint32_t>(end - begin));
+    for (; begin < end; ++begin) stream->WriteUInt32(pairs.At(begin).second);
+  });
+  stream->Close();
 }
 
 }  // namespace Vrel

@@ -4,13 +4,12 @@
 //   CTmpFileArray<UIntPair> addresses;                    // {key, address}, by key
 //   CFileStringStorage labels;                            // what users see
 //   …
-//   if (!StoreSearchKeys(keys, folder) || !BuildKeyToAddresses(addresses, folder) ||
-//       !BuildAddressLabels(labels, folder, u"Labels")) {
-//     return E_FAIL;
-//   }
+//   StoreSearchKeys(keys, folder);
+//   BuildKeyToAddresses(addresses, folder);
+//   BuildAddressLabels(labels, folder, u"Labels");
 //
-// False: it failed, and a part of the file may be there. None of them holds in memory what grows
-// with the addresses; only BuildAddressLabels keeps the distinct words of the labels.
+// After a failure, which throws, a part of the file may be there. None of them holds in memory what
+// grows with the addresses; only BuildAddressLabels keeps the distinct words of the labels.
 //
 // Texts of a dictionary are distinct and in the order of code units, else it is not written: text i
 // gets the number i.
@@ -26,27 +25,27 @@ namespace Vrel {
 // ---- Dictionaries ------------------------------------------------------------------------------
 
 // `name`.ggd
-bool StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder);
-bool StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder);
+void StoreFieldDictionary(CFileStringStorage& keys, const String& name, const String& folder);
+void StoreFieldDictionary(const StringArray& keys, const String& name, const String& folder);
 
 // searchkeys.hggd (gg_hashed_dictionary.h). The hashes ascend, each once.
-bool StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder);
+void StoreSearchKeys(CTmpFileArray<uint64_t>& hashes, const String& folder);
 
 // ---- Relationships -----------------------------------------------------------------------------
 
 // The pairs are {key, id}, by key, from 0 on and without gaps; ids below 2^31 stay in their order.
 
 // KeyToAddresses.rel (relationship_file.h).
-bool BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder);
-// `name`.flrel (flat_relationship.h). Without pairs false, and no file. A key with several ids may
+void BuildKeyToAddresses(CTmpFileArray<UIntPair>& pairs, const String& folder);
+// `name`.flrel (flat_relationship.h). Fails without pairs. A key with several ids may
 // have any.
-bool BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
+void BuildFlatRelationship(CTmpFileArray<UIntPair>& pairs, const String& folder,
                            const String& name);
 
 // ---- Labels ------------------------------------------------------------------------------------
 
 // `name`.csa (label_text_store.h).
-bool BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name);
+void BuildAddressLabels(CFileStringStorage& labels, const String& folder, const String& name);
 
 }  // namespace Vrel
 

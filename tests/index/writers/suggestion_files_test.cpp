@@ -48,7 +48,7 @@ TEST_F(SuggestionWriters, KeepSearchKeysAsHashes) {
   CTmpFileArray<uint64_t> keys;
   keys.Create(output_.folder / u"keys.tmp");
   for (uint64_t hash : hashes) keys.Append(hash);
-  ASSERT_TRUE(StoreSearchKeys(keys, folder_));
+  StoreSearchKeys(keys, folder_);
 
   EXPECT_EQ(Bytes(u"searchkeys.hggd").substr(0, 12), NumberBytes(0x00010000, 0, 0xFFFFFFFF));
   const auto index = Open();
@@ -66,16 +66,15 @@ TEST_F(SuggestionWriters, KeepSearchKeysAsHashes) {
 }
 
 TEST_F(SuggestionWriters, LeadFromKeysToAddresses) {
-  ASSERT_TRUE(BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}}), folder_));
+  BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}}), folder_);
   EXPECT_THAT(ReadValues<uint32_t>({}, folder_ + u"KeyToAddresses.rel", 12),
               ElementsAre(2, 3, 7, 3, 0xFFFFFFFF, 5, 3, 1, 9));
-  ASSERT_TRUE(
-      BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}, {2, 8}, {2, 3}}), folder_));
+  BuildKeyToAddresses(Pairs({{0, 5}, {0, 6}, {0, 7}, {1, 9}, {2, 8}, {2, 3}}), folder_);
   EXPECT_EQ(Bytes(u"KeyToAddresses.rel").substr(0, 12), NumberBytes(0x00010000, 1, 255));
   EXPECT_THAT(ReadValues<uint32_t>({}, folder_ + u"KeyToAddresses.rel", 12),
               ElementsAre(3, 4, 8, 10, 3, 0xFFFFFFFF, 5, 3, 1, 9, 2, 8, 3));
 
-  ASSERT_TRUE(BuildFlatRelationship(Pairs({{0, 7}, {1, 3}, {1, 8}, {2, 1}}), folder_, u"Near"));
+  BuildFlatRelationship(Pairs({{0, 7}, {1, 3}, {1, 8}, {2, 1}}), folder_, u"Near");
   EXPECT_EQ(Bytes(u"Near.flrel"), NumberBytes(0x00010000, 3, 0x80000007, 20, 0x80000001, 2, 3, 8));
 
   const auto index = Open();
@@ -94,19 +93,19 @@ TEST_F(SuggestionWriters, RefusePairsThatWouldMoveOtherKeys) {
   const std::vector<UIntPair> wrong[] = {
       {{1, 5}}, {{0, 5}, {2, 5}}, {{0, 5}, {1, 5}, {0, 6}}, {{0, 0x80000000}}, {{0xFFFFFFFF, 1}}};
   for (const std::vector<UIntPair>& pairs : wrong) {
-    EXPECT_FALSE(BuildKeyToAddresses(Pairs(pairs), folder_));
-    EXPECT_FALSE(BuildFlatRelationship(Pairs(pairs), folder_, u"Near"));
+    EXPECT_THROW(BuildKeyToAddresses(Pairs(pairs), folder_), CException);
+    EXPECT_THROW(BuildFlatRelationship(Pairs(pairs), folder_, u"Near"), CException);
   }
-  EXPECT_FALSE(BuildFlatRelationship(Pairs({}), folder_, u"None"));
+  EXPECT_THROW(BuildFlatRelationship(Pairs({}), folder_, u"None"), CException);
   EXPECT_FALSE(FileExists(folder_ + u"None.flrel"));
-  EXPECT_TRUE(BuildKeyToAddresses(Pairs({}), folder_));
-  EXPECT_FALSE(BuildKeyToAddresses(Pairs({}), folder_ + u"missing"));
+  BuildKeyToAddresses(Pairs({}), folder_);
+  EXPECT_THROW(BuildKeyToAddresses(Pairs({}), folder_ + u"missing"), CException);
 }
 
 TEST_F(SuggestionWriters, NameTheirDictionaries) {
   const StringArray words = {u"AVE", u"B", u"BLVD"};
-  ASSERT_TRUE(StoreFieldDictionary(Texts(words), u"all_words", folder_));
-  ASSERT_TRUE(StoreFieldDictionary(words, u"Types", folder_));
+  StoreFieldDictionary(Texts(words), u"all_words", folder_);
+  StoreFieldDictionary(words, u"Types", folder_);
   EXPECT_EQ(Bytes(u"Types.ggd").substr(0, 8), NumberBytes(0x00010000, 255));
   const auto index = Open();
   for (const char16_t* name : {u"all_words.ggd", u"Types.ggd"}) {
@@ -116,13 +115,13 @@ TEST_F(SuggestionWriters, NameTheirDictionaries) {
     EXPECT_EQ(WordOf(*dictionary, 1), u"B");
   }
 
-  EXPECT_FALSE(StoreFieldDictionary(StringArray{u"B", u"AVE"}, u"Types", folder_));
-  EXPECT_FALSE(StoreFieldDictionary(StringArray{u"AVE", u"AVE"}, u"Types", folder_));
+  EXPECT_THROW(StoreFieldDictionary(StringArray{u"B", u"AVE"}, u"Types", folder_), CException);
+  EXPECT_THROW(StoreFieldDictionary(StringArray{u"AVE", u"AVE"}, u"Types", folder_), CException);
 }
 
 TEST_F(SuggestionWriters, KeepLabelsWordByWord) {
   const StringArray labels = {u"12 Main St.", u"", u"Main", u" (a) ,b/c\\;", u"12 Main St."};
-  ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+  BuildAddressLabels(Texts(labels), folder_, u"Labels");
   // Of equally frequent words the later one comes first: blank, Main, St, 12, full stop.
   const std::string bytes = Bytes(u"Labels.csa");
   EXPECT_EQ(bytes.substr(0, 12), NumberBytes(0x00010000, uint64_t{28}));
@@ -135,7 +134,7 @@ TEST_F(SuggestionWriters, NumberRareWordsInTwoHalves) {
   constexpr uint32_t kCount = 40000;
   StringArray labels;
   for (uint32_t i = kCount; i > 0; --i) labels.push_back(Format("%05u", i));
-  ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+  BuildAddressLabels(Texts(labels), folder_, u"Labels");
   const std::string bytes = Bytes(u"Labels.csa");
   const auto codes = [&](uint32_t number) { return bytes.substr(44 + 4 * (kCount + number), 4); };
   EXPECT_EQ(codes(32767), NumberBytes(uint16_t{0x7FFF}, uint16_t{0}));
@@ -148,7 +147,7 @@ TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
   for (int i = 0; i < 66000; i += 2) labels.push_back(Format("%d St %d", i, i + 1));
   for (bool is_empty : {false, true}) {
     if (is_empty) labels.clear();
-    ASSERT_TRUE(BuildAddressLabels(Texts(labels), folder_, u"Labels"));
+    BuildAddressLabels(Texts(labels), folder_, u"Labels");
     CHndl<IStreamAdapter> stream;
     ASSERT_TRUE(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, false, nullptr, &stream));
     LabelTextStore texts;
