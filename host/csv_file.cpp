@@ -20,7 +20,7 @@ constexpr size_t kMostColumns = 2000;  // of a table in a GeoPackage
 char SeparatorOf(const std::string& line) {
   char best = ',';
   ptrdiff_t most = 0;
-  for (const char separator : {',', ';', '\t', '|'}) {
+  for (const char separator : {',', ';', '\t', '|', '^', '~'}) {
     ptrdiff_t count = 0;
     bool is_quoted = false;
     for (const char each : line) {
@@ -92,7 +92,9 @@ CsvFile::CsvFile(const std::string& path) : path_(path) {
   }
   line_end_ = FindLineEnd(file_);
   GoTo(0);
-  if (!Read()) Fail("there are no column names");
+  do {  // spreadsheets may write empty lines above, as in ",,,"
+    if (!Read()) Fail("there are no column names");
+  } while (std::ranges::count(row_, "") == std::ssize(row_));
   columns_ = row_;
 }
 

@@ -1,5 +1,5 @@
 // Reads a CSV file row by row. The line with the column names shows by which of comma, semicolon,
-// tab and bar they are separated, unless a line such as "sep=;" stands in front of it.
+// tab, bar, ^ and ~ they are separated, unless a line such as "sep=;" stands in front of it.
 //
 //   CsvFile file("streets.csv");
 //   while (file.NextRow()) … file.row()[2] …

@@ -19,6 +19,8 @@ bool IsNumber(const std::string& text) {
   return rest.empty();
 }
 
+bool IsFraction(const std::string& text) { return text.find('.') != text.npos && IsNumber(text); }
+
 // Where the fraction of "12.0" or "12,0" begins, 0 for all other texts.
 size_t EmptyFraction(const std::string& text) {
   const size_t end = text.find_first_not_of("0123456789");
@@ -91,10 +93,7 @@ std::pair<std::string, std::string> SplitPlace(const std::string& text) {
   if (comma == text.npos || begin >= comma || end <= comma) return {};
   const std::string lat = text.substr(begin, comma - begin),
                     lon = text.substr(comma + 1, end - comma);
-  const auto is_fraction = [](const std::string& each) {  // "101, 103" are two houses
-    return each.find('.') != each.npos && IsNumber(each);
-  };
-  if (!is_fraction(lat) || !is_fraction(lon)) return {};
+  if (!IsFraction(lat) || !IsFraction(lon)) return {};  // "101, 103" are two houses
   return {lat, lon};
 }
 
@@ -233,10 +232,12 @@ std::vector<Remark> CsvTable::Remarks() const {
   }
   std::vector<Remark> remarks;
   for (const Column& column : all_) {
-    if (column.houses <= 0 || !HasNumberAndStreet(ToWide(column.name))) continue;
+    const bool is_house = column.houses > 0 && HasNumberAndStreet(ToWide(column.name));
+    if (!is_house && !IsFraction(column.name)) continue;
     remarks.push_back(
         {"The first line has \"" + Excerpt(column.name) +
          "\" in place of a name: write a line with the names of the columns above it"});
+    break;
   }
   const auto tell = [&](const CsvFile::Rows& rows, const char* one, const char* several,
                         const char* what, const std::string& then) {

@@ -95,6 +95,15 @@ town.gpkg/streets: line=Shape, line_name=FULLNAME, left_from=LFROMADD, left_to=L
   EXPECT_THAT(Run("table loc/Only in.gpkg/customers out.gpkg/only"), HasSubstr("\n1 matched, "));
 }
 
+TEST_F(OwnData, SaysWhatAFileLacks) {
+  Write("nothing.csv", ",,,\n,,,\n");
+  EXPECT_THAT(Run("load nothing.csv a.gpkg/a", 2), HasSubstr("no column names"));
+  Write("numbers.csv", "12^Elm St^43.2^-69.2\n14^Elm St^43.2^-69.2\n");
+  EXPECT_THAT(Run("load numbers.csv a.gpkg/b"), HasSubstr("\"43.2\" in place of a name"));
+  Write("houses.csv", ",,,,\nnumber,name,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
+  EXPECT_EQ(Run("load houses.csv a.gpkg/houses"), "1 row in a.gpkg/houses\n");
+}
+
 // As when they were sent. GDAL knows tables that are other files, and a trigger is enough to read them.
 TEST_F(OwnData, StaysApartFromAGeoPackageOfOthers) {
   Write("pins.csv", "name,pin\nAda,1234\n");

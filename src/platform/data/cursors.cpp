@@ -19,8 +19,8 @@ constexpr int kMostSorts = 8;
 }  // namespace
 
 HRESULT FailForLargeNumber(const TableInfo& table, int64_t row_id) {
-  return FailWith(E_FAIL, Format(u"The table \"%s\" has a row with the identifier %d. Identifiers "
-                                 u"beyond 32 bits cannot be read.",
+  return FailWith(E_FAIL, Format(u"The table \"%s\" has a row with the identifier %d, beyond 32 "
+                                 u"bits. Copy it with ogr2ogr -unsetFid: that gives new ones.",
                                  table.name, row_id));
 }
 
