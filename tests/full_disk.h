@@ -10,7 +10,7 @@ namespace Vrel {
 
 class FullDisk {
  public:
-  // What the host hears of it, and of which file: SQLite does not tell why it could not write one.
+  // What the host hears of it, and of which file: SQLite does not always tell why it could not write one.
   static constexpr const char* kSentence =
       "The file (would be larger than is allowed|cannot be used): /";
 

@@ -37,7 +37,9 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
   } catch (const std::bad_alloc&) {
     fail(E_OUTOFMEMORY, u"Out of memory.");
   } catch (const CException& error) {
-    fail(kIndexUnreadable, u"The index is damaged. " + error.Message());
+    const String reason = TakeErrorText();  // the machine has run out of something
+    reason.empty() ? fail(kIndexUnreadable, u"The index is damaged. " + error.Message())
+                   : fail(E_FAIL, reason);
   } catch (const std::exception& error) {
     const String reason = TakeErrorText();
     fail(E_FAIL, reason.empty() ? ToWide(error.what()) : reason);

@@ -208,7 +208,7 @@ HRESULT DataSource::CreateQuery(const String& base_folder, IQuery** out, StringA
       const String why = TakeErrorText();
       Refuse(nullptr,
              u"the reference data " + path.Str() + u" cannot be opened" +
-                 (why.empty() ? why : u": " + why),
+                 (why.empty() ? why : u": " + String(TrimRight(why, u"."))),
              hr);
     }
     const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();

@@ -127,7 +127,9 @@ HRESULT FailWith(HRESULT code, const String& text) {
 }
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
-  return ErrorOfThread::IsSet() ? code : FailWith(code, text);
+  if (ErrorOfThread::IsSet()) return code;
+  // The text may guess what is missing or damaged.
+  return FailWith(code, code == E_OUTOFMEMORY ? ReasonOf(code) : text);
 }
 
 HRESULT StatusOfException() noexcept {

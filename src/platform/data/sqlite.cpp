@@ -474,7 +474,7 @@ String ReasonOf(sqlite3* db, int result) {
     case SQLITE_FULL:
       return with_name(kErrorDiskFull);
     case SQLITE_IOERR:
-      return with_name(kErrorOther);
+      return with_name(kErrorOther + sqlite3_system_errno(db));
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
       return with_name(kErrorSharing);
@@ -488,9 +488,13 @@ String ReasonOf(sqlite3* db, int result) {
         return ToWide(file) + u" is another user's file in a folder of everybody.";
       }
       return with_name(kErrorAccessDenied);
+    case SQLITE_CANTOPEN:
+      if (const int error = sqlite3_system_errno(db); error == EMFILE || error == ENFILE) {
+        return with_name(kErrorOther + error);
+      }
+      return {};
     case SQLITE_NOMEM:
     case SQLITE_INTERRUPT:
-    case SQLITE_CANTOPEN:
     case SQLITE_NOTADB:  // whoever opens it says what it should be
       return {};
     default:

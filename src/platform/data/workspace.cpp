@@ -470,8 +470,8 @@ HRESULT CreateWorkspaceFile(const char16_t* path) {
     };
     const auto fail = [&] {
       const uint32_t error = LastError();
-      return FailWith(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
-                      CFileException(error, target).Message());
+      return ExplainFailure(error == kErrorAccessDenied ? E_ACCESSDENIED : E_FAIL,
+                            CFileException(error, target).Message());
     };
     if (FileExists(target)) return exists();
     CTempFolderPath folder(FileSystemPath(target).GetPath(/*keep_separator=*/true));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 namespace Vrel {
 
@@ -49,7 +50,7 @@ bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* he
 }
 
 String CFileException::Message() const {
-  const auto reason = [this] {
+  const auto reason = [this]() -> String {
     switch (error) {
       case kErrorNotFound:
         return u"The file was not found";
@@ -66,7 +67,8 @@ String CFileException::Message() const {
       case kErrorTooLarge:
         return u"The file would be larger than is allowed";
       default:
-        return u"The file cannot be used";
+        return error > kErrorOther ? ToWide(std::strerror(error - kErrorOther))
+                                   : u"The file cannot be used";
     }
   };
   return reason() + (file_name.empty() ? String() : u": " + file_name) + u".";

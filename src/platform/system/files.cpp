@@ -62,9 +62,26 @@ bool Fail(uint32_t error) {
   return false;
 }
 
+// Leaves the host a sentence, too, when the machine has run out of something: most callers between here and the host
+// know only that something failed, or take it for damage. A caller that can do without the file clears it
+// (SetErrorInfo). For a temporary file the sentence names the folder.
+bool FailFor(int error, SystemCall call, const String& path = {}) {
+  constexpr int kShortages[] = {ENOSPC, EDQUOT, EFBIG, EMFILE, ENFILE, ENOMEM};
+  if (std::ranges::count(kShortages, error) > 0) {
+    Guard([&] {
+      const FileSystemPath place(path);
+      const bool is_scratch = ScratchHold::IsName(ToUtf8(place.GetName()));
+      const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
+      const uint32_t reason = SystemErrorFromErrno(error, SystemCall::kOther);
+      FailWith(E_FAIL, CFileException(reason, file).Message());
+    });
+  }
+  return Fail(SystemErrorFromErrno(error, call));
+}
+
 // The answer of a call that gives 0 or leaves its reason in errno.
 bool Done(int result, SystemCall call = SystemCall::kOther) {
-  return result == 0 || Fail(SystemErrorFromErrno(errno, call));
+  return result == 0 || FailFor(errno, call);
 }
 
 // What the path names, links followed; its last separators do not count.
@@ -117,7 +134,7 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights) {
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
     Refuse(ToWide(path), u" is a link, or has another name, too. Put a copy in its place.");
   } else if (file < 0) {
-    Fail(SystemErrorFromErrno(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen));
+    FailFor(errno, flags & O_CREAT ? SystemCall::kCreate : SystemCall::kOpen, ToWide(path));
   } else if (reads ? !S_ISREG(status.st_mode) : S_ISDIR(status.st_mode)) {
     Fail(kErrorAccessDenied);
   } else {
@@ -565,8 +582,9 @@ bool ScratchHold::Take(const CFile& made) {
   Release();
   native_ = NativePath(made.Path());
   file_ = BesideStreams(fcntl(made.Descriptor(), F_DUPFD_CLOEXEC, 0));
+  if (file_ < 0) return Done(-1);
   AddOwn(file_);
-  return file_ < 0 ? Done(-1) : Lock(/*is_folder=*/false);
+  return Lock(/*is_folder=*/false);
 }
 
 bool ScratchHold::Lock(bool is_folder) {
@@ -826,21 +844,8 @@ bool ListFolder(std::u16string_view folder, std::u16string_view pattern,
 
 namespace {
 
-// Leaves the host a sentence about the full disk as error information, since most callers between
-// here and the host know only that something failed. A caller that can do without the file clears
-// it (SetErrorInfo). For a temporary file the sentence names the folder.
-void TellNoRoom(const String& path) {
-  Guard([&] {
-    const FileSystemPath place(path);
-    const bool is_scratch = ScratchHold::IsName(ToUtf8(place.GetName()));
-    const String file = is_scratch ? place.GetPath(/*keep_separator=*/false) : path;
-    FailWith(E_FAIL, CFileException(LastError(), file).Message());
-  });
-}
-
 [[noreturn]] void ThrowFileError(int error, const String& path) {
-  SetLastError(SystemErrorFromErrno(error, SystemCall::kOther));
-  if (error == ENOSPC || error == EDQUOT || error == EFBIG) TellNoRoom(path);
+  FailFor(error, SystemCall::kOther, path);
   throw CFileException(LastError(), path);
 }
 
@@ -887,10 +892,7 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
     file_ = OpenNative(native, creates || keeps ? access | O_CREAT : access, kOwnerOnly);
   }
   path_ = path;
-  if (!IsOpen()) {
-    if (LastError() == kErrorDiskFull) TellNoRoom(path_);
-    return false;
-  }
+  if (!IsOpen()) return false;
   // What is open is asked: the path may name another file by now.
   const auto is_own = [&] {
     const struct stat log = FileRights(file_).status;
@@ -911,7 +913,6 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
 bool CFile::CreateNew(std::u16string_view path) {
   Abort();
   file_ = OpenNative(NativePath(path), O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
-  if (!IsOpen() && LastError() == kErrorDiskFull) TellNoRoom(String(path));
   path_ = path;
   return IsOpen();
 }
@@ -1051,7 +1052,7 @@ FILE* OpenLog(std::u16string_view path) {
   OwnedFile file = OpenNative(NativePath(path), O_RDWR | O_CREAT | O_APPEND, kOwnerOnly);
   if (file < 0) return nullptr;
   FILE* const stream = fdopen(file, "a");
-  stream ? void(file.Release()) : void(Fail(SystemErrorFromErrno(errno, SystemCall::kOpen)));
+  stream ? void(file.Release()) : void(Done(-1, SystemCall::kOpen));
   return stream;
 }
 

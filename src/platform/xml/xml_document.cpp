@@ -371,8 +371,9 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
         return ParseFile(bytes, path, keep_blanks_);
       }
       const bool is_large = LastError() == kErrorTooLarge;
-      return Explain(ViewOf(path),
-                     {.reason = is_large ? u"the file is too large" : u"the file cannot be read"});
+      ExplainFailure(E_FAIL, String(ViewOf(path)) + (is_large ? u": the file is too large"
+                                                              : u": the file cannot be read"));
+      return Tree();
     });
   }
   HRESULT loadXML(const char16_t* text, VARIANT_BOOL* loaded) override {

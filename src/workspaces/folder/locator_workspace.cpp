@@ -236,7 +236,8 @@ LocWks::Entry LocatorWorkspace::FindEntry(int32_t type, const String& qualified_
     const HRESULT hr = entry->ReadFile(/*with_properties=*/true);
     if (Succeeded(hr)) return entry;
     if (hr != E_FAIL && FileExists(path)) {  // it is there, though it cannot be opened now
-      throw StatusError{FailWith(hr, path + u": " + ReasonOf(hr))};
+      if (!ErrorOfThread::IsSet()) FailWith(hr, path + u": " + ReasonOf(hr));
+      throw StatusError{hr};
     }
     ExplainFailure(kLocatorNotFound, u"The file " + path + u" is no locator, or cannot be read.");
   } else if (!folders_.workspace.empty() && !ListFolder(folders_.workspace, u"*.loc", &files)) {

@@ -226,7 +226,7 @@ TEST_F(ForeignFilesTest, TakeNoMoreThanALimitAllows) {
   const ComPtr<ITable> table = OpenTable(workspace.Get(), u"V");
   const FullDisk disk(1 << 20);
   EXPECT_NE(30u, ReadColumn(table.Get(), 1).size());
-  EXPECT_THAT(ReasonOfFailure(), testing::ContainsRegex("be used: .*[^k]$"))
+  EXPECT_THAT(ReasonOfFailure(), testing::ContainsRegex("is allowed: .*[^k]$"))
       << "the folder for sorting is full";
 }
 

@@ -5,6 +5,7 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -19,6 +20,7 @@
 #include <thread>
 
 #include "in_child.h"
+#include "platform/com/failure.h"
 #include "platform/system/named_area.h"
 #include "platform/system/privacy.h"
 #include "temp_folder.h"
@@ -747,6 +749,24 @@ TEST(CFile, FailuresAreThrownWithTheirCause) {
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.GetLength(); }));
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Flush(); }));
   closed.Close();
+}
+
+// Those between here and the host know only that something failed, or take it for damage.
+TEST(CFile, TellsWhatTheMachineRanOutOf) {
+  CFile full;
+  ASSERT_TRUE(full.Open(u"/dev/full", FileMode::kUpdate));
+  EXPECT_THROW(full.Write("x", 1), CFileException);
+  EXPECT_EQ(u"The disk is full: /dev/full.", TakeErrorText());
+
+  // The sanitizer has seen all objects by now: it looks at new ones by a file.
+  rlimit files = {};
+  ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &files));
+  const rlimit none = {0, files.rlim_max};
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
+  const bool is_open = CFile().Open(u"/proc/self/status", FileMode::kRead);
+  ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &files));
+  EXPECT_FALSE(is_open);
+  EXPECT_EQ(u"Too many open files: /proc/self/status.", TakeErrorText());
 }
 
 TEST(CFile, TakesNoPlaceOfClosedStreams) {
