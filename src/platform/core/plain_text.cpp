@@ -166,16 +166,17 @@ String VisibleText(std::u16string_view text) {
 
 String PlainText(std::u16string_view text) {
   const auto may_mean_more = [](char16_t unit) {
-    return unit == u'%' || unit == u'&' || unit >= 0x80;
+    return unit == u'%' || unit == u'&' || unit < u' ' || unit >= 0x7F;
   };
   if (std::ranges::none_of(text, may_mean_more)) return String(text);
   String plain = ResolveEscapes(text);
   std::erase_if(plain, IsUnseen);
-  // Pictures, and half of one in a text that was cut, separate words.
+  // Pictures, half of one in a text that was cut, and control characters separate words.
   char16_t before = 0;
   for (char16_t& unit : plain) {
     const bool begins_picture = unit >= 0xD83C && unit <= 0xD83E;  // U+1F000 to U+1FBFF
-    if (begins_picture || (U16_IS_TRAIL(unit) && !U16_IS_LEAD(before))) unit = u' ';
+    const bool is_half = U16_IS_TRAIL(unit) && !U16_IS_LEAD(before);
+    if (begins_picture || is_half || unit < u' ' || unit == 0x7F) unit = u' ';
     before = unit;
   }
   return plain;

@@ -3,7 +3,7 @@
 //
 //   PlainText(u"12+Elm+St%2C+Barre&zoom=17");       // "12+Elm+St,+Barre zoom=17"
 //   PlainText(u"Elm St &amp; 1st&nbsp;St");         // "Elm St & 1st St", the last blank a hard one
-//   PlainText(u"📍12 Elm St");                      // "  12 Elm St": pictures separate words
+//   PlainText(u"📍12 Elm St");                      // "  12 Elm St": pictures and control characters separate words
 //   PlainText(u"50% Ave");                          // the same: "%" and "&" that are meant stay
 //
 // Soft hyphens and marks for the direction or the look of a text are left out.

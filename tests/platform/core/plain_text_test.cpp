@@ -20,6 +20,7 @@ TEST(PlainText, ReadsWhatSignsStandFor) {
       {u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2",
        u"50% Ave & 1st; A&B; &#x; &; &#0; &= %00 %2"},
       {u"&#xD83D;12 Elm St&#xDCCD;", u" 12 Elm St "},  // halves of a picture
+      {u"12\u001FElm\tSt\u007F", u"12 Elm St "},
       {u"&amp", u"&amp"},
       {u"", u""},
   };
