@@ -106,19 +106,14 @@ HRESULT GetPropertyByteCount(IPropertySet* set, const char16_t* name, uint64_t* 
 
   std::u16string_view rest;
   const double number = ToNumber<double>(std::u16string_view(text), &rest);
-  if (number < 0) return E_FAIL;
   const std::u16string_view unit = Trim(rest);
-  double factor = 0;
+  double factor = unit.empty() ? 1 : 0;
   if (CompareNoCase(unit, u"KB") == 0) factor = 0x1p10;
   if (CompareNoCase(unit, u"MB") == 0) factor = 0x1p20;
   if (CompareNoCase(unit, u"GB") == 0) factor = 0x1p30;
-  if (factor == 0) {
-    const Variant digits(std::u16string_view(text).substr(0, text.size() - rest.size()));
-    *out = ToKind(digits, VT_UI8).ullVal;
-  } else {
-    const double bytes = number * factor;
-    *out = bytes < 0x1p64 ? static_cast<uint64_t>(bytes) : ~uint64_t{0};
-  }
+  if (number < 0 || factor == 0) return E_FAIL;
+  const double bytes = number * factor;
+  *out = bytes < 0x1p64 ? static_cast<uint64_t>(bytes) : ~uint64_t{0};
   return S_OK;
 }
 

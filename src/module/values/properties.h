@@ -45,8 +45,8 @@ HRESULT GetPropertyBoolDefault(IPropertySet* set, const char16_t* name, bool* ou
 // Stores "True" or "False" as text.
 HRESULT SetPropertyBoolText(IPropertySet* set, const char16_t* name, bool value);
 
-// A size of memory in bytes: a number, or one with the unit KB, MB or GB ("1.5 MB"); other units
-// are ignored. A negative size gives E_FAIL. `out` is 0 when there is no number.
+// A size of memory in bytes: a number, or one with the unit KB, MB or GB ("1.5 MB"). All else gives
+// E_FAIL and 0, so that "2 TB" does not become two bytes.
 HRESULT GetPropertyByteCount(IPropertySet* set, const char16_t* name, uint64_t* out);
 // "RuntimeMemoryLimit", 512 MiB when it cannot be read.
 uint64_t GetRuntimeMemoryLimit(IPropertySet* set);
