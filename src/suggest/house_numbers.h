@@ -26,7 +26,7 @@ class HouseNumbers {
   };
   // What is left of a street's score. One that cannot have the typed house comes last, however near
   // it is.
-  static constexpr float kScores[] = {1, 0.97f, 0.85f};
+  static constexpr float kScores[] = {1, 0.93f, 0.8f};
 
   // The definition says which fields hold the numbers. Throws what cannot be read.
   void Load(CGGDataManager& index, IConfiguration* definition);
