@@ -119,7 +119,7 @@ TEST_F(HostMessages, StrangeFilesEndSoon) {
   Write("deep.csv", deep + "\n");
   for (const auto& [csv, status, said] :
        {std::tuple("pipe.csv", 2, "pipe.csv is no file"),
-        {"zeros.csv", 2, "zeros.csv, line 2: the text is not UTF-8"},
+        {"zeros.csv", 2, "zeros.csv, line 2: there is a zero byte"},
         {"deep.csv", 0, "line 2: \"GEOMETRYCOLLECTION("}}) {
     const HostOutput loaded = Run(std::string("load ") + csv + " a.gpkg/a");
     EXPECT_EQ(loaded.status, status);
