@@ -15,6 +15,7 @@
 #include "clock.h"
 #include "goals.h"
 #include "index/search/gg_data_manager.h"
+#include "index/writers/extract/index_extraction.h"
 #include "index_session.h"
 #include "platform/core/create.h"
 
@@ -99,12 +100,12 @@ double ExtractIndex(double lon, const fs::path& folder) {
   const auto west = CreateObject<IPointCollection>(kPolygonClass);
   const uint32_t first = 0;
   const double xy[] = {-180, -90, -180, 90, lon, 90, lon, -90};
-  bool nothing_selected;
-  const bool done =
-      from && to && Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
-      index->LoadIndexDirectory(from) &&
-      builder->InitForDataManager(to, ToWide((folder / "extract/scratch").native())) &&
-      builder->ExtractIndex(*index, west.Get(), &nothing_selected) && to->Commit();
+  const bool done = GuardBool([&] {
+    CheckDone(from && to && Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
+              index->LoadIndexDirectory(from));
+    builder->InitForDataManager(to, ToWide((folder / "extract/scratch").native()));
+    return Vrel::ExtractIndex(*builder, *index, west.Get()) && to->Commit();
+  });
   return done ? Seconds(start) : -1;
 }
 

@@ -230,26 +230,28 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
   source->extent = records.extent;
   const CHndl<CCompoundFileFactory> files = OpenFiles(IndexPath(folder), "wb");
   const auto builder = MakeEngineObject<CGGIdxBuilder>();
-  if (!files || !builder->Init(source, files, scratch)) return false;
+  if (!files) return false;
+  builder->Init(source, files, scratch);
   report("records");
-  if (!builder->StoreDataFieldsInfo() || !builder->StoreShapes()) return false;
+  StoreDataFieldsInfo(*builder);
+  StoreShapes(*builder);
   report("shapes");
   for (const String& field : records.names) {
-    if (!builder->BuildL1Dictionaries(field, {}, u" ")) return false;
+    BuildL1Dictionaries(*builder, field, {}, u" ");
   }
   for (const String& field : records.codes) {
-    if (!builder->BuildL1Dictionaries(field)) return false;
+    BuildL1Dictionaries(*builder, field);
   }
   report("keys and their words");
   for (const String& field : records.alone) {
-    if (!builder->BuildL1Relationship(field)) return false;
+    BuildL1Relationship(*builder, field);
   }
   report("records of keys");
   for (const StringArray& fields : records.together) {
-    if (!builder->BuildL2Relationship(fields)) return false;
+    BuildL2Relationship(*builder, fields);
   }
   report("compound keys");
-  if (!builder->BuildReverseRelationship(records.fields)) return false;
+  BuildReverseRelationship(*builder, records.fields);
   report("stored values");
   auto near = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
   for (const String& name : records.near) {
@@ -257,7 +259,8 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
     near->Add(MakeObject<LE::SpatialIndexDesc>(source->FindField(name.c_str()), name, kCells,
                                                kCells / 2));
   }
-  if (!builder->BuildSpatialIndex(near) || !files->Commit()) return false;
+  BuildSpatialIndex(*builder, near);
+  if (!files->Commit()) return false;
   report("nearest records");
   return true;
 }

@@ -53,7 +53,7 @@ IndexBuildOptions ReadOptions(IPropertySet* properties) {
 // 6. The spatial index finds records near a place.
 // 7. Everything is closed, then the storage is saved.
 //
-// Each step ends the build by an exception when it fails or the user has cancelled.
+// Each step throws when it fails or the user has cancelled.
 class MainIndexBuild {
  public:
   MainIndexBuild(IConfiguration* definition, IProgressIndicator* progress)
@@ -61,8 +61,7 @@ class MainIndexBuild {
 
   void Run(LE::IFileStorageOpener* opener, const String& folder) {
     Check(definition_->GetRefDataDescription(query_.Out()));
-    tracker_.Show(1153);
-    CheckCancel();
+    StartStep(1153);
     auto source = MakeEngineObject<CGGDatabaseWrp>();
     if (!source->Init(query_, folder, tracker_)) throw StatusError{E_FAIL};
     CheckCancel();
@@ -70,6 +69,7 @@ class MainIndexBuild {
     if (!opener) throw StatusError{E_POINTER};
     Check(opener->OpenStorage(storage.Out()));
     WriteIndex(source, storage.Get(), folder);
+    CheckCancel();
     // The writers are gone and have closed their files.
     Check(storage->Commit());
     tracker_.Show(1160);
@@ -78,17 +78,17 @@ class MainIndexBuild {
  private:
   void WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStorage* storage,
                   const String& folder);
-  void BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer);
-  void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer);
+  void BuildDictionaries(IRefDataDescription* description, BuildContext& build);
+  void BuildRelationships(IRefDataDescription* description, BuildContext& build);
   void CheckAreStored(IUnknownEnum* spatial_indexes, const std::vector<int32_t>& stored) const;
 
   void CheckCancel() const {
     if (!tracker_.Continue()) throw StatusError{E_ABORT};
   }
-  // A writer that was cancelled fails, too.
-  void EndStep(bool is_done) const {
+  template <class... Values>
+  void StartStep(uint32_t message, const Values&... values) const {
+    tracker_.Show(message, values...);
     CheckCancel();
-    if (!is_done) throw StatusError{E_FAIL};
   }
   String NameOf(int32_t field) const {
     BString name;
@@ -115,31 +115,28 @@ void MainIndexBuild::WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStor
   ComPtr<IPropertySet> properties;
   Check(definition_->GetPropertySet(properties.Out()));
 
-  auto writer = MakeEngineObject<CGGIdxBuilder>();
-  if (!writer->Init(source, files, folder, ReadOptions(properties.Get()), tracker_)) {
-    throw StatusError{E_FAIL};
-  }
-  CheckCancel();
+  const auto build = MakeEngineObject<CGGIdxBuilder>();
+  build->Init(source, files, folder, ReadOptions(properties.Get()), tracker_);
   const auto description = query_.As<IRefDataDescription>();
   if (!description) throw StatusError{E_NOINTERFACE};
-  tracker_.Show(1154);
-  EndStep(writer->StoreDataFieldsInfo());
-  tracker_.Show(1155);
-  EndStep(writer->StoreShapes());
-  BuildDictionaries(description.Get(), *writer);
-  BuildRelationships(description.Get(), *writer);
+  StartStep(1154);
+  StoreDataFieldsInfo(*build);
+  StartStep(1155);
+  StoreShapes(*build);
+  BuildDictionaries(description.Get(), *build);
+  BuildRelationships(description.Get(), *build);
 
-  tracker_.Show(1159);
+  StartStep(1159);
   const auto stored_fields =
       ItemsOf(description.Get(), &IRefDataDescription::GetReverseRelationshipFieldPositions);
   StringArray stored = NamesOf(stored_fields);
   stored.push_back(u"Shape");
-  EndStep(writer->BuildReverseRelationship(stored));
+  BuildReverseRelationship(*build, stored);
 
   ComPtr<IUnknownEnum> spatial_indexes;
   Check(definition_->GetSpatialIndexDescs(spatial_indexes.Out()));
   CheckAreStored(spatial_indexes.Get(), stored_fields);
-  EndStep(writer->BuildSpatialIndex(spatial_indexes));
+  BuildSpatialIndex(*build, spatial_indexes);
 }
 
 // A spatial index is made from the values that are stored of each record.
@@ -158,7 +155,7 @@ void MainIndexBuild::CheckAreStored(IUnknownEnum* spatial_indexes,
   }
 }
 
-void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& writer) {
+void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, BuildContext& build) {
   const auto fields = ItemsOf(description, &IRefDataDescription::GetDictionaryFieldPositions);
   auto types = ItemsOf(description, &IRefDataDescription::GetDictionaryTypes);
   auto separators = ItemsOf(description, &IRefDataDescription::GetDictionarySeparatorLists);
@@ -170,13 +167,13 @@ void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxB
     KeyForms forms;  // none when the field has no grammar
     if (standardizer) forms = std::bind_front(AddForms, standardizer.Get());
     const String name = NameOf(fields[i]);
-    tracker_.Show(1156, name);
-    EndStep(types[i] == u"ids" || writer.BuildL1Dictionaries(
-                                      name, forms, types[i] == u"word" ? separators[i] : String()));
+    StartStep(1156, name);
+    if (types[i] == u"ids") continue;
+    BuildL1Dictionaries(build, name, forms, types[i] == u"word" ? separators[i] : String());
   }
 }
 
-void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& writer) {
+void MainIndexBuild::BuildRelationships(IRefDataDescription* description, BuildContext& build) {
   for (const ComPtr<ILongEnum>& relationship :
        ItemsOf(description, &IRefDataDescription::GetRelationshipFieldPositions)) {
     const StringArray names = NamesOf(ItemsOf(relationship.Get()));
@@ -184,12 +181,12 @@ void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdx
     String list;
     for (const String& name : names) list += (list.empty() ? u"'" : u", '") + name + u"'";
     if (names.size() == 1) {
-      tracker_.Show(1158, list);
-      EndStep(writer.BuildL1Relationship(names[0]));
+      StartStep(1158, list);
+      BuildL1Relationship(build, names[0]);
     } else {
       tracker_.Show(1157, list);
-      tracker_.Show(1158, list);
-      EndStep(writer.BuildL2Relationship(names));
+      StartStep(1158, list);
+      BuildL2Relationship(build, names);
     }
   }
 }
@@ -199,8 +196,12 @@ void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdx
 HRESULT IndexBuilder::BuildIndex(IConfiguration* definition, LE::IFileStorageOpener* storage,
                                  const char16_t* empty_folder, IProgressIndicator* progress) {
   if (!definition) return E_NOINTERFACE;
-  return Guard(
-      [&] { MainIndexBuild(definition, progress).Run(storage, String(ViewOf(empty_folder))); });
+  return Guard([&] {
+    const HRESULT hr = Guard(
+        [&] { MainIndexBuild(definition, progress).Run(storage, String(ViewOf(empty_folder))); });
+    // A step that the user stopped fails over it.
+    if (Failed(hr)) throw StatusError{BuildTracker(progress).Continue() ? hr : E_ABORT};
+  });
 }
 
 }  // namespace Vrel

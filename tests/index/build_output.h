@@ -3,7 +3,7 @@
 //
 //   BuildOutput output;
 //   auto builder = MakeEngineObject<CGGIdxBuilder>();
-//   ASSERT_TRUE(builder->Init(source, output.files, output.scratch));
+//   builder->Init(source, output.files, output.scratch);
 //   …
 //   EXPECT_EQ(output.storage->files["3.rel"], NumberBytes(…));
 //   EXPECT_EQ(ReadValues<uint32_t>(output.files, u"3.ggd", 8), …);

@@ -23,15 +23,16 @@ struct TownIndex : BuildOutput {
   // With dictionaries and relationships of the key fields, relationships of the given fields
   // together, and all values.
   void Build(const StringArray& key_fields, const std::vector<StringArray>& together) {
-    ASSERT_TRUE(builder->Init(
-        MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files, scratch));
-    ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes());
-    for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Dictionaries(field));
-    for (const String& field : key_fields) ASSERT_TRUE(builder->BuildL1Relationship(field));
+    builder->Init(MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files,
+                  scratch);
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    for (const String& field : key_fields) BuildL1Dictionaries(*builder, field);
+    for (const String& field : key_fields) BuildL1Relationship(*builder, field);
     for (const StringArray& names : together) {
-      ASSERT_TRUE(builder->BuildL2Relationship(names));
+      BuildL2Relationship(*builder, names);
     }
-    ASSERT_TRUE(builder->BuildReverseRelationship(fields));
+    BuildReverseRelationship(*builder, fields);
   }
 
   CHndl<CGGDataManager> Open(const IndexOptions& options = {}) const {

@@ -8,6 +8,7 @@
 #include "index/access/adapters.h"
 #include "index/search/gg_data_manager.h"
 #include "index/structures/dictionary/gg_s_dictionary.h"
+#include "index/writers/extract/index_extraction.h"
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/engine/definition/string_enum.h"
 #include "interfaces/index/search/database_record.h"
@@ -189,15 +190,14 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     return Guard([&] {
       HmAutoLock guard(extraction_lock_);
       const auto files = MakeEngineObject<CCompoundFileFactory>();
-      auto builder = MakeEngineObject<CGGIdxBuilder>();
-      if (!files->Init(target) || !builder->InitForDataManager(files, scratch_folder)) {
-        return E_FAIL;
-      }
-      bool nothing_selected = false;
-      const bool is_done = builder->ExtractIndex(*index_, selection, &nothing_selected);
-      builder.Reset();  // closes its files
-      if (nothing_selected) return S_FALSE;
-      return is_done && files->Commit() ? S_OK : kNotExtracted;
+      auto build = MakeEngineObject<CGGIdxBuilder>();
+      if (!files->Init(target)) return E_FAIL;
+      build->InitForDataManager(files, scratch_folder);
+      const HRESULT hr =
+          Guard([&] { return Vrel::ExtractIndex(*build, *index_, selection) ? S_OK : S_FALSE; });
+      build.Reset();  // closes its files
+      if (hr == S_FALSE) return hr;
+      return Succeeded(hr) && files->Commit() ? S_OK : kNotExtracted;
     });
   }
   HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,

@@ -1,7 +1,6 @@
 // What the steps of an index build share: the records, where the components go, and whom to tell.
 //
-// A step is a function in a file of its own. It throws what fails, and CGGIdxBuilder, which has one
-// line for each step, turns that into false:
+// A step is a function in a file of its own. It throws what fails:
 //
 //   void BuildL1Relationship(BuildContext& build, const String& field_name) {
 //     build.StartStep();
@@ -53,6 +52,7 @@ struct BuildContext {
   IndexBuildOptions options;
   CHndl<CGGDataManager> index;  // the components written so far, as of the last Reload
   CHndl<CGGShapeSaver> shape_saver;
+  bool is_half = false;  // components are missing
 
   // Throws CNotSupportedException without a source, CException for an unknown name.
   uint32_t FindField(const String& name) const;

@@ -1,5 +1,5 @@
-// The steps that write an index, in their order. CGGIdxBuilder calls each of them once or several
-// times. A step reads what earlier ones have written, and throws when it fails or is cancelled.
+// The steps that write an index, in their order, each once or several times (gg_idx_builder.h). A step
+// reads what earlier ones have written, and throws when it fails or is cancelled.
 #ifndef INDEX_WRITERS_BUILD_STEPS_H_
 #define INDEX_WRITERS_BUILD_STEPS_H_
 
@@ -33,8 +33,8 @@ ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
 // 3.ggh    in the build's folder: uint32 field, then as a value storage the key of each record
 // 3.std    the other forms of the keys, if there are any; 3.str leads from them to the keys
 // 3.ggw    with separators: the words of the keys; 3.wdr leads from them to the keys
-void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms,
-                         const String& word_separators);
+void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms = {},
+                         const String& word_separators = {});
 
 // 7.rel      from each key of field 7 to its records
 void BuildL1Relationship(BuildContext& build, const String& field_name);
@@ -58,7 +58,7 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
 // spandex_cell_2.bin, spandex_val_2.bin, spandex_rec_2.bin    by which a search finds the records of
 //                                                             field 2 nearest to a point (spat_index.h)
 //
-// The descriptions are of ISpatialIndexDesc; null or empty: there are none to write.
+// The descriptions are of ISpatialIndexDesc; null or empty: there are none to write. Ends the index.
 void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions);
 
 }  // namespace Vrel

@@ -42,7 +42,7 @@ std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
 
 void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions) {
   const std::vector<Description> fields = ReadDescriptions(descriptions);
-  if (fields.empty()) return;
+  if (fields.empty()) return void(build.is_half = false);
   build.Reload();
   CHndl<CGGShapeStorage> shapes;
   CHndl<CGGReverseRelationship> values;
@@ -63,6 +63,7 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   }
   build.tracker.Show(1189);
   build.EndStep(range);
+  build.is_half = false;
 }
 
 }  // namespace Vrel

@@ -26,11 +26,13 @@ struct Gazetteer : BuildOutput {
       records.back().values.resize(fields.size());
     }
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
-    EXPECT_TRUE(builder->Init(
-        MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files, scratch));
-    EXPECT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
-                builder->BuildL1Dictionaries(u"Type") && builder->BuildL1Dictionaries(u"City") &&
-                builder->BuildReverseRelationship(fields));
+    builder->Init(MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, records), files,
+                  scratch);
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    BuildL1Dictionaries(*builder, u"Type");
+    BuildL1Dictionaries(*builder, u"City");
+    BuildReverseRelationship(*builder, fields);
     EXPECT_TRUE(index->LoadIndexDirectory(files));
   }
 

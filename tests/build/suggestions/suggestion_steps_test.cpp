@@ -87,11 +87,12 @@ struct Source {
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
     ASSERT_TRUE(files->Init(MakeObject<StorageFile>(folder / (name + u".lox"), "wb").Get()));
-    ASSERT_TRUE(builder->Init(
+    builder->Init(
         MakeEngineObject<MadeRecords>(ToWide(folder.Native()), StringArray{u"Shape"}, made), files,
-        folder / u"build"));
-    ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
-                builder->BuildReverseRelationship({u"Shape"}));
+        folder / u"build");
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    BuildReverseRelationship(*builder, {u"Shape"});
     ASSERT_TRUE(files->Commit());
 
     SLocatorInfo& locator = locators.emplace_back();

@@ -44,7 +44,7 @@ class Search : public testing::Test {
     for (uint32_t field : {kStreet, kCity}) {
       near->Add(MakeObject<LE::SpatialIndexDesc>(field, u"", 360, 180));
     }
-    ASSERT_TRUE(town_->builder->BuildSpatialIndex(near));
+    BuildSpatialIndex(*town_->builder, near);
   }
   static void TearDownTestSuite() { delete std::exchange(town_, nullptr); }
 

@@ -91,25 +91,24 @@ struct WholeIndex : testing::Test {
     const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
     auto builder = MakeEngineObject<CGGIdxBuilder>();
     const StringArray city_street = {u"City", u"Street"}, zip_street = {u"Zip", u"Street"};
-    const std::pair<const char*, std::function<bool()>> steps[] = {
-        {"open the storage", [&] { return files->Init(storage ? storage : file.Get()); }},
+    const std::pair<const char*, std::function<void()>> steps[] = {
+        {"open the storage", [&] { CheckDone(files->Init(storage ? storage : file.Get())); }},
         {"read all records",
-         [&] { return builder->Init(source, files, folder / u"build", {.wide = wide}, tracker); }},
-        {"store the fields", [&] { return builder->StoreDataFieldsInfo(); }},
-        {"store the shapes", [&] { return builder->StoreShapes(); }},
-        {"keys of streets", [&] { return builder->BuildL1Dictionaries(u"Street", {}, u" "); }},
-        {"keys of cities", [&] { return builder->BuildL1Dictionaries(u"City"); }},
-        {"keys of postal codes", [&] { return builder->BuildL1Dictionaries(u"Zip"); }},
-        {"records of cities", [&] { return builder->BuildL1Relationship(u"City"); }},
-        {"records of cities with streets",
-         [&] { return builder->BuildL2Relationship(city_street); }},
-        {"records of codes with streets", [&] { return builder->BuildL2Relationship(zip_street); }},
-        {"values of records", [&] { return builder->BuildReverseRelationship(kFields); }},
-        {"spatial index", [&] { return builder->BuildSpatialIndex(spatial_indexes); }}};
+         [&] { builder->Init(source, files, folder / u"build", {.wide = wide}, tracker); }},
+        {"store the fields", [&] { StoreDataFieldsInfo(*builder); }},
+        {"store the shapes", [&] { StoreShapes(*builder); }},
+        {"keys of streets", [&] { BuildL1Dictionaries(*builder, u"Street", {}, u" "); }},
+        {"keys of cities", [&] { BuildL1Dictionaries(*builder, u"City"); }},
+        {"keys of postal codes", [&] { BuildL1Dictionaries(*builder, u"Zip"); }},
+        {"records of cities", [&] { BuildL1Relationship(*builder, u"City"); }},
+        {"records of cities with streets", [&] { BuildL2Relationship(*builder, city_street); }},
+        {"records of codes with streets", [&] { BuildL2Relationship(*builder, zip_street); }},
+        {"values of records", [&] { BuildReverseRelationship(*builder, kFields); }},
+        {"spatial index", [&] { BuildSpatialIndex(*builder, spatial_indexes); }}};
     SetLastError(0);
     testing::AssertionResult result = testing::AssertionSuccess();
     for (const auto& [name, step] : steps) {
-      if (step()) continue;
+      if (GuardBool(step)) continue;
       result = testing::AssertionFailure()
                << "Step \"" << name << "\" failed with error " << LastError() << "; the disk has "
                << std::filesystem::space(folder.Native()).available << " bytes left.";

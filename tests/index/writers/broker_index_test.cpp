@@ -83,10 +83,12 @@ class BrokerIndex : public testing::Test {
         ToWide(build_.folder.Native()), StringArray{u"Street", u"City", u"Shape"}, records);
     source->extent = {{10, 20, 30, 40}, 0, 0, 0, 0};
     builder_ = MakeEngineObject<CGGIdxBuilder>();
-    ASSERT_TRUE(builder_->Init(source, build_.files, build_.scratch));
-    ASSERT_TRUE(builder_->StoreDataFieldsInfo() && builder_->StoreShapes());
-    ASSERT_TRUE(builder_->BuildL1Dictionaries(u"Street") && builder_->BuildL1Dictionaries(u"City"));
-    ASSERT_TRUE(builder_->BuildReverseRelationship({u"City", u"Street"}));
+    builder_->Init(source, build_.files, build_.scratch);
+    StoreDataFieldsInfo(*builder_);
+    StoreShapes(*builder_);
+    BuildL1Dictionaries(*builder_, u"Street");
+    BuildL1Dictionaries(*builder_, u"City");
+    BuildReverseRelationship(*builder_, {u"City", u"Street"});
     ASSERT_TRUE(index_->LoadIndexDirectory(build_.files));
   }
 

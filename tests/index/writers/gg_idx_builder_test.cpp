@@ -24,7 +24,7 @@ struct Build : BuildOutput {
     return MakeSource({u"Tree", u"Shape"}, {{{u"Elm"}, PointShape(1, 2)}, {{u"Oak"}}});
   }
   bool Init(const CHndl<IndexRecords>& source, const BuildTracker& tracker = {}) {
-    return builder->Init(source, files, scratch, {}, tracker);
+    return GuardBool([&] { builder->Init(source, files, scratch, {}, tracker); });
   }
   bool Opens() const { return MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); }
 
@@ -44,7 +44,8 @@ TEST(IdxBuilder, DescribesTheFields) {
   source->fields[0].type = u"text";
   source->fields[1].type = u"geometry";
   ASSERT_TRUE(build.Init(source));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
+  StoreDataFieldsInfo(*build.builder);
+  StoreShapes(*build.builder);
   // Nothing is aligned: the second length begins in the middle of a word.
   const std::string bytes = build.storage->files["datafieldsinfo.fld"];
   EXPECT_EQ(bytes.substr(0, 30), NumberBytes(0x00010000, 2, 3, u'a', u'b', u'c', uint16_t{4},
@@ -68,9 +69,10 @@ TEST(IdxBuilder, NumbersTheValuesOfAField) {
                                                                          {{u"A", u"", u"Oak"}},
                                                                          {{u"AB", u"", u" "}}});
   ASSERT_TRUE(build.Init(source));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"letters"));
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Tree"));
+  StoreDataFieldsInfo(*build.builder);
+  StoreShapes(*build.builder);
+  BuildL1Dictionaries(*build.builder, u"letters");
+  BuildL1Dictionaries(*build.builder, u"Tree");
 
   EXPECT_EQ(build.storage->files["2.ggd"].substr(0, 8), NumberBytes(0x00010000, 2));
   EXPECT_THAT(
@@ -88,12 +90,14 @@ TEST(IdxBuilder, NumbersTheValuesOfAField) {
 TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
   Build before;
   ASSERT_TRUE(before.Init(before.MakeTrees()));
-  ASSERT_TRUE(before.builder->StoreShapes() && before.builder->BuildL1Dictionaries(u"Tree"));
+  StoreShapes(*before.builder);
+  BuildL1Dictionaries(*before.builder, u"Tree");
   Build build;
   build.scratch = before.scratch;
   ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {{{u"Ash"}}, {{u"Yew"}}})));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes() &&
-              build.builder->BuildReverseRelationship({u"Tree"}));
+  StoreDataFieldsInfo(*build.builder);
+  StoreShapes(*build.builder);
+  BuildReverseRelationship(*build.builder, {u"Tree"});
   const auto index = MakeEngineObject<CGGDataManager>();
   CHndl<CGGReverseRelationship> values;
   String tree;
@@ -105,45 +109,46 @@ TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
 TEST(IdxBuilder, MayHaveNothingButShapes) {
   Build build;
   ASSERT_TRUE(build.Init(build.MakeSource({u"Shape"}, {{{}, PointShape(1, 2)}, {}})));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes() &&
-              build.builder->BuildReverseRelationship({u"Shape"}));
+  StoreDataFieldsInfo(*build.builder);
+  StoreShapes(*build.builder);
+  BuildReverseRelationship(*build.builder, {u"Shape"});
   ASSERT_TRUE(build.Opens());
 }
 
 TEST(IdxBuilder, BuildsWithoutRecords) {
   Build build;
   ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {})));
-  ASSERT_TRUE(build.builder->StoreDataFieldsInfo());
-  ASSERT_TRUE(build.builder->StoreShapes());
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Tree", {}, u" "));
+  StoreDataFieldsInfo(*build.builder);
+  StoreShapes(*build.builder);
+  BuildL1Dictionaries(*build.builder, u"Tree", {}, u" ");
   EXPECT_TRUE(build.Opens());
 }
 
 TEST(IdxBuilder, WantsAShapeForEachRecord) {
   const std::vector<MadeRecord> records = {{{u"Elm"}}};
   Build build;
-  EXPECT_FALSE(build.builder->StoreDataFieldsInfo());
+  EXPECT_THROW(StoreDataFieldsInfo(*build.builder), CException);
   EXPECT_FALSE(build.Init({}));
   EXPECT_FALSE(build.Init(build.MakeSource({u"Tree"}, records)));
-  EXPECT_FALSE(build.builder->StoreDataFieldsInfo());
 
   // Or the next record's would take its place.
   Build shapeless;
   ASSERT_TRUE(shapeless.Init(MakeEngineObject<ShapelessRecords>(
       ToWide(shapeless.folder.Native()), StringArray{u"Tree", u"Shape"}, records)));
-  EXPECT_FALSE(shapeless.builder->StoreShapes());
+  EXPECT_THROW(StoreShapes(*shapeless.builder), CException);
 }
 
 TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
   for (const bool is_disk_full : {false, true}) {
     Build build;
     ASSERT_TRUE(build.Init(build.MakeTrees()));
-    ASSERT_TRUE(build.builder->StoreDataFieldsInfo() && build.builder->StoreShapes());
+    StoreDataFieldsInfo(*build.builder);
+    StoreShapes(*build.builder);
     EXPECT_TRUE(build.Opens());
     if (is_disk_full) build.storage->failure = HResultFromSystemError(kErrorDiskFull);
-    EXPECT_EQ(build.builder->BuildL1Dictionaries(u"Tree"), !is_disk_full);
+    const bool is_built = GuardBool([&] { BuildL1Dictionaries(*build.builder, u"Tree"); });
+    EXPECT_EQ(is_built, !is_disk_full);
     build.storage->failure = S_OK;
-    EXPECT_EQ(build.builder->BuildL1Dictionaries(u"Tree"), !is_disk_full);
     build.builder.Reset();
     EXPECT_FALSE(build.Opens());
   }
@@ -152,8 +157,11 @@ TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
 TEST(IdxBuilder, StopsWhereverItIsCancelled) {
   const auto run = [](const ComPtr<Tracker>& tracker) {
     Build build;
-    return build.Init(build.MakeTrees(), tracker.Get()) && build.builder->StoreDataFieldsInfo() &&
-           build.builder->StoreShapes() && build.builder->BuildL1Dictionaries(u"Tree", {}, u" ");
+    return build.Init(build.MakeTrees(), tracker.Get()) && GuardBool([&] {
+             StoreDataFieldsInfo(*build.builder);
+             StoreShapes(*build.builder);
+             BuildL1Dictionaries(*build.builder, u"Tree", {}, u" ");
+           });
   };
   const auto counter = MakeObject<Tracker>();
   ASSERT_TRUE(run(counter));

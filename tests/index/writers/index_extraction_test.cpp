@@ -1,3 +1,5 @@
+#include "index/writers/extract/index_extraction.h"
+
 #include <gmock/gmock.h>
 
 #include <functional>
@@ -54,21 +56,21 @@ struct Index : BuildOutput {
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
     const auto source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), kFields, records);
     source->fields[0].type = u"geometry";
-    ASSERT_TRUE(builder->Init(source, files, scratch));
-    ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes());
-    ASSERT_TRUE(builder->BuildL1Dictionaries(u"Street", AddAbbreviated, u" "));
+    builder->Init(source, files, scratch);
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    BuildL1Dictionaries(*builder, u"Street", AddAbbreviated, u" ");
     for (const char16_t* field : {u"City", u"District"}) {
-      ASSERT_TRUE(builder->BuildL1Dictionaries(field));
+      BuildL1Dictionaries(*builder, field);
     }
-    ASSERT_TRUE(builder->BuildL1Relationship(u"Street"));
+    BuildL1Relationship(*builder, u"Street");
     for (const StringArray& fields : {StringArray{u"City", u"Street"}, {u"District", u"City"}}) {
-      ASSERT_TRUE(builder->BuildL2Relationship(fields));
+      BuildL2Relationship(*builder, fields);
     }
-    ASSERT_TRUE(
-        builder->BuildReverseRelationship({u"Street", u"City", u"Number", u"Note", u"Shape"}));
+    BuildReverseRelationship(*builder, {u"Street", u"City", u"Number", u"Note", u"Shape"});
     const auto spatial_indexes = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
     spatial_indexes->Add(MakeObject<LE::SpatialIndexDesc>(1, u"Street", 360, 180));
-    ASSERT_TRUE(builder->BuildSpatialIndex(spatial_indexes));
+    BuildSpatialIndex(*builder, spatial_indexes);
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
@@ -81,12 +83,12 @@ enum Answer { kExtracted, kNothingSelected, kFailed };
 Answer Extract(const CHndl<CGGDataManager>& from, IGeometry* selection, const Index& to,
                const BuildTracker& tracker = {}) {
   const auto builder = MakeEngineObject<CGGIdxBuilder>();
-  bool nothing_selected = true;
-  EXPECT_TRUE(builder->InitForDataManager(to.files, to.scratch, tracker));
+  builder->InitForDataManager(to.files, to.scratch, tracker);
   const uint64_t budget = from->GetMemoryBudget();
-  const bool is_done = builder->ExtractIndex(*from, selection, &nothing_selected);
+  bool is_any = false;
+  const bool is_done = GuardBool([&] { is_any = ExtractIndex(*builder, *from, selection); });
   EXPECT_EQ(from->GetMemoryBudget(), budget);
-  return is_done ? kExtracted : nothing_selected ? kNothingSelected : kFailed;
+  return is_any ? kExtracted : is_done ? kNothingSelected : kFailed;
 }
 
 ComPtr<IGeometry> Polygon(std::vector<double> xy) {

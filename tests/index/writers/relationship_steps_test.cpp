@@ -29,9 +29,10 @@ struct Build : BuildOutput {
     source = MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, std::move(records));
     IndexBuildOptions options;
     options.wide = wide;
-    EXPECT_TRUE(builder->Init(source, files, scratch, options, tracker) &&
-                builder->StoreDataFieldsInfo() && builder->StoreShapes());
-    for (const String& field : key_fields) EXPECT_TRUE(builder->BuildL1Dictionaries(field));
+    builder->Init(source, files, scratch, options, tracker);
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    for (const String& field : key_fields) BuildL1Dictionaries(*builder, field);
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
@@ -79,10 +80,10 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
   for (uint32_t i = 0; i < kCount; ++i) records.push_back(MakeAddress(i));
   for (const bool wide : {false, true}) {
     Build build(kAddressFields, records, {u"Street", u"City"}, wide);
-    ASSERT_TRUE(build.builder->BuildL1Relationship(u"city"));
-    ASSERT_TRUE(build.builder->BuildL2Relationship({u"City", u"Street"}));
-    ASSERT_TRUE(build.builder->BuildReverseRelationship(
-        {u"Shape", u"Floor", u"Street", u"Number", u"Phone", u"Long", u"City", u"Shape"}));
+    BuildL1Relationship(*build.builder, u"city");
+    BuildL2Relationship(*build.builder, {u"City", u"Street"});
+    BuildReverseRelationship(*build.builder, {u"Shape", u"Floor", u"Street", u"Number", u"Phone",
+                                              u"Long", u"City", u"Shape"});
 
     const auto index = build.Open();
     CHndl<CGGDictionaryI> streets, cities;
@@ -149,8 +150,8 @@ TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
     StoreValues<uint32_t>(Ids{0, kNoId, kNoId, 1, 1}, cache, 8192);
     cache.Close();
   }
-  ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
-  ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
+  BuildL1Relationship(*build.builder, u"City");
+  BuildL2Relationship(*build.builder, {u"Street", u"City"});
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"1.rel", 12),
               ElementsAre(2, 3, 5, 1, 0, 1, 3 | 0x80000000));
   // "B" has a place, but no node below it has a key.
@@ -162,16 +163,16 @@ TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
 
 TEST(RelationshipSteps, TakeNoRecordsAtAll) {
   Build build({u"Street", u"City", u"Shape"}, {}, {u"Street", u"City"});
-  ASSERT_TRUE(build.builder->BuildL1Relationship(u"City"));
-  ASSERT_TRUE(build.builder->BuildL2Relationship({u"Street", u"City"}));
-  ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Street", u"Shape"}));
+  BuildL1Relationship(*build.builder, u"City");
+  BuildL2Relationship(*build.builder, {u"Street", u"City"});
+  BuildReverseRelationship(*build.builder, {u"Street", u"Shape"});
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.rel", 16), ElementsAre(0));
   EXPECT_EQ(build.Open()->GetRecordCount(), 0);
 }
 
 TEST(RelationshipSteps, StoreNumbersWithLeadingZerosAsTexts) {
   Build build({u"Number", u"Shape"}, {{{u"12"}}, {{u"007"}}}, {});
-  ASSERT_TRUE(build.builder->BuildReverseRelationship({u"Number"}));
+  BuildReverseRelationship(*build.builder, {u"Number"});
   CHndl<CGGReverseRelationship> values;
   String text;
   ASSERT_TRUE(build.Open()->GetReverseRelationship(0, &values));
@@ -180,29 +181,29 @@ TEST(RelationshipSteps, StoreNumbersWithLeadingZerosAsTexts) {
 }
 
 TEST(RelationshipSteps, WantWhatEarlierStepsWrite) {
-  using Step = std::function<bool(CGGIdxBuilder&)>;
-  const Step steps[] = {[](auto& builder) { return builder.BuildL1Relationship(u"Town"); },
-                        [](auto& builder) { return builder.BuildL1Relationship(u"City"); },
+  using Step = std::function<void(CGGIdxBuilder&)>;
+  const Step steps[] = {[](auto& builder) { BuildL1Relationship(builder, u"Town"); },
+                        [](auto& builder) { BuildL1Relationship(builder, u"City"); },
                         [](auto& builder) {
-                          return builder.BuildL2Relationship({u"Street", u"City"});
+                          BuildL2Relationship(builder, {u"Street", u"City"});
                         },
-                        [](auto& builder) { return builder.BuildL2Relationship({u"Street"}); },
-                        [](auto& builder) { return builder.BuildReverseRelationship({u"Town"}); }};
+                        [](auto& builder) { BuildL2Relationship(builder, {u"Street"}); },
+                        [](auto& builder) { BuildReverseRelationship(builder, {u"Town"}); }};
   for (const Step& step : steps) {
     Build build({u"Street", u"City", u"Number", u"Shape"}, {{{u"A", u"X", u"1"}}},
                 {u"Street", u"Number"});
-    ASSERT_TRUE(build.builder->BuildL2Relationship({u"Number", u"Street"}));
-    EXPECT_FALSE(step(*build.builder));
+    BuildL2Relationship(*build.builder, {u"Number", u"Street"});
+    EXPECT_THROW(step(*build.builder), CException);
   }
 }
 
 TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
-  using Step = std::function<bool(CGGIdxBuilder&)>;
+  using Step = std::function<void(CGGIdxBuilder&)>;
   const StringArray fields = {u"Street", u"City"};
-  const Step steps[] = {[&](auto& builder) { return builder.BuildL1Relationship(u"City"); },
-                        [&](auto& builder) { return builder.BuildL2Relationship(fields); },
+  const Step steps[] = {[&](auto& builder) { BuildL1Relationship(builder, u"City"); },
+                        [&](auto& builder) { BuildL2Relationship(builder, fields); },
                         [&](auto& builder) {
-                          return builder.BuildReverseRelationship({u"Street", u"Number"});
+                          BuildReverseRelationship(builder, {u"Street", u"Number"});
                         }};
   for (const Step& cancelled : steps) {
     const auto tracker = MakeObject<Tracker>();
@@ -210,10 +211,10 @@ TEST(RelationshipSteps, StopWhenTheBuildIsCancelled) {
                 tracker.Get());
     for (const Step& step : steps) {
       if (&step == &cancelled) break;
-      ASSERT_TRUE(step(*build.builder));
+      step(*build.builder);
     }
     tracker->cancel_at = tracker->questions + 1;
-    EXPECT_FALSE(cancelled(*build.builder));
+    EXPECT_THROW(cancelled(*build.builder), CException);
   }
 }
 
@@ -230,7 +231,7 @@ void AddForms(const String& key, StringArray* forms) {
 TEST(KeySpellings, LeadToTheKeys) {
   Build build({u"Street", u"Shape"},
               {{{u"Elm Street"}}, {{u"Elm St."}}, {{u"Oak Street"}}, {{u"Elm Elm"}}}, {});
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", AddForms, u" "));
+  BuildL1Dictionaries(*build.builder, u"Street", AddForms, u" ");
   CHndl<CGGDictionaryI> streets, forms, words;
   CHndl<CGGRelationshipI> of_forms, of_words;
   ASSERT_TRUE(build.Open()->GetDictionaryByField(0, &streets));
@@ -253,7 +254,7 @@ TEST(KeySpellings, LeadToTheKeys) {
 
 TEST(KeySpellings, AreNotWrittenWhereThereAreNone) {
   Build build({u"Street", u"Shape"}, {{{u"Ash Road"}}}, {});
-  ASSERT_TRUE(build.builder->BuildL1Dictionaries(u"Street", AddForms));
+  BuildL1Dictionaries(*build.builder, u"Street", AddForms);
   EXPECT_TRUE(build.storage->files.contains("0.ggd"));
   EXPECT_FALSE(build.storage->files.contains("0.std") || build.storage->files.contains("0.str"));
 }

@@ -27,7 +27,7 @@ ComPtr<IUnknown> MakeDescription(int32_t field, int64_t columns, int64_t rows) {
 // Trees along a road to the east, each one degree farther; every third is an oak. The last ones
 // have no place.
 struct Trees : BuildOutput {
-  bool BuildUpToValues(const BuildTracker& tracker = {}) {
+  void BuildUpToValues(const BuildTracker& tracker = {}) {
     std::vector<MadeRecord> records;
     for (int i = 0; i < 30; ++i) {
       records.push_back({{i % 3 ? u"Elm" : u"Oak", i % 2 ? u"old" : u"young"}});
@@ -35,10 +35,12 @@ struct Trees : BuildOutput {
     }
     const auto source = MakeEngineObject<MadeRecords>(
         ToWide(folder.Native()), StringArray{u"Tree", u"Age", u"Shape"}, records);
-    return builder->Init(source, files, scratch, {}, tracker) && builder->StoreDataFieldsInfo() &&
-           builder->StoreShapes() && builder->BuildL1Dictionaries(u"Tree") &&
-           builder->BuildL1Dictionaries(u"Age") &&
-           builder->BuildReverseRelationship({u"Tree", u"Age", u"Shape"});
+    builder->Init(source, files, scratch, {}, tracker);
+    StoreDataFieldsInfo(*builder);
+    StoreShapes(*builder);
+    BuildL1Dictionaries(*builder, u"Tree");
+    BuildL1Dictionaries(*builder, u"Age");
+    BuildReverseRelationship(*builder, {u"Tree", u"Age", u"Shape"});
   }
   bool Open() { return index->LoadIndexDirectory(files); }
   std::vector<uint32_t> Nearest(size_t count, const CHndl<CGGSearchResultI>& ids) {
@@ -53,9 +55,9 @@ struct Trees : BuildOutput {
 
 TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
   Trees trees;
-  ASSERT_TRUE(trees.BuildUpToValues());
-  ASSERT_TRUE(trees.builder->BuildSpatialIndex(
-      MakeList({MakeDescription(0, 360, 180), MakeDescription(1, 720, 180)})));
+  trees.BuildUpToValues();
+  BuildSpatialIndex(*trees.builder,
+                    MakeList({MakeDescription(0, 360, 180), MakeDescription(1, 720, 180)}));
   trees.builder.Reset();
   ASSERT_TRUE(trees.Open());
   const SearchCondition oaks = {.field = 0, .candidates = {{.id = 1}}};
@@ -84,8 +86,8 @@ TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
 TEST(SpatialIndexStep, EndsTheIndex) {
   for (const auto& descriptions : {ComPtr<IUnknownEnum>(), MakeList({})}) {
     Trees trees;
-    ASSERT_TRUE(trees.BuildUpToValues());
-    EXPECT_TRUE(trees.builder->BuildSpatialIndex(descriptions));
+    trees.BuildUpToValues();
+    BuildSpatialIndex(*trees.builder, descriptions);
     trees.builder.Reset();
     EXPECT_TRUE(trees.Open());
     EXPECT_FALSE(trees.index->HasProximityIndex(0));
@@ -97,9 +99,9 @@ TEST(SpatialIndexStep, EndsTheIndex) {
                                            {MakeDescription(0, 360, 180), true}}) {
     const auto tracker = MakeObject<Tracker>();
     Trees trees;
-    ASSERT_TRUE(trees.BuildUpToValues(tracker.Get()));
+    trees.BuildUpToValues(tracker.Get());
     if (is_cancelled) tracker->cancel_at = tracker->questions + 1;
-    EXPECT_FALSE(trees.builder->BuildSpatialIndex(MakeList({item})));
+    EXPECT_THROW(BuildSpatialIndex(*trees.builder, MakeList({item})), CException);
     trees.builder.Reset();
     EXPECT_FALSE(trees.Open());
   }

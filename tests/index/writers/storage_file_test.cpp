@@ -66,15 +66,16 @@ void TestBuild(bool wide, bool is_ended) {
   auto files = OpenFiles(path, "wb");
   auto builder = MakeEngineObject<CGGIdxBuilder>();
   const StringArray fields = {u"Street", u"Shape", u"Number", u"Note"};
-  ASSERT_TRUE(builder->Init(
-      MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, kCount, MakeRecord), files,
-      folder / u"build", {.wide = wide}));
-  ASSERT_TRUE(builder->StoreDataFieldsInfo() && builder->StoreShapes() &&
-              builder->BuildL1Dictionaries(u"Street", {}, u" ") &&
-              builder->BuildL1Dictionaries(u"Number") && builder->BuildL1Relationship(u"Street") &&
-              builder->BuildL2Relationship({u"Street", u"Number"}) &&
-              builder->BuildReverseRelationship(fields));
-  EXPECT_TRUE(!is_ended || builder->BuildSpatialIndex({}));
+  builder->Init(MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, kCount, MakeRecord),
+                files, folder / u"build", {.wide = wide});
+  StoreDataFieldsInfo(*builder);
+  StoreShapes(*builder);
+  BuildL1Dictionaries(*builder, u"Street", {}, u" ");
+  BuildL1Dictionaries(*builder, u"Number");
+  BuildL1Relationship(*builder, u"Street");
+  BuildL2Relationship(*builder, {u"Street", u"Number"});
+  BuildReverseRelationship(*builder, fields);
+  if (is_ended) BuildSpatialIndex(*builder, {});
   builder.Reset();
   files.Reset();
 

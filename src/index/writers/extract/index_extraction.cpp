@@ -335,7 +335,8 @@ class CachesGivenUp {
 
 bool ExtractIndex(BuildContext& build, CGGDataManager& source, IGeometry* selection) {
   const CachesGivenUp caches(source);
-  return IndexExtraction(build, source).Run(selection);
+  build.is_half = !IndexExtraction(build, source).Run(selection);
+  return !build.is_half;
 }
 
 }  // namespace Vrel
