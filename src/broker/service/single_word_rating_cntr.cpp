@@ -60,15 +60,15 @@ StringArray CSingleWordRatingCntr::SplitWords(std::u16string_view text,
 
 const std::vector<uint64_t>& CSingleWordRatingCntr::GetFrequencies(const String& word,
                                                                    bool allows_errors) const {
-  constexpr size_t kMostNumbers = 1 << 20, kOfWord = 16;  // 8 MB, and what a word itself takes
-  const std::pair key(word, allows_errors);
-  if (const auto at = known_.find(key); at != known_.end()) return at->second;
+  constexpr size_t kMostNumbers = 1 << 19, kOfWord = 16;  // 4 MB, and what a word itself takes
+  auto& known = allows_errors ? known_with_errors_ : known_;
+  if (const auto at = known.find(word); at != known.end()) return at->second;
   std::vector<uint64_t> frequencies;
   for (const LocatorFreqData& locator : locators_) {
     frequencies.push_back(locator.GetWordFrequency(word, allows_errors));
   }
-  if (known_.size() * (locators_.size() + kOfWord) > kMostNumbers) known_.clear();
-  return known_.emplace(key, std::move(frequencies)).first->second;
+  if (known.size() * (locators_.size() + kOfWord) > kMostNumbers) known.clear();
+  return known.emplace(word, std::move(frequencies)).first->second;
 }
 
 std::vector<uint32_t> CSingleWordRatingCntr::RateWords(std::u16string_view text,

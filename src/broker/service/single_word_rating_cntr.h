@@ -12,7 +12,7 @@
 #ifndef BROKER_SERVICE_SINGLE_WORD_RATING_CNTR_H_
 #define BROKER_SERVICE_SINGLE_WORD_RATING_CNTR_H_
 
-#include <map>
+#include <unordered_map>
 
 #include "broker/service/recognition_data.h"
 #include "interfaces/broker/service/locator_matcher.h"
@@ -41,7 +41,7 @@ class CSingleWordRatingCntr {
 
  private:
   const std::vector<LocatorFreqData>& locators_;
-  mutable std::map<std::pair<String, bool>, std::vector<uint64_t>> known_;
+  mutable std::unordered_map<String, std::vector<uint64_t>> known_, known_with_errors_;
 };
 
 }  // namespace Vrel
