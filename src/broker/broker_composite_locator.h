@@ -50,9 +50,9 @@ struct MatcherSource {
   std::vector<MatcherParticipant> participants;
 };
 
-// The state of one request. The broker itself keeps nothing of it, so a batch can rank its rows on
-// a thread of its own. `request` is `values` without what "Loc_name" said to the broker, `text` has no
-// accents. Participants in a higher tier know more of its words: see locator_ranking.h.
+// The state of one request. The broker itself keeps nothing of it, so the threads of a table can ask at once.
+// `request` is `values` without what "Loc_name" said to the broker, `text` has no accents. Participants in a
+// higher tier know more of its words: see locator_ranking.h.
 struct BrokerRequest : Choice {
   ComPtr<IPropertySet> values;  // under the broker's names; never changed by the steps
 

@@ -5,7 +5,6 @@
 
 #include "broker/broker_composite_locator.h"
 #include "broker/service/word_runs.h"
-#include "composite/unmatched_result.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "locators/base/category_support.h"
 #include "module/diag/logger.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "composite/unmatched_result.h"
 #include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
 #include "module/diag/logger.h"

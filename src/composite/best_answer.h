@@ -77,9 +77,6 @@ class BestAnswer {
 
   bool HasMatch() const { return best_.is_match; }
   bool IsTied() const { return is_tied_; }  // the best one, with a later one
-  // Whether it is a match, and for an address no town or code.
-  bool IsFound() const { return best_.is_match && (!wants_address_ || best_.is_on_street); }
-  const String& text() const { return text_; }
 
  private:
   bool IsAnywhere() const;  // the text does not name the town of the best one

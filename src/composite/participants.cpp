@@ -302,10 +302,7 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
     const auto inputs = participant->locator.As<IAddressInputs>();
     if (!inputs) return kNotOffered;
     ComPtr<IFields> own_fields;
-    int32_t own_count = 0;
     Check(inputs->GetAddressFields(own_fields.Out()));
-    Check(own_fields->GetCount(&own_count));
-    participant->input_positions.assign(own_count, -1);
     for (size_t i = 0; i < entries.size(); ++i) {
       const String entry(Trim(entries[i], u" "));
       if (entry.empty()) continue;
@@ -317,7 +314,6 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
       BString alias, own_name;
       Check(own_fields->GetField(static_cast<int32_t>(i), own_field.Out()));
       Check(own_field->GetName(own_name.Out()));
-      participant->input_positions[i] = at;
       Check(address_fields->GetField(at, field.Out()));
       Check(field->GetAlias(alias.Out()));
       participant->input_map.Add(entry, own_name);

@@ -1,11 +1,11 @@
 #include "composite/request_kinds.h"
 
-#include "composite/unmatched_result.h"
 #include "interfaces/locators/address_candidates.h"
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/advanced_geocoding.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/intersection_geocoding.h"
+#include "locators/file/match_context.h"
 #include "module/values/properties.h"
 
 namespace Vrel {
@@ -175,9 +175,15 @@ void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result) {
 }
 
 HRESULT FinishMatch(ParticipantAnswer* result) {
-  const HRESULT hr = CreateUnmatchedResultSet(&result->match);
-  if (Failed(hr) || !result->has_timed_out) return hr;
-  return result->match->SetProperty(kTimeoutExpired, Variant(true));
+  return Guard([&] {
+    ComPtr<IPropertySet>& match = result->match;
+    if (!match) {
+      Check(MakeUnmatchedResult(match.Out()));
+      Check(match->SetProperty(u"Loc_name", Variant::Null()));
+      Check(match->SetProperty(u"Score", Variant(0.0)));
+    }
+    if (result->has_timed_out) Check(match->SetProperty(kTimeoutExpired, Variant(true)));
+  });
 }
 
 }  // namespace Vrel

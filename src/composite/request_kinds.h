@@ -28,8 +28,9 @@ struct ParticipantAnswer {
   ComPtr<IErrorInfo> error;    // left by a failure
 };
 
-inline constexpr HRESULT kNotOffered = static_cast<HRESULT>(0x80040212);    // no such requests
-inline constexpr HRESULT kFieldMissing = static_cast<HRESULT>(0x80040204);  // a required value
+inline constexpr HRESULT kNotOffered = static_cast<HRESULT>(0x80040212);       // no such requests
+inline constexpr HRESULT kFieldMissing = static_cast<HRESULT>(0x80040204);     // a required value
+inline constexpr HRESULT kUnknownCategory = static_cast<HRESULT>(0x8004021B);  // nobody has it
 // Not a failure of the composite: the next participant is asked.
 constexpr bool IsPassedOver(HRESULT status) {
   return status == kNotOffered || status == kFieldMissing;
@@ -75,7 +76,8 @@ std::vector<ParticipantAnswer> AskAll(const RequestKind& kind,
 
 // Takes over from a participant's match whether it ran out of time.
 void AddTimeout(const ParticipantAnswer& answer, ParticipantAnswer* result);
-// Completes the match for the host, which also tells of the others' timeouts.
+// Completes the match for the host, which also tells of the others' timeouts. Without one the answer has the
+// "Status" "U", an empty "Shape" and no "Loc_name".
 HRESULT FinishMatch(ParticipantAnswer* result);
 
 }  // namespace Vrel

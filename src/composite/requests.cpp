@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "composite/composite_locator.h"
-#include "composite/unmatched_result.h"
 #include "locators/base/magic_key.h"
 #include "locators/base/missing_request.h"
 #include "module/values/properties.h"

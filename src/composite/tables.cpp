@@ -1,7 +1,6 @@
 // Whole tables: each row is a single request, on as many threads as the participants allow.
 #include "composite/composite_locator.h"
 #include "composite/participant_settings.h"
-#include "composite/unmatched_result.h"
 #include "engine/definition/failures.h"
 #include "locators/batch/table_run.h"
 #include "module/values/field_names.h"

@@ -41,7 +41,6 @@ void WL::SetLocator(ILocator* new_locator) {
     spatial_reference = CreateObject<ISpatialReference>(kSpatialReferenceClass);
   }
   single_line_name = FindSingleLineName(new_locator);
-  has_single_line_field = !!QueryFor<ISingleLineAddressInput>(new_locator);
   is_composite = !!QueryFor<ICompositeLocator>(new_locator);
   setting_changes = QueryFor<ISettingChanges>(new_locator);
   settings_handed = {};

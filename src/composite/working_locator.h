@@ -64,7 +64,6 @@ struct WL {
   // The field that takes a whole address: its own one, or its first address field. There classic
   // locators read the town behind the street, too.
   std::optional<String> single_line_name;
-  bool has_single_line_field = false;  // one beside its address fields
   bool knows_addresses =
       true;  // false: by its categories it only has places, such as towns or codes
 
@@ -73,8 +72,6 @@ struct WL {
   Mappings single_line_map;
   Mappings input_map;
   Mappings std_input_map;
-  // For each address field of the participant, the composite's one that feeds it; -1 for none.
-  std::vector<int32_t> input_positions;
   // From the participant's fields to the composite's.
   Mappings output_map;
   Mappings std_output_map;

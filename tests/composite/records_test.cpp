@@ -5,7 +5,7 @@
 
 #include "composite/participant_selection.h"
 #include "composite/participant_worker.h"
-#include "composite/unmatched_result.h"
+#include "composite/request_kinds.h"
 #include "composite/working_locator.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
@@ -69,8 +69,9 @@ TEST(ParticipantSelection, DecidesByTheFieldsOfTheRequest) {
 }
 
 TEST(UnmatchedResult, StandsForNobodysAnswer) {
-  ComPtr<IPropertySet> result;
-  ASSERT_EQ(CreateUnmatchedResultSet(&result), S_OK);
+  ParticipantAnswer answer;
+  ComPtr<IPropertySet>& result = answer.match;
+  ASSERT_EQ(FinishMatch(&answer), S_OK);
   Variant value;
   result->GetProperty(u"Loc_name", value.Out());
   EXPECT_EQ(value.Kind(), VT_NULL);
@@ -81,7 +82,7 @@ TEST(UnmatchedResult, StandsForNobodysAnswer) {
   shape->IsEmpty(&is_empty);
   EXPECT_TRUE(is_empty);
   const IPropertySet* first = result.Get();
-  EXPECT_EQ(CreateUnmatchedResultSet(&result), S_OK);
+  EXPECT_EQ(FinishMatch(&answer), S_OK);
   EXPECT_EQ(result.Get(), first);
 }
 
