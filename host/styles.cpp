@@ -263,7 +263,11 @@ int64_t TellTable(const TableRole& table) {
     Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
           WayToSplit(TableSample(table.data), path, names[0]));
   }
-  if (rows == 0) Print("  The table is empty: nothing of it will be found.");
+  const bool lacks_places = !shapes.empty() && (places.Tell() + places.NoDegrees()).empty();
+  if (rows == 0 || lacks_places) {
+    Print(std::string("  The table ") + (rows == 0 ? "is empty" : "has no places") +
+          ": nothing of it will be found.");
+  }
   return rows;
 }
 

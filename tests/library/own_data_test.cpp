@@ -102,6 +102,13 @@ TEST_F(OwnData, SaysWhatAFileLacks) {
   EXPECT_THAT(Run("load numbers.csv a.gpkg/b"), HasSubstr("\"43.2\" in place of a name"));
   Write("houses.csv", ",,,,\nnumber,name,city,lon,lat\n12,Elm St,Salem,-69.2,43.2\n");
   EXPECT_EQ(Run("load houses.csv a.gpkg/houses"), "1 row in a.gpkg/houses\n");
+  Run("create Town" + std::string(kStyle) + "a.gpkg/houses");
+  Write("lost.csv", "Address\n7 Oak Ave Nowhere\n");
+  Run("load lost.csv a.gpkg/lost");
+  Run("table ./Town a.gpkg/lost a.gpkg/unmatched");
+  EXPECT_THAT(
+      Run("create None" + std::string(kStyle) + "a.gpkg/unmatched number=House name=Street"),
+      HasSubstr("no places: nothing of it will be found"));
 }
 
 // As when they were sent. GDAL knows tables that are other files, and a trigger is enough to read them.

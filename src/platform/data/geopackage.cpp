@@ -507,7 +507,9 @@ namespace {
 void CheckNewName(Store& store, std::u16string_view name) {
   bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
                      CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
-  if (name.empty() || is_reserved) throw StatusError{E_INVALIDARG};
+  if (name.empty() || is_reserved) {
+    throw StatusError{FailWith(E_INVALIDARG, u"No table can be called \"" + String(name) + u"\".")};
+  }
   if (!FindTable(store, name).name.empty()) {
     throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
   }
