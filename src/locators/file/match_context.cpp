@@ -28,12 +28,13 @@ constexpr HRESULT kInputTooLong = static_cast<HRESULT>(0x80041000);
 // answered as "not found".
 bool EndsRequest(HRESULT hr) { return IsReadFailure(hr) || hr == E_ACCESSDENIED; }
 
-// False when the request has no such property, or a list. A zero ends the text: columns of fixed
-// length are filled with them.
+// False when the request has no such property, or a list. Zeros, with which columns of fixed length
+// are filled, would end the text for the parser.
 bool ReadText(IPropertySet* request, const String& name, String* out) {
   String text;
   const HRESULT hr = GetPropertyAsString(request, name.c_str(), &text);
-  *out = Trim(text.c_str());
+  std::ranges::replace(text, u'\0', u' ');
+  *out = Trim(text);
   return Succeeded(hr);
 }
 

@@ -199,6 +199,7 @@ TEST_F(MatchContextTest, ARequestIsOneLineOrSeveralFields) {
        u"text 7 Elm, Ulm best"},
       {Request({{u"Line", u"7 Elm"}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best",
        u"text 7 Elm, Ulm best"},
+      {Request({{u"Line", String(u"7 Elm\0Ulm\0", 10)}}), u"text 7 Elm Ulm best"},
       {Request({{u"Line", String(u"7 Elm\0\0", 7)}, {u"City", u"Ulm"}}), u"fields 7 Elm|Ulm best",
        u"text 7 Elm, Ulm best"},
       {Request({{u"Line", u"7 Elm"}, {u"category", u"Address,Place"}}), u"fields 7 Elm| best"},
