@@ -249,7 +249,7 @@ void CGGDatabaseWrp::ReadRecord(CGGShapeSaver& shapes) {
         shape_.is_null = true;
         ++outside_count_;
       }
-      if (!shapes.AddShape(shape_)) throw StatusError{E_FAIL};
+      shapes.AddShape(shape_);
     }
   }
 }

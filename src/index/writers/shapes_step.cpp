@@ -28,9 +28,7 @@ void InitShapeSaver(BuildContext& build) {
   for (uint32_t word : {kComponentVersion, 1u, field}) files.relationship->WriteUInt32(word);
 
   build.shape_saver = MakeEngineObject<CGGShapeSaver>();
-  if (!build.shape_saver->Init(build.source->extent, build.source->coordref, files)) {
-    throw CNotSupportedException();
-  }
+  build.shape_saver->Init(build.source->extent, build.source->coordref, files);
 }
 
 void StoreShapes(BuildContext& build) {
@@ -41,9 +39,8 @@ void StoreShapes(BuildContext& build) {
   if (build.shape_saver->GetShapeCount() != build.source->count) {
     throw CNotSupportedException();
   }
-  if (!build.shape_saver->Store(build.tracker, kUnits) || !build.shape_saver->Close()) {
-    throw CNotSupportedException();
-  }
+  build.shape_saver->Store(build.tracker, kUnits);
+  build.shape_saver->Close();
   build.EndStep();
 }
 

@@ -9,7 +9,6 @@ namespace Vrel {
 
 namespace {
 
-// A step of the build fails with an exception of the engine.
 void CheckStep(HRESULT hr) { CheckDone(Succeeded(hr)); }
 
 struct Description {
@@ -54,11 +53,11 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   build.StartStep(range);
   build.tracker.Show(1185);
   SpatIndexBuilder builder(build.files, shapes, values, build.folder, build.tracker);
-  CheckStep(builder.ReadShapeInfo());
+  builder.ReadShapeInfo();
   for (const Description& field : fields) {
-    CheckStep(builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
-                                      static_cast<uint64_t>(field.columns),
-                                      static_cast<uint64_t>(field.rows)));
+    builder.BuildFieldIndex(static_cast<uint32_t>(field.field), field.name,
+                            static_cast<uint64_t>(field.columns),
+                            static_cast<uint64_t>(field.rows));
     if (!build.tracker.Continue()) throw CException();
   }
   build.tracker.Show(1189);

@@ -35,7 +35,7 @@ struct Build : BuildOutput {
 class ShapelessRecords final : public MadeRecords {
  public:
   using MadeRecords::MadeRecords;
-  bool AddShape(const SShpSourceShape&, CGGShapeSaver&) override { return true; }
+  void AddShape(const SShpSourceShape&, CGGShapeSaver&) override {}
 };
 
 TEST(IdxBuilder, DescribesTheFields) {

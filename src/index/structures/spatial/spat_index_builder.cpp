@@ -24,42 +24,34 @@ SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGSh
       folder_(std::move(folder)),
       tracker_(std::move(tracker)) {}
 
-template <class Body>
-HRESULT SpatIndexBuilder::Run(Body&& body) {
-  const HRESULT hr = Guard(body);
-  return Failed(hr) && !tracker_.Continue() ? E_ABORT : hr;
-}
-
 // ---- Where the records lie ---------------------------------------------------------------------
 
 // Shapes are stored by neighbourhood, and each can only be decoded after those before it. Where
 // they do not all fit in memory, reading them in the order of records that are sorted otherwise, by
 // name say, takes 34 us each. So they are read in their own order, and the places sorted back: 0.3
 // us.
-HRESULT SpatIndexBuilder::ReadShapeInfo() {
-  return Run([&] {
-    SpatialProjection projection;
-    Check(projection.Init(shapes_->GetCoordref()));
-    tracker_.Show(1188);
+void SpatIndexBuilder::ReadShapeInfo() {
+  SpatialProjection projection;
+  CheckDone(Succeeded(projection.Init(shapes_->GetCoordref())));
+  tracker_.Show(1188);
 
-    const uint32_t count = records_->GetRecordCount(), quarter = count / 4;
-    const uint32_t field = records_->FindField(shapes_->GetShapeFieldNumber());
-    CTmpFileArray<UIntPair> records_by_shape;
-    records_by_shape.Create(JoinPath(folder_, u"shape.tmp"));
-    CProgressStepper progress(tracker_, quarter, count);
-    for (uint32_t record = 0; record < count; ++record) {
-      uint32_t shape;
-      if (!records_->GetUInt32(record, field, &shape)) throw CNotSupportedException();
-      records_by_shape.Append({shape, record});
-      progress.Tick();
-    }
-    ExternalSort(records_by_shape, CompareUIntPairLess(), tracker_, quarter);
-    places_.Create(JoinPath(folder_, u"shape.bin"));
-    FindPlaces(projection, records_by_shape, count - 3 * quarter);
-    ExternalSort(
-        places_, [](const Place& a, const Place& b) { return a.record < b.record; }, tracker_,
-        quarter);
-  });
+  const uint32_t count = records_->GetRecordCount(), quarter = count / 4;
+  const uint32_t field = records_->FindField(shapes_->GetShapeFieldNumber());
+  CTmpFileArray<UIntPair> records_by_shape;
+  records_by_shape.Create(JoinPath(folder_, u"shape.tmp"));
+  CProgressStepper progress(tracker_, quarter, count);
+  for (uint32_t record = 0; record < count; ++record) {
+    uint32_t shape;
+    if (!records_->GetUInt32(record, field, &shape)) throw CNotSupportedException();
+    records_by_shape.Append({shape, record});
+    progress.Tick();
+  }
+  ExternalSort(records_by_shape, CompareUIntPairLess(), tracker_, quarter);
+  places_.Create(JoinPath(folder_, u"shape.bin"));
+  FindPlaces(projection, records_by_shape, count - 3 * quarter);
+  ExternalSort(
+      places_, [](const Place& a, const Place& b) { return a.record < b.record; }, tracker_,
+      quarter);
 }
 
 void SpatIndexBuilder::FindPlaces(const SpatialProjection& projection,
@@ -97,7 +89,7 @@ void SpatIndexBuilder::FindPlaces(const SpatialProjection& projection,
 // ---- One field ---------------------------------------------------------------------------------
 
 SpatialGrid SpatIndexBuilder::MakeGrid(uint64_t column_divisions, uint64_t row_divisions) {
-  if (column_divisions == 0 || row_divisions == 0) throw StatusError{E_INVALIDARG};
+  CheckDone(column_divisions > 0 && row_divisions > 0);
   SpatialGrid grid;
   grid.x_min = x_min_;
   grid.y_min = y_min_;
@@ -105,45 +97,43 @@ SpatialGrid SpatIndexBuilder::MakeGrid(uint64_t column_divisions, uint64_t row_d
   grid.cell_height = 180.0 / static_cast<double>(row_divisions);
   const auto count = [](double span, double size) {
     const double cells = span / size + 1.0 - std::numeric_limits<double>::epsilon();
-    if (cells > SpatialGrid::kMostCells) throw StatusError{E_INVALIDARG};
+    CheckDone(cells <= SpatialGrid::kMostCells);
     return std::max(static_cast<uint32_t>(cells), 1u);
   };
   grid.columns = count(x_max_ - x_min_, grid.cell_width);
   grid.rows = count(y_max_ - y_min_, grid.cell_height);
-  if (!grid.IsSound()) throw StatusError{E_INVALIDARG};
+  CheckDone(grid.IsSound());
   x_max_ = std::max(x_max_, grid.columns * grid.cell_width + x_min_);
   y_max_ = std::max(y_max_, grid.rows * grid.cell_height + y_min_);
   return grid;
 }
 
-HRESULT SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
-                                          uint64_t column_divisions, uint64_t row_divisions) {
-  return Run([&] {
-    const uint32_t units = records_->GetRecordCount();
-    if (places_.GetCount() == 0) return tracker_.Step(int64_t{2} * units);
-    const SpatialGrid grid = MakeGrid(column_divisions, row_divisions);
-    const uint32_t stored_field = records_->FindField(field);
-    tracker_.Show(1186, name);
-    CTmpFileArray<CellEntry> entries;
-    entries.Create(JoinPath(folder_, u"spandex.tmp"));
-    CProgressStepper progress(tracker_, units, places_.GetCount());
-    for (uint64_t i = 0; i < places_.GetCount(); ++i) {
-      const Place place = places_.At(i);
-      const uint32_t record = static_cast<uint32_t>(place.record);
-      uint32_t key;
-      if (!records_->GetUInt32(record, stored_field, &key)) throw CNotSupportedException();
-      entries.Append({grid.GetRow(place.y) * grid.columns + grid.GetColumn(place.x), key, record});
-      progress.Tick();
-    }
-    ExternalSort(
-        entries,
-        [](const CellEntry& a, const CellEntry& b) {
-          return std::tie(a.cell, a.key, a.record) < std::tie(b.cell, b.key, b.record);
-        },
-        tracker_, units / 2);
-    tracker_.Show(1187, name);
-    WriteIndex(field, grid, entries, units - units / 2);
-  });
+void SpatIndexBuilder::BuildFieldIndex(uint32_t field, const String& name,
+                                       uint64_t column_divisions, uint64_t row_divisions) {
+  const uint32_t units = records_->GetRecordCount();
+  if (places_.GetCount() == 0) return tracker_.Step(int64_t{2} * units);
+  const SpatialGrid grid = MakeGrid(column_divisions, row_divisions);
+  const uint32_t stored_field = records_->FindField(field);
+  tracker_.Show(1186, name);
+  CTmpFileArray<CellEntry> entries;
+  entries.Create(JoinPath(folder_, u"spandex.tmp"));
+  CProgressStepper progress(tracker_, units, places_.GetCount());
+  for (uint64_t i = 0; i < places_.GetCount(); ++i) {
+    const Place place = places_.At(i);
+    const uint32_t record = static_cast<uint32_t>(place.record);
+    uint32_t key;
+    if (!records_->GetUInt32(record, stored_field, &key)) throw CNotSupportedException();
+    entries.Append({grid.GetRow(place.y) * grid.columns + grid.GetColumn(place.x), key, record});
+    progress.Tick();
+  }
+  ExternalSort(
+      entries,
+      [](const CellEntry& a, const CellEntry& b) {
+        return std::tie(a.cell, a.key, a.record) < std::tie(b.cell, b.key, b.record);
+      },
+      tracker_, units / 2);
+  tracker_.Show(1187, name);
+  WriteIndex(field, grid, entries, units - units / 2);
 }
 
 void SpatIndexBuilder::WriteIndex(uint32_t field, const SpatialGrid& grid,

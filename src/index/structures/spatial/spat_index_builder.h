@@ -1,11 +1,12 @@
 // Writes the spatial indexes of an index (spat_index.h) from its shapes and stored values.
 //
 //   SpatIndexBuilder builder(files, shapes, records, folder, tracker);
-//   HRESULT hr = builder.ReadShapeInfo();
-//   for (…) if (Succeeded(hr)) hr = builder.BuildFieldIndex(3, u"Street", 3600, 1800);
+//   builder.ReadShapeInfo();
+//   for (…) builder.BuildFieldIndex(3, u"Street", 3600, 1800);
 //
 // A record lies where its shape begins. Each shape is decoded and projected once for all fields.
-// What grows with the records lies in scratch files in the folder, which go with the builder.
+// What grows with the records lies in scratch files in the folder, which go with the builder. It throws
+// what fails, and CException when the build is cancelled.
 #ifndef INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_BUILDER_H_
 #define INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_BUILDER_H_
 
@@ -26,17 +27,17 @@ namespace Vrel {
 class SpatIndexBuilder {
  public:
   // The tracker is given as many steps as there are records by ReadShapeInfo, twice as many by each
-  // BuildFieldIndex. Without one nobody follows the build.
+  // BuildFieldIndex.
   SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGShapeStorage> shapes,
                    CHndl<CGGReverseRelationship> records, String folder, BuildTracker tracker = {});
 
-  // Where the records lie. Once, before all fields. E_ABORT when cancelled.
-  HRESULT ReadShapeInfo();
+  // Where the records lie. Once, before all fields.
+  void ReadShapeInfo();
   // The three files of a data field whose stored values are keys; the name is for messages. The
   // divisions are columns in 360 degrees and rows in 180. Writes nothing when no record has a
-  // place. E_INVALIDARG for divisions of 0 or too many cells, E_ABORT when cancelled.
-  HRESULT BuildFieldIndex(uint32_t field, const String& name, uint64_t column_divisions,
-                          uint64_t row_divisions);
+  // place. Fails for divisions of 0 and for too many cells.
+  void BuildFieldIndex(uint32_t field, const String& name, uint64_t column_divisions,
+                       uint64_t row_divisions);
 
  private:
   // Of a record that has a place, in degrees of WGS 1984.
@@ -49,8 +50,6 @@ class SpatIndexBuilder {
     uint32_t cell, key, record;
   };
 
-  template <class Body>
-  HRESULT Run(Body&& body);
   void FindPlaces(const SpatialProjection& projection, CTmpFileArray<UIntPair>& records_by_shape,
                   uint32_t units);
   SpatialGrid MakeGrid(uint64_t column_divisions, uint64_t row_divisions);

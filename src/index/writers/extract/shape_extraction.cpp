@@ -71,7 +71,7 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorage& shapes,
       CheckDone(shapes.GetShapeData(id, &shape));
       if (selection.Touches(shape)) {
         selected.Keep(id);
-        CheckDone(saver.AddShape(shape));
+        saver.AddShape(shape);
       }
       progress.Tick();
     }
@@ -134,11 +134,12 @@ bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelatio
   const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},
                                        {build.ScratchPath(ComponentName(field, kHelpingCacheExt))}};
   const auto saver = MakeEngineObject<CGGShapeSaver>();
-  CheckDone(saver->Init(from.GetAxes(), from.GetCoordref(), CreateShapeFiles(build, field)));
+  saver->Init(from.GetAxes(), from.GetCoordref(), CreateShapeFiles(build, field));
   const Renumbering selected =
       SelectShapes(build, from, Selection(selection, from.GetCoordref()), *saver);
   if (selected.GetCount() == 0) return false;
-  CheckDone(saver->Store(build.tracker, 300) && saver->Close());
+  saver->Store(build.tracker, 300);
+  saver->Close();
 
   shapes->Create(build.ScratchPath(u"shpidmap.la"));
   *records = SelectRecords(build, values, field, selected, *shapes);

@@ -11,30 +11,23 @@ namespace Vrel {
 
 // ---- Taking shapes -----------------------------------------------------------------------------
 
-bool CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
+void CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
                          const ShapeSaverFiles& files) {
-  if (!Init(MakeShapeAxes(extent), coordref, files)) return false;
+  Init(MakeShapeAxes(extent), coordref, files);
   are_steps_ = false;
   has_extent_ =
       std::isfinite(extent.x_max - extent.x_min) && std::isfinite(extent.y_max - extent.y_min);
-  return true;
 }
 
-bool CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
+void CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
                          const ShapeSaverFiles& files) {
-  return GuardBool([&] {
-    shapes_.reset();
-    if (files.shape_block_size == 0 || !files.storage || !files.helping_cache) {
-      return false;
-    }
-    files_ = files;
-    coordref_ = coordref;
-    axes_ = axes;
-    are_steps_ = has_extent_ = true;
-    shape_count_ = 0;
-    shapes_.emplace(JoinPath(files.folder, u"shapes.tmp"), coordref.has_z || coordref.has_m);
-    return true;
-  });
+  CheckDone(files.shape_block_size > 0 && files.storage && files.helping_cache);
+  files_ = files;
+  coordref_ = coordref;
+  axes_ = axes;
+  are_steps_ = has_extent_ = true;
+  shape_count_ = 0;
+  shapes_.emplace(JoinPath(files.folder, u"shapes.tmp"), coordref.has_z || coordref.has_m);
 }
 
 namespace {
@@ -49,25 +42,19 @@ bool HasPlace(const SShpSourceShape& shape) {
 
 }  // namespace
 
-bool CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
-  const bool is_added = GuardBool([&] {
-    if (!shapes_) return false;
-    SPolyShape xy, zm;
-    xy.is_null = zm.is_null = !HasPlace(shape);
-    if (!xy.is_null) {
-      // Without an extent a step is a whole unit, which would lose all but the degrees.
-      if (!has_extent_) return false;
-      xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
-      if (shapes_->HasZM()) {
-        zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
-      }
+void CGGShapeSaver::AddShape(const SShpSourceShape& shape) {
+  SPolyShape xy, zm;
+  xy.is_null = zm.is_null = !HasPlace(shape);
+  if (!xy.is_null) {
+    // Without an extent a step is a whole unit, which would lose all but the degrees.
+    CheckDone(has_extent_);
+    xy = ToSteps(shape, axes_.x, &SShapePoint::x, axes_.y, &SShapePoint::y);
+    if (shapes_->HasZM()) {
+      zm = ToSteps(shape, axes_.z, &SShapePoint::z, axes_.m, &SShapePoint::m);
     }
-    shapes_->Add(xy, zm);
-    ++shape_count_;
-    return true;
-  });
-  if (!is_added) shapes_.reset();
-  return is_added;
+  }
+  shapes_->Add(xy, zm);
+  ++shape_count_;
 }
 
 SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis& x_axis,
@@ -89,34 +76,28 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
 
 // ---- Storing them ------------------------------------------------------------------------------
 
-bool CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units) {
-  const bool is_stored = GuardBool([&] {
-    if (!shapes_) return false;
-    const auto check = [&] {
-      if (!tracker.Continue()) throw CException();
-    };
-    const uint32_t store_units = units * 3 / 10;
-    ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
-    blocks.Make(tracker, units - store_units);
-    check();
+void CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units) {
+  const auto check = [&] {
+    if (!tracker.Continue()) throw CException();
+  };
+  const uint32_t store_units = units * 3 / 10;
+  ShapeBlocks blocks(*shapes_, files_.folder, files_.shape_block_size);
+  blocks.Make(tracker, units - store_units);
+  check();
 
-    const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
-    StoreMaps(blocks, tracker, store_units - store_units / 2);
-    check();
+  const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
+  StoreMaps(blocks, tracker, store_units - store_units / 2);
+  check();
 
-    // Last of all: without its tables nobody opens the storage.
-    constexpr uint32_t kInCell = 100;  // shapes, on the average
-    SShapeHeader header;
-    header.field_number = files_.field_number;
-    header.coordref = coordref_;
-    header.block_capacity = files_.shape_block_size;
-    header.axes = axes_;
-    WriteShapeTables(std::move(header), stored, (shapes_->GetCount() + kInCell - 1) / kInCell,
-                     files_.wide, *files_.storage);
-    return true;
-  });
-  shapes_.reset();
-  return is_stored;
+  // Last of all: without its tables nobody opens the storage.
+  constexpr uint32_t kInCell = 100;  // shapes, on the average
+  SShapeHeader header;
+  header.field_number = files_.field_number;
+  header.coordref = coordref_;
+  header.block_capacity = files_.shape_block_size;
+  header.axes = axes_;
+  WriteShapeTables(std::move(header), stored, (shapes_->GetCount() + kInCell - 1) / kInCell,
+                   files_.wide, *files_.storage);
 }
 
 // The shapes get their numbers in the order in which they are stored.
@@ -205,19 +186,12 @@ void CGGShapeSaver::StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records,
 
 // ---- Closing -----------------------------------------------------------------------------------
 
-bool CGGShapeSaver::Close() {
+void CGGShapeSaver::Close() {
   shapes_.reset();
-  bool is_closed = true;
   for (CHndl<CCompFileStream>* stream :
        {&files_.storage, &files_.helping_cache, &files_.relationship}) {
-    if (!*stream) continue;
-    is_closed &= GuardBool([&] {
-      (*stream)->Close();
-      return true;
-    });
-    stream->Reset();
+    if (*stream) (*stream)->Close();
   }
-  return is_closed;
 }
 
 }  // namespace Vrel

@@ -2,18 +2,19 @@
 // records and stored shapes.
 //
 //   auto saver = MakeEngineObject<CGGShapeSaver>();
-//   if (!saver->Init(extent, coordref, files)) return false;
+//   saver->Init(extent, coordref, files);
 //   for (…) saver->AddShape(shape);                                // one for each record
 //   if (saver->GetShapeCount() != record_count) return false;
-//   if (!saver->Store(tracker, 1000) || !saver->Close()) return false;
+//   saver->Store(tracker, 1000);
+//   saver->Close();
 //
 // - AddShape turns coordinates into steps and keeps the shape in a scratch file.
 // - Store keeps one of equal shapes and puts neighbours into blocks;
 // - it codes the blocks into the storage, in whose order the shapes are numbered;
 // - and it writes the shape of each record, and the records of each shape.
 //
-// In memory is a block at a time. All operations answer false after a failure; the files are then
-// good for nothing, and the caller deletes them.
+// In memory is a block at a time. After a failure, which throws, the files are good for nothing, and
+// the caller deletes them.
 #ifndef INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
 #define INDEX_WRITERS_SHAPE_GG_SHAPE_SAVER_H_
 
@@ -41,17 +42,16 @@ struct ShapeSaverFiles {
 class CGGShapeSaver final : public EngineObject<> {
  public:
   // `extent` holds all shapes: it decides how large a step is.
-  bool Init(const ShapeExtent& extent, const SCoordref& coordref, const ShapeSaverFiles& files);
+  void Init(const ShapeExtent& extent, const SCoordref& coordref, const ShapeSaverFiles& files);
   // For shapes out of a storage with these axes: their coordinates stay the same to the last bit.
-  bool Init(const ShapeAxes& axes, const SCoordref& coordref, const ShapeSaverFiles& files);
+  void Init(const ShapeAxes& axes, const SCoordref& coordref, const ShapeSaverFiles& files);
 
-  // A shape with an x or y that is no number has no place and counts as null. After one that failed
-  // no other works: its shape would be taken for that of another record.
-  bool AddShape(const SShpSourceShape& shape);
-  // Adds the units to the progress. False, too, when the build is cancelled.
-  bool Store(const BuildTracker& tracker, uint32_t units);
+  // A shape with an x or y that is no number has no place and counts as null.
+  void AddShape(const SShpSourceShape& shape);
+  // Adds the units to the progress. Throws CException when the build is cancelled.
+  void Store(const BuildTracker& tracker, uint32_t units);
   // Closes the streams and reports what failed.
-  bool Close();
+  void Close();
   uint32_t GetShapeCount() const { return shape_count_; }  // added; after Store, stored
 
  private:
@@ -68,7 +68,7 @@ class CGGShapeSaver final : public EngineObject<> {
   ShapeAxes axes_;
   bool are_steps_ = false;            // the coordinates stand for whole steps already
   bool has_extent_ = true;            // else it holds null shapes only
-  std::optional<CTmpShapes> shapes_;  // none before Init and after a failure
+  std::optional<CTmpShapes> shapes_;  // from Init to Close
   uint32_t shape_count_ = 0;
 };
 

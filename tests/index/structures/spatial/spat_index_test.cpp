@@ -61,9 +61,9 @@ class SpatialIndexes {
   }
   void Build(uint64_t column_divisions, uint64_t row_divisions) {
     SpatIndexBuilder builder = MakeBuilder();
-    EXPECT_EQ(builder.ReadShapeInfo(), S_OK);
+    builder.ReadShapeInfo();
     for (uint32_t field : {3, 5}) {
-      EXPECT_EQ(builder.BuildFieldIndex(field, u"", column_divisions, row_divisions), S_OK);
+      builder.BuildFieldIndex(field, u"", column_divisions, row_divisions);
     }
   }
 
@@ -263,9 +263,9 @@ TEST(SpatialIndex, FindsRecordsThatMeetEveryCondition) {
   for (const XYExtent& area : {kTown, kGlobe, kMeridian}) {
     SpatialIndexes made(MakeRecords(500, area));
     SpatIndexBuilder builder = made.MakeBuilder();
-    ASSERT_EQ(builder.ReadShapeInfo(), S_OK);
-    ASSERT_EQ(builder.BuildFieldIndex(3, u"", 1000, 700), S_OK);
-    ASSERT_EQ(builder.BuildFieldIndex(5, u"", 360, 180), S_OK);
+    builder.ReadShapeInfo();
+    builder.BuildFieldIndex(3, u"", 1000, 700);
+    builder.BuildFieldIndex(5, u"", 360, 180);
     const SpatialCondition conditions[] = {{made.Open(3), {2, 9, 6, 0}}, {made.Open(5), {1, 0}}};
     Ids all;
     for (uint32_t id = 0; id < made.records.size(); ++id) {
@@ -371,12 +371,12 @@ TEST(SpatialIndex, HasAsManyCellsAsItsPlacesNeed) {
   // The next field begins with the widened extent of the first one.
   SpatialIndexes made({At(1, 0, 0), At(1, 10, 10)});
   SpatIndexBuilder builder = made.MakeBuilder();
-  ASSERT_EQ(builder.ReadShapeInfo(), S_OK);
-  EXPECT_EQ(builder.BuildFieldIndex(5, u"", 0, 180), E_INVALIDARG);
-  EXPECT_EQ(builder.BuildFieldIndex(5, u"", 1u << 31, ~uint64_t{0}), E_INVALIDARG);
-  EXPECT_EQ(builder.BuildFieldIndex(5, u"", 24, 12), S_OK);
-  EXPECT_EQ(builder.BuildFieldIndex(3, u"", 360, 180), S_OK);
-  EXPECT_EQ(builder.BuildFieldIndex(4, u"", 360, 180), E_FAIL);  // no stored field
+  builder.ReadShapeInfo();
+  EXPECT_THROW(builder.BuildFieldIndex(5, u"", 0, 180), CException);
+  EXPECT_THROW(builder.BuildFieldIndex(5, u"", 1u << 31, ~uint64_t{0}), CException);
+  builder.BuildFieldIndex(5, u"", 24, 12);
+  builder.BuildFieldIndex(3, u"", 360, 180);
+  EXPECT_THROW(builder.BuildFieldIndex(4, u"", 360, 180), CException);  // no stored field
   EXPECT_EQ(made.Open(5)->GetGrid().columns, 1);
   EXPECT_EQ(made.Open(3)->GetGrid().columns, 16);
 }
@@ -385,12 +385,12 @@ TEST(SpatialIndex, EndsWhenTheBuildIsCancelled) {
   SpatialIndexes made(MakeRecords(12000, kTown));
   const auto tracker = MakeObject<Tracker>();
   SpatIndexBuilder builder = made.MakeBuilder(tracker.Get());
-  ASSERT_EQ(builder.ReadShapeInfo(), S_OK);
-  ASSERT_EQ(builder.BuildFieldIndex(3, u"Street", 3600, 1800), S_OK);
+  builder.ReadShapeInfo();
+  builder.BuildFieldIndex(3, u"Street", 3600, 1800);
   EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 3 * 12000);
   tracker->cancel_at = tracker->questions + 2;
-  EXPECT_EQ(builder.BuildFieldIndex(3, u"Street", 3600, 1800), E_ABORT);
-  EXPECT_EQ(made.MakeBuilder(tracker.Get()).ReadShapeInfo(), E_ABORT);
+  EXPECT_THROW(builder.BuildFieldIndex(3, u"Street", 3600, 1800), CException);
+  EXPECT_THROW(made.MakeBuilder(tracker.Get()).ReadShapeInfo(), CException);
 }
 
 // A grid of 3 x 2 cells, the first one at 100, -10.

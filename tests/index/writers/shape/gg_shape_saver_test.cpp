@@ -45,14 +45,15 @@ struct SaverFixture {
     files.shape_block_size = 10;
   }
 
-  bool Init() { return saver->Init(extent, coordref, files); }
+  void Init() { saver->Init(extent, coordref, files); }
   bool Add(const std::vector<SShpSourceShape>& shapes) {
-    for (const SShpSourceShape& shape : shapes) {
-      if (!saver->AddShape(shape)) return false;
-    }
-    return true;
+    return GuardBool([&] {
+      for (const SShpSourceShape& shape : shapes) saver->AddShape(shape);
+    });
   }
-  bool Store() { return saver->Store(tracker.Get(), 1000); }
+  bool Store() {
+    return GuardBool([&] { saver->Store(tracker.Get(), 1000); });
+  }
 
   // What a search finds. False when nothing is stored.
   bool Load() {
@@ -67,7 +68,8 @@ struct SaverFixture {
 
   // All of it, for shapes that give no reason to fail.
   void Build(const std::vector<SShpSourceShape>& shapes) {
-    ASSERT_TRUE(Init() && Add(shapes));
+    Init();
+    ASSERT_TRUE(Add(shapes));
     EXPECT_EQ(saver->GetShapeCount(), shapes.size());
     ASSERT_TRUE(Store() && Load());
     EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 1000);
@@ -232,10 +234,11 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
   SaverFixture extract;
   extract.coordref = source.coordref;
   extract.files.relationship.Reset();  // written by whoever makes the extract
-  ASSERT_TRUE(extract.saver->Init(source.storage->GetAxes(), extract.coordref, extract.files));
+  extract.saver->Init(source.storage->GetAxes(), extract.coordref, extract.files);
   for (uint32_t id = 0; id < 300; ++id) {
     SShapeData shape;
-    ASSERT_TRUE(source.storage->GetShapeData(id, &shape) && extract.saver->AddShape(shape));
+    ASSERT_TRUE(source.storage->GetShapeData(id, &shape));
+    extract.saver->AddShape(shape);
   }
   ASSERT_TRUE(extract.Store() && extract.Load());
   const std::vector<uint32_t> shape_of = SaverFixture::ReadValues(extract.files.helping_cache);
@@ -297,23 +300,18 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
   {
     SaverFixture build;
     build.files.shape_block_size = 0;
-    EXPECT_FALSE(build.Init());
-  }
-  {
-    SaverFixture build;
-    EXPECT_FALSE(build.Add(shapes) || build.Store());  // not started
+    EXPECT_THROW(build.Init(), CException);
   }
   {
     SaverFixture build;
     build.extent.x_max = std::numeric_limits<double>::quiet_NaN();
-    ASSERT_TRUE(build.Init() && build.Add({Shape({})}));
+    build.Init();
+    EXPECT_TRUE(build.Add({Shape({})}));
     EXPECT_FALSE(build.Add(shapes));
-    EXPECT_FALSE(build.Add({Shape({})}));
-    EXPECT_FALSE(build.Store());
   }
   {
     SaverFixture build;  // with parts that are not there
-    ASSERT_TRUE(build.Init());
+    build.Init();
     SShpSourceShape shape = shapes[0];
     shape.parts = {1000000};
     EXPECT_FALSE(build.Add(std::vector(100, shape)));
@@ -325,16 +323,17 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
                                          &build.files.relationship};
     *streams[i] = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
     (*streams[i])->Open(u"/dev/full", 4);
-    ASSERT_TRUE(build.Init());
+    build.Init();
     EXPECT_FALSE(build.Add(shapes) && build.Store());
-    EXPECT_FALSE(build.saver->Close());
+    EXPECT_THROW(build.saver->Close(), CException);
   }
   // Cancelled whenever it is asked.
   int questions = 0;
   for (int cancel_at = 1;; ++cancel_at) {
     SaverFixture build;
     build.tracker->cancel_at = cancel_at;
-    ASSERT_TRUE(build.Init() && build.Add(shapes));
+    build.Init();
+    ASSERT_TRUE(build.Add(shapes));
     const bool is_stored = build.Store();
     EXPECT_EQ(is_stored, build.tracker->questions < cancel_at);
     EXPECT_EQ(build.Load(), is_stored);
