@@ -223,10 +223,11 @@ void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& field
                        const String& folder) {
   SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
-  if (StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {}) &&
-      WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")) {
-    return;
-  }
+  const bool is_written = GuardBool([&] {
+    StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {});
+    return WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>");
+  });
+  if (is_written) return;
   const String reason = TakeErrorText();
   throw StatusError{FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder +
                                          (reason.empty() ? u"." : u": " + reason))};

@@ -131,8 +131,8 @@ class BrokerIndex : public testing::Test {
 TEST_F(BrokerIndex, HoldsTheWordsOfAllFields) {
   const auto saints = MakeEngineObject<Synonyms>(
       std::vector<std::set<String>>{{u"SAINT", u"St", u"Ste"}, {u"Nowhere"}});
-  ASSERT_TRUE(StoreBrokerIndex(*index_, output_, {kStreet, kCity}, {{kStreet, saints}},
-                               {u"DE", u"de-de", u"CH", u"DE"}));
+  StoreBrokerIndex(*index_, output_, {kStreet, kCity}, {{kStreet, saints}},
+                   {u"DE", u"de-de", u"CH", u"DE"});
 
   const auto broker = OpenOutput();
   EXPECT_THAT(Words(*broker, 0),
@@ -179,10 +179,10 @@ TEST_F(BrokerIndex, HoldsTheWordsOfAllFields) {
 TEST_F(BrokerIndex, CountsAsTheSettingsWantIt) {
   const auto settings = MakeEngineObject<Settings>();
   settings->excluded.push_back(BuildMemoryTreeDictionary(StringArray{u"Main", u"St"}));
-  ASSERT_TRUE(PrepareBrokerOutput(*index_, output_));
+  PrepareBrokerOutput(*index_, output_);
   WordsTally tally(output_.folder);
-  ASSERT_TRUE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
-  ASSERT_TRUE(StoreBrokerSummary(*index_, output_, tally, {}));
+  BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally);
+  StoreBrokerSummary(*index_, output_, tally, {});
   EXPECT_THAT(Words(*OpenOutput(), 0), ElementsAre(Pair(u"MAIN", 10), Pair(u"MARY", 10),
                                                    Pair(u"SAINT", 10), Pair(u"ST", 10)));
   EXPECT_TRUE(FileExists(JoinPath(output_.folder, u"0_streets.kfrq.txt")));
@@ -191,19 +191,20 @@ TEST_F(BrokerIndex, CountsAsTheSettingsWantIt) {
 }
 
 TEST_F(BrokerIndex, JoinsTheKeysOfARecord) {
-  ASSERT_TRUE(PrepareBrokerOutput(*index_, output_));
+  PrepareBrokerOutput(*index_, output_);
   const auto settings = MakeEngineObject<Settings>();
   const auto words = [&](const String& form) {
     settings->form = form;
     WordsTally tally(output_.folder);
-    EXPECT_TRUE(BuildBrokerDictionaries(*index_, output_, {kStreet, kCity}, {}, settings, tally));
-    EXPECT_TRUE(StoreBrokerDictionary(output_, tally));
+    BuildBrokerDictionaries(*index_, output_, {kStreet, kCity}, {}, settings, tally);
+    StoreBrokerDictionary(output_, tally);
     return Words(*OpenOutput(), 0);
   };
   {
     WordsTally tally(output_.folder);
     settings->form = u"";
-    EXPECT_FALSE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
+    EXPECT_THROW(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally),
+                 CException);
   }
   settings->synthetic_keys = Keys(kStreet);
   ASSERT_TRUE(index_->GetReverseRelationship(0, &settings->synthetic_records));
@@ -220,49 +221,50 @@ TEST_F(BrokerIndex, JoinsTheKeysOfARecord) {
   EXPECT_THAT(words(u"%2"), ElementsAre(Pair(u"", 10), Pair(u"Bern", 10), Pair(u"Ulm", 10)));
   settings->synthetic_field = kShape;
   WordsTally tally(output_.folder);
-  EXPECT_FALSE(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally));
+  EXPECT_THROW(BuildBrokerDictionaries(*index_, output_, {kStreet}, {}, settings, tally),
+               CException);
 }
 
 TEST_F(BrokerIndex, FailsWhereSomethingIsMissing) {
-  EXPECT_FALSE(StoreBrokerIndex(*index_, {build_.folder / u"a/b", u" "}, {kStreet}, {}, {}));
+  EXPECT_THROW(StoreBrokerIndex(*index_, {build_.folder / u"a/b", u" "}, {kStreet}, {}, {}),
+               CException);
   testing::internal::CaptureStdout();
-  EXPECT_FALSE(StoreBrokerIndex(*index_, output_, {kStreet, 7}, {}, {}));
+  EXPECT_THROW(StoreBrokerIndex(*index_, output_, {kStreet, 7}, {}, {}), CException);
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "");  // it belongs to the host
   EXPECT_FALSE(FileExists(JoinPath(output_.folder, u"0.kfrq.txt")));
 
   const auto empty = MakeEngineObject<CGGDataManager>();
-  EXPECT_TRUE(PrepareBrokerOutput(*empty, output_));
-  EXPECT_FALSE(StoreRecordStatistics(*empty, output_));
-  EXPECT_TRUE(StoreCountryAbbreviationDictionary(*empty, output_, {}));
-  EXPECT_FALSE(StoreCountryAbbreviationDictionary(*empty, output_, {u"DE"}));
+  PrepareBrokerOutput(*empty, output_);
+  EXPECT_THROW(StoreRecordStatistics(*empty, output_), CException);
+  StoreCountryAbbreviationDictionary(*empty, output_, {});
+  EXPECT_THROW(StoreCountryAbbreviationDictionary(*empty, output_, {u"DE"}), CException);
 
   // What an earlier build left there is no success.
   ASSERT_TRUE(CreateFolder(JoinPath(output_.folder, u"_.cntrs")));
-  EXPECT_FALSE(StoreRecordStatistics(*index_, output_));
+  EXPECT_THROW(StoreRecordStatistics(*index_, output_), CException);
   ASSERT_TRUE(CreateFolder(JoinPath(output_.folder, u"-1.ggd")));
-  EXPECT_FALSE(StoreCountryAbbreviationDictionary(*index_, output_, {u"DE"}));
+  EXPECT_THROW(StoreCountryAbbreviationDictionary(*index_, output_, {u"DE"}), CException);
 }
 
 class BrokerIndexOfManyRecords : public BrokerIndex {
  protected:
-  void SetUp() override { ASSERT_TRUE(CreateOutputDirectory(output_)); }
+  void SetUp() override { CreateOutputDirectory(output_); }
 };
 
 TEST_F(BrokerIndexOfManyRecords, CountsAnAbbreviationForEach) {
   Build(std::vector<StringArray>(100, {u"Main", u"Ulm"}));
-  ASSERT_TRUE(
-      StoreCountryAbbreviationDictionary(*index_, output_, {u"MAIN ST", u"MAIN RD", u"OAK ST"}));
+  StoreCountryAbbreviationDictionary(*index_, output_, {u"MAIN ST", u"MAIN RD", u"OAK ST"});
   EXPECT_THAT(Words(*OpenOutput(), kNoField), ElementsAre(Pair(u"MAIN", 200), Pair(u"OAK", 100),
                                                           Pair(u"RD", 100), Pair(u"ST", 200)));
 }
 
 TEST_F(BrokerIndexOfManyRecords, StoresTheirNumberAndBounds) {
   Build(std::vector<StringArray>(1234, {u"Main", u"Ulm"}));
-  ASSERT_TRUE(StoreRecordStatistics(*index_, output_));
+  StoreRecordStatistics(*index_, output_);
   EXPECT_EQ(FileBytes(JoinPath(output_.folder, u"_.cntrs")),
             "\0\0\1\0\1\0\0\0\xFF\xFF\xFF\xFF\xD2\4\0\0"s);
 
-  ASSERT_TRUE(StoreShapeBoundary(*index_, output_));
+  StoreShapeBoundary(*index_, output_);
   const std::string bytes = FileBytes(JoinPath(output_.folder, u"2.bounds"));
   ASSERT_EQ(bytes.size(), 72);
   std::array<double, 4> bounds;
@@ -272,12 +274,12 @@ TEST_F(BrokerIndexOfManyRecords, StoresTheirNumberAndBounds) {
 }
 
 TEST_F(BrokerIndex, StopsAtTheLargestFrequency) {
-  ASSERT_TRUE(CreateOutputDirectory(output_));
+  CreateOutputDirectory(output_);
   WordsTally tally(output_.folder);
   for (uint32_t frequency : {0xFFFFFFFFu, 5u}) tally.Add(u"ST", frequency);
   tally.Add(u"AVE", 7);
   tally.Add(u"AVE", 7);
-  ASSERT_TRUE(StoreBrokerDictionary(output_, tally));
+  StoreBrokerDictionary(output_, tally);
   const auto broker = OpenOutput();
   EXPECT_THAT(Words(*broker, 0), ElementsAre(Pair(u"AVE", 14), Pair(u"ST", 0xFFFFFFFF)));
 }
@@ -288,9 +290,8 @@ TEST_F(BrokerIndex, TellsItsLog) {
   output_.log_prefix = u"Ulm";
   const auto logger = MakeObject<RecordingLogger>();
   PushLocatorLogger(logger.Get());
-  const bool is_stored = StoreBrokerIndex(*index_, output_, {kCity}, {}, {});
+  StoreBrokerIndex(*index_, output_, {kCity}, {}, {});
   PopLocatorLogger();
-  ASSERT_TRUE(is_stored);
   EXPECT_EQ("", MissingLine(LogLines(path), {"Ulm : Build broker dictionary for field  #0",
                                              "Ulm: Composing filename ... ",
                                              "Ulm : Store broker dictionary ... "}));

@@ -10,48 +10,44 @@
 
 namespace Vrel {
 
-bool StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
+void StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms,
                       const StringArray& abbreviations) {
-  return PrepareBrokerOutput(index, output) && GuardBool([&] {
-           WordsTally tally(output.folder);
-           return BuildBrokerDictionaries(index, output, fields, synonyms, {}, tally) &&
-                  StoreBrokerSummary(index, output, tally, abbreviations);
-         });
+  PrepareBrokerOutput(index, output);
+  WordsTally tally(output.folder);
+  BuildBrokerDictionaries(index, output, fields, synonyms, {}, tally);
+  StoreBrokerSummary(index, output, tally, abbreviations);
 }
 
 // ---- The folder --------------------------------------------------------------------------------
 
-bool PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output) {
-  return CreateOutputDirectory(output) && StoreShapeBoundary(index, output);
+void PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output) {
+  CreateOutputDirectory(output);
+  StoreShapeBoundary(index, output);
 }
 
-bool CreateOutputDirectory(const BrokerOutput& output) {
+void CreateOutputDirectory(const BrokerOutput& output) {
   output.Log(": Create output directory '%s' ... ", output.folder);
-  if (CreateFolder(output.folder) || FolderExists(output.folder)) return true;
+  if (FolderExists(output.folder) || CreateFolder(output.folder)) return;
   output.Log(": Can't create output directory");
-  return false;
+  throw CFileException(LastError(), output.folder);
 }
 
-bool StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output) {
-  if (index.GetShapeStorageCount() == 0) return true;
+void StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output) {
+  if (index.GetShapeStorageCount() == 0) return;
   output.Log(": Store shape boundary ... ");
-  const bool is_stored = GuardBool([&] {
-    CHndl<CGGShapeStorage> shapes;
-    CheckDone(index.GetShapeStorage(0, &shapes));
-    const ShapeExtent extent = shapes->GetExtent();
-    const uint32_t field = shapes->GetShapeFieldNumber();
-    const auto stream =
-        CreateFolderComponent(output.folder, ComponentName(field, kBoundsExt), {field});
-    for (double value : {extent.x_min, extent.x_max, extent.y_min, extent.y_max, extent.z_min,
-                         extent.z_max, extent.m_min, extent.m_max}) {
-      stream->WriteBits(&value, 64);
-    }
-    stream->Close();
-  });
-  if (!is_stored) output.Log(": Can't save shapes boundary");
-  return is_stored;
+  CHndl<CGGShapeStorage> shapes;
+  CheckDone(index.GetShapeStorage(0, &shapes));
+  const ShapeExtent extent = shapes->GetExtent();
+  const uint32_t field = shapes->GetShapeFieldNumber();
+  const auto stream =
+      CreateFolderComponent(output.folder, ComponentName(field, kBoundsExt), {field});
+  for (double value : {extent.x_min, extent.x_max, extent.y_min, extent.y_max, extent.z_min,
+                       extent.z_max, extent.m_min, extent.m_max}) {
+    stream->WriteBits(&value, 64);
+  }
+  stream->Close();
 }
 
 // ---- The words of the fields -------------------------------------------------------------------
@@ -105,98 +101,87 @@ void BuildCompoundBrokerDictionary(const BrokerOutput& output,
 
 }  // namespace
 
-bool BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
+void BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
                              const std::vector<uint32_t>& fields,
                              const std::vector<FieldSynonyms>& synonyms,
                              const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally) {
-  return GuardBool([&] {
-    output.Log(" : Get reverse relationship ... ");
-    CHndl<CGGReverseRelationship> records;
-    if (!index.GetReverseRelationship(0, &records)) return false;
+  output.Log(" : Get reverse relationship ... ");
+  CHndl<CGGReverseRelationship> records;
+  CheckDone(index.GetReverseRelationship(0, &records));
 
-    std::vector<BrokerField> chosen(fields.size());
-    for (uint32_t i = 0; i < fields.size(); ++i) {
-      output.Log(" : Start processing field #%u", i);
-      if (!index.GetDictionaryByField(fields[i], &chosen[i].keys)) {
-        LocatorLog("Error! Dictionary for field %u not found\n", i);
-        return false;
-      }
-      const auto found =
-          std::find_if(synonyms.begin(), synonyms.end(),
-                       [&](const FieldSynonyms& other) { return other.field == fields[i]; });
-      if (found == synonyms.end()) continue;
-      output.Log(" : Found synonym dictionary for field  #%u", i);
-      chosen[i].synonyms = found->groups;
+  std::vector<BrokerField> chosen(fields.size());
+  for (uint32_t i = 0; i < fields.size(); ++i) {
+    output.Log(" : Start processing field #%u", i);
+    if (!index.GetDictionaryByField(fields[i], &chosen[i].keys)) {
+      LocatorLog("Error! Dictionary for field %u not found\n", i);
+      throw CNotSupportedException();
     }
+    const auto found =
+        std::find_if(synonyms.begin(), synonyms.end(),
+                     [&](const FieldSynonyms& other) { return other.field == fields[i]; });
+    if (found == synonyms.end()) continue;
+    output.Log(" : Found synonym dictionary for field  #%u", i);
+    chosen[i].synonyms = found->groups;
+  }
 
-    if (settings && settings->HasSyntheticField()) {
-      output.Log(" : Build broker dictionary for synthetic field ...");
-      BuildCompoundBrokerDictionary(output, chosen, *records, *settings, tally);
-      return true;
-    }
-    for (uint32_t i = 0; i < chosen.size(); ++i) {
-      output.Log(" : Build broker dictionary for field  #%u", i);
-      BuildBrokerDictionary(output, chosen[i], *records, settings, tally);
-    }
-    return true;
-  });
+  if (settings && settings->HasSyntheticField()) {
+    output.Log(" : Build broker dictionary for synthetic field ...");
+    BuildCompoundBrokerDictionary(output, chosen, *records, *settings, tally);
+    return;
+  }
+  for (uint32_t i = 0; i < chosen.size(); ++i) {
+    output.Log(" : Build broker dictionary for field  #%u", i);
+    BuildBrokerDictionary(output, chosen[i], *records, settings, tally);
+  }
 }
 
 // ---- The summary -------------------------------------------------------------------------------
 
-bool StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
+void StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
                         const StringArray& abbreviations) {
-  return StoreBrokerDictionary(output, tally) && StoreRecordStatistics(index, output) &&
-         StoreCountryAbbreviationDictionary(index, output, abbreviations);
+  StoreBrokerDictionary(output, tally);
+  StoreRecordStatistics(index, output);
+  StoreCountryAbbreviationDictionary(index, output, abbreviations);
 }
 
-bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
+void StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally) {
   output.Log(" : Store broker dictionary ... ");
-  return GuardBool([&] {
-    if (LocatorLogIsOn()) {
-      LocatorLog("  init storage for unique words '%s' ...\n",
-                 JoinPath(output.folder, TextFrequencies::kFile));
-    }
-    TextFrequencies words(output.folder);
-    output.Step("  fill unique words and their frequency ...", [&] { tally.Sum(words); });
-    StoreWordDictionary(words, 0, output);
-    output.Log(" : Store broker dictionary done.... ");
-  });
+  if (LocatorLogIsOn()) {
+    LocatorLog("  init storage for unique words '%s' ...\n",
+               JoinPath(output.folder, TextFrequencies::kFile));
+  }
+  TextFrequencies words(output.folder);
+  output.Step("  fill unique words and their frequency ...", [&] { tally.Sum(words); });
+  StoreWordDictionary(words, 0, output);
+  output.Log(" : Store broker dictionary done.... ");
 }
 
-bool StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output) {
+void StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output) {
   output.Log(" : Get reverse relationship ... ");
-  return GuardBool([&] {
-    CHndl<CGGReverseRelationship> records;
-    if (!index.GetReverseRelationship(0, &records)) return false;
-    output.Log(" : Store record statistics ... ");
-    CreateFolderComponent(output.folder, String(u"_") + kCountersExt,
-                          {1, kNoId, records->GetRecordCount()})
-        ->Close();
-    return true;
-  });
+  CHndl<CGGReverseRelationship> records;
+  CheckDone(index.GetReverseRelationship(0, &records));
+  output.Log(" : Store record statistics ... ");
+  CreateFolderComponent(output.folder, String(u"_") + kCountersExt,
+                        {1, kNoId, records->GetRecordCount()})
+      ->Close();
 }
 
-bool StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
+void StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
                                         StringArray abbreviations) {
   constexpr uint32_t kNoField = 0xFFFFFFFF;
-  if (abbreviations.empty()) return true;
+  if (abbreviations.empty()) return;
   output.Log(" : Store dictionary for country abbreviation ... ");
-  return GuardBool([&] {
-    CHndl<CGGReverseRelationship> records;
-    if (!index.GetReverseRelationship(0, &records)) return false;
-    std::sort(abbreviations.begin(), abbreviations.end());
-    abbreviations.erase(std::unique(abbreviations.begin(), abbreviations.end()),
-                        abbreviations.end());
-    // The abbreviations of the country hold for every record.
-    TextFrequencies keys(output.folder);
-    for (const String& key : abbreviations) keys.Add(key, records->GetRecordCount());
-    KeyWords words(keys, output.separators, {}, output.folder);
-    StoreWordDictionary(words, kNoField, output);
-    SaveWordFrequencies(words, keys, JoinPath(output.folder, ComponentName(kNoField, u".frqb.txt")),
-                        /*are_compound=*/false, output);
-    return true;
-  });
+  CHndl<CGGReverseRelationship> records;
+  CheckDone(index.GetReverseRelationship(0, &records));
+  std::sort(abbreviations.begin(), abbreviations.end());
+  abbreviations.erase(std::unique(abbreviations.begin(), abbreviations.end()), abbreviations.end());
+  // The abbreviations of the country hold for every record.
+  TextFrequencies keys(output.folder);
+  for (const String& key : abbreviations) keys.Add(key, records->GetRecordCount());
+  KeyWords words(keys, output.separators, {}, output.folder);
+  StoreWordDictionary(words, kNoField, output);
+  SaveWordFrequencies(words, keys, JoinPath(output.folder, ComponentName(kNoField, u".frqb.txt")),
+                      /*are_compound=*/false, output);
 }
 
 }  // namespace Vrel

@@ -2,7 +2,7 @@
 // words. The summary is an index of its own, in a folder.
 //
 //   const BrokerOutput output = {folder, u" -"};
-//   if (!StoreBrokerIndex(*index, output, {3, 5}, {{3, street_synonyms}}, {u"AT", u"AUT"})) …
+//   StoreBrokerIndex(*index, output, {3, 5}, {{3, street_synonyms}}, {u"AT", u"AUT"});
 //
 //   0.ggd, 0.frqb, 0.lfrq     the words of all chosen fields, and how many records each stands for;
 //                             the letters in them (text_frequencies.h)
@@ -14,12 +14,12 @@
 //
 // With settings the steps are called one by one:
 //
-//   if (!PrepareBrokerOutput(*index, output)) …
+//   PrepareBrokerOutput(*index, output);
 //   WordsTally tally(folder);
-//   if (!BuildBrokerDictionaries(*index, output, fields, synonyms, settings, tally) ||
-//       !StoreBrokerSummary(*index, output, tally, abbreviations)) …
+//   BuildBrokerDictionaries(*index, output, fields, synonyms, settings, tally);
+//   StoreBrokerSummary(*index, output, tally, abbreviations);
 //
-// False: it failed, what was written stays. Nobody may reload the index meanwhile.
+// After a failure, which throws, what was written stays. Nobody may reload the index meanwhile.
 #ifndef INDEX_WRITERS_BROKER_BROKER_INDEX_H_
 #define INDEX_WRITERS_BROKER_BROKER_INDEX_H_
 
@@ -37,29 +37,29 @@ struct FieldSynonyms {
   CHndl<CGGSynonymGroupsI> groups;
 };
 
-bool StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
+void StoreBrokerIndex(CGGDataManager& index, const BrokerOutput& output,
                       const std::vector<uint32_t>& fields,
                       const std::vector<FieldSynonyms>& synonyms, const StringArray& abbreviations);
 
 // ---- Steps -------------------------------------------------------------------------------------
 
-bool PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output);
+void PrepareBrokerOutput(CGGDataManager& index, const BrokerOutput& output);
 // Fields without a dictionary fail. `settings` may be empty.
-bool BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
+void BuildBrokerDictionaries(CGGDataManager& index, const BrokerOutput& output,
                              const std::vector<uint32_t>& fields,
                              const std::vector<FieldSynonyms>& synonyms,
                              const CHndl<CGGBrokerSettingsI>& settings, WordsTally& tally);
 // The tally is used up.
-bool StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
+void StoreBrokerSummary(CGGDataManager& index, const BrokerOutput& output, WordsTally& tally,
                         const StringArray& abbreviations);
 
 // ---- Parts of the steps ------------------------------------------------------------------------
 
-bool CreateOutputDirectory(const BrokerOutput& output);  // one level; true when it is there
-bool StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output);
-bool StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally);
-bool StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output);
-bool StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
+void CreateOutputDirectory(const BrokerOutput& output);  // one level; it may be there
+void StoreShapeBoundary(CGGDataManager& index, const BrokerOutput& output);
+void StoreBrokerDictionary(const BrokerOutput& output, WordsTally& tally);
+void StoreRecordStatistics(CGGDataManager& index, const BrokerOutput& output);
+void StoreCountryAbbreviationDictionary(CGGDataManager& index, const BrokerOutput& output,
                                         StringArray abbreviations);
 
 }  // namespace Vrel
