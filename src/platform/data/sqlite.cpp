@@ -408,9 +408,12 @@ class GuardedFiles {
           memcpy(header + kChanges, &changed, sizeof(changed));
         }
         if (count < kLeastPage) return result;
-        if (place == 0) header[kVersions] = header[kVersions + 1] = 1;
+        const bool has_log = access(sqlite3_filename_wal(NameOf(file)), F_OK) == 0;
         // The owner may have written pages from his log that do not fit those before.
-        return access(sqlite3_filename_wal(NameOf(file)), F_OK) == 0 ? SQLITE_BUSY : result;
+        if (place != 0) return has_log ? SQLITE_BUSY : result;
+        // By these numbers SQLite opens a log that is still empty, too.
+        if (!has_log) header[kVersions] = header[kVersions + 1] = 1;
+        return result;
       };
       methods.xShmMap = [](sqlite3_file* file, auto... where) {  // for the owner's log
         file->pMethods = usual;

@@ -846,9 +846,18 @@ TEST_F(ForeignFilesTest, MayBeReadByThoseWhoCannotWriteThem) {
     EXPECT_EQ("", Sql("UPDATE T SET Name = 'Elm'"));
   }
 
-  // Part of what the owner has written is in a log that was copied alone.
+  // The owner has it open, and his log is still empty.
   sqlite3* db = nullptr;
   ASSERT_EQ(SQLITE_OK, sqlite3_open(file.c_str(), &db));
+  ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "SELECT * FROM T", nullptr, nullptr, nullptr));
+  EXPECT_EQ(0u, std::filesystem::file_size(file + "-wal"));
+  EXPECT_EQ(0, InChild(true, [&] {
+              const ComPtr<IWorkspace> workspace = Open();
+              const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
+              return table && ReadColumn(table.Get(), 1) == StringArray{u"Elm"} ? 0 : 1;
+            }));
+
+  // Part of what the owner has written is in a log that was copied alone.
   ASSERT_EQ(SQLITE_OK, sqlite3_exec(db, "UPDATE T SET Name = 'Ash'", nullptr, nullptr, nullptr));
   const std::string copy = folder_.Native() + "/copy.gpkg";
   for (const char* each : {"", "-wal"}) std::filesystem::copy_file(file + each, copy + each);
