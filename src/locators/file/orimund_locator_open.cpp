@@ -251,6 +251,7 @@ ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
 void OrimundLocator::AddCustomFormat(IXMLDOMDocument* document) const {
   const auto& [file, name] = *custom_format_;
   ComPtr<IXMLDOMDocument> steps;
+  const OnBehalfOf user;  // who names the file, and not whoever has written this locator
   Check(LoadXmlDocument(file.c_str(), true, steps.Out()));
   const ComPtr<IXMLDOMNode> locator = LE::FindLocatorElement(document);
   ComPtr<IXMLDOMNode> all, step, formats, format;

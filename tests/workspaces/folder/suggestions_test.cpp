@@ -710,6 +710,18 @@ TEST(CustomSteps, LeadNobodyIntoAClosedFolder) {
   }
 }
 
+// Nor has the user to show them his own.
+TEST(CustomSteps, AreReadFromAClosedFileForALocatorOfOthers) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  Towns towns;
+  const std::string all = towns.folder.Native();
+  ASSERT_EQ(0, chmod(all.c_str(), 0755) | chmod((all + "/custom_steps.xml").c_str(), 0600));
+  for (const char* file : {"/A.loc", "/A.loc.xml", "/A.lox"}) {
+    ASSERT_EQ(0, chown((all + file).c_str(), 65534, 65534));
+  }
+  EXPECT_EQ(S_OK, towns.Run(u"1")) << ToUtf8(TakeErrorText());
+}
+
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   Towns towns;
   ASSERT_EQ(S_OK, towns.Run(u"2"));
