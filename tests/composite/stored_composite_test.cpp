@@ -1,6 +1,8 @@
 // A composite as hosts keep it: stored beside file-based locators, and then moved, packaged and
 // handed to a server. It finds addresses as long as its participants are where it looks for them.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -133,6 +135,31 @@ TEST_F(StoredComposite, AServersCopyFindsThemWhereTheyAre) {
                                                       copy.Out()));
   EXPECT_EQ("M", Ask(u"other/deep"));
   EXPECT_EQ("M", Ask(u"town"));
+}
+
+// Else whoever has written the one would have the user copy the other, and read what that one names.
+TEST_F(StoredComposite, NobodyCopiesAClosedOneThatAColleagueNames) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const String town = town_.folder / u"town/Town.loc", closed = town_.folder / u"closed";
+  ASSERT_TRUE(CreateFolder(closed));
+  ASSERT_TRUE(CopyFile(town, closed + u"/Streets.loc"));
+  std::string text;
+  ASSERT_TRUE(ReadWholeFile(town, &text));
+  text.replace(text.find("..\\data"), 7, "..\\closed");
+  ASSERT_TRUE(WriteWholeFile(town, text));
+  ASSERT_EQ(0,
+            chmod(town_.folder.Native().c_str(), 0755) | chmod(NativePath(closed).c_str(), 0700));
+  const auto server = MakeObject<TestServer>();
+  server->registered = false;
+  for (const uid_t maker : {65534, 0}) {
+    ASSERT_EQ(0, chown(NativePath(town).c_str(), maker, maker));
+    ComPtr<ILocatorName> copy;
+    const HRESULT hr =
+        manager_->CopyCompositeParticipants(NameIn(u"town", u"Town").Get(), server.Get(),
+                                            (town_.folder / u"other/deep").c_str(), copy.Out());
+    EXPECT_EQ(maker == 0, hr == S_OK) << ToUtf8(TakeErrorText());
+    EXPECT_EQ(maker == 0, FileExists(town_.folder / u"other/deep/00/Streets.loc"));
+  }
 }
 
 }  // namespace

@@ -247,6 +247,7 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
     std::filesystem::rename(all + '/' + folder + ".gpkg", all + '/' + folder + "/own.gpkg");
   }
   Run("combine shared/All shared/Town");
+  Run("combine open/Town home/Town");
   Write("home/work.tql", "URL=http://127.0.0.1:1/\n");
   for (const auto& [folder, rights] : {std::pair(all, 0755), {home, 0700}}) {
     ASSERT_EQ(0, chmod(folder.c_str(), rights));
@@ -258,6 +259,7 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
   const std::string tables = "ProgID = vrelTassvirn.FileWorkspaceFactory.1; Conn = (DATABASE=";
   for (const auto& [locator, property, value, is_closed] : std::initializer_list<Case>{
            {"All", "CL.Town.LocWks", "Type=Local;Path=\"../home\""},
+           {"All", "CL.Town.LocWks", "Type=Local;Path=\"../open\""},  // which leads the user there
            {"All", "CL.Town.LocWks", "Type=Local;Path=\".\"", false},
            {"All", "CL.Town.LocWk\u017F", "Type=Local;Path=\"../home\""},  // an S to a property set
            {"All", "CL.Town.LocWks",
@@ -289,9 +291,13 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
       if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
   }
-  // What would answer nobody is not made.
+  // In a folder of a group the user keeps what asks his own data, unless the group may write it: what would answer nobody
+  // is not made.
   ASSERT_EQ(0, chown(shared.c_str(), 0, 5678));
-  ASSERT_EQ(0, chmod(shared.c_str(), 0775));
+  ASSERT_EQ(0, chmod(shared.c_str(), 02775));
+  Run("combine shared/Own home/Town");
+  EXPECT_THAT(Run("find shared/Own '12 Elm St, Salem'"), HasSubstr("Status M"));
+  const mode_t usual = umask(002);
   for (const char* command :
        {"combine shared/Not home/Town", "combine --broker shared/Not home/Town",
         "create shared/Not classic_streets home/own.gpkg/streets"}) {
@@ -300,6 +306,7 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
       EXPECT_FALSE(file.path().filename().string().starts_with("Not")) << command << file;
     }
   }
+  umask(usual);
 }
 
 // The names are those of the street standard of the United States.

@@ -28,6 +28,7 @@
 #include "platform/system/descriptors.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
+#include "platform/system/process.h"
 
 namespace Vrel {
 
@@ -120,15 +121,20 @@ int OpenWithoutLinks(const std::string& path, int flags) {
 // this name alone: archives can give their names to files of the user.
 OwnedFile OpenNative(const std::string& path, int flags, mode_t rights) {
   const bool reads = (flags & O_ACCMODE) == O_RDONLY;
-  const bool is_open = path.starts_with("/proc/self/fd/");  // here already, perhaps without a name
-  const bool follows = reads && !(flags & O_NOFOLLOW) && !is_open;
-  std::string end = path;
-  if (path.empty() || (follows && !(MayFollowLinks(path, &end) && OnBehalfOf::MayOpen(end)))) {
+  // Here already, perhaps without a name. Behind the number of a folder any path may follow.
+  const std::string_view opened = "/proc/self/fd/";
+  const bool is_open = path.starts_with(opened) && path.find('/', opened.size()) == path.npos;
+  const bool follows = reads && !(flags & O_NOFOLLOW);
+  std::error_code error;
+  std::string end = is_open ? std::filesystem::read_symlink(path, error).native() : path;
+  if (path.empty() ||
+      (follows && !((is_open || MayFollowLinks(path, &end)) && OnBehalfOf::MayOpen(end)))) {
     return -1;
   }
   flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
-  OwnedFile file = BesideStreams(Retry(
-      [&] { return follows ? OpenWithoutLinks(end, flags) : open(end.c_str(), flags, rights); }));
+  OwnedFile file = BesideStreams(Retry([&] {
+    return follows && !is_open ? OpenWithoutLinks(end, flags) : open(path.c_str(), flags, rights);
+  }));
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
@@ -322,7 +328,9 @@ bool MayFollowLinks(const std::string& native_path, std::string* end) {
     part = path.begin();
     at.clear();
     ++links;
-    if (FolderOf(link) == "/") continue;  // root's, also where a container hides his number
+    // Root's, also where a container hides his number: in his folder, and on the way to the user's home.
+    const std::string home = ToUtf8(GetEnvironment("HOME")) + '/';
+    if (FolderOf(link) == "/" || home.starts_with(link + '/')) continue;
     if (!MayBeWritten(FileRights(link).status.st_uid, link)) {
       return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
     }
@@ -542,8 +550,15 @@ void EmptyFolder(OwnedFile folder) {
 
 }  // namespace
 
-// What is made for a locator of others is read for it, too: by the path that it has, whatever took its name.
-static void AddOwn(int file) { OnBehalfOf::AddOwn("/proc/self/fd/" + std::to_string(file)); }
+// What is made for a locator of others is read for it, too.
+static std::string AddMade(int file) {
+  return OnBehalfOf::AddMade("/proc/self/fd/" + std::to_string(file));
+}
+
+void ScratchHold::Release() {
+  if (!made_.empty()) OnBehalfOf::RemoveMade(std::exchange(made_, {}));
+  file_ = -1;
+}
 
 bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
   if (!CreateFolder(path, access)) return false;
@@ -552,7 +567,7 @@ bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
     if (!ForEachName(OpenAgain(file_), [&](const char*) { is_empty = false; })) {
       Done(-1);
     } else if (is_empty) {
-      AddOwn(file_);
+      made_ = AddMade(file_);
       return true;
     } else {
       SetLastError(kErrorSharing);
@@ -583,7 +598,7 @@ bool ScratchHold::Take(const CFile& made) {
   native_ = NativePath(made.Path());
   file_ = BesideStreams(fcntl(made.Descriptor(), F_DUPFD_CLOEXEC, 0));
   if (file_ < 0) return Done(-1);
-  AddOwn(file_);
+  made_ = AddMade(file_);
   return Lock(/*is_folder=*/false);
 }
 
@@ -895,9 +910,11 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   if (!IsOpen()) return false;
   // What is open is asked: the path may name another file by now.
   const auto is_own = [&] {
+    const OnBehalfOf user;
     const struct stat log = FileRights(file_).status;
     const bool is_closed = !(log.st_mode & (S_IRWXG | S_IRWXO));
-    return ((log.st_uid == geteuid() || log.st_uid == 0) && (is_closed || !AskWhoNames(native))) ||
+    return ((log.st_uid == geteuid() || log.st_uid == 0) &&
+            (is_closed || !(AskWhoNames(native) || AskWhoNames(FolderOf(native))))) ||
            Fail(kErrorAccessDenied);
   };
   if ((is_new || !creates || AsPrivateAs::MayReplace(native, FileRights(file_))) &&

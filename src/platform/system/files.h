@@ -86,6 +86,10 @@ class CFile;
 // nothing counts as a leftover.
 class ScratchHold {
  public:
+  ScratchHold() = default;
+  ~ScratchHold() { Release(); }
+  ScratchHold(const ScratchHold&) = delete;
+  ScratchHold& operator=(const ScratchHold&) = delete;
   static String NewPath(std::u16string_view folder);
   static bool IsName(std::string_view name);           // of what it marks
   static bool IsPossible(std::u16string_view folder);  // whether leftovers are found there
@@ -95,7 +99,7 @@ class ScratchHold {
   bool MakeFolder(const String& path, FolderAccess access = FolderAccess::kUsual);
   bool Take(const CFile& made);
   bool Take(const String& path);  // what is there
-  void Release() { file_ = -1; }
+  void Release();
   bool IsHeld() const { return file_ >= 0; }
   bool HasItsName() const;
   int Descriptor() const { return file_; }
@@ -108,6 +112,7 @@ class ScratchHold {
   bool Lock(bool is_folder);
 
   OwnedFile file_;
+  std::string made_;  // as OnBehalfOf knows it
   std::string native_;
 };
 

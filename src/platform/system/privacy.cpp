@@ -153,12 +153,20 @@ std::optional<std::vector<uid_t>> MembersOf(gid_t id) {
 
 bool Readers::Include(const Readers& all) const {
   const auto is_included = [&](uid_t somebody) { return Include(somebody); };
+  const auto shuts_out = [](const Entry& entry) { return entry.kind == kUser && !entry.has_right; };
+  const auto has_group = [&](gid_t id) {
+    return std::ranges::none_of(entries, shuts_out) &&
+           std::ranges::any_of(entries, [&](const Entry& entry) {
+             return entry.kind & (kOwnGroup | kGroup) && entry.id == id && entry.has_right;
+           });
+  };
   if (std::ranges::all_of(entries, &Entry::has_right)) return true;
   if (!Include(all.owner)) return false;
   return all.entries == entries || std::ranges::all_of(all.entries, [&](const Entry& each) {
            if (!each.has_right) return true;
            if (each.kind == kUser) return Include(each.id);
-           const auto members = each.kind == kOthers ? std::nullopt : MembersOf(each.id);
+           if (each.kind == kOthers || has_group(each.id)) return each.kind != kOthers;
+           const auto members = MembersOf(each.id);
            return members && std::ranges::all_of(*members, is_included);
          });
 }
@@ -187,57 +195,79 @@ namespace {
 
 Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}; }
 
-// Who may have written a file or link, or put it there, beside the user and root.
-std::vector<Visitors> AuthorsOf(const std::string& file) {
-  std::vector<Visitors> authors;
-  const Readers nobody;
-  for (const std::string& each : {file, FolderOf(file)}) {
-    const Readers writers = ThoseWhoWrite(each);
-    if (nobody.Include(writers)) continue;  // mostly: the folders around it need not be asked
-    authors.emplace_back(each, writers);
-    if (authors.back().AreAmong(nobody)) authors.pop_back();
-  }
-  return authors;
+// Who may have written a file or link, if others than the user and root may.
+std::optional<Visitors> AuthorsOf(const std::string& file) {
+  const Readers nobody, writers = ThoseWhoWrite(file);
+  if (nobody.Include(writers)) return {};  // mostly: the folders around it need not be asked
+  Visitors authors(file, writers);
+  return authors.AreAmong(nobody) ? std::nullopt : std::optional(std::move(authors));
 }
 
-bool CanRead(const std::vector<Visitors>& authors, const std::string& target) {
-  if (authors.empty()) return true;
+bool CanRead(const Visitors& authors, const std::string& target) {
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
   const Readers readers = ThoseWhoPass(end);
-  const fs::path folder = end.parent_path() / "";
-  for (const Visitors& each : authors) {
-    // Of what lies beside each other, who may write the folder can exchange the names, and all others are in it already.
-    if (each.path == folder) continue;
-    const bool is_beside = each.path.parent_path() / "" == folder;
-    if (is_beside ? each.AreAmong(readers) : each.AreAmong(Visitors(end, readers))) continue;
-    return Refuse(
-        ToWide(each.path.native()) + u" leads to " + ToWide(end.native()) +
-        u", and not everybody who may write the one is known to be able to read the other. "
-        u"Name that yourself, change the rights of one of them, or keep the first where "
-        u"nobody else may write.");
+  // They are in the folder already when both lie in it.
+  const bool is_beside = authors.path.parent_path() == end.parent_path();
+  return (is_beside ? authors.AreAmong(readers) : authors.AreAmong(Visitors(end, readers))) ||
+         Refuse(ToWide(authors.path.native()) + u" leads to " + ToWide(end.native()) +
+                u", and not everybody who may write the one is known to be able to read the other. "
+                u"Name that yourself, change the rights of one of them, or keep the first where "
+                u"nobody else may write.");
+}
+
+// What the user has named or made himself, without links.
+class OwnPaths {
+ public:
+  std::string Add(const std::string& path) {
+    const std::lock_guard turn(lock_);
+    return *paths_.insert(Followed(path));
   }
-  return true;
+  void Remove(const std::string& added) {
+    const std::lock_guard turn(lock_);
+    paths_.extract(added);
+  }
+  bool Hold(fs::path end) const {
+    const std::lock_guard turn(lock_);
+    if (paths_.empty()) return false;
+    while (end.has_relative_path() && !paths_.contains(end)) end = end.parent_path();
+    return end.has_relative_path();
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::multiset<std::string> paths_;
+};
+
+OwnPaths& MadeByProcess() {
+  static auto* made = new OwnPaths;  // outlives every static object that has made something
+  return *made;
 }
 
 }  // namespace
 
 struct NamingFile {
-  explicit NamingFile(std::vector<Visitors> all) : authors(std::move(all)) {}
+  bool HasOwn(const std::string& end) const {
+    return own.Hold(end) || (outer && outer->HasOwn(end));
+  }
 
-  const std::vector<Visitors> authors;
-  mutable std::mutex lock;
-  mutable std::set<std::string> own;  // what the user has named or made, without links
+  const Visitors authors;
+  const NamedBy outer;   // that names this file
+  mutable OwnPaths own;  // in place of what the file says
 };
 
 bool MayLeadTo(const std::string& target, const std::string& link) {
-  return CanRead(AuthorsOf(link), target);
+  const std::optional<Visitors> authors = AuthorsOf(link);
+  return !authors || CanRead(*authors, target);
 }
 
 NamedBy AskWhoNames(const std::string& file) {
-  if (file.empty()) return nullptr;
-  const std::vector<Visitors> authors = AuthorsOf(Followed(file));
-  return authors.empty() ? nullptr : std::make_shared<const NamingFile>(authors);
+  NamedBy outer = OnBehalfOf::Current();
+  if (file.empty()) return outer;
+  const std::string end = Followed(file);
+  if (outer && outer->HasOwn(end)) outer = nullptr;
+  const std::optional<Visitors> authors = AuthorsOf(end);
+  return authors ? std::make_shared<const NamingFile>(*authors, outer) : outer;
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
@@ -250,27 +280,19 @@ OnBehalfOf::~OnBehalfOf() {
 NamedBy OnBehalfOf::Current() { return namer ? namer->file_ : nullptr; }
 
 void OnBehalfOf::AddOwn(const std::string& path) {
-  const NamedBy file = Current();
-  const std::string end = Followed(path);
-  if (!file || end.empty()) return;  // it is missing
-  const std::lock_guard turn(file->lock);
-  file->own.insert(end);
+  if (Current()) Current()->own.Add(path);
 }
 
+std::string OnBehalfOf::AddMade(const std::string& path) { return MadeByProcess().Add(path); }
+
+void OnBehalfOf::RemoveMade(const std::string& added) { MadeByProcess().Remove(added); }
+
 bool OnBehalfOf::MayOpen(const std::string& path) {
-  const NamingFile* const file = namer ? namer->file_.get() : nullptr;
-  if (!file) return true;
-  {
-    const std::lock_guard turn(file->lock);
-    const bool has_own = !file->own.empty();
-    for (fs::path at = has_own ? Followed(path) : ""; at.has_relative_path();
-         at = at.parent_path()) {
-      if (file->own.contains(at)) return true;
-    }
-  }
-  if (CanRead(file->authors, path)) return true;
-  namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
-  return false;
+  const NamingFile* file = namer ? namer->file_.get() : nullptr;
+  if (!file || MadeByProcess().Hold(Followed(path)) || file->HasOwn(Followed(path))) return true;
+  while (file && CanRead(file->authors, path)) file = file->outer.get();
+  if (file) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
+  return !file;
 }
 
 void OnBehalfOf::Check(HRESULT hr) const {

@@ -46,7 +46,7 @@ bool MayBePartOf(const std::string& whole, const std::string& part);
 struct NamingFile;
 // Null where nobody but the user and root can have chosen a path: they name what they like.
 using NamedBy = std::shared_ptr<const NamingFile>;
-// Who may have written a file, or put it there. Null without a path, too.
+// Who may have written a file, and whoever has named that to this thread. Without a path only these.
 NamedBy AskWhoNames(const std::string& file);
 
 class [[nodiscard]] OnBehalfOf {
@@ -58,8 +58,11 @@ class [[nodiscard]] OnBehalfOf {
   OnBehalfOf& operator=(const OnBehalfOf&) = delete;
 
   static NamedBy Current();
-  // The user has named the path himself to whatever the file made, such as an open locator, or has made what lies there.
+  // The user has named the path himself to whatever the file made, such as an open locator.
   static void AddOwn(const std::string& path);
+  // This process is making what lies there, and reads it for anybody until the answer is removed.
+  static std::string AddMade(const std::string& path);
+  static void RemoveMade(const std::string& added);
   static bool MayOpen(const std::string& path);  // for the gates; false leaves the reason
   // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say
   // why.

@@ -91,21 +91,20 @@ class Copier {
 
 void Copier::CollectParticipants(ILocatorName* name) {
   if (IsOnServer(name)) return;
+  ComPtr<ILocatorWorkspace> workspace;
   ComPtr<ILocator> locator;
+  BString text;
+  Check(name->GetName(text.Out()));
+  Check(OpenName(WorkspaceNameOf(name).Get(), workspace.Out()));
+  const String entry = EntryOf(workspace.Get(), text);
+  if (!entry.empty() && !needed_.insert(entry).second) return;
   Check(OpenName(name, locator.Out()));
+  const OnBehalfOf by(AskWhoNames(NativePath(FindEntryFile(workspace.Get(), text.Str()))));
   ForEachStoredParticipant(locator.Get(), [&](const String&, ILocatorName* each) {
     if (IsOnServer(each)) return;
-    const auto collect = [&] {
-      ComPtr<ILocatorWorkspace> workspace;
-      BString text;
-      Check(each->GetName(text.Out()));
-      Check(OpenName(WorkspaceNameOf(each).Get(), workspace.Out()));
-      const String entry = EntryOf(workspace.Get(), text);
-      if (entry.empty() || needed_.insert(entry).second) CollectParticipants(each);
-    };
-    collect();
+    CollectParticipants(each);
     MapToServer(each);
-    collect();
+    CollectParticipants(each);
   });
 }
 

@@ -16,6 +16,7 @@
 
 #include "in_child.h"
 #include "platform/com/failure.h"
+#include "platform/system/descriptors.h"
 #include "platform/system/files.h"
 #include "platform/system/temp_folder_path.h"
 #include "temp_folder.h"
@@ -202,13 +203,21 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   }
   removexattr(home.c_str(), "system.posix_acl_access");
   ASSERT_EQ(0, chmod(home.c_str(), 0700));
-  // In a folder of a group others can give the name to another file of the user.
+  // In a folder of a group, too, a file of the user says what he has written.
   const std::string by = Write("by", 0, 0, 0644);
-  for (const auto& [rights, is_allowed] : {std::pair{0775, false}, {01775, true}, {0755, true}}) {
-    ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup));
-    ASSERT_EQ(0, chmod(folder.Native().c_str(), rights));
-    EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << rights;
-    EXPECT_EQ(is_allowed, !AskWhoNames(by)) << std::oct << rights;
+  ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup));
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 02775));
+  EXPECT_TRUE(MayBeNamedIn(file, by));
+  {
+    // But nobody leads through it to what he cannot read, nor through what the process has open.
+    const OnBehalfOf colleague(AskWhoNames(Write("his", kOther, 0, 0644)));
+    EXPECT_FALSE(MayBeNamedIn(file, by));
+    for (const auto& [opened, name] : {std::pair{home, "/file"}, {file, ""}}) {
+      const OwnedFile held = open(opened.c_str(), O_RDONLY | O_CLOEXEC);
+      std::string bytes;
+      EXPECT_FALSE(ReadWholeFile(
+          ToWide("/proc/self/fd/" + std::to_string(static_cast<int>(held)) + name), &bytes));
+    }
   }
   // It may be away while it is asked about, and there again later.
   EXPECT_FALSE(!AskWhoNames(by + "?") || MayBeNamedIn(file, by + "?"));
@@ -220,11 +229,7 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     const std::string path = folder.Native() + link;
     ASSERT_EQ(0, symlink(link[1] == 'l' ? "home/file" : "home", path.c_str()));
     const String named = ToWide(link[1] == 'l' ? path : path + "/file");
-    // Others can give the link the name of another file, too.
-    for (const auto& [rights, is_allowed] : {std::pair{0775, false}, {01775, true}, {0755, true}}) {
-      ASSERT_EQ(0, chmod(folder.Native().c_str(), rights));
-      EXPECT_EQ(is_allowed, CopyFile(named, folder / u"copy")) << link << std::oct << rights;
-    }
+    EXPECT_TRUE(CopyFile(named, folder / u"copy"));
     ASSERT_EQ(0, lchown(path.c_str(), kOther, 0));
     EXPECT_FALSE(CopyFile(named, folder / u"copy"));
     if (link[1] == 'f') {
@@ -233,8 +238,8 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(std::string(link) + " leads to "));
   }
 
-  // Who makes something of a locator of others reads what he has written meanwhile. They do not have him read what he
-  // writes at other times, or what a killed process has left.
+  // Who makes something of a locator of others reads what he has written meanwhile, also for another one that he opens.
+  // They do not have him read what a killed process has left.
   ASSERT_EQ(0, chown(by.c_str(), kOther, kOther));
   const OnBehalfOf colleague(AskWhoNames(by));
   CTempFolderPath working(ToWide(home));
@@ -243,10 +248,28 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const String written = JoinPath(working.Text(), u"written");
   ASSERT_TRUE(WriteWholeFile(written, "x"));
   for (const String& made : {written, next.Scratch()}) {
-    std::string bytes;
-    EXPECT_TRUE(ReadWholeFile(made, &bytes));
-    EXPECT_FALSE(MayBeNamedIn(NativePath(made), by));
+    EXPECT_TRUE(MayBeNamedIn(NativePath(made), by));
   }
+  const String left = ScratchHold::NewPath(ToWide(home));
+  ASSERT_TRUE(WriteWholeFile(left, "x"));
+  EXPECT_FALSE(MayBeNamedIn(NativePath(left), by));
+}
+
+// Also where no list says who is in it.
+TEST_F(Privacy, AGroupLeadsToWhatItMayRead) {
+  const std::string data = folder.Native() + "/data", by = Write("by", 0, 0, 0644);
+  ASSERT_EQ(0, mkdir(data.c_str(), 0700));
+  const std::string file = Write("data/file", 0, 0, 0644);
+  const auto give = [](const std::string& path, uint32_t rights) {
+    const uint32_t list[] = {2,      0x70001,           ~0u, 4,  ~0u, rights << 16 | 8,
+                             kGroup, rights << 16 | 16, ~0u, 32, ~0u};  // see GiveList
+    return setxattr(path.c_str(), "system.posix_acl_access", list, sizeof(list), 0) == 0;
+  };
+  if (!give(by, 6)) GTEST_SKIP() << "the file system has no access lists";
+  EXPECT_FALSE(MayBeNamedIn(file, by));
+  ASSERT_EQ(0, chown(data.c_str(), 0, 1));
+  ASSERT_TRUE(give(data, 5));
+  EXPECT_TRUE(MayBeNamedIn(file, by));
 }
 
 // Who writes locators is in one group, and who may read the data in another.
@@ -298,7 +321,7 @@ TEST_F(Privacy, AFileForItsUsersOwnGroupIsOpenToNobodyElse) {
 }
 
 // In a container of the user's own all other users have one number, root as well. Some systems have /home -> var/home.
-TEST_F(Privacy, LinksOfTheRootFolderAreFollowedByWhoeverCannotTellRoot) {
+TEST_F(Privacy, LinksOfRootAreFollowedByWhoeverCannotTellHim) {
   constexpr uid_t kUser = 1234;
   const std::string root = folder.Native();
   std::filesystem::create_directories(root + "/var/home/own");
@@ -319,10 +342,12 @@ TEST_F(Privacy, LinksOfTheRootFolderAreFollowedByWhoeverCannotTellRoot) {
     prctl(PR_SET_DUMPABLE, 1);
     const int map = openat(processes, "self/uid_map", O_WRONLY);
     if (write(map, "1234 1234 1", 11) != 11) return 99;
-    return MayFollowLinks("/home/own/file") + 2 * MayFollowLinks("/var/link/file");
+    const int before = MayFollowLinks("/home/own/file") + 2 * MayFollowLinks("/var/link/file");
+    setenv("HOME", "/var/link", 1);  // as root has linked it
+    return before + 4 * MayFollowLinks("/var/link/file");
   });
   if (followed == 99) GTEST_SKIP() << "the system allows no such container";
-  EXPECT_EQ(1, followed);
+  EXPECT_EQ(1 + 4, followed);
 }
 
 }  // namespace

@@ -111,6 +111,17 @@ TEST(Suggestions, LieInTheStorageOfTheirLocator) {
   EXPECT_EQ(town.Match(u"120 N Main St"), u"120 N MAIN ST, Springfield, MA 01101");
 }
 
+// The new index is closed to him until it is finished, and read for the second step.
+TEST(Suggestions, AreMadeAnewInTheLocatorOfAColleague) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  Town town;
+  ASSERT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets"));
+  ASSERT_EQ(0, chmod(town.folder.Native().c_str(), 0755));
+  ASSERT_EQ(0, chown((town.folder.Native() + "/Streets.loc").c_str(), 65534, 65534));
+  EXPECT_EQ(S_OK, town.workspace->RebuildLocator(u"Streets", nullptr)) << ToUtf8(TakeErrorText());
+  EXPECT_EQ(S_OK, town.workspace->BuildSuggestions(u"Streets")) << ToUtf8(TakeErrorText());
+}
+
 TEST(Suggestions, LeadFromTheFirstLettersToTheHouse) {
   Town town;
   const ClassForTest<Completer, kCompleterClass> completers;
