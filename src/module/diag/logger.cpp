@@ -12,6 +12,7 @@
 #include "platform/core/path.h"
 #include "platform/system/clock.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
 
@@ -230,6 +231,11 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
                CRefHandle<CLoggerI>* out) {
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
+  if (OnBehalfOf::Current()) {
+    LocatorLogW(u"No log is written to \"%s\": others may have written the file that names it.\n",
+                file);
+    return true;
+  }
   int32_t lowest = kLogLow;
   GetPropertyAsString(settings, level, &name);
   ParseLogLevel(name, &lowest);

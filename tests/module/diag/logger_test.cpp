@@ -1,6 +1,7 @@
 #include "module/diag/logger.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -11,8 +12,11 @@
 #include "module/diag/locator_log.h"
 #include "module/diag/recording_logger.h"
 #include "new_process.h"
+#include "platform/core/values.h"
+#include "platform/data/property_set.h"
 #include "platform/system/clock.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -133,6 +137,25 @@ TEST(CLoggerTest, TellsWhenItWritesNothing) {
     EXPECT_EQ(told->Take().size(), 1) << ToUtf8(path);
   }
   PopLocatorLogger();
+}
+
+// Nor does he say where the user's program makes new files.
+TEST(CLoggerTest, WritesNothingWhereAColleagueSays) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const TempFolder folder;
+  const std::string locator = folder.Native() + "/Town.loc";
+  std::ofstream(locator).close();
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chown(locator.c_str(), 65534, 65534));
+  const auto settings = NewPropertySet();
+  settings->SetProperty(u"Path", Variant(folder / u"broker.log"));
+  CRefHandle<CLoggerI> log;
+  {
+    const OnBehalfOf colleague(AskWhoNames(locator));
+    EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
+  }
+  EXPECT_FALSE(log || FileExists(folder / u"broker.log"));
+  EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
+  EXPECT_TRUE(log && FileExists(folder / u"broker.log"));
 }
 
 TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
