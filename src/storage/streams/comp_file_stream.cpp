@@ -235,17 +235,4 @@ uint32_t CCompFileStream::CopyWords(uint64_t position, uint32_t* words, uint32_t
   return File().Take(words, count);
 }
 
-// ---- Values with their number in front ---------------------------------------------------------
-
-CStreamWriterPair::CStreamWriterPair(CHndl<CCompFileStream> new_stream)
-    : stream(std::move(new_stream)) {
-  stream->Write(0, 64);
-}
-
-void CStreamWriterPair::Finish() {
-  stream->SeekByte(0);
-  stream->Write(count, 64);
-  stream->Close();
-}
-
 }  // namespace Vrel

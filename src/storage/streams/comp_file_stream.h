@@ -67,20 +67,6 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   HmCriticalSection lock_;
 };
 
-// A file of values with their number in front, as two 32-bit words, the low one first.
-//
-//   CStreamWriterPair ids(stream);                  // newly opened; writes the number as 0
-//   ids.stream->WriteUInt32(id);
-//   ++ids.count;
-//   ids.Finish();                                   // without it the number stays 0
-struct CStreamWriterPair {
-  explicit CStreamWriterPair(CHndl<CCompFileStream> new_stream);
-  void Finish();  // writes the number and closes the stream; reports what failed
-
-  CHndl<CCompFileStream> stream;
-  uint64_t count = 0;
-};
-
 }  // namespace Vrel
 
 #endif  // STORAGE_STREAMS_COMP_FILE_STREAM_H_

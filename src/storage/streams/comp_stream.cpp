@@ -99,12 +99,6 @@ void CCompStream::SkipBits(uint64_t bits) {
   ReadSome(static_cast<uint32_t>(bits));
 }
 
-String ReadBitStreamString(CCompStream& stream) {
-  String text;
-  AppendBits(stream, uint64_t{stream.ReadUInt32()} * 16, text);
-  return text;
-}
-
 void WriteStreamString(CCompStream& stream, std::u16string_view text) {
   if (text.size() > UINT32_MAX) throw CNotSupportedException();
   stream.WriteUInt32(static_cast<uint32_t>(text.size()));

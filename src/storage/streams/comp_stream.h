@@ -228,7 +228,6 @@ void AppendBits(CCompStream& stream, uint64_t bits, Container& out) {
 }
 
 // A 32-bit count of units, then the units.
-String ReadBitStreamString(CCompStream& stream);
 void WriteStreamString(CCompStream& stream, std::u16string_view text);
 
 }  // namespace Vrel

@@ -162,21 +162,6 @@ TEST(CompFileStream, ReportsWhatTheFileCannotDo) {
   EXPECT_THROW(writer.SeekByte(2), CArchiveException);
 }
 
-TEST(StreamWriterPair, PutsTheNumberInFront) {
-  TempFolder folder;
-  for (const bool finished : {true, false}) {
-    const auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    stream->Open(folder / u"ids", 2);
-    {
-      CStreamWriterPair ids(stream);
-      for (uint32_t id = 10; id < 13; ++id, ++ids.count) ids.stream->WriteUInt32(id);
-      if (finished) ids.Finish();
-    }
-    stream->Close();
-    EXPECT_EQ(NumberBytes(uint64_t{finished ? 3u : 0u}, 10, 11, 12), FileBytes(folder / u"ids"));
-  }
-}
-
 }  // namespace
 
 }  // namespace Vrel

@@ -133,7 +133,7 @@ TEST(CompStream, StoresTheLastWordOnceAndReportsItsFailure) {
   EXPECT_TRUE(full.aborted);
 }
 
-TEST(CompStream, ReadsStringsAndRefusesDamagedCounts) {
+TEST(CompStream, AppendsTextsAndRefusesDamagedCounts) {
   CZWordMemStream words;
   CCompStream out(CZStream::kWriting, &words);
   String text(5000, u'ß');
@@ -147,12 +147,17 @@ TEST(CompStream, ReadsStringsAndRefusesDamagedCounts) {
   out.Close();
   words.SwitchToRead();
   CCompStream in(CZStream::kReading, &words);
+  const auto read = [&] {
+    String read_text;
+    AppendBits(in, uint64_t{in.ReadUInt32()} * 16, read_text);
+    return read_text;
+  };
   in.SkipBits(1);
-  EXPECT_EQ(ReadBitStreamString(in), text);
+  EXPECT_EQ(read(), text);
   in.SkipBits(1);
-  EXPECT_EQ(ReadBitStreamString(in), u"");
+  EXPECT_EQ(read(), u"");
   in.SkipBits(1);
-  EXPECT_THROW(ReadBitStreamString(in), CArchiveException);
+  EXPECT_THROW(read(), CArchiveException);
 }
 
 }  // namespace
