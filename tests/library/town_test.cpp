@@ -1053,7 +1053,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"12 Elm St, 43725 Larkhaven", "U"},
           // No part of a number is the house.
           {"12.0 Elm St, Larkhaven, ME 4998.0", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
-          {"1738.0 Elm St, Larkhaven, ME 4998.0", "U"},
+          {"1738.0 Elm St, Larkhaven, ME 4998.0", "M Postal 04998, Larkhaven, ME"},
           {"12#7 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"1738#12 Elm St, Larkhaven", "U"},
           // Nor has a part of one any neighbours.
