@@ -415,6 +415,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Beech,Salem,1970,6.31,5\n"
                                              "12,,Saint Marys Way,Salem,1970,6.42,5\n"
                                              "12,,Highway 99E,Salem,1970,6.46,5\n"
+                                             "12,,Township Road 421,Salem,1970,6.47,5\n"
                                              "320,,Slate Rd,Graniteville,5641,6.23,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
@@ -625,6 +626,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"5-12 St Marys Way", {"P 12 Saint Marys Way", "P 12 Saint Marys Way", ""}},
       {"12 Highway 99E", {"P 12 Highway 99E", "P 12 Highway 99E", ""}},
+      {"12 Twp Rd 421", {"P 12 Township Road 421", "P 12 Township Road 421", ""}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
