@@ -416,6 +416,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Saint Marys Way,Salem,1970,6.42,5\n"
                                              "12,,Highway 99E,Salem,1970,6.46,5\n"
                                              "12,,Township Road 421,Salem,1970,6.47,5\n"
+                                             "12,,Rue Perdrix Est,Salem,1970,6.48,5\n"
+                                             "12,,Rue Perdrix Ouest,Salem,1970,6.49,5\n"
                                              "320,,Slate Rd,Graniteville,5641,6.23,5\n";
   std::ofstream(Path("other_streets.csv"))
       << "left_from,left_to,right_from,right_to,name,city,zip,state,wkt\n"
@@ -627,6 +629,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"5-12 St Marys Way", {"P 12 Saint Marys Way", "P 12 Saint Marys Way", ""}},
       {"12 Highway 99E", {"P 12 Highway 99E", "P 12 Highway 99E", ""}},
       {"12 Twp Rd 421", {"P 12 Township Road 421", "P 12 Township Road 421", ""}},
+      {"12 Rue Perdrix E", {"P 12 Rue Perdrix Est", "P 12 Rue Perdrix Est", ""}},
+      {"12 Perdrix O", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
+      {"12 Perdrix West", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {

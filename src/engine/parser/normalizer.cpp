@@ -44,7 +44,7 @@ HRESULT Normalizer::Standardize(const char16_t* text, IStringEnum** out) {
     auto forms = MakeObject<LE::BasicEnumerator<IStringEnum>>();
     matcher_.Start(text, *aliases_, &separators_, SynonymMatcher::kHeads, spellings_.get());
     while (matcher_.Next()) {
-      const std::u16string_view form = TrimRight(matcher_.Text());
+      const std::u16string_view form = Trim(matcher_.Text());
       if (CompareNoCase(form, text) != 0) forms->Add(String(form));
     }
     return forms.CopyTo(out);

@@ -199,6 +199,7 @@ constexpr char16_t kAliasLists[] =
     u"<alias_list name='names'><alias_def><alt>North</alt><alt>N</alt></alias_def>"
     u" <alias_list_ref ref='ways'/></alias_list>"
     u"<alias_list name='ways'><alias_def><alt ref='Way'/></alias_def></alias_list>"
+    u"<alias_list name='french'><alias_def><alt/><alt>Rue</alt></alias_def></alias_list>"
     u"<alias_list name='circle'><alias_list_ref ref='circle'/></alias_list>"
     u"<alias_list name='twice'><alias_list_ref ref='ways'/><alias_list_ref ref='ways'/>"
     u"</alias_list>"
@@ -220,6 +221,7 @@ TEST(NormalizerTest, GivesTheOtherFormsOfAText) {
               ElementsAre(u"N Main Street", u"North Main St", u"North Main Street"));
   EXPECT_THAT(standardize(u"names", u"N. Main St."),
               ElementsAre(u"N Main St", u"N Main Street", u"North Main St", u"North Main Street"));
+  EXPECT_THAT(standardize(u"french", u"Rue Main"), ElementsAre(u"Main"));
   EXPECT_THAT(standardize(u"", u"N"), IsEmpty());
   for (const char16_t* bad :
        {u"circle", u"twice", u"pattern", u"endless", u"unknown", u"no such list"}) {
