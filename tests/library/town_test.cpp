@@ -414,6 +414,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Beech St,Salem,1970,6.3,5\n"
                                              "12,,Beech,Salem,1970,6.31,5\n"
                                              "12,,Saint Marys Way,Salem,1970,6.42,5\n"
+                                             "3,,H St,Salem,1970,6.45,5\n"
                                              "12,,Highway 99E,Salem,1970,6.46,5\n"
                                              "12,,Township Road 421,Salem,1970,6.47,5\n"
                                              "12,,Rue Perdrix Est,Salem,1970,6.48,5\n"
@@ -632,6 +633,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12 Rue Perdrix E", {"P 12 Rue Perdrix Est", "P 12 Rue Perdrix Est", ""}},
       {"12 Perdrix O", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
       {"12 Perdrix West", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
+      // The first half of a Canadian code.
+      {"H3H,", {"", "", ""}},
   };
   const char16_t* const kLocators[] = {u"Both", u"Houses", u"Streets"};
   for (size_t i = 0; i < std::size(kLocators); ++i) {
