@@ -414,6 +414,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "12,,Beech St,Salem,1970,6.3,5\n"
                                              "12,,Beech,Salem,1970,6.31,5\n"
                                              "12,,Saint Marys Way,Salem,1970,6.42,5\n"
+                                             "17,,Otter Ave,Salem,1970,6.43,5\n"
+                                             "58,,Otter Ave,Salem,1970,6.44,5\n"
                                              "3,,H St,Salem,1970,6.45,5\n"
                                              "12,,Highway 99E,Salem,1970,6.46,5\n"
                                              "12,,Township Road 421,Salem,1970,6.47,5\n"
@@ -633,6 +635,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12 Rue Perdrix E", {"P 12 Rue Perdrix Est", "P 12 Rue Perdrix Est", ""}},
       {"12 Perdrix O", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
       {"12 Perdrix West", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
+      // Two houses side by side have odd numbers both, or even ones.
+      {"17-58 Otter Ave", {"P 58 Otter Ave", "P 58 Otter Ave", ""}},
+      {"17-19 Otter Ave", {"P 17 Otter Ave", "P 17 Otter Ave", ""}},
       // The first half of a Canadian code.
       {"H3H,", {"", "", ""}},
   };
