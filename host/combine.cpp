@@ -358,12 +358,12 @@ void Combine(const std::string& path, const std::vector<std::string>& participan
     // A composite is only stored: it has no index to build.
     Must(folder->StoreLocator(composite.Get(), ToWide(at.name).c_str(), properties.Get()),
          sentence);
-    folder.Keep();
     definition.TellUnknown(at.folder + '/' + at.name, as_broker);
   } catch (...) {
     if (!made.Delete()) Warn("In " + data + " is a folder that others have moved there");
     throw;
   }
+  folder.Keep();
 }
 
 }  // namespace Host

@@ -16,7 +16,6 @@
 #include <set>
 #include <thread>
 
-#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
@@ -461,10 +460,9 @@ NewLocatorFolder::NewLocatorFolder(const std::string& folder)
 
 NewLocatorFolder::NewLocatorFolder(const LocatorPath& path) : NewLocatorFolder(path.folder) {
   workspace_ = OpenLocatorFolder(folder_);
-  name_ = ToWide(path.name);
   const std::string folder = TellFollowed(folder_);
   ComPtr<ILocatorName> name;
-  if (!is_new_ && Succeeded(workspace_->GetLocatorName(name_.c_str(), name.Out()))) {
+  if (!is_new_ && Succeeded(workspace_->GetLocatorName(ToWide(path.name).c_str(), name.Out()))) {
     BString text;
     name->GetName(text.Out());
     const std::string stored = ToUtf8(text);  // letter case aside, the same
@@ -488,20 +486,6 @@ NewLocatorFolder::~NewLocatorFolder() {
   workspace_.Reset();
   std::error_code ignored;  // a folder that holds something else by now stays
   if (is_new_) std::filesystem::remove(folder_, ignored);
-}
-
-void NewLocatorFolder::Keep() {
-  ComPtr<ILocator> made;
-  HRESULT hr = workspace_->GetLocator(name_.c_str(), made.Out());
-  if (const auto geocoding = made.As<IAddressGeocoding>()) hr = geocoding->CheckLocatorValid();
-  if (Failed(hr)) {
-    const Trouble trouble("The locator " + folder_ + '/' + ToUtf8(name_) +
-                          " would answer nobody, and is deleted (" + ToUtf8(ReasonOf(hr)) + ")");
-    made.Reset();
-    workspace_->DeleteLocator(name_.c_str());
-    throw trouble;
-  }
-  is_new_ = false;
 }
 
 // ---- Values ------------------------------------------------------------------------------------

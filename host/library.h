@@ -150,21 +150,18 @@ bool KnowsStreets(const ComPtr<ILocator>& locator);
 // Makes a folder, or answers false when it is there.
 bool MakeFolder(const std::string& folder);
 
-// A folder for a new locator. A folder that was made for it goes again unless the locator is kept.
+// A folder for a new locator. A folder that was made for it goes again unless it is kept.
 class NewLocatorFolder {
  public:
   explicit NewLocatorFolder(const LocatorPath& path);  // a locator that exists is refused
   ~NewLocatorFolder();
   ILocatorWorkspace* operator->() const { return workspace_.Get(); }
-  // Opens the new locator as every program will. One that would answer nobody is deleted: in a shared folder it may
-  // not name the user's closed files.
-  void Keep();
+  void Keep() { is_new_ = false; }
 
  private:
   explicit NewLocatorFolder(const std::string& folder);
 
   const std::string folder_;
-  String name_;
   bool is_new_;
   ComPtr<ILocatorWorkspace> workspace_;
 };

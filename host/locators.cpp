@@ -4,6 +4,7 @@
 #include <set>
 
 #include "commands.h"
+#include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/module/diag/locator_logger.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
@@ -44,14 +45,16 @@ class LogLines final : public ComObject<ILocatorLogger> {
   std::set<std::string> lines_;  // several readings say the same
 };
 
-// Prints what the log of a new locator has to say of its definition, which may work all the same.
-void KeepAndTellDoubts(NewLocatorFolder* folder) {
+// Opens a new locator and prints what its log has to say of the definition, which may work all the same.
+void TellDoubts(const std::string& path) {
   const auto manager =
       CreateObject<ILocatorManager>(kLocatorManagerClass).As<ILocatorManagerImpl>();
   const auto log = MakeObject<LogLines>();
-  if (manager) manager->AttachLocatorLogger(log.Get());
-  folder->Keep();
-  if (manager) manager->DetachLocatorLogger();
+  if (!manager || Failed(manager->AttachLocatorLogger(log.Get()))) return;
+  if (const auto geocoding = OpenLocator(path).As<IAddressGeocoding>()) {
+    geocoding->CheckLocatorValid();
+  }
+  manager->DetachLocatorLogger();
   for (const std::string& line : log->Lines()) Print(line);
 }
 
@@ -86,8 +89,9 @@ void Create(const std::string& path, const std::string& style_name,
           : folder->AddLocator(name.c_str(), style.Get(), nullptr, work.Tracker(), stored.Out());
   if (Failed(hr) && work.IsCancelled()) throw Trouble("Cancelled: no locator was made");
   Must(hr, "The locator " + path + " cannot be made");
-  KeepAndTellDoubts(&folder);
+  folder.Keep();
   TellClosed(at.folder + '/' + at.name + ".loc");
+  TellDoubts(path);
 }
 
 }  // namespace Host

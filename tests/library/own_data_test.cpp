@@ -226,7 +226,7 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
              "create " + to + "/Town" + kStyle + "shared/link.gpkg/houses",
              "find shared/folder/Town '12 Elm St, Salem'", "find shared/All '12 Elm St, Salem'"}) {
       const std::string said = Run(command, maker == 0 ? 0 : 2);
-      if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read the other")) << command;
+      if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read that")) << command;
     }
   }
 }
@@ -285,28 +285,19 @@ TEST_F(OwnData, IsReadOutForNobodyWhoCannotReadIt) {
     for (const uid_t maker : {0, 65534}) {
       ASSERT_EQ(0, chown((shared + "New.loc").c_str(), maker, maker));
       const std::string said = ConsoleHostTest::Run("find shared/New '12 Elm St, Salem'").text;
-      const bool is_refused = said.find("able to read the other") != said.npos;
+      const bool is_refused = said.find("able to read that") != said.npos;
       EXPECT_EQ(is_closed && maker != 0, is_refused) << property << " = " << value << '\n' << said;
-      if (is_refused) EXPECT_THAT(Run("suggest shared/New Elm", 2), HasSubstr("able to read the"));
+      if (is_refused) EXPECT_THAT(Run("suggest shared/New Elm", 2), HasSubstr("able to read that"));
       if (!is_closed) EXPECT_THAT(said, HasSubstr("Status M")) << property;
     }
   }
-  // In a folder of a group the user keeps what asks his own data, unless the group may write it: what would answer nobody
-  // is not made.
+  // The user's own locators answer him, also where a group may write them.
   ASSERT_EQ(0, chown(shared.c_str(), 0, 5678));
   ASSERT_EQ(0, chmod(shared.c_str(), 02775));
-  Run("combine shared/Own home/Town");
-  EXPECT_THAT(Run("find shared/Own '12 Elm St, Salem'"), HasSubstr("Status M"));
   const mode_t usual = umask(002);
-  for (const char* command :
-       {"combine shared/Not home/Town", "combine --broker shared/Not home/Town",
-        "create shared/Not classic_streets home/own.gpkg/streets"}) {
-    EXPECT_THAT(Run(command, 2), HasSubstr("able to read the other")) << command;
-    for (const auto& file : std::filesystem::directory_iterator(shared)) {
-      EXPECT_FALSE(file.path().filename().string().starts_with("Not")) << command << file;
-    }
-  }
+  Run("combine shared/Own home/Town");
   umask(usual);
+  EXPECT_THAT(Run("find shared/Own '12 Elm St, Salem'"), HasSubstr("Status M"));
 }
 
 // The names are those of the street standard of the United States.

@@ -232,7 +232,7 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
   if (OnBehalfOf::Current()) {
-    LocatorLogW(u"No log is written to \"%s\": others may have written the file that names it.\n",
+    LocatorLogW(u"No log is written to \"%s\": another user has written the file that names it.\n",
                 file);
     return true;
   }

@@ -908,13 +908,13 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   }
   path_ = path;
   if (!IsOpen()) return false;
-  // What is open is asked: the path may name another file by now.
+  // Others may read what is open to them, and may have given it this name.
   const auto is_own = [&] {
-    const OnBehalfOf user;
-    const struct stat log = FileRights(file_).status;
+    const struct stat log = FileRights(file_).status;  // the path may name another one by now
     const bool is_closed = !(log.st_mode & (S_IRWXG | S_IRWXO));
     return ((log.st_uid == geteuid() || log.st_uid == 0) &&
-            (is_closed || !(AskWhoNames(native) || AskWhoNames(FolderOf(native))))) ||
+            (is_closed ||
+             (!(log.st_mode & (S_IWGRP | S_IWOTH)) && KeepsNewFiles(FolderOf(native))))) ||
            Fail(kErrorAccessDenied);
   };
   if ((is_new || !creates || AsPrivateAs::MayReplace(native, FileRights(file_))) &&

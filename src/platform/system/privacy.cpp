@@ -6,12 +6,8 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <mutex>
-#include <optional>
 #include <set>
-#include <sstream>
-#include <string_view>
 #include <vector>
 
 #include "platform/com/com_object.h"
@@ -35,8 +31,8 @@ bool Refuse(const String& sentence) {
   return false;
 }
 
-// Who has a right to a file beside its owner. As for the system, the first entry that names somebody decides, and the last
-// one names all others.
+// Who may read a file, or enter a folder, beside its owner. As for the system, the first entry that names somebody decides,
+// and the last one names all others.
 struct Readers {
   enum : char { kOthers, kUser = 2, kOwnGroup = 4, kGroup = 8 };  // as access lists have them
   struct Entry {
@@ -45,60 +41,42 @@ struct Readers {
     bool has_right = false;
     bool operator==(const Entry&) const = default;
   };
+  // What is missing may be there by now, with any rights.
+  explicit Readers(const FileRights& file);
+
   // The user and root always count. In doubt somebody is not included.
   bool Include(uid_t somebody) const;
   bool Include(const Readers& all) const;
 
-  uid_t owner = 0;
-  std::vector<Entry> entries = {{}};
+  uid_t owner;
+  std::vector<Entry> entries;
 };
 
-// The right is that of all others in a mode. What is missing may be there by now, with any rights.
-Readers ThoseWith(mode_t right, const FileRights& file) {
+constexpr uid_t kAnybody = -1;
+
+Readers::Readers(const FileRights& file) : owner(file.status.st_uid) {
   const mode_t mode = file.status.st_mode ? file.status.st_mode : 0777;
+  const mode_t right = S_ISDIR(mode) ? S_IXOTH : S_IROTH;
   const bool named = mode >> 3 & right, others = mode & right;
   const gid_t group = file.status.st_gid;
-  constexpr char kNamed = Readers::kUser | Readers::kOwnGroup | Readers::kGroup;
-  Readers all = {file.status.st_uid, {}};
-  if (file.list.empty()) all.entries = {{Readers::kOwnGroup, group, named}};
+  if (file.list.empty()) entries = {{kGroup, group, named}};
   // Behind four bytes of its version a list has eight for each entry: its kind, the rights, at most those of the group,
   // and whom it names.
   for (size_t i = 4; i + 8 <= file.list.size(); i += 8) {
-    Readers::Entry entry = {file.list[i], group, named && file.list[i + 2] & right};
-    if (entry.kind != Readers::kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
-    if (entry.kind & kNamed) all.entries.push_back(entry);
+    Entry entry = {file.list[i], group, named && file.list[i + 2] & right};
+    if (entry.kind != kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
+    if (entry.kind == kOwnGroup) entry.kind = kGroup;
+    if (entry.kind == kUser || entry.kind == kGroup) entries.push_back(entry);
   }
   // Of somebody's groups any may have the right.
-  std::ranges::stable_partition(all.entries, [](const Readers::Entry& each) {
-    return each.kind == Readers::kUser || each.has_right;
-  });
-  all.entries.push_back({Readers::kOthers, 0, others});
-  return all;
-}
-
-// Who may enter a folder, or read a file.
-Readers ThoseWhoPass(const fs::path& path) {
-  const FileRights file(path);
-  return ThoseWith(S_ISDIR(file.status.st_mode) ? S_IXOTH : S_IROTH, file);
-}
-
-// Who may have written what a file says, or a link, which nobody changes; of a folder, who may give other names to what
-// lies there.
-Readers ThoseWhoWrite(const fs::path& path) {
-  const FileRights file(path);
-  const mode_t mode = file.status.st_mode;
-  return ThoseWith(S_ISLNK(mode) || (S_ISDIR(mode) && mode & S_ISVTX) ? 0 : S_IWOTH, file);
-}
-
-// The user's own link may lead to a file of others, who say what stands there.
-std::string Followed(const std::string& file) {
-  std::error_code error;
-  return fs::canonical(file, error);
+  std::ranges::stable_partition(
+      entries, [](const Entry& each) { return each.kind == kUser || each.has_right; });
+  entries.push_back({kOthers, 0, others});
 }
 
 bool Readers::Include(uid_t somebody) const {
   if (somebody == owner || somebody == geteuid() || somebody == 0) return true;
-  if (std::ranges::none_of(entries, &Entry::has_right)) return false;
+  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
   char texts[4096];
   passwd account, *found = nullptr;
   gid_t groups[1024];
@@ -112,108 +90,54 @@ bool Readers::Include(uid_t somebody) const {
   return std::ranges::find_if(entries, names_him)->has_right;
 }
 
-// Whether all accounts stand in /etc/passwd. A directory on the network seldom lists its own.
-bool AreAccountsListed() {
-  std::ifstream sources("/etc/nsswitch.conf");
-  for (std::string line, word; std::getline(sources, line);) {
-    std::istringstream words(line);
-    if (!(words >> word) || word != "passwd:") continue;
-    while (words >> word) {
-      if (word != "files" && word != "systemd") return false;
-    }
+// Nobody asks who is in a group.
+bool Readers::Include(const Readers& all) const {
+  const auto shuts_out = [](const Entry& each) { return each.kind == kUser && !each.has_right; };
+  const auto is_here = [&](const Entry& each) {
+    return !each.has_right || (each.kind != kOthers && std::ranges::count(entries, each) > 0);
+  };
+  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
+  return Include(all.owner) &&
+         (entries == all.entries ||
+          (std::ranges::none_of(entries, shuts_out) && std::ranges::all_of(all.entries, is_here)));
+}
+
+// Whether somebody gets through all folders around a file.
+bool CanReach(uid_t somebody, const fs::path& file) {
+  for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+    if (!Readers(FileRights(at.native())).Include(somebody)) return false;
   }
   return true;
 }
 
-// Who is in a group; nothing where that cannot be told, or where it would take long to ask about each.
-std::optional<std::vector<uid_t>> MembersOf(gid_t id) {
-  constexpr size_t kMost = 100;
-  char texts[8192];
-  group entry, *found = nullptr;
-  getgrgid_r(id, &entry, texts, sizeof texts, &found);
-  if (!found) return {};
-  std::set<std::string> names;
-  while (*entry.gr_mem) names.insert(*entry.gr_mem++);
-  const std::string own = entry.gr_name;
-  passwd account, *user = nullptr;
-  getpwnam_r(own.c_str(), &account, texts, sizeof texts, &user);
-  // Many systems give each user a group of his name.
-  if (user && user->pw_gid == id && names.size() == names.count(own)) return {{user->pw_uid}};
-  const std::unique_ptr<FILE, decltype(&fclose)> accounts(fopen("/etc/passwd", "re"), fclose);
-  if (!accounts || !AreAccountsListed()) return {};
-  std::vector<uid_t> members;
-  while (fgetpwent_r(accounts.get(), &account, texts, sizeof texts, &user) == 0) {
-    if (!names.erase(user->pw_name) && user->pw_gid != id) continue;
-    if (members.size() == kMost) return {};
-    members.push_back(user->pw_uid);
-  }
-  if (!names.empty()) return {};
-  return members;
+// The user's own link may lead to a file of others, who say what stands there.
+std::string Followed(const std::string& file) {
+  std::error_code error;
+  return fs::canonical(file, error);
 }
 
-bool Readers::Include(const Readers& all) const {
-  const auto is_included = [&](uid_t somebody) { return Include(somebody); };
-  const auto shuts_out = [](const Entry& entry) { return entry.kind == kUser && !entry.has_right; };
-  const auto has_group = [&](gid_t id) {
-    return std::ranges::none_of(entries, shuts_out) &&
-           std::ranges::any_of(entries, [&](const Entry& entry) {
-             return entry.kind & (kOwnGroup | kGroup) && entry.id == id && entry.has_right;
-           });
-  };
-  if (std::ranges::all_of(entries, &Entry::has_right)) return true;
-  if (!Include(all.owner)) return false;
-  return all.entries == entries || std::ranges::all_of(all.entries, [&](const Entry& each) {
-           if (!each.has_right) return true;
-           if (each.kind == kUser) return Include(each.id);
-           if (each.kind == kOthers || has_group(each.id)) return each.kind != kOthers;
-           const auto members = MembersOf(each.id);
-           return members && std::ranges::all_of(*members, is_included);
-         });
-}
-
-}  // namespace
-
-// Those who have a right to a file, and get to it through all folders around it.
-struct Visitors {
-  Visitors(const fs::path& end, const Readers& rights) : path(end), gates{rights} {
-    for (fs::path at = end; at.has_relative_path(); gates.push_back(ThoseWhoPass(at))) {
-      at = at.parent_path();
-    }
+// Whoever owns a file answers for what stands in it, also where he lets others write it.
+struct Author {
+  explicit Author(const std::string& end) : file(end) {
+    const struct stat status = FileRights(end).status;
+    if (status.st_mode) owner = status.st_uid;
   }
-  bool AreAmong(const Readers& others) const {
-    return std::ranges::any_of(gates, [&](const Readers& all) { return others.Include(all); });
-  }
-  bool AreAmong(const Visitors& others) const {
-    return std::ranges::all_of(others.gates, [&](const Readers& each) { return AreAmong(each); });
-  }
+  bool IsTrusted() const { return owner == geteuid() || owner == 0; }
 
-  fs::path path;               // without links
-  std::vector<Readers> gates;  // the file's own rights, then those to enter each folder
+  fs::path file;
+  uid_t owner = kAnybody;  // of a missing one, which may be there by now
 };
 
-namespace {
-
-Visitors WritersOf(const std::string& path) { return {path, ThoseWhoWrite(path)}; }
-
-// Who may have written a file or link, if others than the user and root may.
-std::optional<Visitors> AuthorsOf(const std::string& file) {
-  const Readers nobody, writers = ThoseWhoWrite(file);
-  if (nobody.Include(writers)) return {};  // mostly: the folders around it need not be asked
-  Visitors authors(file, writers);
-  return authors.AreAmong(nobody) ? std::nullopt : std::optional(std::move(authors));
-}
-
-bool CanRead(const Visitors& authors, const std::string& target) {
+bool CanRead(const Author& author, const std::string& target) {
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  const Readers readers = ThoseWhoPass(end);
-  // They are in the folder already when both lie in it.
-  const bool is_beside = authors.path.parent_path() == end.parent_path();
-  return (is_beside ? authors.AreAmong(readers) : authors.AreAmong(Visitors(end, readers))) ||
-         Refuse(ToWide(authors.path.native()) + u" leads to " + ToWide(end.native()) +
-                u", and not everybody who may write the one is known to be able to read the other. "
-                u"Name that yourself, change the rights of one of them, or keep the first where "
-                u"nobody else may write.");
+  // Of what lies beside his own file he has passed the folders.
+  const bool is_beside = author.file.parent_path() == end.parent_path();
+  return (Readers(FileRights(end.native())).Include(author.owner) &&
+          (is_beside || CanReach(author.owner, end))) ||
+         Refuse(ToWide(author.file.native()) + u" leads to " + ToWide(end.native()) +
+                u", and its owner is not known to be able to read that. Name it yourself, change "
+                u"the rights of one of them, or put your own copy in the place of the first.");
 }
 
 // What the user has named or made himself, without links.
@@ -246,19 +170,24 @@ OwnPaths& MadeByProcess() {
 
 }  // namespace
 
+struct Original {
+  fs::path path;  // without links
+  Readers readers;
+};
+
 struct NamingFile {
   bool HasOwn(const std::string& end) const {
     return own.Hold(end) || (outer && outer->HasOwn(end));
   }
 
-  const Visitors authors;
+  const Author author;
   const NamedBy outer;   // that names this file
   mutable OwnPaths own;  // in place of what the file says
 };
 
 bool MayLeadTo(const std::string& target, const std::string& link) {
-  const std::optional<Visitors> authors = AuthorsOf(link);
-  return !authors || CanRead(*authors, target);
+  const Author author(link);
+  return author.IsTrusted() || CanRead(author, target);
 }
 
 NamedBy AskWhoNames(const std::string& file) {
@@ -266,8 +195,8 @@ NamedBy AskWhoNames(const std::string& file) {
   if (file.empty()) return outer;
   const std::string end = Followed(file);
   if (outer && outer->HasOwn(end)) outer = nullptr;
-  const std::optional<Visitors> authors = AuthorsOf(end);
-  return authors ? std::make_shared<const NamingFile>(*authors, outer) : outer;
+  const Author author(end);
+  return author.IsTrusted() ? outer : std::make_shared<const NamingFile>(author, outer);
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
@@ -290,7 +219,7 @@ void OnBehalfOf::RemoveMade(const std::string& added) { MadeByProcess().Remove(a
 bool OnBehalfOf::MayOpen(const std::string& path) {
   const NamingFile* file = namer ? namer->file_.get() : nullptr;
   if (!file || MadeByProcess().Hold(Followed(path)) || file->HasOwn(Followed(path))) return true;
-  while (file && CanRead(file->authors, path)) file = file->outer.get();
+  while (file && CanRead(file->author, path)) file = file->outer.get();
   if (file) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
   return !file;
 }
@@ -301,7 +230,8 @@ void OnBehalfOf::Check(HRESULT hr) const {
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {
-  return WritersOf(Followed(part)).AreAmong(WritersOf(Followed(whole)));
+  const Author author(Followed(part));
+  return author.IsTrusted() || author.owner == Author(Followed(whole)).owner;
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
@@ -335,10 +265,10 @@ void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
   const std::pair name(path, file.status.st_ino);
   if (originals_.contains(name)) return;
   if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
-  originals_.emplace(name, Visitors(Followed(path), ThoseWith(S_IROTH, file)));
+  originals_.emplace(name, Original{Followed(path), Readers(file)});
 }
 
-StringArray AsPrivateAs::FindClosed(const std::function<bool(const Visitors&)>& is_open) {
+StringArray AsPrivateAs::FindClosed(const std::function<bool(const Original&)>& is_open) {
   StringArray closed;
   for (const AsPrivateAs* each = innermost; each; each = each->outer_) {
     for (const auto& [name, original] : each->originals_) {
@@ -358,13 +288,8 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
   made.list = FileRights::ListOf(folder.c_str(), getxattr, "system.posix_acl_default");
   for (const mode_t rights : {0666, 0660}) {
     made.status.st_mode = rights;
-    const Readers readers = ThoseWith(S_IROTH, made);
-    // The user's own group is let in only where it was.
-    const bool adds_nobody = Readers().Include(readers);
-    const auto is_open = [&](const Visitors& original) {
-      const Readers& old = original.gates[0];
-      return adds_nobody ? old.entries == readers.entries : old.Include(readers);
-    };
+    const Readers readers(made);
+    const auto is_open = [&](const Original& each) { return each.readers.Include(readers); };
     if (FindClosed(is_open).empty()) return rights;
   }
   return 0600;
@@ -372,15 +297,21 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   const std::string end = Followed(path);
-  const Visitors readers(end, ThoseWhoPass(end));
-  return FindClosed([&](const Visitors& original) { return readers.AreAmong(original); });
+  if (!Readers(FileRights(end)).Include(kAnybody) || !CanReach(kAnybody, end)) return {};
+  return FindClosed([](const Original& each) { return CanReach(kAnybody, each.path); });
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
-  const Visitors readers(Followed(path), ThoseWith(S_IROTH, there));
-  const StringArray closed =
-      FindClosed([&](const Visitors& original) { return readers.AreAmong(original.gates[0]); });
+  const fs::path end = Followed(path);
+  const StringArray closed = FindClosed([&](const Original& each) {
+    if (each.readers.Include(Readers(there))) return true;
+    for (fs::path at = end.parent_path(); at.has_relative_path(); at = at.parent_path()) {
+      if (each.readers.Include(Readers(FileRights(at.native()))))
+        return true;  // nobody else gets there
+    }
+    return false;
+  });
   return closed.empty() ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
                 u", of which it would be made. Change the rights of one of them.");

@@ -1,7 +1,7 @@
 // Two rules for files that several users reach.
 //
-// A path that stands in a file, or in a link, is followed only where whoever may change that file could read what it
-// leads to. Else others could have the user copy for them what they may not read. This is asked where files are opened to
+// A path that stands in a file, or in a link, is followed only where the owner of that file could read what it leads to.
+// Else others could have the user copy for them what they may not read. This is asked where files are opened to
 // be read (CFile, Store). Who opens what a file names only says so:
 //
 //   const OnBehalfOf by(AskWhoNames(file));
@@ -36,17 +36,17 @@
 namespace Vrel {
 
 struct FileRights;
-struct Visitors;
+struct Original;
 
-// All paths are native ones. Whether whoever has made a link could read the target. False leaves the reason.
+// All paths are native ones. Whether the owner of a link could read the target. False leaves the reason.
 bool MayLeadTo(const std::string& target, const std::string& link);
-// Whether whoever may change the one file may change the other, too, of which it becomes a part.
+// Whether a file may become a part of another one, as if the owner of that had written it.
 bool MayBePartOf(const std::string& whole, const std::string& part);
 
 struct NamingFile;
-// Null where nobody but the user and root can have chosen a path: they name what they like.
+// Null where only the user and root have a part in it: they name what they like.
 using NamedBy = std::shared_ptr<const NamingFile>;
-// Who may have written a file, and whoever has named that to this thread. Without a path only these.
+// The owner of a file, and all in whose names it is opened.
 NamedBy AskWhoNames(const std::string& file);
 
 class [[nodiscard]] OnBehalfOf {
@@ -96,11 +96,11 @@ class [[nodiscard]] AsPrivateAs {
 
  private:
   void Put(const std::string& path, const FileRights& file);
-  static StringArray FindClosed(const std::function<bool(const Visitors&)>& is_open);
+  static StringArray FindClosed(const std::function<bool(const Original&)>& is_open);
 
   AsPrivateAs* const outer_;
   // As they were when they were read, whatever has their names later.
-  std::map<std::pair<std::string, ino_t>, Visitors> originals_;
+  std::map<std::pair<std::string, ino_t>, Original> originals_;
 };
 
 }  // namespace Vrel

@@ -749,7 +749,7 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   ASSERT_EQ(0, chown((towns.folder.Native() + "/All.loc").c_str(), 65534, 65534));
   ComPtr<ILocator> locator;
   EXPECT_EQ(E_ACCESSDENIED, towns.workspace->GetLocator(u"All", locator.Out()));
-  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("able to read the other"));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("able to read that"));
 }
 
 // Files of two builds would answer together with the labels of other streets.
