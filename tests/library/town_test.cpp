@@ -413,6 +413,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "20,,Slate Rd,Barre City,5641,6.22,5\n"
                                              "12,,Beech St,Salem,1970,6.3,5\n"
                                              "12,,Beech,Salem,1970,6.31,5\n"
+                                             "12,,7th Ave,Salem,1970,6.4,5\n"
+                                             "12,,21 St,Salem,1970,6.41,5\n"
                                              "12,,Saint Marys Way,Salem,1970,6.42,5\n"
                                              "17,,Otter Ave,Salem,1970,6.43,5\n"
                                              "58,,Otter Ave,Salem,1970,6.44,5\n"
@@ -630,6 +632,12 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"Fern Rd,", {"T Fern Rd", "", "T Fern Rd"}},  // another town has one, too
       {"8 Hill Rd, Barre City, VT", {"P 8 Hill Rd", "P 8 Hill Rd", "S 8 Hill Rd"}},
       {"5-12 St Marys Way", {"P 12 Saint Marys Way", "P 12 Saint Marys Way", ""}},
+      {"12 7 Ave", {"P 12 7th Ave", "P 12 7th Ave", ""}},
+      {"12 Seventh Ave", {"P 12 7th Ave", "P 12 7th Ave", ""}},
+      {"12 7e Ave", {"P 12 7th Ave", "P 12 7th Ave", ""}},
+      {"5-12 21st St", {"P 12 21 St", "P 12 21 St", ""}},
+      // A number alone is no street.
+      {"12 7", {"", "", ""}},
       {"12 Highway 99E", {"P 12 Highway 99E", "P 12 Highway 99E", ""}},
       {"12 Twp Rd 421", {"P 12 Township Road 421", "P 12 Township Road 421", ""}},
       {"12 Rue Perdrix E", {"P 12 Rue Perdrix Est", "P 12 Rue Perdrix Est", ""}},

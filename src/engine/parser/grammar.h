@@ -169,6 +169,11 @@ class Grammar {
   const TerminalDict* WordsOf(const Symbol& symbol) const {
     return symbol.words_of == kNoIndex ? nullptr : symbols[symbol.words_of].words.get();
   }
+  // The alias list by which an element is looked up and compared: a number in alias_lists, or kNoIndex.
+  uint32_t AliasesOf(const GrammarItem& item) const {
+    if (item.aliases == GrammarItem::kOwnAliases) return symbols[item.symbol].alias_list;
+    return item.aliases == GrammarItem::kNoAliases ? kNoIndex : static_cast<uint32_t>(item.aliases);
+  }
 
   // Calls add(phrase, value) for every phrase that the symbol derives, the last element changing
   // fastest; `value` is the first value symbol on the way, or kNoIndex. False, after some phrases,

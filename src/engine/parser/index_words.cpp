@@ -72,12 +72,6 @@ void IndexWords::SetSensitivity(double sensitivity) {
 
 // ---- Look-ups ----------------------------------------------------------------------------------
 
-uint32_t IndexWords::AliasesOf(const GrammarItem& item) const {
-  if (exact_only_ || item.aliases == GrammarItem::kNoAliases) return kNoIndex;
-  if (item.aliases == GrammarItem::kOwnAliases) return grammar_->symbols[item.symbol].alias_list;
-  return static_cast<uint32_t>(item.aliases);
-}
-
 // Elements with the same look-up have the same number. With an alias list that matches whole words
 // the answer depends on the separators, so there is a number for each set of them.
 void IndexWords::NumberLookUps() {
@@ -88,7 +82,7 @@ void IndexWords::NumberLookUps() {
     const GrammarItem& item = grammar_->items[i];
     if (item.symbol == kNoIndex || !grammar_->symbols[item.symbol].is_indexed) continue;
     LookUp look_up = {grammar_->symbols[item.symbol].dictionary_field, item.character_table,
-                      item.search_exact, AliasesOf(item), 0};
+                      item.search_exact, exact_only_ ? kNoIndex : grammar_->AliasesOf(item), 0};
     const bool by_words =
         look_up.aliases != kNoIndex && grammar_->alias_lists[look_up.aliases]->use_separators;
     const auto [place, is_new] = known.emplace(look_up, static_cast<uint32_t>(look_ups_.size()));

@@ -68,7 +68,6 @@ class IndexWords {
     uint16_t separator_set;  // in which the aliases' words stand
     auto operator<=>(const LookUp&) const = default;
   };
-  uint32_t AliasesOf(const GrammarItem& item) const;
   void NumberLookUps();
   PIMatchResult Match(const LookUp& look_up, std::u16string_view text);
   void AddMatches(const LookUp& look_up, std::u16string_view text, const uint8_t* exact_positions,
