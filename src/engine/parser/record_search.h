@@ -112,11 +112,11 @@ class RecordSearch final : public ParseIndex {
   ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
 
   // ---- Scoring ---------------------------------------------------------------------------------
-  // Calls take(place, found) for each of these records, or skip(ids) for some that are beaten, in their
-  // order and until the parse ends.
-  template <class Take, class Skip>
+  // Calls take(place, found) for each of these records that is not beaten, until the parse ends: in their order,
+  // or the most promising ones first where the best one is wanted.
+  template <class Take>
   void ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const uint32_t> ids,
-                    Take&& take, Skip&& skip);
+                    Take&& take);
   // What all records with one combination of keys can score at most, by the first of them.
   double FindLimit(SearchRun* run, IRecordBatch* records, uint32_t first);
   // Without a candidate when the score is below `least`.

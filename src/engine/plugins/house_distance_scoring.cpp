@@ -42,10 +42,13 @@ void HouseDistanceScoringMethod::ReadParameters(IPropertySet* set) {
   *this = std::move(read);
 }
 
-void HouseDistanceScoringMethod::LearnScores() {
-  if (method_ != kExponential || !known_.empty()) return;
-  for (int32_t distance = 0; distance < kMostKnown; ++distance)
-    known_.push_back(Score(distance, 0, distance % 2 != 0));
+std::span<const double> HouseDistanceScoringMethod::LearnScores() {
+  const size_t most = method_ == kExponential ? kMostKnown : 0;
+  while (known_.size() < most) {
+    const size_t distance = known_.size();
+    known_.push_back(Score(static_cast<double>(distance), 0, distance % 2 != 0));
+  }
+  return known_;
 }
 
 double HouseDistanceScoringMethod::Score(double house, double end, bool is_across) const {

@@ -19,6 +19,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <span>
 #include <vector>
 
 namespace Vrel {
@@ -35,12 +36,9 @@ class HouseDistanceScoringMethod {
   double Score(double house, double end, bool is_across = false) const;
   // Whether half of the penalty or more was taken off.
   bool IsFar(double score) const { return far_penalty_ > 0 && score < -far_penalty_ / 2; }
-  // The same for a house that is so far away, without computing a power for each of the thousands on streets of
-  // one name. Null where Score has to tell.
-  const double* FindKnown(int32_t distance) const {
-    return static_cast<size_t>(distance) < known_.size() ? &known_[distance] : nullptr;
-  }
-  void LearnScores();  // before the first of them
+  // The same by distance, for those that are known: without computing a power for each of the thousands of houses on
+  // streets of one name.
+  std::span<const double> LearnScores();
 
  private:
   double ScoreNear(double house, double end, bool is_across) const;
