@@ -1,5 +1,6 @@
 """The reference data as tables for the locators of bench/geocode. Alternate names of streets become rows."""
 import collections, csv, itertools, lzma, random
+from bisect import bisect_left, bisect_right
 
 NAME = ["prefix_dir", "prefix_type", "name", "suffix_type", "suffix_dir"]
 HOUSE = ["number", "number_suffix", *NAME, "city", "state", "zip", "lon", "lat"]
@@ -40,20 +41,30 @@ def country_towns(data, count):
     """So many houses in the towns of all states, town by town, as lists of what HOUSE names. Each town of the address
     points stands there again and again, every time under the name, state and postal code of another place, and where that
     one lies.
+
+    Its streets have the house numbers of others that are about as long. With the same ones in each copy, a number that one
+    Main St lacks would be missing in thousands: of the numbers 500 above a house, 11 in 100 are in one of 32 other towns
+    that have the street. There it would be 1 in 100, and so it is 10.
     """
-    towns = {}
+    towns = collections.defaultdict(lambda: collections.defaultdict(list))
     for row in read(data / "address_points.csv.xz"):
-        towns.setdefault((row["city"], row["state"]), []).append(row)
+        towns[row["city"], row["state"]][tuple(row[c] for c in NAME)].append(
+            (int(row["number"]), row["number_suffix"], float(row["lon"]), float(row["lat"])))
+    streets = sorted((sorted(houses) for town in towns.values() for houses in town.values()), key=len)
     places = {(row["place_name"], row["admin1_code"]): row for row in read(data / "postal_codes.csv.xz")
               if row["admin1_code"]}
-    places = random.Random(1).sample(list(places.values()), len(places))
-    towns = itertools.cycle([[[row[c] for c in ("number", "number_suffix", *NAME)] +
-                              [float(row[c]) - float(rows[0][c]) for c in ("lon", "lat")] for row in rows]
-                             for rows in towns.values()])
-    for place, rows in zip(places, towns):
+    choose = random.Random(1)
+    for place, town in zip(choose.sample(list(places.values()), len(places)), itertools.cycle(towns.values())):
         where = [place["place_name"], place["admin1_code"], place["postal_code"]]
-        lon, lat = float(place["lon"]), float(place["lat"])
-        yield [[*house, *where, f"{lon + x:.6f}", f"{lat + y:.6f}"] for *house, x, y in rows[:count]]
+        *_, west, south = next(iter(town.values()))[0]
+        rows = []
+        for name, houses in town.items():
+            first, last = (bisect(streets, len(houses), key=len) for bisect in (bisect_left, bisect_right))
+            others = streets[choose.randrange(max(first - 20, 0), min(last + 20, len(streets)))]
+            rows += [[number, suffix, *name, *where, f"{float(place['lon']) + lon - west:.6f}",
+                      f"{float(place['lat']) + lat - south:.6f}"]
+                     for (*_, lon, lat), (number, suffix, *_) in zip(sorted(houses), others)]
+        yield rows[:count]
         count -= len(rows)
         if count <= 0:
             return
