@@ -198,8 +198,10 @@ HRESULT MatchHouseToRange::ScoreNumbers(const char16_t* text, const int32_t* fro
   const std::span<const double> known = settings_.scoring.LearnScores();
   for (size_t i = 0; i < count; ++i) {
     const size_t distance = std::abs(from[i] - number);
-    if (from[i] == to[i] && from[i] > 0 && distance > 1 && distance < known.size()) {
-      out[i] = known[distance];
+    if (from[i] == to[i] && from[i] > 0 && distance > 1) {  // another house
+      out[i] = distance < known.size()
+                   ? known[distance]
+                   : settings_.scoring.Score(number, from[i], distance % 2 != 0);
       continue;
     }
     const bool is_known = from[i] != IRecordBatch::kNoNumber && to[i] != IRecordBatch::kNoNumber;
