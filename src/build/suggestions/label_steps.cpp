@@ -8,8 +8,8 @@
 #include "build/suggestions/suggestion_steps.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/writers/suggestion_files.h"
-#include "interfaces/locators/locator_extraction_impl.h"
 #include "interfaces/locators/locator_mem_mgr.h"
+#include "interfaces/locators/record_labels.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "storage/sort/external_sort.h"
@@ -53,7 +53,7 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
     return text.empty() ? nullptr : text.c_str();
   };
   Log(u"Locator %s begin dumping labels", locator.name);
-  const auto source = QueryFor<ILocatorExtractionImpl>(opened);
+  const auto source = QueryFor<IRecordLabels>(opened);
   if (!source) fail(E_FAIL, u"Locator " + locator.name + u" does not support address extraction");
   if (const auto memory = QueryFor<ILocatorMemMgr>(opened)) {
     Check(memory->SetMaxIndexCacheMemoryKB(SLocatorInfo::kIndexMemoryKB));
@@ -70,23 +70,26 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
   uint32_t record = 0, empty = 0;
   String shown;
   SetErrorInfo(nullptr);
-  const HRESULT hr = source->WriteSuggestionData(
+  const auto receive = [&](const SRecordLabel& label) {
+    if (record == locator.record_count) throw StatusError{E_UNEXPECTED};
+    shown.clear();
+    if (shown_texts.IsOpen()) {
+      for (char16_t unit; (unit = shown_texts.ReadUInt16()) != u'\n';) shown += unit;
+    }
+    AddLabel(locator, record++, label, shown);
+    empty += label.text.empty();
+  };
+  const HRESULT hr = source->ReadLabels(
       ToVariantBool(has_house_numbers_), ToVariantBool(has_postal_codes_),
       options.append_country_code ? text_or_null(locator.country_code) : nullptr,
       text_or_null(options.custom_steps), text_or_null(locator.custom_format),
-      text_or_null(options.format), ToVariantBool(options.trim_spaces),
-      [&](const SRecordLabel& label) {
-        if (record == locator.record_count) throw StatusError{E_UNEXPECTED};
-        shown.clear();
-        if (shown_texts.IsOpen()) {
-          for (char16_t unit; (unit = shown_texts.ReadUInt16()) != u'\n';) shown += unit;
-        }
-        AddLabel(locator, record++, label, shown);
-        empty += label.text.empty();
-      });
+      text_or_null(options.format), ToVariantBool(options.trim_spaces), receive);
   if (Failed(hr)) {
     const String reason = TakeErrorText();
     fail(hr, u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason));
+  }
+  if (record != locator.record_count) {
+    fail(E_FAIL, u"The index of the locator " + locator.name + u" ends before its last record.");
   }
   Log(u"Locator %s has %u zero lines of %u total", locator.name, empty, locator.record_count);
   if (empty > 0) tracker_.ShowMessage(u"Warning on dumping labels - zero lines");
@@ -119,10 +122,7 @@ void SuggestionSteps::AddLabel(const SLocatorInfo& locator, uint32_t record,
   CheckCancel(record);
   const size_t place = &locator - locators_.data();
   SLabelRecord label{0, 0, first_records_[place] + record, from.house_number, 0xFFFF, 0};
-  constexpr uint16_t kLargest = 254;  // each has one byte
-  if (has_postal_codes_ && from.postal_code <= kLargest && from.postal_code_length <= kLargest) {
-    label.postal_code = static_cast<uint16_t>(from.postal_code | from.postal_code_length << 8);
-  }
+  if (has_postal_codes_) label.postal_code = from.GetPostalCodeSpan();
   // Those of other locators are other features.
   label.feature = from.feature ? from.feature * locators_.size() + place : ~uint64_t{label.record};
   const bool has_second = !AreLabelsSimilar(from.text, shown);

@@ -38,6 +38,7 @@
 #include "interfaces/locators/locator_extraction_impl.h"
 #include "interfaces/locators/locator_mem_mgr.h"
 #include "interfaces/locators/map_extent_support.h"
+#include "interfaces/locators/record_labels.h"
 #include "interfaces/locators/reverse_geocoding.h"
 #include "locators/base/damaged_index.h"
 #include "locators/base/orimund_locator_base.h"
@@ -55,8 +56,8 @@ class OrimundLocator
           WithFaces<OrimundLocatorBase, ISupportErrorInfo, IAddressCandidates2, IAddressGeocoding,
                     IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2, IIntersectionGeocoding,
                     ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator, IMapExtentSupport,
-                    ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, ICompleter,
-                    ITableGeocoding>> {
+                    ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, IRecordLabels,
+                    ICompleter, ITableGeocoding>> {
  public:
   explicit OrimundLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -120,10 +121,15 @@ class OrimundLocator
   HRESULT ExtractByShape(IGeometry* area, IUnknown* options, const char16_t* folder) override;
   HRESULT GetIndexExtent(IEnvelope** out) override;
   HRESULT HasIndexData(IGeometry* area, VARIANT_BOOL* out) override;
-  HRESULT WriteSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
-                              const char16_t* country_code, const char16_t* custom_steps,
-                              const char16_t* custom_format, const char16_t* format,
-                              VARIANT_BOOL formatter_mode, const LabelReceiver& receive) override;
+  HRESULT ReadLabels(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
+                     const char16_t* country_code, const char16_t* custom_steps,
+                     const char16_t* custom_format, const char16_t* format,
+                     VARIANT_BOOL formatter_mode, const LabelReceiver& receive) override;
+  HRESULT WriteSuggestionData(int32_t house_number_mode, int32_t postal_code_mode,
+                              const char16_t* label_file, const char16_t* country_code,
+                              const char16_t* custom_steps, const char16_t* custom_format,
+                              const char16_t* format, int32_t formatter_mode, VARIANT_BOOL quiet,
+                              uint32_t* empty_labels) override;
   HRESULT ReadSuggestionData(VARIANT_BOOL house_numbers, IDatabaseRecord* record, int32_t record_id,
                              VARIANT_BOOL formatter, IPropertySet** out) override;
   // (orimund_locator_suggest.cpp) E_NOTIMPL while "UseSuggestions" is off.

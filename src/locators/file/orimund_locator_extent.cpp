@@ -18,6 +18,7 @@
 #include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
 #include "storage/locator/locator_storage.h"
+#include "storage/streams/cached_file.h"
 
 namespace Vrel {
 
@@ -274,12 +275,10 @@ void OrimundLocator::StoreExtracted(IXMLDOMDocument* definition, ILocatorWorkspa
 
 // ---- Suggestions -------------------------------------------------------------------------------
 
-HRESULT OrimundLocator::WriteSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
-                                            const char16_t* country_code,
-                                            const char16_t* custom_steps,
-                                            const char16_t* custom_format, const char16_t* format,
-                                            VARIANT_BOOL formatter_mode,
-                                            const LabelReceiver& receive) {
+HRESULT OrimundLocator::ReadLabels(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
+                                   const char16_t* country_code, const char16_t* custom_steps,
+                                   const char16_t* custom_format, const char16_t* format,
+                                   VARIANT_BOOL formatter_mode, const LabelReceiver& receive) {
   const Turn turn(lock_);
   return Answer([&] {
     if (custom_steps && custom_format) {
@@ -292,6 +291,54 @@ HRESULT OrimundLocator::WriteSuggestionData(VARIANT_BOOL house_numbers, VARIANT_
                                                                : u"ID";
     return context_->parser()->BuildSuggestionData(house_numbers, postal_codes, country_code,
                                                    format, id_field, formatter_mode, receive);
+  });
+}
+
+HRESULT OrimundLocator::WriteSuggestionData(
+    int32_t house_number_mode, int32_t postal_code_mode, const char16_t* label_file,
+    const char16_t* country_code, const char16_t* custom_steps, const char16_t* custom_format,
+    const char16_t* format, int32_t formatter_mode, VARIANT_BOOL, uint32_t* empty_labels) {
+  if (!empty_labels) return Refused(E_POINTER);
+  *empty_labels = 0;
+  if (!label_file) return Refused(E_INVALIDARG);
+  return Guard([&] {
+    std::vector<CHndl<QBIndex::CCachedFile>> files;
+    uint64_t count = 0, size = 0;  // known at the end
+    const auto create = [&](const char16_t* extension) {
+      const String path = label_file + String(extension);
+      CFile file;
+      if (!file.Open(path, FileMode::kCreate)) {
+        const CFileException reason(LastError(), path);
+        throw StatusError{ExplainFailure(E_FAIL, reason.Message())};
+      }
+      files.push_back(MakeEngineObject<QBIndex::CCachedFile>(std::move(file)));
+      files.back()->Write(&count, sizeof count);
+      return files.back();
+    };
+    const auto labels = create(u""), ids = create(u"id"), houses = create(u"hn"),
+               codes = postal_code_mode ? create(u"pc") : nullptr;
+    labels->Write(&size, sizeof size);
+    const auto receive = [&](const SRecordLabel& label) {
+      const String line = label.text + u'\n';
+      const auto bytes = static_cast<uint32_t>(2 * line.size());
+      const uint16_t code = label.GetPostalCodeSpan();
+      labels->Write(line.data(), bytes);
+      ids->Write(&label.feature, sizeof label.feature);
+      houses->Write(&label.house_number, sizeof label.house_number);
+      if (codes) codes->Write(&code, sizeof code);
+      ++count;
+      size += bytes;
+      *empty_labels += label.text.empty();
+    };
+    Check(ReadLabels(ToVariantBool(house_number_mode), ToVariantBool(postal_code_mode),
+                     country_code, custom_steps, custom_format, format,
+                     ToVariantBool(formatter_mode), receive));
+    for (const auto& file : files) {
+      file->Seek(0, CFileBase::kBegin);
+      file->Write(&count, sizeof count);
+      if (file == labels) file->Write(&size, sizeof size);
+      file->WriteBack();
+    }
   });
 }
 

@@ -183,8 +183,7 @@ HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out);
 // From the start of the source to its end.
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
 // All that the source lists, under the same names, but for the items that `leave_out` names.
-// `progress` may be null; when it says stop, E_ABORT. Commit the target then: its release could not
-// report a failure.
+// E_ABORT when the tracker says stop. Commit the target then: its release could not report a failure.
 using LeaveOutItem = bool (*)(std::string_view name);
 HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
                                 const BuildTracker& tracker, LeaveOutItem leave_out = nullptr);

@@ -6,7 +6,7 @@
 #include "index/search/component_files.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
-#include "interfaces/locators/locator_extraction_impl.h"
+#include "interfaces/locators/record_labels.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
@@ -32,7 +32,7 @@ struct Record {
   const char16_t* shown = nullptr;
 };
 
-class ToldLabels final : public ComObject<ILocatorExtractionImpl> {
+class ToldLabels final : public ComObject<IRecordLabels> {
  public:
   explicit ToldLabels(const std::vector<Record>& records) {
     for (const Record& record : records) {
@@ -45,14 +45,9 @@ class ToldLabels final : public ComObject<ILocatorExtractionImpl> {
       label.postal_code_length = static_cast<uint16_t>(code.size());
     }
   }
-  HRESULT WriteSuggestionData(VARIANT_BOOL, VARIANT_BOOL, const char16_t*, const char16_t*,
-                              const char16_t*, const char16_t*, VARIANT_BOOL,
-                              const LabelReceiver& receive) override {
+  HRESULT ReadLabels(VARIANT_BOOL, VARIANT_BOOL, const char16_t*, const char16_t*, const char16_t*,
+                     const char16_t*, VARIANT_BOOL, const LabelReceiver& receive) override {
     return Guard([&] { std::ranges::for_each(labels_, receive); });
-  }
-  HRESULT ReadSuggestionData(VARIANT_BOOL, IDatabaseRecord*, int32_t, VARIANT_BOOL,
-                             IPropertySet**) override {
-    return E_NOTIMPL;
   }
 
  private:

@@ -11,6 +11,7 @@
 #include "full_disk.h"
 #include "index/search/component_files.h"
 #include "index/search/gg_data_manager.h"
+#include "interfaces/locators/locator_extraction_impl.h"
 #include "interfaces/locators/locator_performance_properties_impl.h"
 #include "killed_process.h"
 #include "log_lines.h"
@@ -310,6 +311,40 @@ TEST(Suggestions, OfAStreetWithoutAPlaceLeadToWhatTheirTextFinds) {
   picked->SetProperty(u"Line", Variant(u"60 YEW ST, Springfield, MA"));
   ComPtr<IPropertySet> match;
   EXPECT_TRUE(Failed(town.OpenAs<IAddressGeocoding>()->GeocodeAddress(picked.Get(), match.Out())));
+}
+
+// Hosts have compiled the call and read the files.
+TEST(Suggestions, ShowLabelsThatHostsGetAsFiles) {
+  FileLocators town;
+  CreateStreetTable(town.folder / u"town.gpkg", u"Streets", std::span(kStreets).last(1));
+  town.AddStreets(u"Streets", [](String* xml) {
+    ReplaceAll(xml, u"</output_formats>",
+               u"<format_definition name=\"short\"><field_value ref=\"Name\"/><field_value "
+               u"ref=\"Postal\" pre_separator=\" \"/></format_definition></output_formats>");
+  });
+  const auto source = town.OpenAs<ILocatorExtractionImpl>();
+  const String path = town.folder / u"labels";
+  uint32_t empty = 1;
+  ASSERT_EQ(S_OK, source->WriteSuggestionData(VARIANT_FALSE, VARIANT_TRUE, path.c_str(), nullptr,
+                                              nullptr, nullptr, u"short", 0, VARIANT_TRUE, &empty));
+  EXPECT_EQ(0, empty);
+  const std::string two("\2\0\0\0\0\0\0\0", 8);
+  const std::u16string_view label = u"ELM 01101\n";
+  const std::string line(reinterpret_cast<const char*>(label.data()), 2 * label.size());
+  const std::pair<const char16_t*, std::string> files[] = {
+      {u"", two + std::string("\50\0\0\0\0\0\0\0", 8) + line + line},
+      {u"id", two + std::string(16, 0)},
+      {u"hn", two + std::string(4, '\xFF')},
+      {u"pc", two + "\4\5\4\5"}};
+  for (const auto& [extension, expected] : files) {
+    std::string bytes;
+    EXPECT_TRUE(ReadWholeFile(path + extension, &bytes));
+    EXPECT_EQ(expected, bytes) << ToUtf8(extension);
+  }
+  EXPECT_EQ(E_FAIL,
+            source->WriteSuggestionData(0, 0, (town.folder / u"none/labels").c_str(), nullptr,
+                                        nullptr, nullptr, nullptr, 0, VARIANT_TRUE, &empty));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("none/labels"));
 }
 
 TEST(Suggestions, TellWhatTheirBuildIsDoing) {

@@ -35,6 +35,13 @@ struct SRecordLabel {
   uint16_t house_number = 0xFFFF;
   uint16_t postal_code = 0xFFFF, postal_code_length = 0xFFFF;
   uint64_t feature = 0;  // records of one feature have the same; 0: it stands for itself
+
+  // As it is stored: the place in the low byte, the length in the high one; 0xFFFF: it has none that
+  // fits.
+  uint16_t GetPostalCodeSpan() const {
+    const bool fits = postal_code < 0xFF && postal_code_length < 0xFF;
+    return fits ? static_cast<uint16_t>(postal_code | postal_code_length << 8) : uint16_t{0xFFFF};
+  }
 };
 using LabelReceiver = std::function<void(const SRecordLabel&)>;
 
