@@ -179,7 +179,7 @@ class IncludeResolver {
       }
       if (!MayBePartOf(by, file)) {
         RefuseFile(level, uri,
-                   u"others may change it, but not this file: put a copy of your own there");
+                   u"another user has written it, but not this file: put a copy of your own there");
       }
       AsPrivateAs::Add(file);
     }
@@ -193,7 +193,7 @@ class IncludeResolver {
       is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri,
                  is_exhausted_ ? u"it is too large"
-                               : u"it cannot be read, or not by all who may change this file");
+                               : u"it cannot be read, or not by the owner of this file");
     }
     byte_count_ += bytes.size();
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));

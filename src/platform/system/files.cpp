@@ -313,7 +313,8 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
   }
 }
 
-bool MayFollowLinks(const std::string& native_path, std::string* end) {
+bool FollowLinks(const std::string& native_path, std::string* end,
+                 const std::function<bool(const std::string& link, const std::string& to)>& ask) {
   constexpr int kMostLinks = 40;  // as the system
   std::error_code error;
   std::filesystem::path path = std::filesystem::absolute(native_path, error), at;
@@ -331,13 +332,19 @@ bool MayFollowLinks(const std::string& native_path, std::string* end) {
     // Root's, also where a container hides his number: in his folder, and on the way to the user's home.
     const std::string home = ToUtf8(GetEnvironment("HOME")) + '/';
     if (FolderOf(link) == "/" || home.starts_with(link + '/')) continue;
-    if (!MayBeWritten(FileRights(link).status.st_uid, link)) {
-      return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
-    }
-    if (!MayLeadTo(path, link)) return false;
+    if (!ask(link, path)) return false;
   }
   if (end && links > 0 && links <= kMostLinks) *end = at.lexically_normal();
   return true;
+}
+
+bool MayFollowLinks(const std::string& native_path, std::string* end) {
+  return FollowLinks(native_path, end, [](const std::string& link, const std::string& to) {
+    if (!MayBeWritten(FileRights(link).status.st_uid, link)) {
+      return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
+    }
+    return MayLeadTo(to, link);
+  });
 }
 
 OwnedFile OpenToRead(const std::string& native_path) {

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,10 @@ struct FileRights {
   struct stat status = {};
   std::string list;
 };
+
+// Asks about each link on the way to a path, and where it leads, until the answer is false. `end` as MayFollowLinks has it.
+bool FollowLinks(const std::string& path, std::string* end,
+                 const std::function<bool(const std::string& link, const std::string& to)>& ask);
 
 // A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
 OwnedFile OpenToRead(const std::string& path);

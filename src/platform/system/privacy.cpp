@@ -44,8 +44,9 @@ struct Readers {
   // What is missing may be there by now, with any rights.
   explicit Readers(const FileRights& file);
 
-  // The user and root always count. In doubt somebody is not included.
-  bool Include(uid_t somebody) const;
+  // The user and root always count. In doubt somebody is not included. A group that has a file of his tells of him where
+  // his account is unknown: in a container, or when he has left.
+  bool Include(uid_t somebody, gid_t group = -1) const;
   bool Include(const Readers& all) const;
 
   uid_t owner;
@@ -74,20 +75,21 @@ Readers::Readers(const FileRights& file) : owner(file.status.st_uid) {
   entries.push_back({kOthers, 0, others});
 }
 
-bool Readers::Include(uid_t somebody) const {
+bool Readers::Include(uid_t somebody, gid_t group) const {
   if (somebody == owner || somebody == geteuid() || somebody == 0) return true;
   if (std::ranges::all_of(entries, &Entry::has_right)) return true;
   char texts[4096];
   passwd account, *found = nullptr;
-  gid_t groups[1024];
-  int count = std::size(groups);
+  gid_t groups[1024] = {group};
   getpwuid_r(somebody, &account, texts, sizeof texts, &found);
-  if (!found || getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
+  int count = found ? std::size(groups) : 1;
+  if (found && getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
   const auto names_him = [&](const Entry& entry) {
     if (entry.kind == kUser) return entry.id == somebody;
     return entry.kind == kOthers || std::count(groups, groups + count, entry.id) > 0;
   };
-  return std::ranges::find_if(entries, names_him)->has_right;
+  const Entry& first = *std::ranges::find_if(entries, names_him);
+  return first.has_right && (found || first.kind != kOthers);
 }
 
 // Nobody asks who is in a group.
@@ -102,10 +104,28 @@ bool Readers::Include(const Readers& all) const {
           (std::ranges::none_of(entries, shuts_out) && std::ranges::all_of(all.entries, is_here)));
 }
 
-// Whether somebody gets through all folders around a file.
-bool CanReach(uid_t somebody, const fs::path& file) {
+// Whoever owns a file answers for what stands in it, also where he lets others write it.
+struct Author {
+  Author() = default;
+  explicit Author(const std::string& end) : file(end) {
+    const struct stat status = FileRights(end).status;
+    if (!status.st_mode) return;
+    owner = status.st_uid;
+    group = status.st_gid;
+  }
+  bool IsTrusted() const { return owner == geteuid() || owner == 0; }
+
+  fs::path file;
+  uid_t owner = kAnybody;  // of a missing one, which may be there by now
+  gid_t group = -1;
+};
+
+// Whether somebody gets through all folders around a file. Those around a file of his own he has passed, whoever
+// has brought it there.
+bool CanReach(const Author& somebody, const fs::path& file) {
   for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-    if (!Readers(FileRights(at.native())).Include(somebody)) return false;
+    if (somebody.file.native().starts_with((at / "").native())) return true;
+    if (!Readers(FileRights(at.native())).Include(somebody.owner, somebody.group)) return false;
   }
   return true;
 }
@@ -116,25 +136,11 @@ std::string Followed(const std::string& file) {
   return fs::canonical(file, error);
 }
 
-// Whoever owns a file answers for what stands in it, also where he lets others write it.
-struct Author {
-  explicit Author(const std::string& end) : file(end) {
-    const struct stat status = FileRights(end).status;
-    if (status.st_mode) owner = status.st_uid;
-  }
-  bool IsTrusted() const { return owner == geteuid() || owner == 0; }
-
-  fs::path file;
-  uid_t owner = kAnybody;  // of a missing one, which may be there by now
-};
-
 bool CanRead(const Author& author, const std::string& target) {
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  // Of what lies beside his own file he has passed the folders.
-  const bool is_beside = author.file.parent_path() == end.parent_path();
-  return (Readers(FileRights(end.native())).Include(author.owner) &&
-          (is_beside || CanReach(author.owner, end))) ||
+  return (Readers(FileRights(end.native())).Include(author.owner, author.group) &&
+          CanReach(author, end)) ||
          Refuse(ToWide(author.file.native()) + u" leads to " + ToWide(end.native()) +
                 u", and its owner is not known to be able to read that. Name it yourself, change "
                 u"the rights of one of them, or put your own copy in the place of the first.");
@@ -195,8 +201,14 @@ NamedBy AskWhoNames(const std::string& file) {
   if (file.empty()) return outer;
   const std::string end = Followed(file);
   if (outer && outer->HasOwn(end)) outer = nullptr;
-  const Author author(end);
-  return author.IsTrusted() ? outer : std::make_shared<const NamingFile>(author, outer);
+  const auto add = [&](const std::string& led_by, const std::string&) {
+    const Author author(led_by);
+    if (!author.IsTrusted()) outer = std::make_shared<const NamingFile>(author, outer);
+    return true;
+  };
+  FollowLinks(file, nullptr, add);
+  add(end, {});
+  return outer;
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
@@ -297,8 +309,8 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   const std::string end = Followed(path);
-  if (!Readers(FileRights(end)).Include(kAnybody) || !CanReach(kAnybody, end)) return {};
-  return FindClosed([](const Original& each) { return CanReach(kAnybody, each.path); });
+  if (!Readers(FileRights(end)).Include(kAnybody) || !CanReach({}, end)) return {};
+  return FindClosed([](const Original& each) { return CanReach({}, each.path); });
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {

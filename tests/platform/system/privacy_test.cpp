@@ -155,7 +155,9 @@ bool MayBeNamedIn(const std::string& target, const std::string& file) {
 TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const std::string home = folder.Native() + "/home";
   ASSERT_EQ(0, mkdir(home.c_str(), 0700));
-  const std::string file = Write("home/file", 0, 0, 0644), own_link = home + "/by_link";
+  ASSERT_EQ(0, mkdir((home + "/folder").c_str(), 0700));
+  const std::string file = Write("home/file", 0, 0, 0644), own_link = home + "/by_link",
+                    inner = Write("home/folder/file", 0, 0, 0644);
   ASSERT_EQ(0, symlink("../by", own_link.c_str()));
   struct Case {
     mode_t closed;  // the folder, which belongs to a group
@@ -176,8 +178,15 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     const std::string by = Write("by", owner, group, rights);
     EXPECT_EQ(is_allowed, MayBeNamedIn(file, by)) << std::oct << closed << ' ' << rights;
     EXPECT_EQ(is_allowed, MayBeNamedIn(file, own_link)) << "whoever has made a link to it";
-    EXPECT_TRUE(
-        MayBeNamedIn(file, Write("home/by", owner, group, rights)));  // behind the same door
+    for (const char* behind_the_same_door : {"home/by", "home/folder/by"}) {
+      EXPECT_TRUE(MayBeNamedIn(file, Write(behind_the_same_door, owner, group, rights)));
+    }
+    EXPECT_EQ(owner == 0, MayBeNamedIn(inner, home + "/by")) << "behind one more";
+  }
+  // Of an account that is unknown the group of the file tells.
+  ASSERT_EQ(0, chmod(home.c_str(), 0750));
+  for (const gid_t group : {kGroup, kGroup + 1}) {
+    EXPECT_EQ(group == kGroup, MayBeNamedIn(file, Write("by", 54321, group, 0644)));
   }
   // The owner's other groups count: "man" is in 12.
   ASSERT_EQ(0, chown(home.c_str(), 0, 12));
@@ -207,8 +216,12 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   ASSERT_EQ(0, chown(folder.Native().c_str(), 0, kGroup));
   ASSERT_EQ(0, chmod(folder.Native().c_str(), 02775));
   EXPECT_TRUE(MayBeNamedIn(file, by));
+  // But nobody leads through it to what he cannot read, nor through what the process has open.
+  const std::string his_link = folder.Native() + "/his_link";
+  ASSERT_EQ(0, symlink("by", his_link.c_str()));
+  ASSERT_EQ(0, lchown(his_link.c_str(), kOther, 0));
+  EXPECT_FALSE(MayBeNamedIn(file, his_link));
   {
-    // But nobody leads through it to what he cannot read, nor through what the process has open.
     const OnBehalfOf colleague(AskWhoNames(Write("his", kOther, 0, 0644)));
     EXPECT_FALSE(MayBeNamedIn(file, by));
     for (const auto& [opened, name] : {std::pair{home, "/file"}, {file, ""}}) {
