@@ -60,7 +60,7 @@ class ParticipantRows {
   const ComPtr<ILocator> locator_;
   const bool is_on_server_;
   std::atomic<int> failures_ = 0;  // since the last answer
-  std::mutex lock_;  // of what follows
+  std::mutex lock_;                // of what follows
   std::condition_variable changes_;
   struct Free {
     ComPtr<IRowMatcher> matcher;

@@ -31,6 +31,7 @@ bool CGGCompleter::Initialize(Logger log, Load&& load) {
     failure_code_ = code;
     timer_.Log(u"Error: " + reason, kLogCritical);
   };
+  SetErrorInfo(nullptr);  // of something that was done without
   try {
     load();
     is_initialized_ = true;

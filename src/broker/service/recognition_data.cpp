@@ -223,11 +223,13 @@ void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& field
                        const String& folder) {
   SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
-  const bool is_written = GuardBool([&] {
+  const HRESULT hr = Guard([&] {
     StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {});
-    return WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>");
+    return WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")
+               ? S_OK
+               : E_FAIL;
   });
-  if (is_written) return;
+  if (Succeeded(hr)) return;
   const String reason = TakeErrorText();
   throw StatusError{FailWith(E_FAIL, u"The words of a locator cannot be written to " + folder +
                                          (reason.empty() ? u"." : u": " + reason))};
