@@ -47,8 +47,7 @@ int Run(int count, char** arguments) {
   load->add_option("csv", file,
                    "a CSV file in UTF-8 whose first line names the columns; between them stand "
                    "commas, semicolons, tabs, bars, ^ or ~. Places come from columns such as lon "
-                   "and lat, or "
-                   "from well-known text")
+                   "and lat, or from well-known text")
       ->required();
   load->add_option("table", table, "the new table")->required();
 
