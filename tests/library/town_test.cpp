@@ -420,6 +420,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "58,,Otter Ave,Salem,1970,6.44,5\n"
                                              "3,,H St,Salem,1970,6.45,5\n"
                                              "12,,Highway 99E,Salem,1970,6.46,5\n"
+                                             "12,,Highway 41,Salem,1970,6.48,5\n"
                                              "12,,Township Road 421,Salem,1970,6.47,5\n"
                                              "12,,Rue Perdrix Est,Salem,1970,6.48,5\n"
                                              "12,,Rue Perdrix Ouest,Salem,1970,6.49,5\n"
@@ -639,6 +640,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // A number alone is no street.
       {"12 7", {"", "", ""}},
       {"12 Highway 99E", {"P 12 Highway 99E", "P 12 Highway 99E", ""}},
+      {"12 Highway 41E", {"", "", ""}},
       {"12 Twp Rd 421", {"P 12 Township Road 421", "P 12 Township Road 421", ""}},
       {"12 Rue Perdrix E", {"P 12 Rue Perdrix Est", "P 12 Rue Perdrix Est", ""}},
       {"12 Perdrix O", {"P 12 Rue Perdrix Ouest", "P 12 Rue Perdrix Ouest", ""}},
