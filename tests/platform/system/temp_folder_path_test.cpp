@@ -143,6 +143,10 @@ TEST(TempFolderPathThreads, CanAllBeMadeAtOnce) {
 // Who hears that another process has it would try one name after the other without end.
 TEST(ScratchHold, TellsThatAFolderCannotBeOpened) {
   TempFolder parent;
+  // The sanitizer looks at new kinds of objects by a file of its own: it sees those of a failure now.
+  CFile full;
+  ASSERT_TRUE(full.Open(u"/dev/full", FileMode::kUpdate));
+  EXPECT_THROW(full.Write("x", 1), CFileException);
   rlimit files;
   getrlimit(RLIMIT_NOFILE, &files);
   const int next = dup(0);
