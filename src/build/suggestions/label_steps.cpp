@@ -79,11 +79,11 @@ void SuggestionSteps::ReadLabels(const SLocatorInfo& locator, IUnknown* opened,
     AddLabel(locator, record++, label, shown);
     empty += label.text.empty();
   };
-  const HRESULT hr = source->ReadLabels(
-      ToVariantBool(has_house_numbers_), ToVariantBool(has_postal_codes_),
-      options.append_country_code ? text_or_null(locator.country_code) : nullptr,
-      text_or_null(options.custom_steps), text_or_null(locator.custom_format),
-      text_or_null(options.format), ToVariantBool(options.trim_spaces), receive);
+  const HRESULT hr =
+      source->ReadLabels(ToVariantBool(has_house_numbers_), ToVariantBool(has_postal_codes_),
+                         options.append_country_code ? text_or_null(locator.country_code) : nullptr,
+                         text_or_null(options.custom_steps), text_or_null(locator.custom_format),
+                         text_or_null(options.format), ToVariantBool(options.trim_spaces), receive);
   if (Failed(hr)) {
     const String reason = TakeErrorText();
     fail(hr, u"!!! Failed to extract addresses." + (reason.empty() ? u"" : u' ' + reason));
