@@ -235,7 +235,8 @@ class BrokerCompositeLocator
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings
   std::shared_ptr<SuggestionService> suggestions_;  // the same
   bool ranks_elsewhere_ = false;
-  std::atomic<uint64_t> batch_count_ = 0, batch_rows_ = 0;  // of those with a leader, for the log
+  std::atomic<uint64_t> batch_count_ = 0,
+                        batch_rows_ = 0;  // of those that were ranked, for the log
 
   std::vector<InputName> input_names_;  // the field for a whole address first
   MatcherSource matcher_source_;

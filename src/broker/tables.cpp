@@ -106,6 +106,7 @@ HRESULT BrokerCompositeLocator::MatchRows(size_t threads, BatchLocateInfo* rows,
 void BrokerCompositeLocator::RankTable(BatchLocateInfo* rows, TableRun* run, RankedTable* out) {
   LogLine(broker_log_, Geocoding::kLogLow, u"Getting top score info.");
   out->first_places.resize(Current().participants.size());
+  const bool tells = WritesTo(broker_log_, Geocoding::kLogLow);
   constexpr size_t kBlock = 100;
   std::vector<TableRun::Row> block;
   while (IsThere(run->read(kBlock, &block))) {
@@ -115,11 +116,12 @@ void BrokerCompositeLocator::RankTable(BatchLocateInfo* rows, TableRun* run, Ran
       Check(rows->GetRequest(row.input.Get(), address.Get()));
       Check(PrepareRequest(address.Get(), &request));
       Check(ChooseForRequest(&request, /*for_table=*/true));
-      String line = u"Broker scores #" + request.text + u"# : ";
+      String line;
+      if (tells) line = u"Broker scores #" + request.text + u"# : ";
       size_t ordinary = 0;
       int32_t highest = 0;
       for (const auto& [participant, tier] : request.participants) {
-        line += Format(u"%s=%d ", participant->name, tier);
+        if (tells) line += Format(u"%s=%d ", participant->name, tier);
         if (KindOf(*participant) != kOrdinary || tier == ChosenParticipant::kLast) continue;
         if (++ordinary == 1) highest = tier;
         out->first_places[participant->index] += tier == highest;

@@ -79,17 +79,16 @@ void AppendLabelPart(String* label, const String& part) {
 }
 
 // By what a place is found.
-SRecordLabel MakeSearchLabel(const PlaceRecords& records, uint32_t record) {
+SRecordLabel MakeSearchLabel(const PlaceRecords& records, uint32_t record, const String& kind,
+                             const String& city) {
   SRecordLabel label;
   label.text = records.Get(record, records.name);
   if (label.text.empty()) label.text = records.Get(record, records.description);
-  const String kind = records.Get(record, records.type);
   if (kind != u"Country") {
     const String state = records.Get(record, records.state);
     if (kind == u"City" || kind == u"State Capital" || kind == u"National Capital") {
       AppendLabelPart(&label.text, state);
     } else if (kind != u"State or Province") {
-      const String city = records.Get(record, records.city);
       AppendLabelPart(&label.text, city);
       if (state != city) AppendLabelPart(&label.text, state);
     }
@@ -197,7 +196,8 @@ void ReadGazetteerLabels(CGGDataManager& index, const CIndexGenerator& words, bo
     LogRecord(log, label.record, labels.size());
     String type_name = *label.type;
     words.NormalizeText(false, &type_name);
-    receive(MakeSearchLabel(records, label.record), label.text, type_name);
+    receive(MakeSearchLabel(records, label.record, *label.type, *label.city), label.text,
+            type_name);
   }
 }
 

@@ -230,7 +230,8 @@ void OnBehalfOf::RemoveMade(const std::string& added) { MadeByProcess().Remove(a
 
 bool OnBehalfOf::MayOpen(const std::string& path) {
   const NamingFile* file = namer ? namer->file_.get() : nullptr;
-  if (!file || MadeByProcess().Hold(Followed(path)) || file->HasOwn(Followed(path))) return true;
+  const std::string end = file ? Followed(path) : "";
+  if (!file || MadeByProcess().Hold(end) || file->HasOwn(end)) return true;
   while (file && CanRead(file->author, path)) file = file->outer.get();
   if (file) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
   return !file;
