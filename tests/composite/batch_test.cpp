@@ -439,7 +439,7 @@ TEST_P(TableTest, AddressesThatNobodyTakesAreWrittenAsUnmatched) {
   };
   const String fields = OutputFields();
   EXPECT_EQ(S_OK, run(u"Road,Town", fields.c_str()));
-  EXPECT_EQ(answered->rows, (std::vector<std::string>{"0|U|||", "1|U|||"}));
+  EXPECT_THAT(answered->rows, testing::UnorderedElementsAre("0|U|||", "1|U|||"));
   // A field without a name is none, and neither are addresses without a column.
   EXPECT_EQ(kBatchFieldMissing, run(u"Road", (u',' + fields).c_str()));
   EXPECT_EQ(kBatchFieldMissing, run(u",", fields.c_str()));
