@@ -29,7 +29,7 @@ void FieldValues::BeginRead() {
   if (!is_written_) StoreLast();
   is_written_ = true;
   repeats_ = 0;  // of an earlier reader
-  file_->Seek(0, CFileBase::kBegin);
+  file_->Seek(0);
 }
 
 const String& FieldValues::Next() {

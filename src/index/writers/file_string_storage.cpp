@@ -18,7 +18,7 @@ void CFileStringStorage::Close() {
 
 void CFileStringStorage::Append(std::u16string_view text) {
   if (!file_ || text.size() > kLongest) throw CNotSupportedException();
-  file_->Seek(static_cast<int64_t>(size_), CFileBase::kBegin);
+  file_->Seek(size_);
   file_->Write(text.data(), static_cast<uint32_t>(text.size() * 2));
   offsets_.Append(size_);
   size_ += text.size() * 2;
@@ -31,7 +31,7 @@ const String& CFileStringStorage::Get(uint64_t number) {
   const uint32_t bytes = static_cast<uint32_t>(end - start);
   uint32_t read;
   if (number == next_) {
-    file_->Seek(static_cast<int64_t>(start), CFileBase::kBegin);
+    file_->Seek(start);
     read = file_->Read(text_.data(), bytes);
   } else {
     read = file_->ReadAt(start, text_.data(), bytes);

@@ -334,7 +334,7 @@ HRESULT OrimundLocator::WriteSuggestionData(
                      country_code, custom_steps, custom_format, format,
                      ToVariantBool(formatter_mode), receive));
     for (const auto& file : files) {
-      file->Seek(0, CFileBase::kBegin);
+      file->Seek(0);
       file->Write(&count, sizeof count);
       if (file == labels) file->Write(&size, sizeof size);
       file->WriteBack();

@@ -49,7 +49,7 @@ void ReadTimeOrigin(std::u16string_view log_path, TimeOrigin* origin) {
     }
   }
   const std::string line = ToUtf8(Format("%u %u", origin->counter, origin->frequency));
-  file.Seek(0, CFile::kBegin);
+  file.Seek(0);
   file.Write(line.data(), line.size());
   file.SetEndOfFile();
 }
@@ -159,12 +159,13 @@ class CLogger final : public CLoggerI {
       ~KeptError() { SetErrorInfo(info.Get()); }
       ComPtr<IErrorInfo> info;
     } const kept;
-    const uint64_t end = file_.Seek(0, CFile::kEnd);
+    const uint64_t end = file_.GetLength();
+    file_.Seek(end);
     try {
       file_.Write(text.data(), text.size() * sizeof(char16_t));
     } catch (const CFileException&) {
       // The disk is full. Half a unit would shift all that is written later.
-      file_.Seek(end, CFile::kBegin);
+      file_.Seek(end);
       file_.SetEndOfFile();
     }
   }

@@ -90,7 +90,7 @@ class CFileStream final : public ComObject<IFileStream, IStream> {
     if (!buffer && count != 0) return E_POINTER;
     return Run([&] {
       WriteOut();
-      file_.Seek(static_cast<int64_t>(start_), CFile::kBegin);
+      file_.Seek(start_);
       uint32_t got = file_.Read(buffer, count);
       start_ += got;
       if (read) *read = got;
@@ -159,7 +159,7 @@ class CFileStream final : public ComObject<IFileStream, IStream> {
     buffer_.clear();
   }
   void WriteAtStart(const uint8_t* bytes, uint32_t count) {
-    file_.Seek(static_cast<int64_t>(start_), CFile::kBegin);
+    file_.Seek(start_);
     file_.Write(bytes, count);
     start_ += count;
   }

@@ -75,8 +75,12 @@ struct ProjFiles {
   } catch (const CFileException&) {
     return 0;
   }
-  static int Seek(PJ_CONTEXT*, PROJ_FILE_HANDLE* file, long long offset, int whence, void*) try {
-    FileOf(file).Seek(offset, static_cast<uint32_t>(whence));
+  static int Seek(PJ_CONTEXT*, PROJ_FILE_HANDLE* handle, long long offset, int whence, void*) try {
+    CFile& file = FileOf(handle);
+    const uint64_t from = whence == SEEK_SET   ? 0
+                          : whence == SEEK_CUR ? file.GetPosition()
+                                               : file.GetLength();
+    file.Seek(from + offset);  // one before the start becomes too large
     return 1;
   } catch (const CFileException&) {
     return 0;

@@ -875,15 +875,6 @@ void CheckOpen(int file, const String& path) {
   if (file < 0) throw CFileException(kErrorNotOpen, path);
 }
 
-// base + offset, where that is a place in a file.
-uint64_t NewPosition(uint64_t base, int64_t offset, const String& path) {
-  int64_t position;
-  if (__builtin_add_overflow(static_cast<int64_t>(base), offset, &position) || position < 0) {
-    ThrowFileError(EINVAL, path);
-  }
-  return position;
-}
-
 }  // namespace
 
 CFile::CFile(CFile&& other) noexcept
@@ -987,11 +978,10 @@ void CFile::Write(const void* bytes, uint32_t count) {
   }
 }
 
-uint64_t CFile::Seek(int64_t offset, uint32_t origin) {
+void CFile::Seek(uint64_t position) {
   CheckOpen(file_, path_);
-  if (origin > kEnd) throw CNotSupportedException();
-  const uint64_t base = origin == kBegin ? 0 : origin == kCurrent ? position_ : GetLength();
-  return position_ = NewPosition(base, offset, path_);
+  if (position > INT64_MAX) ThrowFileError(EINVAL, path_);
+  position_ = position;
 }
 
 uint64_t CFile::GetPosition() const {
@@ -1029,44 +1019,6 @@ void CFile::Close() {
 void CFile::Abort() {
   file_ = -1;
   position_ = 0;
-}
-
-// ---- A file in memory --------------------------------------------------------------------------
-
-uint32_t CMemFile::Read(void* buffer, uint32_t count) {
-  if (position_ >= bytes_.size()) return 0;
-  const uint32_t done = std::min<uint64_t>(count, bytes_.size() - position_);
-  if (done > 0) memcpy(buffer, bytes_.data() + position_, done);
-  position_ += done;
-  return done;
-}
-
-void CMemFile::Write(const void* bytes, uint32_t count) {
-  if (count == 0) return;
-  const uint64_t end = position_ + count;
-  if (end > bytes_.size()) Resize(end);
-  memcpy(bytes_.data() + position_, bytes, count);
-  position_ = end;
-}
-
-uint64_t CMemFile::Seek(int64_t offset, uint32_t origin) {
-  if (origin > kEnd) throw CNotSupportedException();
-  const uint64_t base = origin == kBegin ? 0 : origin == kCurrent ? position_ : bytes_.size();
-  return position_ = NewPosition(base, offset, {});
-}
-
-void CMemFile::SetEndOfFile() { Resize(position_); }
-
-void CMemFile::Resize(uint64_t size) {
-  try {
-    if (size > bytes_.capacity()) {
-      bytes_.reserve(
-          std::max<uint64_t>({size, bytes_.capacity() + growth_, bytes_.capacity() * 2}));
-    }
-    bytes_.resize(size);
-  } catch (const std::exception&) {  // no memory, or more than any memory
-    throw CMemoryException();
-  }
 }
 
 // ---- Logs --------------------------------------------------------------------------------------

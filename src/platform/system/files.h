@@ -198,31 +198,13 @@ enum class FileMode : uint32_t {
   kKeep = 0x3000,
 };
 
-// The operations of an open file, on disk or in memory. One position for all who use the object;
-// one thread at a time. Unbuffered.
-class CFileBase {
- public:
-  enum Origin : uint32_t { kBegin = 0, kCurrent = 1, kEnd = 2 };
-  virtual ~CFileBase() = default;
-  virtual uint32_t Read(void* buffer, uint32_t count) = 0;     // fewer only at the end
-  virtual void Write(const void* bytes, uint32_t count) = 0;   // all, or CFileException
-  virtual uint64_t Seek(int64_t offset, uint32_t origin) = 0;  // beyond the end is allowed
-  virtual uint64_t GetPosition() const = 0;
-  virtual uint64_t GetLength() const = 0;
-  virtual void SetEndOfFile() = 0;  // cuts or grows the file to the position
-  virtual void Flush() = 0;         // the data are on the disk
-  // Throws when the system reports a late failure; the file is closed all the same. Does not wait
-  // for the disk.
-  virtual void Close() = 0;
-  virtual void Abort() = 0;  // closes, never throws
-};
-
-class CFile final : public CFileBase {
+// An open file. One position for all who use the object; one thread at a time. Unbuffered.
+class CFile {
  public:
   CFile() = default;
   CFile(CFile&& other) noexcept;
   CFile& operator=(CFile&& other) noexcept;
-  ~CFile() override { Abort(); }
+  ~CFile() { Abort(); }
 
   // False leaves the reason in LastError. The lock against other openers is taken before a file is
   // emptied, so a refused second writer leaves the first one's data alone.
@@ -240,42 +222,22 @@ class CFile final : public CFileBase {
   // at once.
   uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) const;
 
-  uint32_t Read(void* buffer, uint32_t count) override;
-  void Write(const void* bytes, uint32_t count) override;
-  uint64_t Seek(int64_t offset, uint32_t origin) override;
-  uint64_t GetPosition() const override;
-  uint64_t GetLength() const override;
-  void SetEndOfFile() override;
-  void Flush() override;
-  void Close() override;
-  void Abort() override;
+  uint32_t Read(void* buffer, uint32_t count);    // fewer only at the end
+  void Write(const void* bytes, uint32_t count);  // all, or CFileException
+  void Seek(uint64_t position);                   // beyond the end is allowed
+  uint64_t GetPosition() const;
+  uint64_t GetLength() const;
+  void SetEndOfFile();  // cuts or grows the file to the position
+  void Flush();         // the data are on the disk
+  // Throws when the system reports a late failure; the file is closed all the same. Does not wait
+  // for the disk.
+  void Close();
+  void Abort();  // closes, never throws
 
  private:
   OwnedFile file_;
   uint64_t position_ = 0;
   String path_;
-};
-
-// The same members on memory, freed with the object.
-class CMemFile final : public CFileBase {
- public:
-  explicit CMemFile(uint32_t growth = 1024) : growth_(growth) {}
-  uint32_t Read(void* buffer, uint32_t count) override;
-  void Write(const void* bytes, uint32_t count) override;
-  uint64_t Seek(int64_t offset, uint32_t origin) override;
-  uint64_t GetPosition() const override { return position_; }
-  uint64_t GetLength() const override { return bytes_.size(); }
-  void SetEndOfFile() override;
-  void Flush() override {}
-  void Close() override {}
-  void Abort() override {}
-
- private:
-  void Resize(uint64_t size);
-
-  std::vector<uint8_t> bytes_;
-  uint64_t position_ = 0;
-  uint32_t growth_;
 };
 
 // A log that the host names, for writing at its end. It is made for its owner only. Null leaves the reason in

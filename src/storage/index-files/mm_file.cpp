@@ -44,7 +44,7 @@ CFile CopyOf(const CFile& file, uint64_t size) {
                                ? file.ReadAt(at, buffer.get(), std::min(end - at, kPiece))
                                : 0;
     if (count == 0) break;  // longer or shorter meanwhile
-    copy.Seek(at, CFile::kBegin);
+    copy.Seek(at);
     copy.Write(buffer.get(), count);
     at += count;
   }

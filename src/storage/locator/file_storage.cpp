@@ -280,7 +280,7 @@ void FileStorage::WriteDirectory(std::string_view image) {
 }
 
 void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {
-  file_.Seek(offset, CFile::kBegin);
+  file_.Seek(offset);
   file_.Write(bytes, count);
 }
 
@@ -288,7 +288,7 @@ void FileStorage::WriteAt(int64_t offset, const void* bytes, uint32_t count) {
 void FileStorage::CutAt(int64_t end) {
   Guard([&] {
     if (static_cast<int64_t>(file_.GetLength()) <= end) return;
-    file_.Seek(end, CFile::kBegin);
+    file_.Seek(end);
     file_.SetEndOfFile();
   });
 }

@@ -8,7 +8,6 @@
 #ifndef STORAGE_LOCATOR_STORAGE_FILES_H_
 #define STORAGE_LOCATOR_STORAGE_FILES_H_
 
-#include <type_traits>
 #include <vector>
 
 #include "platform/system/files.h"
@@ -18,12 +17,12 @@ namespace Vrel {
 
 namespace LE {
 
-// A file of the system, or one in memory.
-template <class File>
-class SystemFile : public ComObject<ISequentialFile> {
+// A file of the system.
+class PlainFile final : public ComObject<ISequentialFile> {
  public:
-  template <class... Args>
-  explicit SystemFile(Args... args) : file_(args...) {}
+  // "r…" opens an existing one, with "+" for writing too, "w…" makes or empties it. While one writes,
+  // nobody else opens it.
+  HRESULT Open(const char16_t* path, const char* mode);
 
   HRESULT Read(void* buffer, uint32_t count) override {
     return Run([&] { return buffer && file_.Read(buffer, count) == count; });
@@ -38,13 +37,10 @@ class SystemFile : public ComObject<ISequentialFile> {
     return Run([&] { return *position = file_.GetPosition(), true; });
   }
   HRESULT Seek(uint64_t position) override {
-    return Run([&] { return file_.Seek(static_cast<int64_t>(position), CFile::kBegin), true; });
+    return Run([&] { return file_.Seek(position), true; });
   }
   HRESULT ReadAt(uint64_t offset, uint32_t count, void* buffer) override {
-    if constexpr (std::is_same_v<File, CFile>) {
-      return Run([&] { return file_.ReadAt(offset, buffer, count) == count; });
-    }
-    return E_NOTIMPL;
+    return Run([&] { return file_.ReadAt(offset, buffer, count) == count; });
   }
   HRESULT Close() override {
     return Run([&] { return file_.Close(), true; });
@@ -62,15 +58,7 @@ class SystemFile : public ComObject<ISequentialFile> {
     });
   }
 
- protected:
-  File file_;
-};
-
-class PlainFile final : public SystemFile<CFile> {
- public:
-  // "r…" opens an existing one, with "+" for writing too, "w…" makes or empties it. While one writes,
-  // nobody else opens it.
-  HRESULT Open(const char16_t* path, const char* mode);
+  CFile file_;
 };
 
 // What the two kinds of items' files have in common: the item and the place in it.

@@ -7,12 +7,12 @@ namespace Vrel {
 namespace {
 
 void ReadAt(CFile& file, uint64_t position, uint8_t* bytes, uint64_t size) {
-  file.Seek(static_cast<int64_t>(position), CFile::kBegin);
+  file.Seek(position);
   if (file.Read(bytes, static_cast<uint32_t>(size)) != size) throw CNotSupportedException();
 }
 
 void WriteAt(CFile& file, uint64_t position, const uint8_t* bytes, uint64_t size) {
-  file.Seek(static_cast<int64_t>(position), CFile::kBegin);
+  file.Seek(position);
   file.Write(bytes, static_cast<uint32_t>(size));
 }
 

@@ -25,7 +25,7 @@ uint64_t FourUnits(std::u16string_view text) {
 class Source {
  public:
   explicit Source(CHndl<CCachedFile> run) : run_(std::move(run)), size_(run_->GetLength()) {
-    run_->Seek(0, CFileBase::kBegin);
+    run_->Seek(0);
     Next();
   }
   const String& GetText() const { return text_; }

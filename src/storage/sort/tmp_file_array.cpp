@@ -76,7 +76,7 @@ CTmpFileBlocks::Block& CTmpFileBlocks::Get(uint64_t index) {
   Store(*chosen);
   chosen->index = kNoBlock;
   if (const uint32_t size = GetUsedSize(index)) {
-    file_.Seek(static_cast<int64_t>(index * GetBlockSize()), CFile::kBegin);
+    file_.Seek(index * GetBlockSize());
     if (file_.Read(chosen->data, size) != size) throw CNotSupportedException();
   }
   chosen->index = index;
@@ -87,7 +87,7 @@ CTmpFileBlocks::Block& CTmpFileBlocks::Get(uint64_t index) {
 void CTmpFileBlocks::Store(Block& block) {
   if (!block.is_changed) return;
   if (const uint32_t size = GetUsedSize(block.index)) {
-    file_.Seek(static_cast<int64_t>(block.index * GetBlockSize()), CFile::kBegin);
+    file_.Seek(block.index * GetBlockSize());
     file_.Write(block.data, size);
   }
   block.is_changed = false;

@@ -15,7 +15,7 @@ uint32_t CCachedFile::Read(void* buffer, uint32_t count) {
   uint32_t done;
   if (count > kWindow) {
     WriteBack();
-    file_.Seek(static_cast<int64_t>(position_), kBegin);
+    file_.Seek(position_);
     done = file_.Read(buffer, count);
   } else {
     if (position_ < start_ || position_ + count > end_) LoadWindow();
@@ -30,7 +30,7 @@ void CCachedFile::Write(const void* bytes, uint32_t count) {
   if (count == 0) return;
   if (count > kWindow) {
     DropWindow();
-    file_.Seek(static_cast<int64_t>(position_), kBegin);
+    file_.Seek(position_);
     file_.Write(bytes, count);
   } else {
     if (position_ < start_ || position_ + count > start_ + kWindow) LoadWindow();
@@ -43,48 +43,19 @@ void CCachedFile::Write(const void* bytes, uint32_t count) {
   position_ += count;
 }
 
-uint64_t CCachedFile::Seek(int64_t offset, uint32_t origin) {
-  if (origin > kEnd) throw CNotSupportedException();
-  const uint64_t from = origin == kBegin ? 0 : origin == kCurrent ? position_ : GetLength();
-  file_.Seek(static_cast<int64_t>(from), kBegin);
-  return position_ = file_.Seek(offset, kCurrent);
-}
-
-uint64_t CCachedFile::GetPosition() const { return position_; }
-
 uint64_t CCachedFile::GetLength() const { return std::max(file_.GetLength(), dirty_ ? end_ : 0); }
-
-void CCachedFile::SetEndOfFile() {
-  DropWindow();
-  file_.Seek(static_cast<int64_t>(position_), kBegin);
-  file_.SetEndOfFile();
-}
 
 void CCachedFile::WriteBack() {
   if (!dirty_) return;
-  file_.Seek(static_cast<int64_t>(start_), kBegin);
+  file_.Seek(start_);
   file_.Write(window_.get(), static_cast<uint32_t>(end_ - start_));
   dirty_ = false;
-}
-
-void CCachedFile::Flush() {
-  WriteBack();
-  file_.Flush();
-}
-
-void CCachedFile::Close() { Abort(); }
-
-void CCachedFile::Abort() {
-  if (!file_.IsOpen()) return;
-  file_.Abort();
-  dirty_ = false;
-  DropWindow();
 }
 
 void CCachedFile::LoadWindow() {
   DropWindow();
   if (!window_) window_ = std::make_unique_for_overwrite<uint8_t[]>(kWindow);
-  file_.Seek(static_cast<int64_t>(position_), kBegin);
+  file_.Seek(position_);
   const uint32_t count = file_.Read(window_.get(), kWindow);
   start_ = position_;
   end_ = start_ + count;
@@ -104,13 +75,13 @@ CHndl<CCachedFile> OpenCachedFile(std::u16string_view path) {
   return MakeEngineObject<CCachedFile>(std::move(file));
 }
 
-void WriteText(std::u16string_view text, CFileBase& file) {
+void WriteText(std::u16string_view text, CCachedFile& file) {
   const uint32_t count = static_cast<uint32_t>(text.size());
   file.Write(&count, sizeof(count));
   file.Write(text.data(), count * 2);
 }
 
-void ReadText(String* text, CFileBase& file) {
+void ReadText(String* text, CCachedFile& file) {
   uint32_t count;
   const auto read = [&](void* buffer, uint32_t bytes) {
     if (file.Read(buffer, bytes) != bytes) throw CArchiveException();

@@ -3,7 +3,7 @@
 //   CHndl<QBIndex::CCachedFile> file = QBIndex::OpenCachedFile();
 //   file->Write(&record, sizeof(record));
 //   …
-//   file->Seek(0, CFileBase::kBegin);
+//   file->Seek(0);
 //   while (file->Read(&record, sizeof(record)) == sizeof(record)) …
 #ifndef STORAGE_STREAMS_CACHED_FILE_H_
 #define STORAGE_STREAMS_CACHED_FILE_H_
@@ -19,32 +19,27 @@ namespace QBIndex {
 
 // Keeps one window of the file in memory, which larger reads and writes bypass. The last handle
 // closes the file.
-class CCachedFile final : public CFileBase, public EngineObject<> {
+class CCachedFile final : public EngineObject<> {
  public:
   static constexpr uint32_t kWindow = 0x10000;
 
   // An open file that is read and written by nobody else.
   explicit CCachedFile(CFile file) : file_(std::move(file)) {}
-  ~CCachedFile() override { Abort(); }
 
-  bool IsOpen() const { return file_.IsOpen(); }
   const String& Path() const { return file_.Path(); }
 
-  uint32_t Read(void* buffer, uint32_t count) override;
+  uint32_t Read(void* buffer, uint32_t count);  // fewer only at the end
   // For a single read at another place: leaves the window and the position alone.
   uint32_t ReadAt(uint64_t offset, void* buffer, uint32_t count) {
     WriteBack();
     return file_.ReadAt(offset, buffer, count);
   }
-  void Write(const void* bytes, uint32_t count) override;
-  uint64_t Seek(int64_t offset, uint32_t origin) override;
-  uint64_t GetPosition() const override;
-  uint64_t GetLength() const override;
-  void SetEndOfFile() override;
-  void WriteBack();  // to the file, without waiting for the disk
-  void Flush() override;
-  void Close() override;
-  void Abort() override;
+  void Write(const void* bytes, uint32_t count);
+  void Seek(uint64_t position) { position_ = position; }  // beyond the end is allowed
+  uint64_t GetPosition() const { return position_; }
+  uint64_t GetLength() const;
+  // To the file, without waiting for the disk. What is not written back goes with the last handle.
+  void WriteBack();
 
  private:
   static constexpr uint64_t kNowhere = ~uint64_t{0};  // behind every position
@@ -66,9 +61,9 @@ class CCachedFile final : public CFileBase, public EngineObject<> {
 CHndl<CCachedFile> OpenCachedFile(std::u16string_view path = {});
 
 // A text in a scratch file: a 32-bit count of units, then the units.
-void WriteText(std::u16string_view text, CFileBase& file);
+void WriteText(std::u16string_view text, CCachedFile& file);
 // Throws when the file ends before the text does.
-void ReadText(String* text, CFileBase& file);
+void ReadText(String* text, CCachedFile& file);
 
 }  // namespace QBIndex
 

@@ -25,37 +25,18 @@ class CZWordFileStream final : public CZWordStream {
  public:
   CZWordFileStream(Mode mode, uint32_t words, ComPtr<LE::ISequentialFile> file, const String& name)
       : CZWordStream(mode, std::min(words, kMostWords)), file_(std::move(file)), name_(name) {
-    if (mode == kReading) size_ = GetSize();
-    Reset();
+    if (mode == kWriting) return;
+    size_ = GetSize();
+    count_ = 0;
   }
 
-  void SwitchToRead() override {
-    CZWordStream::SwitchToRead();
-    size_ = GetSize();
-  }
-  void Flush() override {
-    if (position_ > 0) WriteBuffer();
-  }
-  void Close() override {
+  void Close() {
     if (mode_ == kWriting && position_ > 0) WriteBuffer();
     CheckFile(file_->Close());
   }
-  void Abort() override { file_->Close(); }
-  void Reset() override {
-    CZWordStream::Reset();
-    if (mode_ == kReading) count_ = 0;
-  }
-  void Retract(uint32_t count) override {
-    const uint32_t buffered = std::min(count, position_);
-    CZWordStream::Retract(buffered);
-    const uint64_t before = uint64_t{count - buffered} * 4;
-    if (before == 0) return;
-    if (before > base_) throw CArchiveException();
-    Restart(base_ - before);
-  }
 
   // Of the next word, in bytes.
-  uint64_t GetPosition() const { return base_ + BufferByteOffset(); }
+  uint64_t GetPosition() const { return base_ + uint64_t{position_} * 4; }
   void Seek(uint64_t position) {
     if (position == GetPosition()) return;
     if (mode_ == kWriting) {
@@ -101,7 +82,8 @@ class CZWordFileStream final : public CZWordStream {
   void Restart(uint64_t base) {
     base_ = base;
     placed_ = false;
-    Reset();
+    position_ = 0;
+    if (mode_ == kReading) count_ = 0;
   }
   // Prepares a transfer at `position`. Only a successful one sets placed_ again.
   void Place(uint64_t position) {
@@ -142,8 +124,7 @@ CCompFileStream::CCompFileStream(Mode mode) : CCompStream(mode) {}
 CCompFileStream::~CCompFileStream() {
   try {
     Close();
-  } catch (...) {
-    Abort();
+  } catch (...) {  // whoever wants to know has called Close
   }
 }
 
@@ -160,18 +141,8 @@ void CCompFileStream::Open(const String& name, uint32_t words, CSimpleFileFactor
     file = plain;
   }
   if (Failed(hr)) ThrowFileError(hr, name);
-  OpenFile(std::move(file), name, words);
-}
-
-void CCompFileStream::OpenMemory(uint32_t growth, uint32_t words) {
-  Close();
-  OpenFile(MakeObject<LE::SystemFile<CMemFile>>(growth), String(), words);
-}
-
-void CCompFileStream::OpenFile(ComPtr<LE::ISequentialFile> file, const String& name,
-                               uint32_t words) {
   // Most components of a small index are shorter than a buffer.
-  if (uint64_t size; mode_ == kReading && Succeeded(file->GetSize(&size))) {
+  if (uint64_t size; reads && Succeeded(file->GetSize(&size))) {
     words = static_cast<uint32_t>(std::min<uint64_t>(words, size / 4 + 1));
   }
   file_ = std::make_unique<CZWordFileStream>(mode_, words, std::move(file), name);
@@ -190,11 +161,6 @@ void CCompFileStream::Close() {
   file->Close();
 }
 
-void CCompFileStream::Abort() {
-  CCompStream::Abort();
-  file_.reset();
-}
-
 void CCompFileStream::SeekByte(uint64_t position) {
   const uint32_t beyond = position % 4;
   if (mode_ == kWriting) {
@@ -211,14 +177,6 @@ uint64_t CCompFileStream::AlignToWord() {
   if (HasPendingBits()) FlushWord();
   Start(&File());
   return file_->GetPosition();
-}
-
-void CCompFileStream::SwitchToRead() {
-  if (mode_ == kReading) return SeekByte(0);
-  SeekByte(0);  // all that was written is in the file
-  file_->SwitchToRead();
-  mode_ = kReading;
-  Start(file_.get());
 }
 
 uint64_t CCompFileStream::Tell() const {

@@ -33,24 +33,17 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
 
   explicit CCompFileStream(Mode mode);
   // Closes an open stream. Nobody learns of a failure then, so a writer calls Close.
-  ~CCompFileStream() override;
+  ~CCompFileStream();
 
   // A component of the factory or, without one, a file at that path; a writer makes it anew.
   // `words` is the size of the buffer. A failure throws and leaves the stream closed.
   void Open(const String& name, uint32_t words, CSimpleFileFactoryI* factory = nullptr);
-  // Over memory that grows by `growth` bytes: for scratch data.
-  void OpenMemory(uint32_t growth, uint32_t words);
-
-  // Flush brings the data to the file and does not wait for the disk.
-  void Close() override;
-  void Abort() override;
+  void Close();
 
   // A writer's position must be a multiple of 4; what is written then replaces what is there.
   void SeekByte(uint64_t position);
   // Writing: ends the current word, padded with zeros, and returns the position of the next.
   uint64_t AlignToWord();
-  // Turns a writer into a reader of the same file, at its start.
-  void SwitchToRead();
   // Reading: the first byte of which no bit has been read. Writing: where the next whole byte goes.
   uint64_t Tell() const;
   uint64_t GetSize() const;  // of the file, in bytes
@@ -60,7 +53,6 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   HmCriticalSection& GetLock() { return lock_; }
 
  private:
-  void OpenFile(ComPtr<LE::ISequentialFile> file, const String& name, uint32_t words);
   CZWordFileStream& File() const;
 
   std::unique_ptr<CZWordFileStream> file_;  // null when closed

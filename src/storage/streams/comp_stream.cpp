@@ -10,48 +10,15 @@ CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
   buffer_ = std::make_unique_for_overwrite<uint32_t[]>(capacity);
 }
 
-void CZWordStream::Retract(uint32_t count) {
-  if (count > position_) throw CArchiveException();
-  position_ -= count;
-}
-
 void CZWordStream::RefillEmpty() {
   if (position_ > count_) throw CArchiveException();
   Refill();
   if (position_ >= count_) throw CArchiveException();
 }
 
-CCompStream::~CCompStream() {
-  if (!words_) return;
-  try {
-    if (HasPendingBits()) FlushWord();
-  } catch (...) {
-    words_->Abort();
-  }
-}
-
-void CCompStream::Flush() {
-  if (mode_ == kReading) throw CNotSupportedException();
-  if (HasPendingBits()) {
-    Words().Put(word_);
-    provisional_ = true;
-  }
-  Words().Flush();
-}
-
 void CCompStream::Close() {
   if (HasPendingBits()) FlushWord();
   words_ = nullptr;
-}
-
-void CCompStream::Abort() {
-  if (words_) words_->Abort();
-  words_ = nullptr;
-}
-
-void CCompStream::TakeBackWord() {
-  Words().Retract(1);
-  provisional_ = false;
 }
 
 void CCompStream::FlushWord() {

@@ -33,7 +33,7 @@ namespace Vrel {
 // Buffers of words go to storage as they lie in memory.
 static_assert(std::endian::native == std::endian::little);
 
-// Root of the engine's streams. Close reports failures; Abort gives up what is not stored yet.
+// Every stream either writes or reads.
 class CZStream {
  public:
   enum Mode : uint32_t { kWriting = 0, kReading = 1 };
@@ -41,14 +41,9 @@ class CZStream {
   explicit CZStream(Mode mode) : mode_(mode) {}
   CZStream(const CZStream&) = delete;
   CZStream& operator=(const CZStream&) = delete;
-  virtual ~CZStream() = default;
-  virtual bool IsOpen() const = 0;
-  virtual void Flush() = 0;
-  virtual void Close() = 0;
-  virtual void Abort() = 0;
 
  protected:
-  Mode mode_;
+  const Mode mode_;
 };
 
 // The buffer of words between a bit stream and its storage. This base keeps the buffer; derived
@@ -56,21 +51,7 @@ class CZStream {
 class CZWordStream : public CZStream {
  public:
   CZWordStream(Mode mode, uint32_t capacity);
-  bool IsOpen() const override { return open_; }
-  void Flush() override {}  // the stored words and the storage itself
-  void Close() override { open_ = false; }
-  void Abort() override { open_ = false; }
-  virtual void SwitchToRead() {
-    mode_ = kReading;
-    Reset();
-  }
-  // Takes back the last `count` stored words, or steps back in reading; also across the start of
-  // the buffer. Throws CArchiveException when there are not so many.
-  virtual void Retract(uint32_t count);
-  // Starts anew with an empty buffer, wherever the storage is positioned.
-  virtual void Reset() { position_ = 0; }
-  // Bytes between the start of the buffer and the next word.
-  uint64_t BufferByteOffset() const { return uint64_t{position_} * 4; }
+  virtual ~CZWordStream() = default;
 
   void Put(uint32_t word) {
     if (position_ >= capacity_) throw CArchiveException();
@@ -101,7 +82,6 @@ class CZWordStream : public CZStream {
   uint32_t capacity_;
   uint32_t count_;         // valid words in reading, capacity_ in writing
   uint32_t position_ = 0;  // words taken or stored
-  bool open_ = true;
 
  private:
   friend class CBitWindow;
@@ -112,21 +92,14 @@ class CCompStream : public CZStream {
  public:
   // `words` has the same mode and outlives the stream's use of it.
   explicit CCompStream(Mode mode, CZWordStream* words = nullptr) : CZStream(mode) { Start(words); }
-  // Cleans up after a failure; a writer that went well has been closed.
-  ~CCompStream() override;
 
-  bool IsOpen() const override { return words_ != nullptr; }
-  // Brings everything written so far to storage, without ending the word.
-  void Flush() override;
-  void Close() override;
-  void Abort() override;
+  bool IsOpen() const { return words_ != nullptr; }
+  void Close();  // a writer that is not closed loses its last word
 
   // ---- Writing ----
 
   // The low `bits` bits of a value that has no others; up to 64.
   void Write(uint64_t value, uint32_t bits) {
-    if (provisional_) [[unlikely]]
-      TakeBackWord();
     if (bits > 32) {
       WriteSome(static_cast<uint32_t>(value), 32);
       value >>= 32;
@@ -164,9 +137,8 @@ class CCompStream : public CZStream {
     words_ = words;
     word_ = 0;
     bit_count_ = mode_ == kReading ? 32 : 0;
-    provisional_ = false;
   }
-  bool HasPendingBits() const { return mode_ == kWriting && !provisional_ && bit_count_ > 0; }
+  bool HasPendingBits() const { return mode_ == kWriting && bit_count_ > 0; }
 
   CZWordStream* words_;  // not owned; null when closed
 
@@ -181,7 +153,6 @@ class CCompStream : public CZStream {
     if (!words_) throw CNotSupportedException();
     return *words_;
   }
-  void TakeBackWord();
 
   void WriteSome(uint64_t value, uint32_t bits) {  // up to 32
     uint64_t filled = word_ | value << bit_count_;
@@ -210,7 +181,6 @@ class CCompStream : public CZStream {
 
   uint32_t word_;
   uint32_t bit_count_;  // placed in word_, or consumed of it; a reader never rests at 0
-  bool provisional_;    // Flush has stored the partial word; the next write takes it back
 };
 
 // Appends `bits` bits to a vector or text. A damaged count takes no memory: it is only believed as

@@ -4,8 +4,7 @@
 //   CCompStream out(CZStream::kWriting, &words);
 //   …
 //   out.Close();
-//   words.SwitchToRead();                          // from the first word
-//   CCompStream in(CZStream::kReading, &words);
+//   … words.GetWords() …
 #ifndef STORAGE_STREAMS_WORD_MEM_STREAM_H_
 #define STORAGE_STREAMS_WORD_MEM_STREAM_H_
 
@@ -20,10 +19,6 @@ class CZWordMemStream final : public CZWordStream {
  public:
   // A writer; the room grows when it is full.
   explicit CZWordMemStream(uint32_t capacity = 256) : CZWordStream(kWriting, capacity) {}
-  // A reader of a copy of these words.
-  explicit CZWordMemStream(std::span<const uint32_t> words)
-      : CZWordMemStream(static_cast<uint32_t>(words.size()),
-                        [&](uint32_t* out) { std::copy(words.begin(), words.end(), out); }) {}
   // A reader of `count` words that fill(uint32_t* out) puts there.
   template <class Fill>
   CZWordMemStream(uint32_t count, Fill&& fill) : CZWordStream(kReading, count + 1) {
@@ -31,10 +26,7 @@ class CZWordMemStream final : public CZWordStream {
     count_ = count;
   }
 
-  void SwitchToRead() override {
-    if (mode_ == kWriting) count_ = position_;
-    CZWordStream::SwitchToRead();
-  }
+  void Reset() { position_ = 0; }  // to the first word
   // Written so far, or all there are to read.
   std::span<const uint32_t> GetWords() const {
     return {buffer_.get(), mode_ == kWriting ? position_ : count_};

@@ -19,17 +19,13 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/mm_file.h"
 #include "storage/streams/component_stream.h"
-#include "temp_folder.h"
+#include "storage/written_stream.h"
 
 namespace Vrel {
 
 template <std::invocable<CCompFileStream&> Write>
 CHndl<IStreamAdapter> CompressedComponent(Write&& write) {
-  auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-  stream->OpenMemory(4096, 64);
-  write(*stream);
-  stream->SwitchToRead();
-  return MakeEngineObject<CCompressedStream>(std::move(stream));
+  return MakeEngineObject<CCompressedStream>(WrittenStream(write));
 }
 
 // The same bytes, mapped and read through a buffer. `bytes` of a compressed one must fill whole

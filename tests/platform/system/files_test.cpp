@@ -704,26 +704,25 @@ TEST(CFile, ReadsWritesAndCutsBeyondFourGiB) {
   CFile file;
   ASSERT_TRUE(file.Open(folder / u"big", FileMode::kCreate));
   constexpr uint64_t kFar = 5ull << 30;
-  EXPECT_EQ(kFar, file.Seek(kFar, CFile::kBegin));
+  file.Seek(kFar);
   file.Write("0123456789", 10);
   EXPECT_EQ(kFar + 10, file.GetLength());
   EXPECT_EQ(kFar + 10, file.GetPosition());
   char buffer[100] = {};
-  EXPECT_EQ(kFar + 4, file.Seek(-6, CFile::kCurrent));
+  file.Seek(kFar + 4);
   EXPECT_EQ(6u, file.Read(buffer, 100));
   EXPECT_STREQ("456789", buffer);
   EXPECT_EQ(0u, file.Read(buffer, 100));
-  EXPECT_EQ(kFar - 30, file.Seek(-40, CFile::kEnd));
+  file.Seek(kFar - 30);
   EXPECT_EQ(40u, file.Read(buffer, 100));
   EXPECT_EQ(7u, file.ReadAt(kFar + 3, buffer, 100));
   EXPECT_EQ(0, memcmp("3456789", buffer, 7));
   EXPECT_EQ(kFar + 10, file.GetPosition());
 
-  file.Seek(3, CFile::kBegin);
+  file.Seek(3);
   file.SetEndOfFile();
   EXPECT_EQ(3u, file.GetLength());
-  EXPECT_THROW(file.Seek(-1, CFile::kBegin), CFileException);
-  EXPECT_THROW(file.Seek(0, 3), CNotSupportedException);
+  EXPECT_THROW(file.Seek(UINT64_MAX), CFileException);
   EXPECT_EQ(3u, file.GetPosition());
   file.Flush();
 }
@@ -745,7 +744,7 @@ TEST(CFile, FailuresAreThrownWithTheirCause) {
   char byte;
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Read(&byte, 1); }));
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Write(&byte, 1); }));
-  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Seek(0, 0); }));
+  EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Seek(0); }));
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.GetLength(); }));
   EXPECT_EQ(kErrorNotOpen, cause([&] { closed.Flush(); }));
   closed.Close();
@@ -835,25 +834,6 @@ TEST(CFile, ScratchFilesHaveNoNameAndNoPast) {
   EXPECT_EQ("kept", ReadText(folder / u"kept"));
   EXPECT_EQ(kErrorAccessDenied, ErrorOf([&] { return first.CreateScratch(folder / u""); }));
   EXPECT_EQ(kErrorPathNotFound, ErrorOf([&] { return first.CreateScratch(folder / u"none/x"); }));
-}
-
-TEST(CMemFile, BehavesAsAFile) {
-  CMemFile file(16);
-  file.Write("0123456789", 10);
-  EXPECT_EQ(12u, file.Seek(2, CFile::kEnd));
-  char buffer[20];
-  EXPECT_EQ(0u, file.Read(buffer, 20));
-  file.Write("x", 1);
-  EXPECT_EQ(13u, file.GetLength());
-  file.Seek(8, CFile::kBegin);
-  EXPECT_EQ(5u, file.Read(buffer, 20));
-  EXPECT_EQ(std::string("89\0\0x", 5), std::string(buffer, 5));
-  file.Seek(1, CFile::kBegin);
-  file.SetEndOfFile();
-  EXPECT_EQ(1u, file.GetLength());
-  file.Seek(INT64_MAX, CFile::kBegin);
-  EXPECT_THROW(file.Write("x", 1), CMemoryException);
-  EXPECT_EQ(1u, file.GetLength());
 }
 
 TEST(OpenLog, WritesAtTheEnd) {

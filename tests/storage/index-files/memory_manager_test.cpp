@@ -9,6 +9,7 @@
 #include "storage/index-files/comp_storage_writer.h"
 #include "storage/index-files/fc_comp_storage.h"
 #include "storage/index-files/whole_db_records.h"
+#include "storage/written_stream.h"
 
 namespace Vrel {
 
@@ -186,10 +187,8 @@ class StoredValues final : public Component {
   StoredValues(uint32_t count, uint32_t per_block) {
     std::vector<uint32_t> values(count);
     for (uint32_t i = 0; i < count; ++i) values[i] = i * 7;
-    auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    stream->OpenMemory(4096, 64);
-    StoreValues<uint32_t>(values, *stream, per_block);
-    stream->SwitchToRead();
+    const auto stream =
+        WrittenStream([&](CCompFileStream& out) { StoreValues<uint32_t>(values, out, per_block); });
     storage = MakeEngineObject<CFCCompStorage<uint32_t>>(stream, 0, 1000);
   }
   uint64_t GetMemoryWanted() override { return storage->GetMemoryWanted(); }

@@ -16,7 +16,7 @@
 #include "storage/index-files/mm_file.h"
 #include "storage/sort/tmp_file_array.h"
 #include "storage/test_tracker.h"
-#include "temp_folder.h"
+#include "storage/written_stream.h"
 
 namespace Vrel {
 
@@ -25,18 +25,9 @@ namespace {
 using QBIndex::CCompStorageWriter;
 using testing::ElementsAre;
 
-CHndl<CCompFileStream> NewStream() {
-  auto stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-  stream->OpenMemory(4096, 64);
-  return stream;
-}
-
 template <class T>
 CHndl<CCompFileStream> Store(const std::vector<T>& values, uint32_t per_block, bool wide = true) {
-  auto stream = NewStream();
-  StoreValues<T>(values, *stream, per_block, wide);
-  stream->SwitchToRead();
-  return stream;
+  return WrittenStream([&](CCompFileStream& out) { StoreValues<T>(values, out, per_block, wide); });
 }
 
 std::vector<uint32_t> Words(CCompFileStream& stream) {
@@ -47,10 +38,9 @@ std::vector<uint32_t> Words(CCompFileStream& stream) {
 }
 
 CHndl<CCompFileStream> StreamOf(const std::vector<uint32_t>& words) {
-  auto stream = NewStream();
-  for (uint32_t word : words) stream->WriteUInt32(word);
-  stream->SwitchToRead();
-  return stream;
+  return WrittenStream([&](CCompFileStream& out) {
+    for (uint32_t word : words) out.WriteUInt32(word);
+  });
 }
 
 template <class T>
@@ -126,15 +116,16 @@ TEST(ValueStorage, TakesArraysInScratchFiles) {
   CTmpFileArray<uint32_t> values;
   values.Create(folder / u"values.la", 8);
   for (uint32_t value : RandomValues(1000)) values.Append(value);
-  const auto stream = NewStream();
-  StoreValues<uint32_t>(values, *stream, 64);
-  stream->SwitchToRead();
-  EXPECT_EQ(ReadAll(*Open<uint32_t>(stream)), RandomValues(1000));
+  EXPECT_EQ(ReadAll(*Open<uint32_t>(WrittenStream(
+                [&](CCompFileStream& out) { StoreValues<uint32_t>(values, out, 64); }))),
+            RandomValues(1000));
 
   for (uint32_t i = 0; i < 20000; ++i) values.Append(i);
   const auto tracker = MakeObject<Tracker>();
   tracker->cancel_at = 0;
-  EXPECT_THROW(StoreValues<uint32_t>(values, *NewStream(), 64, true, tracker.Get(), 50),
+  EXPECT_THROW(WrittenStream([&](CCompFileStream& out) {
+                 StoreValues<uint32_t>(values, out, 64, true, tracker.Get(), 50);
+               }),
                CException);
   EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 50);
 }
@@ -178,20 +169,19 @@ TEST(ValueStorage, ReadsTextsAsNumbers) {
 // Line feeds may also stand only between the texts. One text too few is still damage.
 TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
   const auto open = [](const String& text) {
-    const auto stream = NewStream();
-    for (uint32_t word : {0, 3, 3}) stream->WriteUInt32(word);
-    const uint32_t block = static_cast<uint32_t>(stream->AlignToWord());
-    WriteGroupCode(7, 3, *stream);
-    stream->WriteBit(0);
-    WriteGroupCode(7, text.size() * 2, *stream);
-    stream->WriteBits(text.data(), text.size() * 16);
-    const uint32_t directory = static_cast<uint32_t>(stream->AlignToWord());
-    QBIndex::CUINT32Compressor().Compress({&block, 1}, *stream);
-    stream->AlignToWord();
-    stream->SeekByte(0);
-    stream->WriteUInt32(directory);
-    stream->SwitchToRead();
-    return Open<String>(stream);
+    return Open<String>(WrittenStream([&](CCompFileStream& out) {
+      for (uint32_t word : {0, 3, 3}) out.WriteUInt32(word);
+      const uint32_t block = static_cast<uint32_t>(out.AlignToWord());
+      WriteGroupCode(7, 3, out);
+      out.WriteBit(0);
+      WriteGroupCode(7, text.size() * 2, out);
+      out.WriteBits(text.data(), text.size() * 16);
+      const uint32_t directory = static_cast<uint32_t>(out.AlignToWord());
+      QBIndex::CUINT32Compressor().Compress({&block, 1}, out);
+      out.AlignToWord();
+      out.SeekByte(0);
+      out.WriteUInt32(directory);
+    }));
   };
   EXPECT_THAT(ReadAll(*open(u"a\nb\nc")), ElementsAre(u"a", u"b", u"c"));
   EXPECT_THROW(open(u"a\nb")->GetAt(0), CArchiveException);
@@ -199,24 +189,27 @@ TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
 
 // The columns of a table: their blocks interleave.
 TEST(ValueStorage, SharesItsStreamWithOthers) {
-  const auto stream = NewStream();
-  stream->Write(5, 3);
-  CCompStorageWriter<uint32_t> ids(*stream, 100);
-  CCompStorageWriter<String> names(*stream, 64);
   const std::vector<uint32_t> values = RandomValues(1000);
-  for (uint32_t value : values) {
-    ids.Add(value);
-    names.Add(Format("%u", value));
-  }
-  names.Finish();
-  ids.Finish();
-  stream->WriteUInt32(77);  // the stream stands behind both
-  const uint64_t end = stream->AlignToWord();
-  stream->SwitchToRead();
+  uint64_t ids_start = 0, names_start = 0, end = 0;
+  const auto stream = WrittenStream([&](CCompFileStream& out) {
+    out.Write(5, 3);
+    CCompStorageWriter<uint32_t> ids(out, 100);
+    CCompStorageWriter<String> names(out, 64);
+    for (uint32_t value : values) {
+      ids.Add(value);
+      names.Add(Format("%u", value));
+    }
+    names.Finish();
+    ids.Finish();
+    ids_start = ids.GetStart();
+    names_start = names.GetStart();
+    out.WriteUInt32(77);  // the stream stands behind both
+    end = out.AlignToWord();
+  });
   EXPECT_EQ(stream->GetSize(), end);
 
-  const auto read_ids = Open<uint32_t>(stream, 2, ids.GetStart());
-  const auto read_names = Open<String>(stream, 2, names.GetStart());
+  const auto read_ids = Open<uint32_t>(stream, 2, ids_start);
+  const auto read_names = Open<String>(stream, 2, names_start);
   for (size_t i = 0; i < values.size(); ++i) {
     ASSERT_EQ(read_ids->GetAt(i), values[i]);
     ASSERT_EQ(read_names->GetAt(i), Format("%u", values[i]));
@@ -224,13 +217,12 @@ TEST(ValueStorage, SharesItsStreamWithOthers) {
 }
 
 TEST(ValueStorage, RefusesWhatItCannotDo) {
-  const auto stream = NewStream();
-  EXPECT_THROW(CCompStorageWriter<uint32_t>(*stream, 0), CNotSupportedException);
-  EXPECT_THROW(CCompStorageWriter<uint32_t>(*stream, 1 << 25), CNotSupportedException);
-
-  // Left without Finish: empty, whatever was added.
-  CCompStorageWriter<uint32_t>(*stream, 1).Add(5);
-  stream->SwitchToRead();
+  const auto stream = WrittenStream([](CCompFileStream& out) {
+    EXPECT_THROW(CCompStorageWriter<uint32_t>(out, 0), CNotSupportedException);
+    EXPECT_THROW(CCompStorageWriter<uint32_t>(out, 1 << 25), CNotSupportedException);
+    // Left without Finish: empty, whatever was added.
+    CCompStorageWriter<uint32_t>(out, 1).Add(5);
+  });
   EXPECT_EQ(Open<uint32_t>(stream)->GetCount(), 0);
 
   // A full disk must not pass for a storage.
@@ -238,7 +230,6 @@ TEST(ValueStorage, RefusesWhatItCannotDo) {
   full.Open(u"/dev/full", 1024);
   const std::vector<uint32_t> values = RandomValues(100);
   EXPECT_THROW(StoreValues<uint32_t>(values, full, 10), CFileException);
-  full.Abort();
 
   const auto storage = Open<uint32_t>(Store<uint32_t>({1, 2, 3}, 2));
   uint32_t out[3];
@@ -458,13 +449,13 @@ TEST(ValueStorageCache, KeepsNumbersWithoutTheirTexts) {
 // Three storages of one stream, read while their limits change and managers come and go.
 TEST(ValueStorageThreads, ReadTheSameStream) {
   const std::vector<uint32_t> values = RandomValues(3000);
-  const auto stream = NewStream();
   std::vector<uint64_t> starts;
-  for (uint32_t per_block : {16, 100, 512}) {
-    starts.push_back(stream->AlignToWord());
-    StoreValues<uint32_t>(values, *stream, per_block);
-  }
-  stream->SwitchToRead();
+  const auto stream = WrittenStream([&](CCompFileStream& out) {
+    for (uint32_t per_block : {16, 100, 512}) {
+      starts.push_back(out.AlignToWord());
+      StoreValues<uint32_t>(values, out, per_block);
+    }
+  });
   std::vector<CHndl<CFCCompStorage<uint32_t>>> storages;
   const auto manager = MakeEngineObject<CountingManager>();
   for (uint64_t start : starts) {

@@ -42,7 +42,7 @@ uint64_t RandomValue(std::mt19937& random, uint32_t bits) {
   return bits == 0 ? 0 : value >> (64 - bits);
 }
 
-// Writes values, aligns, flushes in the middle of words and goes back to replace words.
+// Writes values, aligns and goes back to replace words.
 BitModel WriteAtRandom(CCompFileStream& out, std::mt19937& random) {
   BitModel model;
   for (int i = 0; i < 3000; ++i) {
@@ -51,9 +51,6 @@ BitModel WriteAtRandom(CCompFileStream& out, std::mt19937& random) {
     out.Write(value, bits);
     model.Write(value, bits);
     switch (random() % 16) {
-      case 0:
-        out.Flush();
-        break;
       case 1:
         model.place = (model.place + 31) / 32 * 32;
         EXPECT_EQ(model.place / 8, out.AlignToWord());
@@ -100,13 +97,6 @@ TEST(CompFileStream, WritesInAnyOrderAndReadsAnyPlace) {
     CCompFileStream in(CZStream::kReading);
     in.Open(folder / u"3.ggd", words);
     ReadAtRandom(in, model, random);
-
-    CCompFileStream scratch(CZStream::kWriting);
-    scratch.OpenMemory(100, words);
-    const BitModel again = WriteAtRandom(scratch, random);
-    scratch.SwitchToRead();
-    EXPECT_EQ(again.words[0], scratch.ReadUInt32());
-    ReadAtRandom(scratch, again, random);
   }
 }
 
@@ -150,7 +140,7 @@ TEST(CompFileStream, ReportsWhatTheFileCannotDo) {
   out.Open(u"/dev/full", 2);
   out.WriteUInt32(1);
   EXPECT_EQ(kErrorDiskFull, cause([&] { out.WriteUInt32(2); }));
-  out.Abort();
+  EXPECT_EQ(kErrorDiskFull, cause([&] { out.Close(); }));
   out.Open(u"/dev/full", 2);
   out.WriteBit(1);
   EXPECT_EQ(kErrorDiskFull, cause([&] { out.Close(); }));

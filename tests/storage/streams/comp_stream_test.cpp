@@ -6,7 +6,6 @@
 
 #include "storage/streams/bit_window.h"
 #include "storage/streams/paged_words.h"
-#include "storage/streams/word_mem_stream.h"
 
 namespace Vrel {
 
@@ -35,8 +34,7 @@ TEST(CompStream, PacksValuesLowestBitFirst) {
               ElementsAre(0x2345678F, 0x34567891, 0xBCDEF012, 0x0000000A, 0x00000000, 0x00000001));
 }
 
-// Every write followed by its read, for all places in a word and all sizes, with flushes between;
-// the bits must come out as if nobody had flushed, whatever call reads them.
+// Every write followed by its read, for all places in a word and all sizes, whatever call reads them.
 TEST(CompStream, ReadsBackWhatWasWrittenAcrossWordsAndBuffers) {
   std::mt19937_64 random(1);
   for (uint32_t capacity : {1, 2, 3, 64}) {
@@ -45,23 +43,17 @@ TEST(CompStream, ReadsBackWhatWasWrittenAcrossWordsAndBuffers) {
       uint32_t bits;
     };
     std::vector<Value> values;
-    PagedWords plain(capacity), flushed(capacity);
-    CCompStream out(CZStream::kWriting, &plain), out_flushed(CZStream::kWriting, &flushed);
+    PagedWords written(capacity);
+    CCompStream out(CZStream::kWriting, &written);
     for (int i = 0; i < 4000; ++i) {
       uint32_t bits = static_cast<uint32_t>(random() % 65);
       values.push_back({LowBits(random(), bits), bits});
       out.Write(values.back().value, bits);
-      out_flushed.Write(values.back().value, bits);
-      if (random() % 3 == 0) out_flushed.Flush();
-      if (random() % 9 == 0) out_flushed.Flush();
     }
     out.Close();
-    plain.Close();
-    out_flushed.Close();
-    flushed.Close();
-    ASSERT_EQ(plain.storage, flushed.storage);
+    written.Close();
 
-    PagedWords words(capacity, plain.storage);
+    PagedWords words(capacity, written.storage);
     CCompStream in(CZStream::kReading, &words);
     for (size_t i = 0; i < values.size();) {
       auto [value, bits] = values[i];
@@ -110,32 +102,25 @@ TEST(CompStream, LoadsNothingBeyondTheBitsThatAreRead) {
   EXPECT_THROW(CBitWindow(in).Read(1), CArchiveException);
 }
 
-TEST(CompStream, StoresTheLastWordOnceAndReportsItsFailure) {
+TEST(CompStream, StoresTheLastWordAndReportsItsFailure) {
   PagedWords words(4);
-  {
-    CCompStream out(CZStream::kWriting, &words);
-    out.WriteBit(1);
-    out.Flush();
-    out.Flush();
-    out.Close();
-    EXPECT_THROW(out.WriteUInt32(1), CNotSupportedException);
-  }
+  CCompStream out(CZStream::kWriting, &words);
+  out.WriteBit(1);
+  out.Close();
+  EXPECT_THROW(out.WriteUInt32(1), CNotSupportedException);
   words.Close();
   EXPECT_THAT(words.storage, ElementsAre(1));
 
   PagedWords full(1);
   full.full = true;
-  {
-    CCompStream out(CZStream::kWriting, &full);
-    out.WriteBit(1);
-    EXPECT_THROW(out.Close(), CException);
-  }
-  EXPECT_TRUE(full.aborted);
+  CCompStream failing(CZStream::kWriting, &full);
+  failing.WriteBit(1);
+  EXPECT_THROW(failing.Close(), CException);
 }
 
 TEST(CompStream, AppendsTextsAndRefusesDamagedCounts) {
-  CZWordMemStream words;
-  CCompStream out(CZStream::kWriting, &words);
+  PagedWords written(16);
+  CCompStream out(CZStream::kWriting, &written);
   String text(5000, u'ß');
   for (const String& written : {text, String()}) {
     out.Write(1, 1);
@@ -145,7 +130,8 @@ TEST(CompStream, AppendsTextsAndRefusesDamagedCounts) {
   out.Write(1, 1);
   out.WriteUInt32(0xFFFFFFFF);
   out.Close();
-  words.SwitchToRead();
+  written.Close();
+  PagedWords words(16, written.storage);
   CCompStream in(CZStream::kReading, &words);
   const auto read = [&] {
     String read_text;

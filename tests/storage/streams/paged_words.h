@@ -15,28 +15,15 @@ class PagedWords final : public CZWordStream {
   explicit PagedWords(uint32_t capacity) : CZWordStream(kWriting, capacity) {}
   PagedWords(uint32_t capacity, std::vector<uint32_t> words)
       : CZWordStream(kReading, capacity), storage(std::move(words)) {
-    Reset();
+    count_ = 0;
   }
 
-  void Flush() override {
+  void Close() {
     if (position_ > 0) WriteBuffer();
-  }
-  void Close() override { Flush(); }
-  void Abort() override { aborted = true; }
-  void Reset() override {
-    CZWordStream::Reset();
-    place_ = 0;
-    if (mode_ == kReading) position_ = count_ = 0;
-  }
-  void Retract(uint32_t count) override {
-    uint32_t buffered = std::min(count, position_);
-    CZWordStream::Retract(buffered);
-    place_ -= count - buffered;
   }
 
   std::vector<uint32_t> storage;
   bool full = false;  // the next write-back fails
-  bool aborted = false;
   int refills = 0;
 
  private:

@@ -36,9 +36,11 @@ SShpSourceShape Square(double x, double y, double half) {
 
 struct SaverFixture {
   SaverFixture() {
-    for (auto* stream : {&files.storage, &files.helping_cache, &files.relationship}) {
+    const std::pair<CHndl<CCompFileStream>*, const char16_t*> streams[] = {
+        {&files.storage, kShapes}, {&files.helping_cache, kCache}, {&files.relationship, kRecords}};
+    for (const auto& [stream, name] : streams) {
       *stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-      (*stream)->OpenMemory(1 << 16, 256);
+      (*stream)->Open(folder / name, 256);
     }
     files.folder = folder / u"";
     files.field_number = 7;
@@ -57,13 +59,18 @@ struct SaverFixture {
 
   // What a search finds. False when nothing is stored.
   bool Load() {
-    files.storage->SwitchToRead();
     storage = MakeEngineObject<CGGShapeStorage>();
-    return GuardBool([&] { storage->Load(MakeEngineObject<CCompressedStream>(files.storage)); });
+    const auto stream = MakeEngineObject<CCompressedStream>(Written(files.storage, kShapes));
+    return GuardBool([&] { storage->Load(stream); });
   }
-  static std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& stream) {
-    stream->SwitchToRead();
-    return ValueBlocks<uint32_t>(stream, 0).DecodeAll();
+  std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& out, const char16_t* name) {
+    return ValueBlocks<uint32_t>(Written(out, name), 0).DecodeAll();
+  }
+  CHndl<CCompFileStream> Written(const CHndl<CCompFileStream>& out, const char16_t* name) {
+    out->Close();
+    auto in = MakeEngineObject<CCompFileStream>(CZStream::kReading);
+    in->Open(folder / name, 256);
+    return in;
   }
 
   // All of it, for shapes that give no reason to fail.
@@ -73,11 +80,13 @@ struct SaverFixture {
     EXPECT_EQ(saver->GetShapeCount(), shapes.size());
     ASSERT_TRUE(Store() && Load());
     EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 1000);
-    shape_of = ReadValues(files.helping_cache);
-    records_of = ReadValues(files.relationship);
+    shape_of = ReadValues(files.helping_cache, kCache);
+    records_of = ReadValues(files.relationship, kRecords);
     ASSERT_EQ(shape_of.size(), shapes.size());
     EXPECT_EQ(saver->GetShapeCount(), storage->GetShapeCount());
   }
+
+  static constexpr char16_t kShapes[] = u"shapes", kCache[] = u"cache", kRecords[] = u"records";
 
   TempFolder folder;
   // One step is 1.
@@ -241,7 +250,8 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
     extract.saver->AddShape(shape);
   }
   ASSERT_TRUE(extract.Store() && extract.Load());
-  const std::vector<uint32_t> shape_of = SaverFixture::ReadValues(extract.files.helping_cache);
+  const std::vector<uint32_t> shape_of =
+      extract.ReadValues(extract.files.helping_cache, SaverFixture::kCache);
   for (uint32_t id = 0; id < 300; ++id) {
     SShapeData was, is;
     ASSERT_TRUE(source.storage->GetShapeData(id, &was));
