@@ -12,15 +12,17 @@ namespace LE {
 
 std::unique_ptr<CandidateFormatter> CandidateFormatter::Of(IXMLDOMNode* user,
                                                            IConfiguration* definition) {
-  const ComPtr<IXMLDOMNode> own = FindOnlyChild(user, u"format");
-  if (own && !FindOnlyChild(user, u"format_ref")) {
-    auto format = std::make_unique<CandidateFormatter>();
-    format->ReadXml(own.Get());
-    return format;
+  if (const ComPtr<IXMLDOMNode> reference = FindOnlyChild(user, u"format_ref")) {
+    const String name = RequiredAttribute(reference.Get(), u"ref");
+    const CandidateFormatter* const shared = definition->FindCandidateFormatter(name.c_str());
+    if (!shared) Refuse(reference.Get(), u"names no format");
+    return std::make_unique<CandidateFormatter>(*shared);
   }
-  CandidateFormatter* shared = nullptr;
-  Check(definition->GetCandidateFormatter(user, &shared));
-  return shared ? std::make_unique<CandidateFormatter>(*shared) : nullptr;
+  const ComPtr<IXMLDOMNode> own = FindOnlyChild(user, u"format");
+  if (!own) return nullptr;
+  auto format = std::make_unique<CandidateFormatter>();
+  format->ReadXml(own.Get());
+  return format;
 }
 
 CandidateFormatter::CandidateFormatter(const CandidateFormatter& shared) {

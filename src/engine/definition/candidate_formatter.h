@@ -39,7 +39,6 @@ class CandidateFormatter : public VirtualRecordBase {
 
   // The definition's own formats refer to each other: <referred to="one"/>.
   const String& name() const { return name_; }
-  void SetName(String name) { name_ = std::move(name); }
   const std::optional<String>& referred() const { return referred_; }
   void LinkTo(const CandidateFormatter* format) { linked_ = format; }
   const CandidateFormatter* linked() const { return linked_; }

@@ -670,33 +670,10 @@ HRESULT Configuration::CreateRankingStrategy(IRankingStrategy** out) {
   return GuardOut(out, [&] { *out = MakeObject<LocationBasedRankingStrategy>(ranking_).Detach(); });
 }
 
-HRESULT Configuration::GetCandidateFormatter(IXMLDOMNode* node, CandidateFormatter** out) {
-  return GuardOut(out, [&] {
-    std::lock_guard guard(formats_lock_);
-    if (const ComPtr<IXMLDOMNode> reference = FindOnlyChild(node, u"format_ref")) {
-      const String name = RequiredAttribute(reference.Get(), u"ref");
-      *out = FindByName(formats_, &CandidateFormatter::name, name);
-      if (!*out) Refuse(reference.Get(), u"names no format");
-      return S_OK;
-    }
-    const ComPtr<IXMLDOMNode> element = FindOnlyChild(node, u"format");
-    if (!element) return S_FALSE;
-    CandidateFormatter& format = formats_.emplace_back();
-    format.SetName(Format(".%u", formats_.size() - 1));
-    format.ReadXml(element.Get());
-    *out = &format;
-    return S_OK;
-  });
-}
-
-HRESULT Configuration::FindCandidateFormatter(const char16_t* name, CandidateFormatter** out) {
-  if (!out) return E_POINTER;
-  std::lock_guard guard(formats_lock_);
-  const std::u16string_view wanted = name ? name : u"format_completer_label";
-  CandidateFormatter* found = FindByName(formats_, &CandidateFormatter::name, wanted);
-  if (!found) return S_FALSE;
-  *out = const_cast<CandidateFormatter*>(&found->Target());
-  return S_OK;
+const CandidateFormatter* Configuration::FindCandidateFormatter(const char16_t* name) {
+  const CandidateFormatter* const found =
+      FindByName(formats_, &CandidateFormatter::name, name ? name : u"format_completer_label");
+  return found ? &found->Target() : nullptr;
 }
 
 HRESULT Configuration::GetCharacterEquivalencyTable(const char16_t* name,

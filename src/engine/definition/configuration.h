@@ -94,7 +94,6 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   HRESULT GetReverseGeocodingMethod(const char16_t* name, bool* use_spatial_search,
                                     IPluginMethod** method_or_null) override;
   HRESULT GetDataSourceMode(int32_t* out) override;
-  HRESULT GetCandidateFormatter(IXMLDOMNode* node, CandidateFormatter** out) override;
   HRESULT GetDataSourceName(IWorkspaceName** out) override;
   HRESULT CreateNormalizer(int32_t field, IStandardizer** out) override;
   HRESULT GetMinimumMatchScore(double* out) override;
@@ -106,7 +105,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   HRESULT ReadOutputs(OutputDefs* outputs) override;
   HRESULT CreateRankingStrategy(IRankingStrategy** out) override;
   HRESULT GetUnmappedFieldRefs(IStringEnum** out) override;
-  HRESULT FindCandidateFormatter(const char16_t* name, CandidateFormatter** out) override;
+  const CandidateFormatter* FindCandidateFormatter(const char16_t* name) override;
   HRESULT GetSpatialIndexDescs(IUnknownEnum** out) override;
   HRESULT GetLanguageFieldIndex(int32_t* out) override;
   bool MayReadInputComponents() override { return !shared_ || shared_->has_input_components; }
@@ -155,9 +154,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   std::deque<ReverseMethod> reverse_methods_;
   ComPtr<ICoordref> reference_;
   std::vector<TransformedRDQuery::SpatialIndex> spatial_indexes_;  // of the last description
-
-  std::mutex formats_lock_;
-  std::deque<CandidateFormatter> formats_;  // stay where they are
+  std::deque<CandidateFormatter> formats_;
 };
 
 // The definition of a locator beside its file, "<locator>.loc.xml".

@@ -81,8 +81,8 @@ const Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t
   auto found = std::make_shared<LabelFormat>();
   found->has_marks = has_marks;
   found->name = wanted;
-  LE::CandidateFormatter* shared = nullptr;
-  if (state_.model->definition->FindCandidateFormatter(name, &shared) != S_OK) {
+  const LE::CandidateFormatter* shared = state_.model->definition->FindCandidateFormatter(name);
+  if (!shared) {
     shared = address->format.get();
     const uint32_t start =
         state_.grammar->Find(state_.model->inputs.default_grammar_ref(), Symbol::kDefinition);

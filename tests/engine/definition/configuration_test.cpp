@@ -359,23 +359,21 @@ TEST(Configuration, FindsFormats) {
       u"<format name='format_completer_label'><referred to='next'/></format>"
       u"<format_definition name='next'><!-- --><referred to='SHORT'/></format_definition>"
       u"</output_formats>");
-  LE::CandidateFormatter *label = nullptr, *found = nullptr;
-  ASSERT_EQ(definition->FindCandidateFormatter(nullptr, &label), S_OK);
+  const LE::CandidateFormatter* const label = definition->FindCandidateFormatter(nullptr);
+  ASSERT_TRUE(label);
   EXPECT_EQ(label->name(), u"Short");
-  EXPECT_EQ(definition->FindCandidateFormatter(u"none", &found), S_FALSE);
+  EXPECT_FALSE(definition->FindCandidateFormatter(u"none"));
 
   const Document users = FromText(
       u"<u><a><format_ref ref='short'/></a><b><format name='x'><value>b</value></format></b>"
       u"<d/><e><format_ref ref='none'/></e></u>");
-  auto get = [&](const char16_t* user) {
-    return definition->GetCandidateFormatter(Find(users.Get(), user).Get(), &found);
+  const auto of = [&](const char16_t* user) {
+    return LE::CandidateFormatter::Of(Find(users.Get(), user).Get(), definition.Get());
   };
-  EXPECT_EQ(get(u"u/a"), S_OK);
-  EXPECT_EQ(found, label);
-  EXPECT_EQ(get(u"u/b"), S_OK);
-  EXPECT_EQ(found->name(), u".3");
-  EXPECT_EQ(get(u"u/d"), S_FALSE);
-  EXPECT_EQ(get(u"u/e"), E_FAIL);
+  EXPECT_EQ(of(u"u/a")->name(), u"Short");
+  EXPECT_TRUE(of(u"u/b"));
+  EXPECT_FALSE(of(u"u/d"));
+  EXPECT_THROW(of(u"u/e"), StatusError);
 }
 
 TEST(Configuration, HasReverseMethods) {

@@ -73,8 +73,6 @@ struct IConfiguration : IUnknown {
   virtual HRESULT GetReverseGeocodingMethod(const char16_t* name, bool* use_spatial_search,
                                             IPluginMethod** method_or_null) = 0;
   virtual HRESULT GetDataSourceMode(int32_t* out) = 0;  // a DataSourceMode
-  // Formatters belong to the definition, no reference is added. S_FALSE: none.
-  virtual HRESULT GetCandidateFormatter(IXMLDOMNode* node, LE::CandidateFormatter** out) = 0;
   virtual HRESULT GetDataSourceName(IWorkspaceName** out) = 0;
   virtual HRESULT CreateNormalizer(int32_t field, IStandardizer** out) = 0;
   virtual HRESULT GetMinimumMatchScore(double* out) = 0;
@@ -89,8 +87,8 @@ struct IConfiguration : IUnknown {
   virtual HRESULT ReadOutputs(LE::OutputDefs* outputs) = 0;
   virtual HRESULT CreateRankingStrategy(IRankingStrategy** out) = 0;
   virtual HRESULT GetUnmappedFieldRefs(IStringEnum** out) = 0;  // fields that no table holds
-  // Null: "format_completer_label". As GetCandidateFormatter.
-  virtual HRESULT FindCandidateFormatter(const char16_t* name, LE::CandidateFormatter** out) = 0;
+  // Null for an unknown name; without one "format_completer_label". It belongs to the definition.
+  virtual const LE::CandidateFormatter* FindCandidateFormatter(const char16_t* name) = 0;
   virtual HRESULT GetSpatialIndexDescs(
       IUnknownEnum** out) = 0;                              // of ISpatialIndexDesc. S_FALSE: none
   virtual HRESULT GetLanguageFieldIndex(int32_t* out) = 0;  // absent: -1 and S_FALSE
