@@ -7,7 +7,7 @@
 #include "engine/definition/failures.h"
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
-#include "index/writers/broker/broker_index.h"
+#include "index/writers/broker_index.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
@@ -224,7 +224,7 @@ void StoreLocatorWords(CGGDataManager& index, const std::vector<uint32_t>& field
   SetErrorInfo(nullptr);
   const String definition = JoinPath(folder, FileSystemPath(folder).GetName()) + u".loc.xml";
   const HRESULT hr = Guard([&] {
-    StoreBrokerIndex(index, {folder, u" ,-"}, fields, {}, {});
+    StoreBrokerIndex(index, fields, folder);
     return WriteWholeFile(definition, "<locators><locator><plugins/></locator></locators>")
                ? S_OK
                : E_FAIL;
