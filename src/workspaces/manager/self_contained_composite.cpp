@@ -220,7 +220,9 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const std::function<String
 ComPtr<ILocatorName> CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
                                                const String& folder, ILocatorManager2* manager,
                                                const UnknownErrorBase& owner) {
-  return Copier(server, manager, owner).Run(name, folder);
+  FileSystemPath path(folder);
+  path.MakeAbsolute();  // locators store it
+  return Copier(server, manager, owner).Run(name, path.Text());
 }
 
 }  // namespace Vrel

@@ -183,11 +183,14 @@ TEST_F(SelfContainedTest, AKilledCopyLeavesTheOldOneOrTheNewOne) {
     ASSERT_TRUE(
         WriteWholeFile(JoinPath(folder / u"client/data/Freq/Streets", file), "<locators/>"));
   }
-  const auto copy = [&] {
+  const auto copy = [&] {  // into a folder below the current one
     ComPtr<ILocatorName> copied;
-    return manager->CopyCompositeParticipants(NameIn(Open(u"client").Get(), u"City").Get(),
-                                              server.Get(), (folder / u"copy").c_str(),
-                                              copied.Out());
+    const std::filesystem::path current = std::filesystem::current_path();
+    std::filesystem::current_path(folder.Native());
+    const HRESULT hr = manager->CopyCompositeParticipants(
+        NameIn(Open(u"client").Get(), u"City").Get(), server.Get(), u"copy", copied.Out());
+    std::filesystem::current_path(current);
+    return hr;
   };
   // The versions of the copy, of its file and of the composite that it asks.
   const auto find = [&](const char16_t* name = u"City") {
