@@ -27,7 +27,6 @@ bool CPriorityTable::Load(const String& path) {
       priorities_.emplace(std::move(words[0]), priority);
     }
   }
-  path_ = path;
   return true;
 }
 

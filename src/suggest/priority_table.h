@@ -26,10 +26,7 @@ class CPriorityTable {
   // Letter case counts. A name that is not listed has the default priority of the file, or 1.
   double GetPriority(std::u16string_view name) const;
 
-  const String& path() const { return path_; }  // the file that was loaded last
-
  private:
-  String path_;
   std::map<String, double, std::less<>> priorities_;
   double default_ = 1.0;
 };

@@ -30,7 +30,6 @@ TEST(PriorityTable, RefusesOtherLines) {
     ASSERT_TRUE(WriteWholeFile(path, text));
     EXPECT_FALSE(table.Load(path)) << text;
   }
-  EXPECT_EQ(table.path(), u"");
 }
 
 }  // namespace

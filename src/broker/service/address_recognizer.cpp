@@ -13,12 +13,12 @@ namespace Vrel {
 
 bool CSimpleRecognizer::TestDigits(std::u16string_view text, String* description) {
   const bool has_digits = HasNumber(text);
-  if (description) *description += has_digits ? u"ContDigits=True; " : u"ContDigits=False; ";
+  *description += has_digits ? u"ContDigits=True; " : u"ContDigits=False; ";
   return has_digits;
 }
 
 uint32_t CSimpleRecognizer::Recognize(std::u16string_view text, String* description) {
-  if (description) description->clear();
+  description->clear();
   return TestDigits(text, description) ? uint32_t{kHasDigits} : 0;
 }
 
@@ -38,7 +38,7 @@ bool Contains(const ComPtr<IHashDictionary>& texts, const String& text) {
 }
 
 void Describe(std::u16string_view what, std::u16string_view found, String* description) {
-  if (description) description->append(what).append(u": ").append(found).append(u"; ");
+  description->append(what).append(u": ").append(found).append(u"; ");
 }
 
 }  // namespace
@@ -66,7 +66,7 @@ StringArray CAddressRecognizer::GetSearchKeys(std::u16string_view text, String* 
 }
 
 uint32_t CAddressRecognizer::Recognize(std::u16string_view text, String* description) {
-  if (description) description->clear();
+  description->clear();
   String folded;
   const StringArray keys = GetSearchKeys(text, &folded);
   size_t other_keys = 0;

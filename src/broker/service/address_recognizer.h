@@ -28,8 +28,8 @@ class CSimpleRecognizer {
  public:
   virtual ~CSimpleRecognizer() = default;
 
-  // A combination of RecognizerFlag. `description`, which may be null, is replaced by what was
-  // found, for logs: "ContDigits=True; ".
+  // A combination of RecognizerFlag. `description` is replaced by what was found, for logs:
+  // "ContDigits=True; ".
   virtual uint32_t Recognize(std::u16string_view text, String* description);
   // Whether the second text, of a candidate, can be an answer to the first one.
   virtual bool TextsAgree(std::u16string_view first, std::u16string_view second);
@@ -58,7 +58,7 @@ class CAddressRecognizer final : public CSimpleRecognizer {
   // The words by which the data are searched; `folded` may be null.
   StringArray GetSearchKeys(std::u16string_view text, String* folded) const;
 
-  // Each tells whether it found something, and appends to the description, if there is one.
+  // Each tells whether it found something, and appends to the description.
   bool FindStreetName(const StringArray& keys, size_t* other_keys, String* description) const;
   bool FindStreetNameWithType(const StringArray& keys, String* description) const;
   bool FindStreetType(const StringArray& keys, String* description) const;

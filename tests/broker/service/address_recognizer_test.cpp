@@ -58,7 +58,6 @@ TEST_F(AddressRecognizer, FindsThePartsOfAnAddress) {
     String description = u"old";
     EXPECT_EQ(test.flags, recognizer_->Recognize(test.text, &description)) << ToUtf8(test.text);
     if (test.description) EXPECT_EQ(ToUtf8(test.description), ToUtf8(description));
-    EXPECT_EQ(test.flags, recognizer_->Recognize(test.text, nullptr)) << ToUtf8(test.text);
   }
 }
 
