@@ -6,11 +6,11 @@
 #ifndef ENGINE_PLUGINS_STREET_ENDS_H_
 #define ENGINE_PLUGINS_STREET_ENDS_H_
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
 #include <tuple>
+#include <unordered_map>
 #include <vector>
 
 #include "interfaces/engine/plugins/primitive_shape.h"
@@ -43,9 +43,16 @@ class KnownStreetEnds {
  private:
   static constexpr size_t kLong = 200;        // records
   static constexpr size_t kMost = 2'000'000;  // of both: 64 MB, and the last list
+  // To compare long lists in order took longer than to find where they cross.
+  struct Hash {
+    size_t operator()(const std::vector<uint32_t>& records) const {  // never empty
+      return records.size() + 31 * (records.front() + 31 * size_t{records.back()});
+    }
+  };
+
   std::mutex lock_;
-  std::map<std::vector<uint32_t>, StreetEnds> known_;  // null for those that were read once
-  size_t count_ = 0;                                   // of the records and ends in it
+  std::unordered_map<std::vector<uint32_t>, StreetEnds, Hash> known_;  // null: read once
+  size_t count_ = 0;  // of the records and ends in it
 };
 
 }  // namespace Vrel
