@@ -175,7 +175,7 @@ endfunction()
 function(vrel_tests)
   find_package(GTest REQUIRED)
   foreach(path platform/com platform/core platform/system platform/xml platform/data
-               platform/geometry platform/progress platform/engine platform/client
+               platform/geometry platform/progress platform/client
                platform/http platform/geoprocessing interfaces module storage index/structures
                index/search index/writers index/access engine styles locators build suggest
                workspaces classic composite broker remote library)

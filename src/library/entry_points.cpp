@@ -4,36 +4,14 @@
 #include "library/registration.h"
 #include "module/com/module.h"
 #include "platform/com/com_object.h"
-#include "platform/engine/errors.h"
 
 namespace Vrel {
 
 #define VREL_ENTRY extern "C" [[gnu::visibility("default")]] HRESULT
 
-namespace {
-
-// The locator engine's codes and the numbers of their texts.
-void GiveEngineItsTexts() {
-  constexpr size_t kMaxText = 1023;  // bytes
-  auto give = [](int32_t code, int32_t message) {
-    LE_set_res_str(code, ToUtf8(ModuleMessage(static_cast<uint32_t>(message)), kMaxText));
-  };
-  for (int32_t code = 1; code <= 7; ++code) give(code, 1043 + code);
-  for (int32_t code = -501; code >= -592; --code) {
-    if (code != -552) give(code, 550 - code);
-  }
-}
-
-// Runs when a host first asks for a class, not while the library is being loaded: static objects of
-// other files may not be constructed then.
-void AttachModule() { [[maybe_unused]] static const bool attached = (GiveEngineItsTexts(), true); }
-
-}  // namespace
-
 // The factory of a class.
 VREL_ENTRY DllGetClassObject(const GUID& clsid, const GUID& iid, void** out) {
   return Guard([&] {
-    AttachModule();
     const ObjectMapEntry* entry = FindClass(clsid);
     return entry ? entry->factory->QueryInterface(iid, out) : CLASS_E_CLASSNOTAVAILABLE;
   });

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "classic/integration/gp_geocoding_data_type_factory.h"
 #include "interfaces/build/index_builder.h"
 #include "interfaces/engine/definition/value_buffer.h"
 #include "interfaces/engine/plugins/candidate.h"
@@ -29,7 +30,6 @@
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
-#include "platform/engine/errors.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
 
@@ -71,25 +71,12 @@ TEST(Platform, ExportsNoNameOutsideItsNamespace) {
   EXPECT_THAT(outside, testing::IsEmpty());
 }
 
-TEST(Library, GivesTheLocatorEngineItsTexts) {
+TEST(Library, RefusesOtherClasses) {
   LoadedLibrary library(VREL_LIBRARY);
   int untouched;
   void* out = &untouched;
   EXPECT_EQ(library.GetClassObject(GUID{}, IClassFactory::kIid, &out), CLASS_E_CLASSNOTAVAILABLE);
   EXPECT_EQ(out, &untouched);
-  auto text = [](int32_t code) {
-    LE_set_last_error(code);
-    return LE_last_error();
-  };
-  EXPECT_EQ(text(1), "No error");
-  EXPECT_EQ(text(-531), "No match found");
-  EXPECT_EQ(text(-551), "Operation was cancelled by the user");
-  EXPECT_EQ(text(-581), "Index data is corrupted");
-  EXPECT_EQ(text(-552), "Unknown error code: -552\n");
-  for (int32_t code = -592; code <= -501; ++code) {
-    EXPECT_EQ(text(code).starts_with("Unknown"), code == -552) << code;
-  }
-  EXPECT_EQ(text(-593), "Unknown error code: -593\n");
 }
 
 TEST(Library, TranslatesItsTextsByAFileBesideIt) {
@@ -97,15 +84,23 @@ TEST(Library, TranslatesItsTextsByAFileBesideIt) {
     const TempFolder folder;
     const std::string copy = folder.Native() + "/library.so";
     std::filesystem::copy(VREL_LIBRARY, copy);
-    std::ofstream(folder.Native() + "/messages.de.txt") << "1081 Nichts gefunden\n";
+    std::ofstream(folder.Native() + "/messages.de.txt") << "1020 Adresslokator\n";
     setenv("LC_ALL", "de_DE.UTF-8", 1);
     LoadedLibrary library(copy.c_str());
-    void* out;
-    library.GetClassObject(kLocatorNameClass, IClassFactory::kIid, &out);
-    LE_set_last_error(-531);
-    EXPECT_EQ(LE_last_error(), "Nichts gefunden");
-    LE_set_last_error(-551);
-    EXPECT_EQ(LE_last_error(), "Operation was cancelled by the user");
+    ComPtr<IClassFactory> factory;
+    library.GetClassObject(kDataTypeFactoryClass, IClassFactory::kIid,
+                           reinterpret_cast<void**>(factory.Out()));
+    ComPtr<IGPDataTypeFactory> types;
+    ComPtr<IGPName> type;
+    BString name, category;
+    ASSERT_EQ(factory->CreateInstance(nullptr, IGPDataTypeFactory::kIid,
+                                      reinterpret_cast<void**>(types.Out())),
+              S_OK);
+    ASSERT_EQ(types->GetDataTypeName(u"DEAddressLocator", type.Out()), S_OK);
+    type->GetDisplayName(name.Out());
+    type->GetCategory(category.Out());
+    EXPECT_EQ(name.Str(), u"Adresslokator");
+    EXPECT_EQ(category.Str(), u"Geocoding");
   });
 }
 

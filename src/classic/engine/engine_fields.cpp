@@ -44,19 +44,16 @@ std::vector<EngineInput> DescribeInputs(const EngineSettings& settings) {
         [&](const AddressComponent& component, bool second, std::u16string_view number) {
           String name = component.name, alias = component.alias;
           if (!number.empty()) alias += u' ';
-          inputs.push_back(
-              {{ToUtf8(name.append(number)), ToUtf8(alias.append(number)), false, kPartLength},
-               component.part,
-               second});
+          inputs.push_back({name.append(number), alias.append(number), false, kPartLength,
+                            component.part, second});
         });
     return inputs;
   }
-  for (const LE_InputField& field : settings.fields) {
-    size_t part = EngineInput::kLine;
+  inputs = settings.fields;
+  for (EngineInput& input : inputs) {
     for (const AddressComponent& component : settings.components) {
-      if (CompareNoCase(component.name, ToWide(field.name)) == 0) part = component.part;
+      if (CompareNoCase(component.name, input.name) == 0) input.part = component.part;
     }
-    inputs.push_back({field, part, false});
   }
   return inputs;
 }
@@ -225,21 +222,19 @@ String EngineMatch::Text(const EngineSettings& settings) const {
 
 std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings) {
   std::vector<EngineOutput> outputs;
-  auto add = [&](EngineOutput::Kind kind, const char* name, int32_t type, int32_t length = 0) {
-    outputs.push_back({{.name = name, .type = type, .length = length}, kind});
+  auto add = [&](EngineOutput::Kind kind, const String& name, int32_t type, int32_t length = 0) {
+    outputs.push_back({name, type, length, kind});
   };
   const bool only_intersections = settings.input_type == EngineSettings::kIntersection;
   if (only_intersections && !settings.supports_intersections) return outputs;
 
   if (settings.mode == EngineSettings::kStandardize) {
-    add(EngineOutput::kAddressType, "Addr_type", kFieldText, 20);
+    add(EngineOutput::kAddressType, u"Addr_type", kFieldText, 20);
     auto add_part = [&](const AddressComponent& component, bool second,
                         std::u16string_view number) {
-      const std::string name = ToUtf8(String(component.name).append(number));
-      for (const EngineOutput& output : outputs) {
-        if (output.field.name == name) return;
-      }
-      add(EngineOutput::kPart, name.c_str(), kFieldText, kPartLength);
+      const String name = String(component.name).append(number);
+      if (std::ranges::count(outputs, name, &EngineOutput::name) > 0) return;
+      add(EngineOutput::kPart, name, kFieldText, kPartLength);
       outputs.back().part = component.part;
       outputs.back().of_intersection = !number.empty();
       outputs.back().is_second = second;
@@ -252,20 +247,20 @@ std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings) {
   }
 
   const bool matches = !settings.all_candidates;
-  add(EngineOutput::kShape, "Shape", kFieldGeometry);
-  if (matches) add(EngineOutput::kStatus, "Status", kFieldText, 1);
-  add(EngineOutput::kScore, "Score", kFieldInt16, 2);
+  add(EngineOutput::kShape, u"Shape", kFieldGeometry);
+  if (matches) add(EngineOutput::kStatus, u"Status", kFieldText, 1);
+  add(EngineOutput::kScore, u"Score", kFieldInt16, 2);
   if (!matches || settings.writes_address) {
-    add(EngineOutput::kMatchAddress, "Match_addr", kFieldText, 150);
+    add(EngineOutput::kMatchAddress, u"Match_addr", kFieldText, 150);
   }
-  add(EngineOutput::kSide, "Side", kFieldText, 1);
-  add(EngineOutput::kAddressType, "Addr_type", kFieldText, 20);
+  add(EngineOutput::kSide, u"Side", kFieldText, 1);
+  add(EngineOutput::kAddressType, u"Addr_type", kFieldText, 20);
   if (matches && settings.writes_xy) {
-    add(EngineOutput::kX, "X", kFieldDouble, 8);
-    add(EngineOutput::kY, "Y", kFieldDouble, 8);
+    add(EngineOutput::kX, u"X", kFieldDouble, 8);
+    add(EngineOutput::kY, u"Y", kFieldDouble, 8);
   }
-  if (settings.writes_id) add(EngineOutput::kReferenceId, "Ref_ID", kFieldInt32, 4);
-  if (settings.writes_percent) add(EngineOutput::kPercentAlong, "Pct_along", kFieldDouble, 8);
+  if (settings.writes_id) add(EngineOutput::kReferenceId, u"Ref_ID", kFieldInt32, 4);
+  if (settings.writes_percent) add(EngineOutput::kPercentAlong, u"Pct_along", kFieldDouble, 8);
   return outputs;
 }
 
@@ -316,21 +311,21 @@ Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
   }
 }
 
-std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,
-                                  const std::vector<EngineInput>& inputs) {
+StringArray InputsOf(const EngineSettings& settings, const EngineMatch& match,
+                     const std::vector<EngineInput>& inputs) {
   // The line holds what no other input has.
   EngineMatch line = match;
   for (const EngineInput& input : inputs) {
     if (input.part != EngineInput::kLine) line.parts[input.part].clear();
   }
   String line_text = line.Text(settings);
-  std::vector<std::string> texts;
+  StringArray texts;
   for (const EngineInput& input : inputs) {
     if (input.part == EngineInput::kLine) {
-      texts.push_back(ToUtf8(std::exchange(line_text, {})));
+      texts.push_back(std::exchange(line_text, {}));
     } else {
       const AddressParts& parts = input.is_second ? match.second : match.parts;
-      texts.push_back(parts.empty() ? std::string() : ToUtf8(parts[input.part]));
+      texts.push_back(parts.empty() ? String() : parts[input.part]);
     }
   }
   return texts;

@@ -19,13 +19,6 @@ namespace Vrel {
 
 // ---- Requests ----------------------------------------------------------------------------------
 
-struct EngineInput {
-  static constexpr size_t kLine = ~size_t{0};  // the street line, or a piece of it
-
-  LE_InputField field;
-  size_t part = kLine;
-  bool is_second = false;  // of the second street of an intersection
-};
 std::vector<EngineInput> DescribeInputs(const EngineSettings& settings);
 
 // One way to read a request.
@@ -76,7 +69,9 @@ struct EngineOutput {
     kPercentAlong,
     kPart,
   };
-  LE_OutputField field;
+  String name;
+  int32_t type;  // a FieldType
+  int32_t length;
   Kind kind;
   size_t part = 0;
   bool of_intersection = false, is_second = false;  // a part of one of its streets
@@ -87,8 +82,8 @@ std::vector<EngineOutput> DescribeOutputs(const EngineSettings& settings);
 Variant ValueOf(const EngineSettings& settings, const EngineMatch& match,
                 const EngineOutput& output);
 // A text for each input.
-std::vector<std::string> InputsOf(const EngineSettings& settings, const EngineMatch& match,
-                                  const std::vector<EngineInput>& inputs);
+StringArray InputsOf(const EngineSettings& settings, const EngineMatch& match,
+                     const std::vector<EngineInput>& inputs);
 
 }  // namespace Vrel
 

@@ -2,9 +2,13 @@
 
 #include <algorithm>
 
+#include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/values/units.h"
+#include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
+#include "platform/data/property_set.h"
 
 namespace Vrel {
 
@@ -16,15 +20,6 @@ constexpr const char16_t* kPartNames[kAddressParts] = {
 constexpr const char16_t* kPartAliases[kAddressParts] = {
     u"House number", u"Prefix direction", u"Prefix type", u"Street name",
     u"Street type",  u"Suffix direction", u"Zone name"};
-
-// Property names are plain ASCII.
-std::string FoldName(std::string_view name) {
-  std::string folded(name);
-  for (char& letter : folded) {
-    if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-  }
-  return folded;
-}
 
 bool IsTrue(std::u16string_view text) { return CompareNoCase(text, u"true") == 0; }
 
@@ -48,13 +43,14 @@ FieldRole ReadRole(const String& entry) {
   return role;
 }
 
-std::vector<LE_InputField> ReadFields(const EngineProperties& properties) {
-  const StringArray names = properties.Texts("Fields"), aliases = properties.Texts("FieldAliases"),
-                    required = properties.Texts("FieldsRequired"),
-                    sizes = properties.Texts("FieldSizes");
-  std::vector<LE_InputField> fields;
+std::vector<EngineInput> ReadFields(const EngineProperties& properties) {
+  const StringArray names = properties.Texts(u"Fields"),
+                    aliases = properties.Texts(u"FieldAliases"),
+                    required = properties.Texts(u"FieldsRequired"),
+                    sizes = properties.Texts(u"FieldSizes");
+  std::vector<EngineInput> fields;
   for (size_t i = 0; i < names.size(); ++i) {
-    fields.push_back({ToUtf8(names[i]), ToUtf8(i < aliases.size() ? aliases[i] : names[i]),
+    fields.push_back({names[i], i < aliases.size() ? aliases[i] : names[i],
                       i < required.size() && IsTrue(required[i]),
                       i < sizes.size() ? ToNumber<int32_t>(sizes[i]) : 0});
   }
@@ -65,102 +61,81 @@ std::vector<LE_InputField> ReadFields(const EngineProperties& properties) {
 
 // ---- Properties --------------------------------------------------------------------------------
 
-EngineProperties::EngineProperties(const LE_Properties& properties) {
-  for (const LE_Property& property : properties) {
-    values_[FoldName(property.name)].push_back(property.value);
-  }
+StringArray EngineProperties::Texts(const String& name) const {
+  return GetPropertyVariant(set_, name.c_str()).texts;
 }
 
-const EngineProperties::Values* EngineProperties::Find(std::string_view name) const {
-  const auto found = values_.find(FoldName(name));
-  return found == values_.end() ? nullptr : &found->second;
+String EngineProperties::Text(const String& name) const {
+  StringArray texts = Texts(name);
+  return texts.empty() ? String() : std::move(texts[0]);
 }
 
-bool EngineProperties::Has(std::string_view name) const { return Find(name); }
+String EngineProperties::Joined(const String& name) const { return Join(Texts(name), u""); }
 
-String EngineProperties::Text(std::string_view name) const {
-  const Values* values = Find(name);
-  return values ? ToWide(values->front()) : String();
+double EngineProperties::Number(const String& name, double absent) const {
+  const String text = Text(name);
+  std::u16string_view rest;
+  const double number = ToNumber<double>(text, &rest);
+  return rest.size() == text.size() ? absent : number;
 }
 
-StringArray EngineProperties::Texts(std::string_view name) const {
-  StringArray texts;
-  if (const Values* values = Find(name)) {
-    for (std::string_view value : *values) texts.push_back(ToWide(value));
-  }
-  return texts;
-}
-
-String EngineProperties::Joined(std::string_view name) const {
-  String joined;
-  for (const String& text : Texts(name)) joined += text;
-  return joined;
-}
-
-double EngineProperties::Number(std::string_view name, double absent) const {
-  const Values* values = Find(name);
-  if (!values) return absent;
-  std::string_view rest;
-  const double number = ToNumber<double>(values->front(), &rest);
-  return rest.size() == values->front().size() ? absent : number;
-}
-
-bool EngineProperties::Flag(std::string_view name, bool absent) const {
-  const Values* values = Find(name);
-  return values ? FoldName(values->front()) == "true" : absent;
+bool EngineProperties::Flag(const String& name, bool absent) const {
+  const PropertyValue property = GetPropertyVariant(set_, name.c_str());
+  if (property.value.Kind() == VT_BOOL) return property.value.Get().boolVal != 0;
+  return property.texts.empty() ? absent : IsTrue(property.texts[0]);
 }
 
 // ---- Settings ----------------------------------------------------------------------------------
 
-EngineSettings::EngineSettings(const LE_Properties& list) {
-  const EngineProperties properties(list);
-  mode = ToNumber<int32_t>(properties.Text("Mode"));
-  input_type = ToNumber<int32_t>(properties.Text("InputAddressType"));
-  all_candidates = properties.Flag("CandidateMode");
-  const StringArray place = DelimitedList(properties.Text("SearchNear"), u" ", false, true);
+EngineSettings::EngineSettings(IPropertySet* set) {
+  const EngineProperties properties(set);
+  mode = ToNumber<int32_t>(properties.Text(u"Mode"));
+  input_type = ToNumber<int32_t>(properties.Text(u"InputAddressType"));
+  all_candidates = properties.Flag(u"CandidateMode");
+  const StringArray place = DelimitedList(properties.Text(u"SearchNear"), u" ", false, true);
   if (place.size() == 2) near = {ToNumber<double>(place[0]), ToNumber<double>(place[1])};
 
   fields = ReadFields(properties);
-  supports_intersections = properties.Flag("SupportIntersections");
-  String connectors_text = properties.Text("IntersectionConnectors");
+  supports_intersections = properties.Flag(u"SupportIntersections");
+  String connectors_text = properties.Text(u"IntersectionConnectors");
   MakeUpper(&connectors_text);
   connectors = DelimitedList(connectors_text, u" ", true, true);
   if (connectors.empty()) connectors = {u"&"};
-  min_match_score = properties.Number("MinimumMatchScore", min_match_score);
-  min_candidate_score = properties.Number("MinimumCandidateScore", min_candidate_score);
-  spelling_sensitivity = properties.Number("SpellingSensitivity", spelling_sensitivity);
-  match_if_tie = properties.Flag("MatchIfScoresTie", match_if_tie);
+  min_match_score = properties.Number(u"MinimumMatchScore", min_match_score);
+  min_candidate_score = properties.Number(u"MinimumCandidateScore", min_candidate_score);
+  spelling_sensitivity = properties.Number(u"SpellingSensitivity", spelling_sensitivity);
+  match_if_tie = properties.Flag(u"MatchIfScoresTie", match_if_tie);
 
-  side_offset = properties.Number("SideOffset", side_offset);
-  end_offset = properties.Number("EndOffset", end_offset);
-  side_offset_unit = VariantToUnits(Variant(properties.Text("SideOffsetUnits")));
-  reverse_distance = properties.Number("ReverseDistance", reverse_distance);
-  if (properties.Has("ReverseDistanceUnits")) {
-    reverse_distance_unit = VariantToUnits(Variant(properties.Text("ReverseDistanceUnits")));
+  side_offset = properties.Number(u"SideOffset", side_offset);
+  end_offset = properties.Number(u"EndOffset", end_offset);
+  side_offset_unit = VariantToUnits(Variant(properties.Text(u"SideOffsetUnits")));
+  reverse_distance = properties.Number(u"ReverseDistance", reverse_distance);
+  if (const String unit = properties.Text(u"ReverseDistanceUnits"); !unit.empty()) {
+    reverse_distance_unit = VariantToUnits(Variant(unit));
   }
-  writes_xy = properties.Flag("WriteXYCoordFields");
-  writes_address = properties.Flag("WriteStandardizedAddressField");
-  writes_id = properties.Flag("WriteReferenceIDField");
-  writes_percent = properties.Flag("WritePercentAlongField");
+  writes_xy = properties.Flag(u"WriteXYCoordFields");
+  writes_address = properties.Flag(u"WriteStandardizedAddressField");
+  writes_id = properties.Flag(u"WriteReferenceIDField");
+  writes_percent = properties.Flag(u"WritePercentAlongField");
 
-  has_reference_file = !properties.Text("Ref.File").empty();
-  folder = properties.Text("DefaultPath");
-  workspace = properties.Joined("RD.WorkspaceString");
-  const String table_entry = properties.Text("RD.Table");
-  const std::string entry = ToUtf8(Trim(table_entry.substr(0, table_entry.find(u','))));
-  if (!entry.empty()) table = properties.Text("RD.Val." + entry);
-  for (const String& text : properties.Texts("RD." + entry + ".Column")) {
+  has_reference_file = !properties.Text(u"Ref.File").empty();
+  folder = properties.Text(u"DefaultPath");
+  workspace = properties.Joined(u"RD.WorkspaceString");
+  const String table_entry = properties.Text(u"RD.Table");
+  const String entry(Trim(table_entry.substr(0, table_entry.find(u','))));
+  if (!entry.empty()) table = properties.Text(u"RD.Val." + entry);
+  for (const String& text : properties.Texts(u"RD." + entry + u".Column")) {
     FieldRole role = ReadRole(text);
     // Without a table this property holds the preferred names, not the field.
-    if (!table.empty()) role.field = properties.Text("RD.Val." + entry + "." + ToUtf8(role.role));
+    if (!table.empty()) role.field = properties.Text(u"RD.Val." + entry + u"." + role.role);
     if (role.part == FieldRole::kNoPart && !IsStructural(role.role)) role.part = part_count++;
     roles.push_back(std::move(role));
   }
 
-  alias_table = properties.Text("PlacenameAlias.Table");
-  alias_workspace = properties.Joined("PlacenameAlias.WorkspaceString");
-  alias_column = properties.Text("PlacenameAlias.AliasColumn");
-  alias_address_columns = properties.Texts("PlacenameAlias.AddressColumns");
+  alias_table = properties.Text(u"PlacenameAlias.Table");
+  alias_workspace = properties.Joined(u"PlacenameAlias.WorkspaceString");
+  alias_column = properties.Text(u"PlacenameAlias.AliasColumn");
+  alias_address_columns = properties.Texts(u"PlacenameAlias.AddressColumns");
 
   for (size_t part = 0; part < kAddressParts; ++part) {
     const bool is_known = roles.empty() || FindRole(kPartNames[part]) ||
@@ -170,11 +145,10 @@ EngineSettings::EngineSettings(const LE_Properties& list) {
   }
   // A part that is an input, too, gets the alias of that input.
   for (AddressComponent& component : components) {
-    for (const LE_InputField& field : fields) {
-      const String alias = ToWide(field.alias);
-      if (CompareNoCase(component.name, ToWide(field.name)) == 0 &&
-          CompareNoCase(component.name, alias) != 0) {
-        component.alias = alias;
+    for (const EngineInput& field : fields) {
+      if (CompareNoCase(component.name, field.name) == 0 &&
+          CompareNoCase(component.name, field.alias) != 0) {
+        component.alias = field.alias;
       }
     }
   }
@@ -199,42 +173,34 @@ const FieldRole* EngineSettings::FindRole(std::u16string_view name) const {
 // ---- The index and the data --------------------------------------------------------------------
 
 IndexPlace FindIndexPlace(const EngineProperties& properties) {
-  const String folder = properties.Text("DefaultPath");
-  if (properties.Has("RD.IndexFile")) {
-    String file = properties.Text("RD.IndexFileName");
+  const String folder = properties.Text(u"DefaultPath");
+  if (!properties.Texts(u"RD.IndexFile").empty()) {
+    String file = properties.Text(u"RD.IndexFileName");
     if (!file.empty() && !FileSystemPath(file).IsAbsolute()) {
       file = folder.empty() ? String() : JoinPath(folder, file);
     }
     return {file, false};
   }
-  const String name = properties.Text("SafeLocatorName");
-  if (properties.Text("RD.LocatorIndex").empty() || name.empty() || folder.empty()) return {};
-  if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(name)};
+  const String name = properties.Text(u"SafeLocatorName");
+  if (properties.Text(u"RD.LocatorIndex").empty() || name.empty() || folder.empty()) return {};
+  if (!FileSystemPath::IsPlainName(name)) throw EngineError{LE_NOT_POSSIBLE, name};
   return {JoinPath(folder, name + u".lox"), true};
 }
 
-bool AreEqual(const LE_Properties& a, const LE_Properties& b) {
-  return std::ranges::equal(a, b, [](const LE_Property& left, const LE_Property& right) {
-    return left.name == right.name && left.value == right.value;
-  });
-}
-
-bool HaveSameData(const LE_Properties& a, const LE_Properties& b) {
-  auto concerns_data = [](const LE_Property& property) {
-    const std::string name = FoldName(property.name);
-    for (std::string_view start :
-         {"rd.", "placenamealias.", "field", "ref.file", "defaultpath", "safelocatorname"}) {
-      if (name.starts_with(start)) return true;
-    }
-    return false;
-  };
-  auto in_a = a.begin(), in_b = b.begin();
-  for (;; ++in_a, ++in_b) {
-    in_a = std::find_if(in_a, a.end(), concerns_data);
-    in_b = std::find_if(in_b, b.end(), concerns_data);
-    if (in_a == a.end() || in_b == b.end()) return in_a == a.end() && in_b == b.end();
-    if (FoldName(in_a->name) != FoldName(in_b->name) || in_a->value != in_b->value) return false;
+ComPtr<IPropertySet> DataProperties(IPropertySet* properties) {
+  constexpr std::u16string_view kStarts[] = {u"RD.",      u"PlacenameAlias.", u"Field",
+                                             u"Ref.File", u"DefaultPath",     u"SafeLocatorName"};
+  ComPtr<IPropertySet> data = NewPropertySet();
+  PropertySetIterator all;
+  Check(all.Load(properties));
+  for (size_t i = 0; i < all.Names().size(); ++i) {
+    const std::u16string_view name = ViewOf(all.Names()[i]);
+    const bool is_of_data = std::ranges::any_of(kStarts, [&](std::u16string_view start) {
+      return CompareNoCase(name.substr(0, start.size()), start) == 0;
+    });
+    if (is_of_data) Check(data->SetProperty(all.Names()[i], all.Values()[i]));
   }
+  return data;
 }
 
 }  // namespace Vrel

@@ -8,14 +8,15 @@
 #define CLASSIC_ENGINE_ENGINE_SETTINGS_H_
 
 #include <optional>
-#include <unordered_map>
 #include <vector>
 
 #include "classic/engine/street_line.h"
 #include "interfaces/locators/distance_unit.h"
-#include "platform/engine/properties.h"
+#include "platform/com/com.h"
 
 namespace Vrel {
+
+struct IPropertySet;
 
 // The codes that callers distinguish. All others only have a text.
 enum LE_Code : int32_t {
@@ -33,26 +34,33 @@ enum LE_Code : int32_t {
 // Thrown within the engine. The detail stands in the text for the host.
 struct EngineError {
   int32_t code;
-  std::string detail;  // a table, a field, a file
+  String detail;  // a table, a field, a file
 };
 
-// Finds properties by name through a hash table, since every request passes all of them. Keeps
-// references: the list must outlive it.
+// The properties of a locator as texts. The set stays with the caller.
 class EngineProperties {
  public:
-  explicit EngineProperties(const LE_Properties& properties);
+  explicit EngineProperties(IPropertySet* set) : set_(set) {}
 
-  bool Has(std::string_view name) const;
-  String Text(std::string_view name) const;  // the first value
-  StringArray Texts(std::string_view name) const;
-  String Joined(std::string_view name) const;  // a long text, stored in pieces
-  double Number(std::string_view name, double absent) const;
-  bool Flag(std::string_view name, bool absent = false) const;  // "true" in any letter case
+  StringArray Texts(const String& name) const;
+  String Text(const String& name) const;    // the first one
+  String Joined(const String& name) const;  // a long text, stored in pieces
+  double Number(const String& name, double absent) const;
+  bool Flag(const String& name, bool absent = false) const;  // "true" in any letter case
 
  private:
-  using Values = std::vector<std::string_view>;
-  const Values* Find(std::string_view name) const;
-  std::unordered_map<std::string, Values> values_;
+  IPropertySet* const set_;
+};
+
+// What a request gives, as users see it.
+struct EngineInput {
+  static constexpr size_t kLine = ~size_t{0};  // the street line, or a piece of it
+
+  String name, alias;
+  bool required = false;
+  int32_t length = 0;
+  size_t part = kLine;
+  bool is_second = false;  // of the second street of an intersection
 };
 
 // A part of an address as the locator describes it: one of AddressPart, or a role of its own.
@@ -78,7 +86,7 @@ struct IndexPlace {
 };
 
 struct EngineSettings {
-  explicit EngineSettings(const LE_Properties& properties);
+  explicit EngineSettings(IPropertySet* properties);
 
   enum Mode : int32_t { kMatch = 0, kStandardize = 1, kMatchStandardized = 2 };
   enum InputType : int32_t { kEither = 0, kAddress = 1, kIntersection = 2 };
@@ -91,7 +99,7 @@ struct EngineSettings {
   std::optional<std::pair<double, double>> near;
 
   // ---- The locator -----------------------------------------------------------------------------
-  std::vector<LE_InputField> fields;  // as users see them
+  std::vector<EngineInput> fields;  // without their parts
   // The parts that the locator knows, in their order.
   std::vector<AddressComponent> components;
   size_t part_count = kAddressParts;  // AddressPart and the roles behind it
@@ -125,9 +133,8 @@ struct EngineSettings {
 // LE_NOT_POSSIBLE when the locator's name is no plain name.
 IndexPlace FindIndexPlace(const EngineProperties& properties);
 
-bool AreEqual(const LE_Properties& a, const LE_Properties& b);
-// Whether both serve with the same reference data and index open.
-bool HaveSameData(const LE_Properties& a, const LE_Properties& b);
+// Only what says which reference data and index a locator has: while that is equal, they stay open.
+ComPtr<IPropertySet> DataProperties(IPropertySet* properties);
 
 }  // namespace Vrel
 

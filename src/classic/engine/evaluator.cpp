@@ -13,7 +13,7 @@ using Function = Evaluator::Function;
 
 String Soundex(const Arguments& arguments) {
   const int32_t length = arguments.size() > 1 ? ToNumber<int32_t>(arguments[1]) : 4;
-  if (length != 4 && length != 5) throw EngineError{LE_NOT_POSSIBLE, "Soundex"};
+  if (length != 4 && length != 5) throw EngineError{LE_NOT_POSSIBLE, u"Soundex"};
   return SoundexCode(arguments[0], length);
 }
 
@@ -51,7 +51,7 @@ class CallReader {
     if (!Trim(std::u16string_view(text_).substr(at_ + 1)).empty()) Refuse();
     return name;
   }
-  [[noreturn]] void Refuse() const { throw EngineError{LE_NOT_POSSIBLE, ToUtf8(text_)}; }
+  [[noreturn]] void Refuse() const { throw EngineError{LE_NOT_POSSIBLE, text_}; }
 
  private:
   // Ends on the "," or ")" behind it.
@@ -81,14 +81,14 @@ class CallReader {
 
 }  // namespace
 
-Evaluator::Evaluator(const LE_Properties& properties) {
-  for (const String& entry : EngineProperties(properties).Texts("RD.Func")) {
+Evaluator::Evaluator(const StringArray& functions) {
+  for (const String& entry : functions) {
     const StringArray parts = DelimitedList(entry, u",", true, false);
     const String name = parts.empty() ? String() : parts[0];
     const auto function = std::ranges::find_if(kFunctions, [&](const Function& known) {
       return parts.size() > 2 && CompareNoCase(parts[2], known.name) == 0;
     });
-    if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(entry)};
+    if (function == std::end(kFunctions)) throw EngineError{LE_NOT_POSSIBLE, entry};
     functions_.emplace_back(name, function);
   }
 }

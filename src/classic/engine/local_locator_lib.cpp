@@ -26,29 +26,6 @@ constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 constexpr const char16_t* kLiveProperties[] = {u"Mode", u"CandidateMode", u"InputAddressType",
                                                u"MinimumCandidateScore", u"SearchNear"};
 
-LE_Properties ReadProperties(IPropertySet* set) {
-  LE_Properties properties;
-  Check(PropertySetToLEProperties(set, &properties));
-  return properties;
-}
-
-LE_Properties ReadLiveProperties(IPropertySet* set) {
-  LE_Properties properties;
-  for (const char16_t* name : kLiveProperties) {
-    Variant value;
-    if (set->GetProperty(name, value.Out()) == S_OK) {
-      properties.push_back({ToUtf8(ViewOf(name)), ToUtf8(VariantToText(value))});
-    }
-  }
-  return properties;
-}
-
-bool IsLive(const LE_Property& property) {
-  return std::ranges::any_of(kLiveProperties, [&](const char16_t* name) {
-    return CompareNoCase(ToWide(property.name), name) == 0;
-  });
-}
-
 // The values of a request as texts.
 StringArray ReadValues(const VARIANT& values) {
   std::span<const VARIANT> all(&values, 1);
@@ -71,10 +48,9 @@ StringArray ReadValues(const VARIANT& values) {
 
 // ---- The engine --------------------------------------------------------------------------------
 
-LocatorEngine& LocalLocatorLib::OpenWith(const LE_Properties& properties) {
-  ++changes_;
+LocatorEngine& LocalLocatorLib::OpenWith(IPropertySet* properties) {
   AskEngine([&] {
-    if (engine_ && engine_->CanServe(properties)) return engine_->SetProperties(properties);
+    if (engine_ && engine_->SetProperties(properties)) return;
     engine_.reset();
     engine_ = std::make_shared<LocatorEngine>(properties);
   });
@@ -83,33 +59,21 @@ LocatorEngine& LocalLocatorLib::OpenWith(const LE_Properties& properties) {
 
 LocatorEngine& LocalLocatorLib::Open(ILocator* locator) {
   if (!locator) throw StatusError{E_POINTER};
-  ComPtr<IPropertySet> set;
-  Check(GetLocatorPropertySet(locator, set.Out()));
-  // Most requests have the properties of the last one. Comparing them takes a tenth of the time of
-  // reading them.
-  if (engine_ && known_ && changes_ == known_change_ && batch_ != kAnnounced) {
-    VARIANT_BOOL is_known = VARIANT_FALSE;
-    Check(known_->IsEqual(set.Get(), &is_known));
-    if (is_known) return *engine_;
+  ComPtr<IPropertySet> properties;
+  Check(GetLocatorPropertySet(locator, properties.Out()));
+  if (frozen_) {
+    ComPtr<IPropertySet> mixed;
+    Check(CopyPropertySet(frozen_.Get(), mixed.Out()));
+    for (const char16_t* name : kLiveProperties) {
+      Variant value;
+      const bool is_there = properties->GetProperty(name, value.Out()) == S_OK;
+      Check(is_there ? mixed->SetProperty(name, value) : mixed->RemoveProperty(name));
+    }
+    properties = std::move(mixed);
   }
-  known_.Reset();
-  LE_Properties properties;
-  if (batch_ == kFrozen) {
-    properties = frozen_;
-    const LE_Properties live = ReadLiveProperties(set.Get());
-    properties.insert(properties.end(), live.begin(), live.end());
-  } else {
-    properties = ReadProperties(set.Get());
-  }
-  OpenWith(properties);
-  Check(CopyPropertySet(set.Get(), known_.Out()));
-  known_change_ = changes_;
-  if (batch_ == kAnnounced) {
-    std::erase_if(properties, IsLive);
-    frozen_ = std::move(properties);
-    batch_ = kFrozen;
-  }
-  return *engine_;
+  LocatorEngine& engine = OpenWith(properties.Get());
+  if (is_batch_ && !frozen_) frozen_ = engine.properties();
+  return engine;
 }
 
 // Calls `ask` with the engine, one thread at a time.
@@ -124,14 +88,15 @@ HRESULT LocalLocatorLib::Ask(ILocator* locator, Out* out, Call ask) {
 
 HRESULT LocalLocatorLib::BeginBatchLocate() {
   const Turn turn(lock_);
-  batch_ = kAnnounced;
+  is_batch_ = true;
+  frozen_.Reset();
   return S_OK;
 }
 
 HRESULT LocalLocatorLib::EndBatchLocate() {
   const Turn turn(lock_);
-  batch_ = kNone;
-  known_.Reset();  // the engine may have older properties
+  is_batch_ = false;
+  frozen_.Reset();
   return S_OK;
 }
 
@@ -171,8 +136,7 @@ HRESULT LocalLocatorLib::FindCandidates(ILocator* locator, const VARIANT& values
       while (engine.NextResult(&result)) {
         const ComPtr<IPropertySet> candidate = NewPropertySet();
         for (size_t i = 0; i < result.size(); ++i) {
-          const String name = ToWide(engine.outputs()[i].field.name);
-          Check(candidate->SetProperty(name.c_str(), result[i]));
+          Check(candidate->SetProperty(engine.outputs()[i].name.c_str(), result[i]));
         }
         Check(found->Add(candidate.Get()));
       }
@@ -186,15 +150,14 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
   return Ask(locator, out, [&](LocatorEngine& engine) {
     if (!point) return E_POINTER;
     ComPtr<IPoint> found;
-    std::vector<std::string> texts;
+    StringArray texts;
     if (!AskEngine([&] { return engine.FindNearest(point, intersection != 0, &found, &texts); })) {
       return SetError(kNothingNear, 1035, IReverseGeocoding::kIid);
     }
     const ComPtr<IPropertySet> address = NewPropertySet();
     Check(address->SetProperty(u"Shape", Variant(found)));
     for (size_t i = 0; i < texts.size(); ++i) {
-      const String name = ToWide(engine.inputs()[i].field.name);
-      Check(address->SetProperty(name.c_str(), Variant(ToWide(texts[i]))));
+      Check(address->SetProperty(engine.inputs()[i].name.c_str(), Variant(texts[i])));
     }
     return address.CopyTo(out);
   });
@@ -205,10 +168,10 @@ HRESULT LocalLocatorLib::ReverseGeocode(ILocator* locator, IPoint* point, VARIAN
 HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
   return Ask(locator, out, [&](LocatorEngine& engine) {
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (const auto& [input, part, is_second] : engine.inputs()) {
-      Check(fields->AddField(NewInputField(ToWide(input.name).c_str(), ToWide(input.alias).c_str(),
-                                           input.length, input.required)
-                                 .Get()));
+    for (const EngineInput& input : engine.inputs()) {
+      Check(fields->AddField(
+          NewInputField(input.name.c_str(), input.alias.c_str(), input.length, input.required)
+              .Get()));
     }
     return fields.CopyTo<IFields>(out);
   });
@@ -217,10 +180,8 @@ HRESULT LocalLocatorLib::GetAddressInputs(ILocator* locator, IFields** out) {
 HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
   return Ask(locator, out, [&](LocatorEngine& engine) {
     const ComPtr<IFieldsEdit> fields = NewFields();
-    for (const EngineOutput& each : engine.outputs()) {
-      const LE_OutputField& output = each.field;
-      const ComPtr<IFieldEdit> field =
-          NewField(ToWide(output.name).c_str(), output.type, output.length);
+    for (const EngineOutput& output : engine.outputs()) {
+      const ComPtr<IFieldEdit> field = NewField(output.name.c_str(), output.type, output.length);
       if (output.type == kFieldGeometry) {
         // Points in the system of the reference data.
         ComPtr<ISpatialReference> reference = AskEngine([&] { return engine.GetReference(); });
@@ -262,13 +223,12 @@ StringArray ReadAddress(const BatchLocateInfo& rows, IRow* row) {
 HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker) {
   ComPtr<IPropertySet> set;
   Check(GetLocatorPropertySet(locator, set.Out()));
-  const LE_Properties properties = ReadProperties(set.Get());
   std::unique_lock turn(lock_);
-  OpenWith(properties);
+  OpenWith(set.Get());
   const std::shared_ptr<LocatorEngine> engine = engine_;
-  uint64_t change = changes_;
+  const ComPtr<IPropertySet> properties = engine->properties();
   StringArray fields;
-  for (const EngineOutput& output : engine->outputs()) fields.push_back(ToWide(output.field.name));
+  for (const EngineOutput& output : engine->outputs()) fields.push_back(output.name);
   turn.unlock();
 
   const StringArray wanted = FieldsOfColumns(rows->output_names(), fields);
@@ -277,10 +237,7 @@ HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackC
     const StringArray address = ReadAddress(*rows, input);
     turn.lock();
     const bool is_found = AskEngine([&] {
-      if (changes_ != change) {
-        engine->SetProperties(properties);
-        change = ++changes_;
-      }
+      engine->SetProperties(properties.Get());
       return engine->Locate(address, nullptr) == 0 && engine->NextResult(&result);
     });
     turn.unlock();
@@ -365,8 +322,7 @@ HRESULT LocalLocatorLib::ChangeIndex(IPropertySet* properties, Call call) {
       const Turn turn(lock_);
       engine_.reset();
     }
-    const LE_Properties values = ReadProperties(properties);
-    AskEngine([&] { call(values); });
+    AskEngine(call);
   });
 }
 
@@ -375,27 +331,22 @@ HRESULT LocalLocatorLib::DefineLocator(IPropertySet* properties, VARIANT_BOOL, c
   if (!properties) return E_INVALIDARG;
   Variant maker;
   if (properties->GetProperty(u"Locator.FactoryCLSID", maker.Out()) != S_OK) return S_OK;
-  return ChangeIndex(properties,
-                     [&](const LE_Properties& values) { BuildIndexFile(values, tracker); });
+  return ChangeIndex(properties, [&] { BuildIndexFile(properties, tracker); });
 }
 
 HRESULT LocalLocatorLib::RenameLocator(IPropertySet* properties, const char16_t* new_name,
                                        ITrackCancel*) {
-  return ChangeIndex(properties, [&](const LE_Properties& values) {
-    RenameIndexFile(values, String(ViewOf(new_name)));
-  });
+  return ChangeIndex(properties, [&] { RenameIndexFile(properties, String(ViewOf(new_name))); });
 }
 
 HRESULT LocalLocatorLib::DeleteLocator(IPropertySet* properties, ITrackCancel*) {
-  return ChangeIndex(properties, DeleteIndexFile);
+  return ChangeIndex(properties, [&] { DeleteIndexFile(properties); });
 }
 
 HRESULT LocalLocatorLib::CopyLocator(IPropertySet* properties, IPropertySet* target,
                                      ITrackCancel*) {
   if (!target) return E_INVALIDARG;
-  return ChangeIndex(properties, [&](const LE_Properties& values) {
-    CopyIndexFile(values, ReadProperties(target));
-  });
+  return ChangeIndex(properties, [&] { CopyIndexFile(properties, target); });
 }
 
 }  // namespace Vrel

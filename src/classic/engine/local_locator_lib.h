@@ -82,7 +82,7 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   // The engine with the locator's current properties. Throws a StatusError.
   LocatorEngine& Open(ILocator* locator);
   // The same with these properties. Opens a new engine when they need other data.
-  LocatorEngine& OpenWith(const LE_Properties& properties);
+  LocatorEngine& OpenWith(IPropertySet* properties);
   template <class Out, class Call>
   HRESULT Ask(ILocator* locator, Out* out, Call ask);
   HRESULT Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker);
@@ -96,11 +96,8 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   std::recursive_mutex lock_;  // guards the members below and each engine call
   // Null until the first request. A running batch keeps the engine that it began with.
   std::shared_ptr<LocatorEngine> engine_;
-  uint64_t changes_ = 0;  // counts how often properties were set
-  enum { kNone, kAnnounced, kFrozen } batch_ = kNone;
-  LE_Properties frozen_;        // those of a batch
-  ComPtr<IPropertySet> known_;  // the locator's properties at the last request
-  uint64_t known_change_ = 0;   // the value of changes_ after it
+  bool is_batch_ = false;
+  ComPtr<IPropertySet> frozen_;  // those of the batch, once a request has come
 };
 
 }  // namespace Vrel

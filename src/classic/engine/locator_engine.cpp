@@ -6,11 +6,12 @@
 #include "classic/engine/address_matcher.h"
 #include "interfaces/locators/locator.h"
 #include "module/com/error_records.h"
+#include "module/com/module.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
-#include "platform/engine/errors.h"
+#include "platform/data/property_set.h"
 #include "platform/progress/progress.h"
 #include "platform/system/errors.h"
 #include "platform/system/files.h"
@@ -29,19 +30,19 @@ std::atomic<uint32_t> builds = 0;
 
 // ---- Failures ----------------------------------------------------------------------------------
 
-HRESULT TellEngineError(int32_t code, std::string_view detail) {
-  constexpr int32_t kLastCode = -592;
+HRESULT TellEngineError(int32_t code, const String& detail) {
+  constexpr int32_t kTextOfNoCode = 550;  // the text for -501 has the number 1051, and so on
   const HRESULT added = Guard([&] {
-    LE_set_last_error(code, detail);
-    return AddErrorRecord(code, ILocator::kIid, u"LocationEngine", ToWide(LE_last_error()).c_str());
+    String text = ModuleMessage(static_cast<uint32_t>(kTextOfNoCode - code));
+    if (!detail.empty()) text = Format(ModuleMessage(1047), text, detail);
+    return AddErrorRecord(code, ILocator::kIid, u"LocationEngine", text.c_str());
   });
-  if (Failed(added)) return added;
-  return code < kLastCode ? E_FAIL : code;
+  return Failed(added) ? added : code;
 }
 
 void ThrowEngineError() {
   int32_t code = LE_NO_REFERENCE_DATA;
-  std::string detail;
+  String detail;
   try {
     throw;
   } catch (const EngineError& error) {
@@ -52,35 +53,35 @@ void ThrowEngineError() {
   } catch (const StatusError& error) {
     if (error.code == E_OUTOFMEMORY) code = LE_NO_MEMORY;
   } catch (const CException& error) {
-    detail = ToUtf8(error.Message());
+    detail = error.Message();
   } catch (...) {
   }
   const String reason = code == LE_NO_REFERENCE_DATA ? TakeErrorText() : String();
-  if (!reason.empty()) detail = ToUtf8(reason);
+  if (!reason.empty()) detail = reason;
   throw StatusError{TellEngineError(code, detail)};
 }
 
 // ---- Open locators -----------------------------------------------------------------------------
 
-LocatorEngine::LocatorEngine(const LE_Properties& properties)
-    : properties_(properties),
+LocatorEngine::LocatorEngine(IPropertySet* properties)
+    : data_(DataProperties(properties)),
       settings_(properties),
       inputs_(DescribeInputs(settings_)),
-      outputs_(DescribeOutputs(settings_)) {}
+      outputs_(DescribeOutputs(settings_)) {
+  Check(CopyPropertySet(properties, properties_.Out()));
+}
 LocatorEngine::~LocatorEngine() = default;
 
-bool LocatorEngine::CanServe(const LE_Properties& properties) const {
-  return HaveSameData(properties_, properties);
-}
-
-void LocatorEngine::SetProperties(const LE_Properties& properties) {
-  if (AreEqual(properties_, properties)) return;
+bool LocatorEngine::SetProperties(IPropertySet* properties) {
+  if (SameContent(properties, properties_.Get())) return true;
+  if (!SameContent(DataProperties(properties).Get(), data_.Get())) return false;
   matcher_.reset();
   index_place_.reset();
   settings_ = EngineSettings(properties);
   inputs_ = DescribeInputs(settings_);
   outputs_ = DescribeOutputs(settings_);
-  properties_ = properties;
+  Check(CopyPropertySet(properties, properties_.Out()));
+  return true;
 }
 
 ReferenceTable& LocatorEngine::Table() {
@@ -96,7 +97,7 @@ void LocatorEngine::SetCacheSize(int32_t kilobytes) {
 }
 
 int32_t LocatorEngine::GetIndexSizeKB() const {
-  const String path = FindIndexPlace(EngineProperties(properties_)).path;
+  const String path = FindIndexPlace(EngineProperties(properties_.Get())).path;
   CFile file;
   if (path.empty() || !file.Open(path, FileMode::kRead)) return 0;
   return static_cast<int32_t>((file.GetLength() + 1023) / 1024);
@@ -110,7 +111,7 @@ ComPtr<ISpatialReference> LocatorEngine::GetReference() {
 // Called before each search. When the index was rebuilt, the reference data may be in a new file,
 // too: everything is opened again.
 void LocatorEngine::FollowIndex() {
-  if (!index_place_) index_place_ = FindIndexPlace(EngineProperties(properties_)).path;
+  if (!index_place_) index_place_ = FindIndexPlace(EngineProperties(properties_.Get())).path;
   String path = *index_place_, state;
   // A file that is replaced is another one. To ask what is in it takes longer than most requests.
   const bool is_there = !path.empty() && GetFileIdentity(path, &state);
@@ -175,7 +176,7 @@ void LocatorEngine::LoadAliases() {
   if (Succeeded(hr)) {
     hr = aliases->Load(table.Get(), settings_.alias_column, settings_.alias_address_columns);
   }
-  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, ToUtf8(settings_.alias_table)};
+  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, settings_.alias_table};
   aliases_ = std::move(aliases);
 }
 
@@ -208,7 +209,7 @@ bool LocatorEngine::NextResult(std::vector<Variant>* values) {
 }
 
 bool LocatorEngine::FindNearest(IPoint* point, bool intersection, ComPtr<IPoint>* out,
-                                std::vector<std::string>* texts) {
+                                StringArray* texts) {
   double x, y;
   if (Failed(point->GetXY(&x, &y))) return false;
   FollowIndex();
@@ -231,17 +232,17 @@ void CheckIndexPlace(const IndexPlace& place, const String& folder = {}) {
       (place.is_own || (LiesBelow(entry.GetPath(true), folder) && !FileExists(entry.Text())))) {
     return;
   }
-  throw EngineError{LE_NOT_POSSIBLE, ToUtf8(place.path)};
+  throw EngineError{LE_NOT_POSSIBLE, place.path};
 }
 
 // The locator's own index file; empty when there is none that is ours.
-String FindOwnFile(const LE_Properties& properties) {
+String FindOwnFile(IPropertySet* properties) {
   const IndexPlace place = FindIndexPlace(EngineProperties(properties));
   return place.is_own && StreetIndex::IsIndexFile(place.path) ? place.path : String();
 }
 
 // The place of the reference data with an absolute path, to compare locators in different folders.
-String DescribeData(const LE_Properties& properties) {
+String DescribeData(IPropertySet* properties) {
   const EngineSettings settings(properties);
   Variant workspace(settings.workspace);
   ReopenWorkspaceFromVariant(false, settings.folder, &workspace);
@@ -252,40 +253,40 @@ String DescribeData(const LE_Properties& properties) {
 
 }  // namespace
 
-void BuildIndexFile(const LE_Properties& properties, ITrackCancel* tracker) {
+void BuildIndexFile(IPropertySet* properties, ITrackCancel* tracker) {
   const IndexPlace place = FindIndexPlace(EngineProperties(properties));
   ++builds;
   if (place.path.empty()) return;
-  CheckIndexPlace(place, EngineProperties(properties).Text("DefaultPath"));
+  CheckIndexPlace(place, EngineProperties(properties).Text(u"DefaultPath"));
   StreetIndex::Write(place.path, ReferenceTable(EngineSettings(properties)), tracker);
 }
 
-void RenameIndexFile(const LE_Properties& properties, const String& new_name) {
+void RenameIndexFile(IPropertySet* properties, const String& new_name) {
   const String file = FindOwnFile(properties);
   if (new_name.empty()) return;
-  if (!FileSystemPath::IsPlainName(new_name)) throw EngineError{LE_NOT_POSSIBLE, ToUtf8(new_name)};
+  if (!FileSystemPath::IsPlainName(new_name)) throw EngineError{LE_NOT_POSSIBLE, new_name};
   if (file.empty()) return;
   const String path = JoinPath(FileSystemPath(file).GetPath(false), new_name);
   const String target = path + u".lox";
   CheckIndexPlace({target, /*is_own=*/true});
   // An index without an entry file was left by a killed process and is replaced.
   if (!MoveFile(file, target, /*replace=*/!FileExists(path + u".loc"))) {
-    throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(target)};
+    throw EngineError{LE_INDEX_NOT_WRITTEN, target};
   }
 }
 
-void DeleteIndexFile(const LE_Properties& properties) {
+void DeleteIndexFile(IPropertySet* properties) {
   const String file = FindOwnFile(properties);
-  if (!file.empty() && !DeleteFile(file)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(file)};
+  if (!file.empty() && !DeleteFile(file)) throw EngineError{LE_INDEX_NOT_WRITTEN, file};
 }
 
-void CopyIndexFile(const LE_Properties& source, const LE_Properties& target) {
+void CopyIndexFile(IPropertySet* source, IPropertySet* target) {
   const String from = IndexHold::Resolve(FindOwnFile(source));
   const IndexPlace to = FindIndexPlace(EngineProperties(target));
   // An index of other data would answer with wrong rows. Without one, the locator makes its own in memory.
   if (from.empty() || !to.is_own || DescribeData(source) != DescribeData(target)) return;
   CheckIndexPlace(to);
-  if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, ToUtf8(to.path)};
+  if (!CopyFile(from, to.path)) throw EngineError{LE_INDEX_NOT_WRITTEN, to.path};
 }
 
 }  // namespace Vrel

@@ -6,8 +6,8 @@
 //   if (engine.Locate({u"150 Main St"}, nullptr) != 0) …                          // nothing found
 //   while (engine.NextResult(&values)) …
 //
-// The properties are those of the locator or style, as PropertySetToLEProperties makes them. Failures
-// are thrown, mostly as an EngineError: AskEngine tells the host.
+// The properties are those of the locator or style. Failures are thrown, mostly as an EngineError:
+// AskEngine tells the host.
 // Threads: an engine is used by one thread at a time, different ones side by side.
 #ifndef CLASSIC_ENGINE_LOCATOR_ENGINE_H_
 #define CLASSIC_ENGINE_LOCATOR_ENGINE_H_
@@ -30,9 +30,8 @@ class PlaceNameAliasIndex;
 
 // ---- Failures ----------------------------------------------------------------------------------
 
-// Leaves the text for a code as error information with the source "LocationEngine", and returns the code;
-// E_FAIL for one that is not the engine's.
-HRESULT TellEngineError(int32_t code, std::string_view detail = {});
+// Leaves the text for a code as error information with the source "LocationEngine", and returns the code.
+HRESULT TellEngineError(int32_t code, const String& detail = {});
 // Throws the same as a StatusError, for the exception that is being handled.
 [[noreturn]] void ThrowEngineError();
 template <class Call>
@@ -58,21 +57,21 @@ decltype(auto) AskEngine(Call&& call) {
 
 // Builds the index from the reference data as they are now. A failed or cancelled build leaves the old one.
 // The tracker may be null.
-void BuildIndexFile(const LE_Properties& properties, ITrackCancel* tracker);
-void RenameIndexFile(const LE_Properties& properties, const String& new_name);
-void DeleteIndexFile(const LE_Properties& properties);
-void CopyIndexFile(const LE_Properties& source, const LE_Properties& target);
+void BuildIndexFile(IPropertySet* properties, ITrackCancel* tracker);
+void RenameIndexFile(IPropertySet* properties, const String& new_name);
+void DeleteIndexFile(IPropertySet* properties);
+void CopyIndexFile(IPropertySet* source, IPropertySet* target);
 
 // ---- Open locators -----------------------------------------------------------------------------
 
 class LocatorEngine {
  public:
   // Opens no data yet: the first search does, so that a style without data describes its fields.
-  explicit LocatorEngine(const LE_Properties& properties);
+  explicit LocatorEngine(IPropertySet* properties);
   ~LocatorEngine();
-  // Whether it can take over these properties while its data stay open.
-  bool CanServe(const LE_Properties& properties) const;
-  void SetProperties(const LE_Properties& properties);
+  // Takes over other properties while its data stay open. False when they name other data.
+  bool SetProperties(IPropertySet* properties);
+  const ComPtr<IPropertySet>& properties() const { return properties_; }  // a copy, never changed
 
   // Opens the data and checks that the table has a field for every role.
   void Validate() { Table(); }
@@ -99,8 +98,7 @@ class LocatorEngine {
   bool NextResult(std::vector<Variant>* values);
   // The address nearest to the point, or the nearest intersection: where it is, and a text for each
   // input. False when there is none within "ReverseDistance".
-  bool FindNearest(IPoint* point, bool intersection, ComPtr<IPoint>* out,
-                   std::vector<std::string>* texts);
+  bool FindNearest(IPoint* point, bool intersection, ComPtr<IPoint>* out, StringArray* texts);
 
  private:
   ReferenceTable& Table();  // opens it on first use
@@ -109,7 +107,8 @@ class LocatorEngine {
   void ReplaceAlias(StringArray* values);
   void LoadAliases();
 
-  LE_Properties properties_;
+  ComPtr<IPropertySet> properties_;
+  const ComPtr<IPropertySet> data_;  // those of its data
   EngineSettings settings_;
   std::vector<EngineInput> inputs_;
   std::vector<EngineOutput> outputs_;

@@ -67,13 +67,13 @@ std::vector<Place> EndsOf(IGeometry* shape) {
 
 void ReferenceTable::CheckData(HRESULT hr) const {
   if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
-  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, ToUtf8(name_)};
+  if (Failed(hr)) throw EngineError{LE_NO_REFERENCE_DATA, name_};
 }
 
 // ---- Opening -----------------------------------------------------------------------------------
 
 ReferenceTable::ReferenceTable(const EngineSettings& settings) : name_(settings.table) {
-  if (settings.has_reference_file) throw EngineError{LE_NOT_POSSIBLE, "Ref.File"};
+  if (settings.has_reference_file) throw EngineError{LE_NOT_POSSIBLE, u"Ref.File"};
   if (name_.empty()) throw EngineError{LE_NO_REFERENCE_DATA, {}};
   Open(settings);
   FindFields(settings);
@@ -101,11 +101,11 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
   has_part_.resize(settings.part_count);
   for (const FieldRole& role : settings.roles) {
     if (role.field.empty()) {
-      if (role.required) throw EngineError{LE_NO_FIELD, ToUtf8(role.role)};
+      if (role.required) throw EngineError{LE_NO_FIELD, role.role};
       continue;
     }
     const int32_t index = FindField(table_.Get(), role.field.c_str());
-    if (index < 0) throw EngineError{LE_NO_FIELD, ToUtf8(role.field)};
+    if (index < 0) throw EngineError{LE_NO_FIELD, role.field};
     if (role.part != FieldRole::kNoPart) {
       has_part_[role.part] = true;
       columns_.push_back({index, role.part, 0, nullptr});
@@ -124,8 +124,8 @@ void ReferenceTable::FindFields(const EngineSettings& settings) {
       (side.member == &StreetSide::zone ? has_side_zones_ : has_ranges_) = true;
     }
   }
-  if (id_column_ < 0) throw EngineError{LE_NO_FIELD, "ID"};
-  if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, "Shape"};
+  if (id_column_ < 0) throw EngineError{LE_NO_FIELD, u"ID"};
+  if (shape_column_ < 0) throw EngineError{LE_NO_FIELD, u"Shape"};
   BString own;
   if (Succeeded(table_->GetIdentifierFieldName(own.Out()))) key_name_ = own.Str();
   key_column_ = FindField(table_.Get(), key_name_.c_str());
@@ -148,10 +148,9 @@ void ReferenceTable::FindRegions() {
 
 void ReferenceTable::ChooseKey(const EngineSettings& settings) {
   auto has_input = [&](const FieldRole& role) {
-    for (const LE_InputField& field : settings.fields) {
-      if (CompareNoCase(ToWide(field.name), role.role) == 0) return true;
-    }
-    return false;
+    return std::ranges::any_of(settings.fields, [&](const EngineInput& field) {
+      return CompareNoCase(field.name, role.role) == 0;
+    });
   };
   const FieldRole* key = nullptr;
   bool key_has_input = false;
@@ -163,7 +162,7 @@ void ReferenceTable::ChooseKey(const EngineSettings& settings) {
     key_has_input = has_input(role);
     if (role.part == kStreetName) break;
   }
-  if (!key) throw EngineError{LE_NO_FIELD, "StreetName"};
+  if (!key) throw EngineError{LE_NO_FIELD, u"StreetName"};
   key_part_ = key->part;
   key_field_ = key->field;
 }

@@ -21,15 +21,15 @@ constexpr int32_t kVersion = 2;         // the first knew rows by the column "ID
 // Runs a body that uses the database and turns its failures into the code. When an index cannot be
 // written, the error has the reason of the database, such as a full disk.
 template <class Body>
-auto WithCode(int32_t code, std::string_view detail, Body&& body) {
+auto WithCode(int32_t code, const String& detail, Body&& body) {
   if (code == LE_INDEX_NOT_WRITTEN) SetErrorInfo(nullptr);
   try {
     return body();
   } catch (const StatusError& error) {
     if (error.code == E_OUTOFMEMORY) throw std::bad_alloc();
-    const std::string reason = ToUtf8(TakeErrorText());
+    const String reason = TakeErrorText();
     const bool says_more = code == LE_INDEX_NOT_WRITTEN && !reason.empty();
-    throw EngineError{code, says_more ? reason : std::string(detail)};
+    throw EngineError{code, says_more ? reason : detail};
   }
 }
 
@@ -110,9 +110,8 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   // Without a free file number, say, the index is not damaged.
-  WithCode(LE_NO_REFERENCE_DATA, ToUtf8(path),
-           [&] { db_ = Open(NativePath(path), SQLITE_OPEN_READONLY); });
-  WithCode(LE_INDEX_OF_OTHER_KIND, ToUtf8(path), [&] {
+  WithCode(LE_NO_REFERENCE_DATA, path, [&] { db_ = Open(NativePath(path), SQLITE_OPEN_READONLY); });
+  WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());
     Statement version(db_.get(), "PRAGMA user_version");
     if (!version.Step() || version.Integer(0) != kVersion) throw StatusError{E_FAIL};
@@ -287,9 +286,8 @@ void StreetIndex::WriteZones(sqlite3* db, const char* kind_of_table, const Zones
 }
 
 void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackCancel* cancel) {
-  const std::string detail = ToUtf8(path);
   const HRESULT hr = IndexReplacement::Replace(path, [&](const String& scratch) {
-    WithCode(LE_INDEX_NOT_WRITTEN, detail, [&] {
+    WithCode(LE_INDEX_NOT_WRITTEN, path, [&] {
       const Database db = Open(NativePath(scratch), SQLITE_OPEN_READWRITE);
       // After a failure the whole scratch file is deleted. A journal beside it would stay, and these
       // connections do not allow OFF.
@@ -301,7 +299,7 @@ void StreetIndex::Write(const String& path, const ReferenceTable& table, ITrackC
     });
     return S_OK;
   });
-  if (Failed(hr)) throw EngineError{LE_INDEX_NOT_WRITTEN, detail};
+  if (Failed(hr)) throw EngineError{LE_INDEX_NOT_WRITTEN, path};
 }
 
 bool StreetIndex::IsIndexFile(const String& path) {

@@ -27,14 +27,11 @@ void SoundexTableClassExtension::ReadSettings(IPropertySet* properties) {
   evaluator_.reset();
   columns_.clear();
 
-  const ComPtr<IPropertySet> functions = NewPropertySet();
-  LE_Properties engine_properties;
-  functions->SetProperty(u"RD.Func", RequireProperty(properties, u"RD.Func"));
-  Check(PropertySetToLEProperties(functions.Get(), &engine_properties));
-  auto evaluator = AskEngine([&] { return std::make_unique<Evaluator>(engine_properties); });
-
   String table;
-  StringArray entries;
+  StringArray functions, entries;
+  GetBstrArrayFromVariant(RequireProperty(properties, u"RD.Func"), &functions);
+  auto evaluator = AskEngine([&] { return std::make_unique<Evaluator>(functions); });
+
   if (Failed(GetPropertyAsString(properties, u"RD.IdxTable", &table))) {
     throw StatusError{E_INVALIDARG};
   }

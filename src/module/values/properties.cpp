@@ -8,9 +8,7 @@
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/core/installation.h"
 #include "platform/data/property_set.h"
-#include "platform/engine/properties.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -280,25 +278,6 @@ HRESULT CopyLocatorPropertySet(IUnknown* locator, IPropertySet** out) {
   ComPtr<IPropertySet> properties;
   const HRESULT hr = GetLocatorPropertySet(locator, properties.Out());
   return Failed(hr) ? hr : CopyPropertySet(properties.Get(), out);
-}
-
-HRESULT PropertySetToLEProperties(IPropertySet* set, LE_Properties* out) {
-  static constexpr const char16_t* kPath = u"GeocodePath";
-  out->clear();
-  std::vector<NameValuePair> pairs;
-  if (HRESULT hr = PropertySetToNameValuePairs(set, &pairs); Failed(hr)) return hr;
-  String folders;
-  for (const auto& [name, value] : pairs) {
-    if (CompareNoCase(name, kPath) == 0) {
-      folders += value + u";";
-    } else {
-      out->push_back({ToUtf8(name), ToUtf8(value)});
-    }
-  }
-  const String installation = VrelSxS::GetCurrentInstallDir();
-  folders += installation + u"Geocode" + installation.back();
-  out->push_back({ToUtf8(kPath), ToUtf8(folders)});
-  return S_OK;
 }
 
 bool HasLocatorIndex(IPropertySet* set) {

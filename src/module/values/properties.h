@@ -18,7 +18,6 @@
 namespace Vrel {
 
 struct IPropertySet;
-struct LE_Property;  // platform/engine/properties.h
 
 // ---- One value ---------------------------------------------------------------------------------
 
@@ -120,9 +119,6 @@ HRESULT RemovePlaces(IPropertySet* set);
 HRESULT GetLocatorPropertySet(IUnknown* locator, IPropertySet** out);
 // A copy, to store them: other threads may go on changing the locator.
 HRESULT CopyLocatorPropertySet(IUnknown* locator, IPropertySet** out);
-// The properties as the engine of the classic locators takes them, a pair for each text. All folders of "GeocodePath"
-// become one last property, with that of the installation behind them.
-HRESULT PropertySetToLEProperties(IPropertySet* set, std::vector<LE_Property>* out);
 
 // Whether the properties are those of a file-based locator, by "RD.LocatorIndex" or "CLSID". False
 // for null.

@@ -4,7 +4,7 @@
 #include "platform/core/path.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
-#include "platform/engine/properties.h"
+#include "platform/system/files.h"
 #include "styles/dataset_name.h"
 #include "styles/refdata/reference_data_table.h"
 #include "styles/refdata/reference_data_tables.h"
@@ -127,11 +127,10 @@ HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
     BString name;
     if (Failed(IndexFileName(name.Out()))) return S_OK;
     if (kind_ == kMain) {
-      LE_Properties properties;
-      Check(PropertySetToLEProperties(context_->properties.Get(), &properties));
-      bool exists = false;
-      if (LE_main_index_exists(properties, &exists) != 0) return E_FAIL;
-      return HandOut(exists, out);
+      String folder;
+      GetPropertyAsString(context_->properties.Get(), u"DefaultPath", &folder);
+      const bool is_whole = FileSystemPath(name).IsAbsolute();
+      return HandOut(FileExists(is_whole ? name.Str() : JoinPath(folder, name)), out);
     }
     ComPtr<IWorkspaceName> workspace;
     ComPtr<ITableStore> tables;

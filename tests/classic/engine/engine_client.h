@@ -25,8 +25,8 @@ template <class Call>
 int32_t CodeOf(Call&& call) {
   return StatusOf([&] { return AskEngine(call); });
 }
-inline int32_t BuildIndex(const LE_Properties& properties, ITrackCancel* tracker = nullptr) {
-  return CodeOf([&] { BuildIndexFile(properties, tracker); });
+inline int32_t BuildIndex(const ComPtr<IPropertySet>& properties, ITrackCancel* tracker = nullptr) {
+  return CodeOf([&] { BuildIndexFile(properties.Get(), tracker); });
 }
 
 using EngineAnswer = std::map<std::string, std::string>;
@@ -35,7 +35,7 @@ class EngineClient {
  public:
   explicit EngineClient(std::span<const ClassicStreet> streets = kClassicStreets) {
     table = CreateClassicStreets(File(), streets);
-    EXPECT_EQ(S_OK, PropertySetToLEProperties(ClassicProperties(File()).Get(), &properties));
+    properties = ClassicProperties(File());
     Set("DefaultPath", ToUtf8(folder / u""));
     Set("SafeLocatorName", "Town");
     Set("MinimumMatchScore", "60");
@@ -64,18 +64,20 @@ class EngineClient {
 
   // An open locator takes it over with the next request.
   void Set(const std::string& name, const std::string& value) {
-    Remove(name);
-    properties.push_back({name, value});
+    properties->SetProperty(ToWide(name).c_str(), Variant(ToWide(value)));
   }
-  void Remove(const std::string& name) {
-    std::erase_if(properties, [&](const LE_Property& property) { return property.name == name; });
+  // The properties of another locator on the same data.
+  ComPtr<IPropertySet> With(const char16_t* name, const char16_t* value) const {
+    ComPtr<IPropertySet> other;
+    EXPECT_EQ(S_OK, CopyPropertySet(properties.Get(), other.Out()));
+    other->SetProperty(name, Variant(value));
+    return other;
   }
 
   LocatorEngine& Locator() {
-    if (!locator_ || !locator_->CanServe(properties)) {
-      locator_ = std::make_unique<LocatorEngine>(properties);
+    if (!locator_ || !locator_->SetProperties(properties.Get())) {
+      locator_ = std::make_unique<LocatorEngine>(properties.Get());
     }
-    locator_->SetProperties(properties);
     return *locator_;
   }
   void Close() { locator_.reset(); }
@@ -96,7 +98,7 @@ class EngineClient {
       for (size_t i = 0; i < result.size(); ++i) {
         const Variant& value = result[i];
         if (value.Kind() == VT_EMPTY) continue;
-        answer[locator_->outputs()[i].field.name] =
+        answer[ToUtf8(locator_->outputs()[i].name)] =
             value.Kind() == VT_UNKNOWN ? TextOf(QueryFor<IPoint>(value.Get().punkVal).Get())
                                        : ToUtf8(ToText(value));
       }
@@ -115,7 +117,7 @@ class EngineClient {
   }
   TempFolder folder;
   ComPtr<ITable> table;
-  LE_Properties properties;
+  ComPtr<IPropertySet> properties;
 
  private:
   std::unique_ptr<LocatorEngine> locator_;

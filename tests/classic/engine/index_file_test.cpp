@@ -11,7 +11,6 @@
 #include "module/diag/cancel_trackers.h"
 #include "platform/com/failure.h"
 #include "platform/data/sqlite.h"
-#include "platform/engine/errors.h"
 #include "stop_at.h"
 #include "storage/locator/locator_storage.h"
 
@@ -65,12 +64,10 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   const char* kFound = "150 MAIN ST: 51.0204 0";
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
   EXPECT_FALSE(FileExists(engine.IndexFile()));  // searching writes nothing
-  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties, u"Other"); }));
-  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
-  LE_Properties copy = engine.properties;
-  copy.push_back({"SafeLocatorName", "Copy"});
-  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
-  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
+  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties.Get(), u"Other"); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties.Get()); }));
+  const ComPtr<IPropertySet> copy = engine.With(u"SafeLocatorName", u"Copy");
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties.Get(), copy.Get()); }));
   EXPECT_FALSE(FileExists(engine.folder / u"Copy.lox"));  // the table may be private
 
   ASSERT_EQ(0, BuildIndex(engine.properties));
@@ -78,19 +75,20 @@ TEST(IndexFileTest, LivesWithItsLocator) {
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
   EXPECT_GT(engine.Locator().GetIndexSizeKB(), 0);
 
-  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties.Get(), copy.Get()); }));
   EXPECT_TRUE(FileExists(engine.folder / u"Copy.lox"));
 
   // The index of another locator stays; one that was left behind is in nobody's way.
   ASSERT_TRUE(WriteWholeFile(engine.folder / u"Copy.loc", "Category = Address"));
-  EXPECT_EQ(LE_INDEX_NOT_WRITTEN, CodeOf([&] { RenameIndexFile(engine.properties, u"Copy"); }));
+  EXPECT_EQ(LE_INDEX_NOT_WRITTEN,
+            CodeOf([&] { RenameIndexFile(engine.properties.Get(), u"Copy"); }));
   ASSERT_TRUE(MoveFile(engine.folder / u"Copy.lox", engine.folder / u"City.lox", false));
-  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties, u"City"); }));
+  EXPECT_EQ(0, CodeOf([&] { RenameIndexFile(engine.properties.Get(), u"City"); }));
   EXPECT_FALSE(FileExists(engine.IndexFile()));
   engine.Set("SafeLocatorName", "City");
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
-  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([&] { RenameIndexFile(engine.properties, u"../City"); }));
-  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
+  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([&] { RenameIndexFile(engine.properties.Get(), u"../City"); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties.Get()); }));
   EXPECT_FALSE(FileExists(engine.folder / u"City.lox"));
   EXPECT_EQ(kFound, FirstOf(&engine, "150 Main St"));
 }
@@ -103,10 +101,8 @@ TEST(IndexFileTest, IsCopiedAsItWasWhenTheCopyBegan) {
   ASSERT_TRUE(ReadWholeFile(engine.IndexFile(), &index, 1 << 20));
   const IndexHold hold(engine.IndexFile());
   ASSERT_TRUE(WriteWholeFile(engine.IndexFile(), index + "other"));
-  LE_Properties copy = engine.properties;
-  std::erase_if(copy, [](const LE_Property& property) { return property.value == "Town"; });
-  copy.push_back({"SafeLocatorName", "Copy"});
-  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties, copy); }));
+  const ComPtr<IPropertySet> copy = engine.With(u"SafeLocatorName", u"Copy");
+  EXPECT_EQ(0, CodeOf([&] { CopyIndexFile(engine.properties.Get(), copy.Get()); }));
   ASSERT_TRUE(ReadWholeFile(engine.folder / u"Copy.lox", &copied, 1 << 20));
   EXPECT_TRUE(copied == index);
 }
@@ -114,7 +110,7 @@ TEST(IndexFileTest, IsCopiedAsItWasWhenTheCopyBegan) {
 TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
   for (const bool has_file : {true, false}) {
     EngineClient engine;
-    if (!has_file) engine.Remove("RD.LocatorIndex");
+    if (!has_file) engine.properties->RemoveProperty(u"RD.LocatorIndex");
     ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("", FirstOf(&engine, "150 Müllerstraße"));
     AddClassicStreet(engine.table.Get(), {u"Müllerstraße", u"", {0, 90, 98, 90}});
@@ -128,7 +124,7 @@ TEST(IndexFileTest, KnowsNewRowsAfterARefresh) {
 TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
   for (const bool has_file : {true, false}) {
     EngineClient engine;
-    if (!has_file) engine.Remove("RD.LocatorIndex");
+    if (!has_file) engine.properties->RemoveProperty(u"RD.LocatorIndex");
     ASSERT_EQ(0, BuildIndex(engine.properties));
     EXPECT_EQ("150 MAIN ST: 51.0204 0", FirstOf(&engine, "150 Main St"));
     const String next = engine.folder / u"next.gpkg";
@@ -142,7 +138,6 @@ TEST(IndexFileTest, BelongsToTheDataThatItWasBuiltFrom) {
 }
 
 TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
-  LE_set_res_str(4, "%s, reason: %s");  // as the library does when it is loaded
   EngineClient engine;
   ASSERT_EQ(0, BuildIndex(engine.properties));
   String before, after;
@@ -170,7 +165,6 @@ TEST(IndexFileTest, StaysAsItWasUnlessTheNewOneIsWhole) {
 
 // Of a view, as one that joins streets with their other names.
 TEST(IndexFileTest, SaysThatIdentifiersRepeat) {
-  LE_set_res_str(4, "%s, reason: %s");
   EngineClient engine;
   RunSql(engine,
          "ALTER TABLE Streets RENAME TO once; CREATE VIEW Streets AS SELECT once.OBJECTID, once.* "
@@ -238,7 +232,7 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   EXPECT_EQ(0, engine.Locate({"150 Main St"}));
   EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
   EXPECT_EQ(LE_NOT_POSSIBLE, BuildIndex(engine.properties));
-  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties.Get()); }));
   std::string bytes;
   ASSERT_TRUE(ReadWholeFile(file, &bytes));
   EXPECT_EQ(content, bytes);
@@ -269,7 +263,7 @@ TEST(IndexFileTest, LeavesFilesOfOthersAlone) {
   // A main index belongs to the data: it stays when the locator goes.
   ASSERT_TRUE(DeleteFile(file));
   EXPECT_EQ(0, BuildIndex(engine.properties));
-  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties); }));
+  EXPECT_EQ(0, CodeOf([&] { DeleteIndexFile(engine.properties.Get()); }));
   EXPECT_TRUE(FileExists(file));
 
   // Nor does the setting lead to the index of another locator.

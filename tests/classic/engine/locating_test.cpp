@@ -3,6 +3,7 @@
 
 #include "classic/engine/engine_client.h"
 #include "classic/engine/engine_fields.h"
+#include "module/values/variants.h"
 #include "platform/data/workspace.h"
 
 namespace Vrel {
@@ -65,7 +66,7 @@ TEST(LocatingTest, AnIdentifierThatIsTooLongHasNoValue) {
   match.reference_id = (int64_t{1} << 32) + 7;
   EngineOutput output;
   output.kind = EngineOutput::kReferenceId;
-  EXPECT_EQ(VT_EMPTY, ValueOf(EngineSettings(LE_Properties()), match, output).Kind());
+  EXPECT_EQ(VT_EMPTY, ValueOf(EngineSettings(NewPropertySet().Get()), match, output).Kind());
 }
 
 TEST(LocatingTest, FollowsItsProperties) {
@@ -350,8 +351,8 @@ TEST(LocatingTest, KnowsTheTownOfAStreetWithoutARoleForIt) {
   };
   for (const bool has_zones : {true, false}) {
     if (!has_zones) {
-      engine.Remove("RD.Val.Table1.LeftZone");
-      engine.Remove("RD.Val.Table1.RightZone");
+      engine.properties->RemoveProperty(u"RD.Val.Table1.LeftZone");
+      engine.properties->RemoveProperty(u"RD.Val.Table1.RightZone");
     }
     for (const auto& [street, zone, address] : kCases) {
       std::vector<Answer> found = engine.Find({street, zone});
@@ -560,8 +561,8 @@ TEST(LocatingTest, TakesAddressesApartWithoutData) {
         {"StreetType2", "ST"}}},
   };
   EngineClient engine;
-  engine.Remove("RD.Val.Table1");
-  engine.Remove("RD.WorkspaceString");
+  engine.properties->RemoveProperty(u"RD.Val.Table1");
+  engine.properties->RemoveProperty(u"RD.WorkspaceString");
   engine.Set("Mode", "1");
   for (const auto& [line, parts] : kCases) {
     std::vector<Answer> answers = engine.Find({line});
@@ -576,21 +577,21 @@ TEST(LocatingTest, FindsWhatWasTakenApart) {
   engine.Set("Mode", "2");
   engine.Set("InputAddressType", "1");
   std::vector<std::string> address;
-  for (const auto& [input, part, is_second] : engine.Locator().inputs()) {
-    address.push_back(input.name == "House"        ? "150"
-                      : input.name == "StreetName" ? "Main"
-                      : input.name == "StreetType" ? "Avenue"
-                                                   : "");
+  for (const EngineInput& input : engine.Locator().inputs()) {
+    address.push_back(input.name == u"House"        ? "150"
+                      : input.name == u"StreetName" ? "Main"
+                      : input.name == u"StreetType" ? "Avenue"
+                                                    : "");
   }
   EXPECT_EQ("150 MAIN AVE", engine.Find(address)[0]["Match_addr"]);
 
   engine.Set("InputAddressType", "2");
   address.clear();
-  for (const auto& [input, part, is_second] : engine.Locator().inputs()) {
-    address.push_back(input.name == "StreetName1"   ? "Oak"
-                      : input.name == "StreetName2" ? "Main"
-                      : input.name == "StreetType2" ? "Ave"
-                                                    : "");
+  for (const EngineInput& input : engine.Locator().inputs()) {
+    address.push_back(input.name == u"StreetName1"   ? "Oak"
+                      : input.name == u"StreetName2" ? "Main"
+                      : input.name == u"StreetType2" ? "Ave"
+                                                     : "");
   }
   EXPECT_EQ("100 50", engine.Find(address)[0]["Shape"]);
 }
@@ -652,11 +653,12 @@ TEST(LocatingTest, GivesTheAddressOfAPlace) {
     engine.Set("ReverseDistanceUnits", test.unit);
     const ComPtr<IPoint> point = MakePoint(test.x, test.y);
     ComPtr<IPoint> place;
-    std::vector<std::string> texts;
+    StringArray texts;
     ASSERT_EQ(test.found != nullptr,
               engine.Locator().FindNearest(point.Get(), test.intersection, &place, &texts));
     if (test.found) {
-      EXPECT_EQ(test.found, texts[0] + ", " + texts[1] + ": " + EngineClient::TextOf(place.Get()));
+      EXPECT_EQ(test.found,
+                ToUtf8(texts[0] + u", " + texts[1]) + ": " + EngineClient::TextOf(place.Get()));
     }
   }
 }
@@ -673,9 +675,9 @@ TEST(LocatingTest, FindsNoHouseWhereThereAreNone) {
   ASSERT_EQ(S_OK, cursor->UpdateRow(row.Get()));
   const ComPtr<IPoint> point = MakePoint(51, 3);
   ComPtr<IPoint> place;
-  std::vector<std::string> texts;
+  StringArray texts;
   ASSERT_TRUE(engine.Locator().FindNearest(point.Get(), false, &place, &texts));
-  EXPECT_EQ("151 MAIN ST", texts[0]) << "across the street";
+  EXPECT_EQ("151 MAIN ST", ToUtf8(texts[0])) << "across the street";
 }
 
 TEST(LocatingTest, KnowsPlaceNames) {
@@ -693,8 +695,9 @@ TEST(LocatingTest, KnowsPlaceNames) {
   row->SetValue(FindField(table.Get(), u"ADDRESS"), Variant(u"150 Main St"));
   ASSERT_EQ(S_OK, row.As<IStoredObject>()->Store());
   engine.Set("PlacenameAlias.Table", "Places");
-  engine.Set("PlacenameAlias.WorkspaceString",
-             std::string(LE_find_property(engine.properties, "RD.WorkspaceString")));
+  Variant workspace;
+  engine.properties->GetProperty(u"RD.WorkspaceString", workspace.Out());
+  engine.properties->SetProperty(u"PlacenameAlias.WorkspaceString", workspace);
   engine.Set("PlacenameAlias.AliasColumn", "ALIAS");
   engine.Set("PlacenameAlias.AddressColumns", "ADDRESS");
   EXPECT_EQ("150 MAIN ST", engine.Find({"city hall"})[0]["Match_addr"]);
@@ -747,28 +750,26 @@ TEST(LocatingTest, MatchesPointsAndAreas) {
   EngineClient engine;
   const auto use = [&](const char* table, std::initializer_list<const char*> roles,
                        const char* input) {
-    std::erase_if(engine.properties, [](const LE_Property& property) {
-      return property.name.starts_with("RD.") || property.name.starts_with("Field");
-    });
     String workspace;
     FormatWorkspaceDescription(u"vrelTassvirn.FileWorkspaceFactory.1", file, &workspace);
-    engine.properties.insert(engine.properties.end(), {{"Fields", input},
-                                                       {"RD.WorkspaceString", ToUtf8(workspace)},
-                                                       {"RD.Table", "Table1"},
-                                                       {"RD.Val.Table1", table},
-                                                       {"RD.Val.Table1.ID", "OBJECTID"}});
+    engine.Set("Fields", input);
+    engine.Set("RD.WorkspaceString", ToUtf8(workspace));
+    engine.Set("RD.Table", "Table1");
+    engine.Set("RD.Val.Table1", table);
+    engine.Set("RD.Val.Table1.ID", "OBJECTID");
+    StringArray columns = {u"ID"};
     for (const char* role : roles) {
-      engine.properties.push_back({"RD.Table1.Column", role});
-      engine.properties.push_back({std::string("RD.Val.Table1.") + role, role});
+      columns.push_back(ToWide(role));
+      engine.Set(std::string("RD.Val.Table1.") + role, role);
     }
-    engine.properties.push_back({"RD.Table1.Column", "ID"});
+    engine.properties->SetProperty(u"RD.Table1.Column", StringArrayToSafeArray(columns));
   };
   const auto nearest = [&](double x) {
     const ComPtr<IPoint> point = MakePoint(x, 1);
     ComPtr<IPoint> place;
-    std::vector<std::string> texts;
+    StringArray texts;
     EXPECT_TRUE(engine.Locator().FindNearest(point.Get(), false, &place, &texts));
-    return texts.empty() ? "" : texts[0] + ": " + EngineClient::TextOf(place.Get());
+    return texts.empty() ? "" : ToUtf8(texts[0]) + ": " + EngineClient::TextOf(place.Get());
   };
   use("Points", {"Shape", "House", "StreetName"}, "Street");
   std::vector<Answer> found = engine.Find({"12 Main St"});

@@ -5,13 +5,11 @@
 #include "classic/engine/engine_client.h"
 #include "classic/engine/evaluator.h"
 #include "platform/com/failure.h"
-#include "platform/engine/errors.h"
 
 namespace Vrel {
 namespace {
 
 TEST(EngineTest, SaysWhatFailed) {
-  EngineClient engine;
   const struct {
     const char *name, *value;
     int32_t code;
@@ -23,35 +21,32 @@ TEST(EngineTest, SaysWhatFailed) {
       {"RD.Val.Table1.LeftFrom", "", LE_NO_FIELD, "LeftFrom"},
       {"Ref.File", "streets.dat", LE_NOT_POSSIBLE, "Ref.File"},
   };
-  LE_set_res_str(4, "%s, reason: %s");
-  const LE_Properties sound = engine.properties;
   for (const auto& [name, value, code, detail] : kCases) {
     SCOPED_TRACE(name);
-    engine.properties = sound;
+    EngineClient engine;
     engine.Set(name, value);
     EXPECT_EQ(code, CodeOf([&] { engine.Locator().Validate(); }));
     EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(detail));
     EXPECT_EQ(code, engine.Locate({"150 Main St"}));
     EXPECT_EQ(2u, engine.Locator().inputs().size());
   }
+  TakeErrorText();
+  EXPECT_EQ(LE_NO_MATCH, TellEngineError(LE_NO_MATCH, {}));
+  EXPECT_EQ("No match found", ToUtf8(TakeErrorText()));
 }
 
 // Requests change the mode all the time: the data stay open, also when their file is gone.
 TEST(EngineTest, OpensItsDataOnce) {
   EngineClient engine;
   ASSERT_EQ(0, engine.Locate({"150 Main St"}));
-  const LocatorEngine& opened = engine.Locator();
+  LocatorEngine& opened = engine.Locator();
   for (const char* mode : {"0", "1", "2"}) {
     engine.Set("Mode", mode);
     engine.Set("MinimumMatchScore", std::string("6") + mode);
-    EXPECT_TRUE(opened.CanServe(engine.properties));
+    EXPECT_TRUE(opened.SetProperties(engine.properties.Get()));
   }
-  for (const char* name : {"RD.WorkspaceString", "RD.Val.Table1", "DefaultPath"}) {
-    LE_Properties other = engine.properties;
-    for (LE_Property& property : other) {
-      if (property.name == name) property.value += "x";
-    }
-    EXPECT_FALSE(opened.CanServe(other)) << name;
+  for (const char16_t* name : {u"RD.WorkspaceString", u"RD.Val.Table1", u"DefaultPath"}) {
+    EXPECT_FALSE(opened.SetProperties(engine.With(name, u"x").Get())) << ToUtf8(name);
   }
 }
 
@@ -62,7 +57,7 @@ TEST(EngineThreadsTest, LocatorsWorkSideBySide) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([&, i] {
-      LocatorEngine locator(engine.properties);
+      LocatorEngine locator(engine.properties.Get());
       for (int request = 0; request < 20; ++request) {
         if (i == 0 && request % 8 == 0) {
           EXPECT_EQ(0, BuildIndex(engine.properties));
@@ -75,10 +70,8 @@ TEST(EngineThreadsTest, LocatorsWorkSideBySide) {
 }
 
 TEST(EvaluatorTest, ComputesColumns) {
-  const LE_Properties functions = {{"RD.Func", "Soundex,lib,Soundex,\"Sound\""},
-                                   {"RD.Func", "RoundHN,lib,RoundHN,\"House\""},
-                                   {"RD.Func", "Up,lib,Upper,\"Upper case\""}};
-  const Evaluator evaluator(functions);
+  const Evaluator evaluator({u"Soundex,lib,Soundex,\"Sound\"", u"RoundHN,lib,RoundHN,\"House\"",
+                             u"Up,lib,Upper,\"Upper case\""});
   const struct {
     const char *expression, *value;  // null: refused
   } kCases[] = {
@@ -109,7 +102,7 @@ TEST(EvaluatorTest, ComputesColumns) {
         << expression;
     if (value) EXPECT_EQ(value, ToUtf8(result)) << expression;
   }
-  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([] { Evaluator({{"RD.Func", "Rm,lib,Rm,\"\""}}); }));
+  EXPECT_EQ(LE_NOT_POSSIBLE, CodeOf([] { Evaluator({u"Rm,lib,Rm,\"\""}); }));
 }
 
 }  // namespace

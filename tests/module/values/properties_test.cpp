@@ -7,7 +7,6 @@
 #include "new_set.h"
 #include "platform/core/create.h"
 #include "platform/data/property_set.h"
-#include "platform/engine/properties.h"
 #include "platform/geometry/geometry.h"
 
 namespace Vrel {
@@ -200,13 +199,6 @@ TEST(Properties, AsNamesAndTexts) {
                                                {u"Fields", u"Zone"},
                                                {u"Flag", u"true"},
                                                {u"Score", u"1.5"}}));
-  LE_Properties properties;
-  ASSERT_EQ(PropertySetToLEProperties(set.Get(), &properties), S_OK);
-  ASSERT_EQ(properties.size(), 7u);
-  EXPECT_EQ(properties[1].value, "Straße");
-  EXPECT_EQ(properties[6].name, "GeocodePath");
-  EXPECT_THAT(properties[6].value, testing::MatchesRegex("C:\\\\a;D:\\\\b;/.*/Geocode/"));
-  EXPECT_EQ(PropertySetToLEProperties(nullptr, &properties), E_INVALIDARG);
 }
 
 TEST(Properties, Prefixes) {
