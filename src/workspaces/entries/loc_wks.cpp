@@ -222,7 +222,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     if (!is_style) KeepFiles(*entry, &undo);
     entry->Save();
     if (is_style) return;
-    entry->Open();  // one that names what it may not is refused
+    entry->Open();  // some locators do not tell their settings, and could not be opened any more
     ComPtr<IXMLDOMNode> definition;
     const HRESULT hr = Guard([&] {
       const ComPtr<IPropertySet> metadata = ReadMetadata(name.Str());
@@ -253,11 +253,7 @@ HRESULT LocWks::StoreLocator(ILocator* locator, const char16_t* name, IPropertyS
     entry->SetProperties(properties);
     entry->CheckCanStore();
     const auto claim = ClaimChange(*entry, {});
-    UndoSteps undo;
     entry->Create();
-    undo.Add([&] { entry->Delete(); });
-    entry->Open();
-    undo.Keep();
   });
 }
 

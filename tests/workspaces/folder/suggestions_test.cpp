@@ -651,11 +651,18 @@ struct Towns : FileLocators {
   }
   // The locator "All", which completes from the index of all towns.
   void StoreAll() {
-    EXPECT_TRUE(CopyFile(folder / u"Global.loc.xml", folder / u"All.loc.xml"));
-    EXPECT_TRUE(WriteWholeFile(
-        folder / u"All.loc",
-        "Category = Address\nCLSID = " + ToUtf8(GuidToText(kCompletingLocatorClass)) +
-            "\nCL.Locator = Towns\nCL.Towns.LocWks = out\n"));
+    EXPECT_TRUE(CreateFolder(folder / u"words") &&
+                CopyFile(folder / u"Global.loc.xml", folder / u"words/All.loc.xml"));
+    const auto all = MakeObject<CompletingLocator>();
+    const ComPtr<IPropertySet> properties = NewPropertySet();
+    for (const auto& [name, value] : {std::pair(u"CLSID", GuidToText(kCompletingLocatorClass)),
+                                      {u"CL.Locator", String(u"Towns")},
+                                      {u"CL.Towns.LocWks", String(u"out")},
+                                      {u"CL.Towns.ConfigPath", String(u"words")}}) {
+      properties->SetProperty(name, Variant(value));
+    }
+    all->SetCategory(u"Address");
+    EXPECT_EQ(S_OK, workspace->StoreLocator(all.Get(), u"All", properties.Get()));
   }
   // All files of the index but its log.
   std::map<String, std::string> Files() {
@@ -770,14 +777,17 @@ TEST(CustomSteps, AreReadFromAClosedFileForALocatorOfOthers) {
 
 TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
   Towns towns;
+  towns.StoreAll();  // before there is an index
   ASSERT_EQ(S_OK, towns.Run(u"2"));
-  towns.StoreAll();
   const auto completer = towns.OpenAs<ICompleter>(u"All");
   for (const char16_t* street : {u"ELM", u"OAK", u"FIR"}) {
     const String typed = u"2 " + String(street);
     EXPECT_THAT(Suggest(completer.Get(), typed.c_str()),
                 ElementsAre(typed + u", Springfield, MA, 01101"));
   }
+  // It does not tell its settings, which nothing may replace then.
+  EXPECT_TRUE(Failed(towns.workspace->SaveLocator(completer.As<ILocator>().Get())));
+  EXPECT_TRUE(towns.OpenAs<ICompleter>(u"All"));
   if (geteuid() != 0) return;  // only root can give files away
   ASSERT_EQ(0, chmod(towns.folder.Native().c_str(), 0755));
   ASSERT_EQ(0, chmod((towns.folder.Native() + "/out").c_str(), 0700));
