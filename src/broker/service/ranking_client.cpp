@@ -31,12 +31,6 @@ HRESULT RankingClient::SetTables(IPropertySet* properties, RankingLog log) {
   });
 }
 
-HRESULT RankingClient::Connect(IPropertySet* properties) {
-  const HRESULT hr = SetTables(properties);
-  Outcome failure;
-  return Failed(hr) ? hr : Connect(waits_.for_service, &failure);
-}
-
 HRESULT RankingClient::Connect(uint32_t patience, Outcome* failure) {
   *failure = kCannotConnect;
   return Guard([&] {

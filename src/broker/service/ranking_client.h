@@ -37,9 +37,6 @@ class RankingClient {
   // Reads the names of the tables from the properties, and writes missing ones into them. Does not
   // wait for the serving process: the first request does, and `log` says so.
   HRESULT SetTables(IPropertySet* properties, RankingLog log = {});
-  // SetTables, and waits for a serving process. E_FAIL when none comes in time, E_INVALIDARG when
-  // there are only some with other tables. Does nothing while the same tables are open.
-  HRESULT Connect(IPropertySet* properties);
 
   enum Outcome {
     kAnswered,

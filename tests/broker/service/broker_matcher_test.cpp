@@ -73,7 +73,7 @@ TEST(DISABLED_Client, Play) {
   Say(Rank(client.Get(), u"Full Address", u"12 Main St, Guelph"));
   Say(Rank(client.Get(), u"City", u"Guelph"));
   RankingClient asking;
-  ASSERT_EQ(S_OK, asking.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, asking.SetTables(properties.Get()));
   for (const SharedRequestRow& request : OtherRequests()) {
     LocatorRatingList ratings;
     RatingDetailList details;

@@ -143,8 +143,9 @@ TEST(DISABLED_Role, Play) {
     return;
   }
   RankingClient client;
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
   LocatorRatingList ratings;
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
+  ASSERT_EQ(RankingClient::kAnswered, client.Ask(Request(u"Elm"), &ratings));
   if (role == "ask") {
     for (int i = 0; i < 300; ++i) {
       const String text = Format(u"%d %d", i, getpid());
@@ -195,8 +196,7 @@ TEST_F(RankingServiceTest, AnswersEveryKindOfRequest) {
   Process server("serve", names);
   RankingClient client;
   EXPECT_EQ(RankingClient::kNoService, Ask(&client, u"Elm"));
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
-  EXPECT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
   EXPECT_EQ(RankingClient::kAnswered, Ask(&client, String(1100, u'x')));
   ASSERT_EQ(1u, ratings.size());
   EXPECT_EQ(String(16, u'x'), ratings[0].name);
@@ -222,19 +222,20 @@ TEST_F(RankingServiceTest, WaitsForItsOwnServiceBesideThatOfAnother) {
   HmEvent started(/*manual_reset=*/true, false, kServiceStartedEvent);
   ASSERT_EQ(0, HmKernel::Wait(started, HmKernel::kInfinite));
   RankingClient hasty({.for_service = 100}), client;
-  EXPECT_EQ(E_INVALIDARG, hasty.Connect(properties.Get()));
+  for (RankingClient* each : {&hasty, &client}) {
+    ASSERT_EQ(S_OK, each->SetTables(properties.Get()));
+  }
   EXPECT_EQ(RankingClient::kOtherService, Ask(&hasty, u"Elm"));
-  std::future<HRESULT> connected =
-      std::async(std::launch::async, [&] { return client.Connect(properties.Get()); });
+  std::future<RankingClient::Outcome> asked =
+      std::async(std::launch::async, [&] { return Ask(&client, u"Elm"); });
   Process server("serve", names);
-  ASSERT_EQ(S_OK, connected.get());
-  EXPECT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
+  EXPECT_EQ(RankingClient::kAnswered, asked.get());
 
   // Waiting does not help against names that belong to something else.
   const auto begin = std::chrono::steady_clock::now();
   HmMutex mutex(u"no table");
   properties->SetProperty(u"InputTableName", Variant(u"no table"));
-  EXPECT_EQ(E_INVALIDARG, client.Connect(properties.Get()));
+  EXPECT_EQ(S_OK, client.SetTables(properties.Get()));
   EXPECT_EQ(RankingClient::kCannotConnect, Ask(&client, u"Elm"));
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(4));
 }
@@ -248,7 +249,7 @@ TEST_F(RankingServiceTest, NamesTheFolderThatIsSomebodyElses) {
   EXPECT_EQ(0, InChild(false, [&] {
               if (setuid(kUser) != 0) return 1;
               RankingClient client;
-              EXPECT_EQ(E_FAIL, client.Connect(properties.Get()));
+              EXPECT_EQ(S_OK, client.SetTables(properties.Get()));
               EXPECT_EQ(RankingClient::kCannotConnect, Ask(&client, u"Elm"));
               RankingClient::StatusOf(RankingClient::kCannotConnect);
               EXPECT_THAT(ReasonOfFailure(),
@@ -323,7 +324,8 @@ TEST_F(RankingServiceTest, NoKilledClientHarmsTheOthers) {
 TEST_F(RankingServiceTest, AForkedProcessGetsItsOwnAnswers) {
   Process server("serve", names);
   RankingClient client({.for_service = 60'000, .for_table = 60'000, .for_answer = 10'000});
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
+  ASSERT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
   const auto gets_its_own = [&](const char16_t* who) {
     for (int i = 0; i < 300; ++i) {
       const String text = Format(u"%s %d", who, i);
@@ -345,7 +347,8 @@ TEST_F(RankingServiceTest, AForkedProcessGetsItsOwnAnswers) {
 TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
   Process server("serve", names);
   RankingClient client;
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
+  ASSERT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
   RankingTableNames table_names;
   RankingTableNames::Read(properties.Get(), &table_names);
   SharedMemory output(table_names.output_table.c_str()), tokens(table_names.token_table.c_str());
@@ -375,7 +378,8 @@ TEST_F(RankingServiceTest, AnswersThatNobodyTookMakeRoom) {
 TEST_F(RankingServiceTest, SaysSoWhenTooManyRequestsWait) {
   Process server("serve", names);
   RankingClient client;
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
+  ASSERT_EQ(RankingClient::kAnswered, Ask(&client, u"Elm"));
   RankingTableNames table_names;
   RankingTableNames::Read(properties.Get(), &table_names);
   server.Signal(SIGSTOP);
@@ -396,8 +400,10 @@ TEST_F(RankingServiceTest, TheNextServerGoesOnWithTheClientsOfAKilledOne) {
   auto server = std::make_unique<Process>("serve", names);
   RankingClient client({.for_service = 60'000, .for_table = 60'000, .for_answer = 500});
   RankingClient patient;
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
-  ASSERT_EQ(S_OK, patient.Connect(properties.Get()));
+  for (RankingClient* each : {&client, &patient}) {
+    ASSERT_EQ(S_OK, each->SetTables(properties.Get()));
+  }
+  ASSERT_EQ(RankingClient::kAnswered, Ask(&patient, u"Elm"));
   // On a busy machine any answer may come too late.
   const auto ask_until_answered = [&](std::u16string_view text) {
     RankingClient::Outcome outcome;
@@ -444,7 +450,7 @@ TEST_F(RankingServiceTest, StopsThoughAFrozenClientHoldsATable) {
   Process frozen("hold the input", names);
   EXPECT_EQ("ready", frozen.Hear());
   RankingClient client({.for_table = 100, .for_answer = 100});
-  ASSERT_EQ(S_OK, client.Connect(properties.Get()));
+  ASSERT_EQ(S_OK, client.SetTables(properties.Get()));
   EXPECT_EQ(RankingClient::kInputIsLocked, Ask(&client, u"Elm"));
   HmSemaphore requests(0, 512, table_names.input_semaphore.c_str());
   requests.Release(1);  // now the server waits for the table, too
