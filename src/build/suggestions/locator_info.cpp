@@ -92,7 +92,9 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
     if (!FindOption(options, u"LabelAddressesFile", &value))
       value = locator->custom_format + u".laddr";
     const String path = JoinPath(folder, value);
-    if (!OnBehalfOf::MayOpen(NativePath(path))) throw StatusError{E_ACCESSDENIED};
+    if (!MayFollowLinks(NativePath(path), nullptr, OnBehalfOf::Current())) {
+      throw StatusError{E_ACCESSDENIED};
+    }
     if (FileExists(path)) locator->shown_texts_file = path;
   }
   if (FindOption(options, u"RankFieldName", &value)) {

@@ -185,10 +185,12 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadInParts(const String& path,
   // Where a link may lead the workspace knows.
   std::string text;
   std::error_code error;
+  NamedBy namer;
   if (path.empty() || std::filesystem::is_symlink(NativePath(path), error) ||
-      !path.ends_with(u".xml") || !ReadWholeFile(path, &text, kLargestDocument)) {
+      !path.ends_with(u".xml") || !ReadWholeFile(path, &text, kLargestDocument, &namer)) {
     return nullptr;
   }
+  const OnBehalfOf by(namer);
   const LE::DefinitionParts parts = LE::ReadInParts(std::move(text), path.c_str());
   if (parts.own) Check(definition->LoadFromParts(parts));
   return parts.own;

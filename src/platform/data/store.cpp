@@ -93,9 +93,11 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
   std::string path = named;
-  if (!MayFollowLinks(named, &path) || !OnBehalfOf::MayOpen(path)) {
-    throw StatusError{E_ACCESSDENIED};
-  }
+  NamedBy by = OnBehalfOf::Current();
+  const auto check = [](bool is_allowed) {
+    if (!is_allowed) throw StatusError{E_ACCESSDENIED};
+  };
+  check(FollowLinks(named, &path, &by) && MayRead(by, path, FileRights(path)));
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
   if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
@@ -115,6 +117,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
       known = store;
     }
   }
+  check(MayRead(by, path, *store->opened_));  // whatever others have exchanged meanwhile
   if (!store->is_checked_) {
     // The first reading may wait for another process, so the lock of all stores is released by now.
     StoreLock lock(*store);

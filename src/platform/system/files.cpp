@@ -125,16 +125,17 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights) {
   const std::string_view opened = "/proc/self/fd/";
   const bool is_open = path.starts_with(opened) && path.find('/', opened.size()) == path.npos;
   const bool follows = reads && !(flags & O_NOFOLLOW);
-  std::error_code error;
-  std::string end = is_open ? std::filesystem::read_symlink(path, error).native() : path;
-  if (path.empty() ||
-      (follows && !((is_open || MayFollowLinks(path, &end)) && OnBehalfOf::MayOpen(end)))) {
-    return -1;
-  }
+  std::error_code missing;
+  std::string end = is_open ? std::filesystem::read_symlink(path, missing).native() : path;
+  NamedBy by = OnBehalfOf::Current();
+  if (path.empty() || (follows && !is_open && !FollowLinks(path, &end, &by))) return -1;
   flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
   OwnedFile file = BesideStreams(Retry([&] {
     return follows && !is_open ? OpenWithoutLinks(end, flags) : open(path.c_str(), flags, rights);
   }));
+  const int error = errno;
+  if (follows && by && !MayRead(by, end, file < 0 ? FileRights(end) : FileRights(file))) return -1;
+  errno = error;
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
                : fstat(file, &status) == 0 && !reads && status.st_nlink > 1) {
@@ -288,7 +289,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   }
 }
 
-bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) {
+bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most, NamedBy* by) {
   bytes->clear();
   CFile file;
   if (!file.Open(path, FileMode::kRead)) return false;
@@ -306,45 +307,15 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most) 
         return Fail(kErrorTooLarge);
       }
     }
+    if (by) {
+      const FileRights read(file.Descriptor());
+      *by = AskWhoNames(NativePath(path), &read);
+    }
     return true;
   } catch (const CFileException& failure) {
     bytes->clear();
     return Fail(failure.error);
   }
-}
-
-bool FollowLinks(const std::string& native_path, std::string* end,
-                 const std::function<bool(const std::string& link, const std::string& to)>& ask) {
-  constexpr int kMostLinks = 40;  // as the system
-  std::error_code error;
-  std::filesystem::path path = std::filesystem::absolute(native_path, error), at;
-  int links = 0;
-  for (auto part = path.begin(); part != path.end() && links <= kMostLinks;) {
-    at /= *part++;
-    if (!std::filesystem::is_symlink(at, error)) continue;
-    const std::string link = at.lexically_normal();
-    std::filesystem::path next = at.parent_path() / std::filesystem::read_symlink(at, error);
-    while (part != path.end()) next /= *part++;
-    path = std::move(next);
-    part = path.begin();
-    at.clear();
-    ++links;
-    // Root's, also where a container hides his number: in his folder, and on the way to the user's home.
-    const std::string home = ToUtf8(GetEnvironment("HOME")) + '/';
-    if (FolderOf(link) == "/" || home.starts_with(link + '/')) continue;
-    if (!ask(link, path)) return false;
-  }
-  if (end && links > 0 && links <= kMostLinks) *end = at.lexically_normal();
-  return true;
-}
-
-bool MayFollowLinks(const std::string& native_path, std::string* end) {
-  return FollowLinks(native_path, end, [](const std::string& link, const std::string& to) {
-    if (!MayBeWritten(FileRights(link).status.st_uid, link)) {
-      return Refuse(ToWide(link), u" is another user's link in a folder of everybody.");
-    }
-    return MayLeadTo(to, link);
-  });
 }
 
 OwnedFile OpenToRead(const std::string& native_path) {

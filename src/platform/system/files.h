@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <functional>
 #include <initializer_list>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -18,6 +19,10 @@
 #include "platform/system/errors.h"
 
 namespace Vrel {
+
+struct NamingFile;
+// Null where only the user and root have a part in it: they name what they like. See privacy.h.
+using NamedBy = std::shared_ptr<const NamingFile>;
 
 // "\" becomes "/", text becomes UTF-8. A drive or a share gives an empty text and error 3: no
 // folder named "C:" is ever made. Also for paths handed to SQLite, libxml2 or a C file.
@@ -36,8 +41,10 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
 // Replaces the target, as WriteWholeFile does.
 bool CopyFile(std::u16string_view from, std::u16string_view to);
 // All bytes of a file; false leaves nothing in them. One that has more bytes than `most`, whatever
-// it says of its length, fails with kErrorTooLarge: settings may name a file without an end.
-bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most);
+// it says of its length, fails with kErrorTooLarge: settings may name a file without an end. `by` becomes who answers
+// for what stands there (AskWhoNames).
+bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most,
+                   NamedBy* by = nullptr);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
 // Replaces the whole file, or makes it: the bytes are on the disk, or a failure leaves the old file
 // as it was. Never seen half written. Keeps the old file's rights and, where the user may, owner
@@ -57,11 +64,6 @@ bool CanWriteWholeFile(std::u16string_view path);
 //   if (!IsFreeOrOurs(settings.path, {u".log"}, BeginsAsLog)) …
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start));
-// Asked whenever a file is read, and for those that are opened by other means: false when a link on the way may be from
-// somebody who cannot read what it leads to, or is another user's in a folder of everybody.
-// `end` becomes the path without links where there are any, to be opened with none on the way: somebody may exchange
-// the file meanwhile.
-bool MayFollowLinks(const std::string& native_path, std::string* end = nullptr);
 // The gate for paths that stand in other files: whether a file or folder that exists lies in the folder
 // or below it, or beside the file, with the links of both followed. The folder itself does, too. Not what
 // a hidden name leads to, as programs keep their settings: others' files may have been unpacked into the

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -25,13 +24,12 @@ inline std::string FolderOf(const std::string& path) {
 // missing one.
 struct FileRights {
   explicit FileRights(const std::string& path) {  // of a link itself
-    if (lstat(path.c_str(), &status) == 0) list = ListOf(path.c_str(), lgetxattr);
+    if (lstat(path.c_str(), &status) == 0) Read(path.c_str(), lgetxattr);
   }
   explicit FileRights(int file) {
-    if (fstat(file, &status) == 0) list = ListOf(file, fgetxattr);
+    if (fstat(file, &status) == 0) Read(file, fgetxattr);
   }
 
-  // An access list as the system stores it, empty where there is none.
   static constexpr char kList[] = "system.posix_acl_access";
   static std::string ListOf(auto file, auto get, const char* name = kList) {
     std::string list(std::max<ssize_t>(get(file, name, nullptr, 0), 0), 0);
@@ -44,12 +42,11 @@ struct FileRights {
   }
 
   struct stat status = {};
-  std::string list;
-};
+  std::string list;  // an access list as the system stores it, empty where there is none
 
-// Asks about each link on the way to a path, and where it leads, until the answer is false. `end` as MayFollowLinks has it.
-bool FollowLinks(const std::string& path, std::string* end,
-                 const std::function<bool(const std::string& link, const std::string& to)>& ask);
+ private:
+  void Read(auto file, auto get) { list = ListOf(file, get); }
+};
 
 // A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
 OwnedFile OpenToRead(const std::string& path);

@@ -1,9 +1,11 @@
 #include "platform/system/privacy.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -12,6 +14,7 @@
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
+#include "platform/system/descriptors.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
 #include "platform/system/process.h"
@@ -104,46 +107,57 @@ bool Readers::Include(const Readers& all) const {
           (std::ranges::none_of(entries, shuts_out) && std::ranges::all_of(all.entries, is_here)));
 }
 
+// The folders around a file, the innermost first. Whatever others move meanwhile, each lies in the next one. None where
+// the path does not lead to the file any more.
+std::vector<FileRights> FoldersAround(fs::path path, const FileRights& file) {
+  const std::string name = path.filename();
+  const bool is_missing = file.status.st_nlink == 0;
+  OwnedFile folder;
+  do {
+    path = path.parent_path();
+    folder = open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+  } while (folder < 0 && is_missing && path.has_relative_path());
+  std::string at = "/proc/self/fd/" + std::to_string(folder) + '/';
+  if (!is_missing && !FileRights(at + name).IsOfOneFile(file)) return {};
+  std::vector<FileRights> folders;
+  for (at += '.';; at += "/..") {
+    const FileRights next(at);
+    if (!folders.empty() && next.IsOfOneFile(folders.back())) return folders;
+    folders.push_back(next);
+  }
+}
+
 // Whoever owns a file answers for what stands in it, also where he lets others write it.
 struct Author {
   Author() = default;
-  explicit Author(const std::string& end) : file(end) {
-    const struct stat status = FileRights(end).status;
-    if (!status.st_mode) return;
-    owner = status.st_uid;
-    group = status.st_gid;
+  Author(const std::string& path, const FileRights& rights) : file(path) {
+    if (!rights.status.st_mode) return;
+    owner = rights.status.st_uid;
+    group = rights.status.st_gid;
+    if (!IsTrusted()) passed = FoldersAround(path, rights);
   }
   bool IsTrusted() const { return owner == geteuid() || owner == 0; }
 
-  fs::path file;
+  std::string file;
   uid_t owner = kAnybody;  // of a missing one, which may be there by now
   gid_t group = -1;
+  std::vector<FileRights> passed;  // around his file, whoever has brought it there
 };
 
-// Whether somebody gets through all folders around a file. Those around a file of his own he has passed, whoever
-// has brought it there.
-bool CanReach(const Author& somebody, const fs::path& file) {
-  for (fs::path at = file.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-    if (somebody.file.native().starts_with((at / "").native())) return true;
-    if (!Readers(FileRights(at.native())).Include(somebody.owner, somebody.group)) return false;
-  }
-  return true;
+bool CanReach(const Author& somebody, const std::string& path, const FileRights& file) {
+  const std::vector<FileRights> folders = FoldersAround(path, file);
+  const auto lets_in = [&](const FileRights& folder) {
+    const auto is_it = [&](const FileRights& each) { return each.IsOfOneFile(folder); };
+    return std::ranges::any_of(somebody.passed, is_it) ||
+           Readers(folder).Include(somebody.owner, somebody.group);
+  };
+  return !folders.empty() && std::ranges::all_of(folders, lets_in);
 }
 
 // The user's own link may lead to a file of others, who say what stands there.
 std::string Followed(const std::string& file) {
   std::error_code error;
   return fs::canonical(file, error);
-}
-
-bool CanRead(const Author& author, const std::string& target) {
-  std::error_code error;
-  const fs::path end = fs::weakly_canonical(fs::absolute(target, error), error);
-  return (Readers(FileRights(end.native())).Include(author.owner, author.group) &&
-          CanReach(author, end)) ||
-         Refuse(ToWide(author.file.native()) + u" leads to " + ToWide(end.native()) +
-                u", and its owner is not known to be able to read that. Name it yourself, change "
-                u"the rights of one of them, or put your own copy in the place of the first.");
 }
 
 // What the user has named or made himself, without links.
@@ -191,24 +205,78 @@ struct NamingFile {
   mutable OwnPaths own;  // in place of what the file says
 };
 
-bool MayLeadTo(const std::string& target, const std::string& link) {
-  const Author author(link);
-  return author.IsTrusted() || CanRead(author, target);
+static void AddAuthors(const std::string& file, const FileRights& rights, NamedBy* by) {
+  const Author author(file, rights);
+  if (!author.IsTrusted()) *by = std::make_shared<const NamingFile>(author, *by);
 }
 
-NamedBy AskWhoNames(const std::string& file) {
-  NamedBy outer = OnBehalfOf::Current();
-  if (file.empty()) return outer;
-  const std::string end = Followed(file);
-  if (outer && outer->HasOwn(end)) outer = nullptr;
-  const auto add = [&](const std::string& led_by, const std::string&) {
-    const Author author(led_by);
-    if (!author.IsTrusted()) outer = std::make_shared<const NamingFile>(author, outer);
-    return true;
-  };
-  FollowLinks(file, nullptr, add);
-  add(end, {});
-  return outer;
+NamedBy AskWhoNames(const std::string& file, const FileRights* read) {
+  NamedBy by = OnBehalfOf::Current();
+  if (file.empty()) return by;
+  std::string end = Followed(file);
+  if (by && by->HasOwn(end)) by = nullptr;
+  FollowLinks(file, &end, &by);
+  AddAuthors(end, read ? *read : FileRights(end), &by);
+  return by;
+}
+
+bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) {
+  constexpr int kMostLinks = 40;  // as the system
+  std::error_code error;
+  fs::path path = fs::absolute(native_path, error), at;
+  int links = 0;
+  for (auto part = path.begin(); part != path.end() && links <= kMostLinks;) {
+    at /= *part++;
+    if (!fs::is_symlink(at, error)) continue;
+    const std::string link = at.lexically_normal();
+    const OwnedFile held = open(at.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+    char to[PATH_MAX];
+    const ssize_t length = readlinkat(held, "", to, sizeof to);
+    if (length < 0) continue;  // exchanged meanwhile
+    fs::path next = at.parent_path() / std::string(to, length);
+    while (part != path.end()) next /= *part++;
+    path = std::move(next);
+    part = path.begin();
+    at.clear();
+    ++links;
+    // Root's, also where a container hides his number: in his folder, and on the way to the user's home.
+    const std::string home = ToUtf8(GetEnvironment("HOME")) + '/';
+    if (FolderOf(link) == "/" || home.starts_with(link + '/')) continue;
+    const FileRights rights(held);
+    AddAuthors(link, rights, by);
+    if (!MayBeWritten(rights.status.st_uid, link)) {
+      return Refuse(ToWide(link) + u" is another user's link in a folder of everybody.");
+    }
+  }
+  if (links > 0 && links <= kMostLinks) *end = at.lexically_normal();
+  return true;
+}
+
+bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opened) {
+  if (!by) return true;
+  std::error_code error;
+  const fs::path end = fs::weakly_canonical(fs::absolute(path, error), error);
+  const NamedBy named = OnBehalfOf::Current();
+  for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
+    if (file == named.get() && (MadeByProcess().Hold(end) || file->HasOwn(end))) return true;
+    const Author& author = file->author;
+    if (Readers(opened).Include(author.owner, author.group) && CanReach(author, end, opened)) {
+      continue;
+    }
+    Refuse(ToWide(author.file) + u" leads to " + ToWide(end.native()) +
+           u", and who has written it is not known to be able to read that. Name it yourself, "
+           u"change the rights of one of them, or put your own copy in the place of the first.");
+    if (named) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
+    return false;
+  }
+  return true;
+}
+
+bool MayFollowLinks(const std::string& path, std::string* end, NamedBy by) {
+  std::string found = path;
+  if (!FollowLinks(path, &found, &by) || !MayRead(by, found, FileRights(found))) return false;
+  if (end) *end = found;
+  return true;
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
@@ -228,23 +296,17 @@ std::string OnBehalfOf::AddMade(const std::string& path) { return MadeByProcess(
 
 void OnBehalfOf::RemoveMade(const std::string& added) { MadeByProcess().Remove(added); }
 
-bool OnBehalfOf::MayOpen(const std::string& path) {
-  const NamingFile* file = namer ? namer->file_.get() : nullptr;
-  const std::string end = file ? Followed(path) : "";
-  if (!file || MadeByProcess().Hold(end) || file->HasOwn(end)) return true;
-  while (file && CanRead(file->author, path)) file = file->outer.get();
-  if (file) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
-  return !file;
-}
-
 void OnBehalfOf::Check(HRESULT hr) const {
   if (refusal_) SetErrorInfo(refusal_.Get());
   Vrel::Check(refusal_ ? E_ACCESSDENIED : hr);
 }
 
 bool MayBePartOf(const std::string& whole, const std::string& part) {
-  const Author author(Followed(part));
-  return author.IsTrusted() || author.owner == Author(Followed(whole)).owner;
+  const auto author_of = [](const std::string& file) {
+    const std::string end = Followed(file);
+    return Author(end, FileRights(end));
+  };
+  return author_of(part).IsTrusted() || author_of(part).owner == author_of(whole).owner;
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {
@@ -309,21 +371,21 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 }
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
+  const auto can_anybody_reach = [](const std::string& file) {
+    return CanReach({}, file, FileRights(file));
+  };
   const std::string end = Followed(path);
-  if (!Readers(FileRights(end)).Include(kAnybody) || !CanReach({}, end)) return {};
-  return FindClosed([](const Original& each) { return CanReach({}, each.path); });
+  if (!Readers(FileRights(end)).Include(kAnybody) || !can_anybody_reach(end)) return {};
+  return FindClosed([&](const Original& each) { return can_anybody_reach(each.path); });
 }
 
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
-  if (!innermost || !S_ISREG(there.status.st_mode)) return true;  // nobody reads a link
-  const fs::path end = Followed(path);
+  if (!innermost || !S_ISREG(there.status.st_mode)) return true;        // nobody reads a link
+  std::vector<FileRights> ways = FoldersAround(Followed(path), there);  // or nobody else gets there
+  ways.push_back(there);
   const StringArray closed = FindClosed([&](const Original& each) {
-    if (each.readers.Include(Readers(there))) return true;
-    for (fs::path at = end.parent_path(); at.has_relative_path(); at = at.parent_path()) {
-      if (each.readers.Include(Readers(FileRights(at.native()))))
-        return true;  // nobody else gets there
-    }
-    return false;
+    return std::ranges::any_of(
+        ways, [&](const FileRights& way) { return each.readers.Include(Readers(way)); });
   });
   return closed.empty() ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +

@@ -32,22 +32,26 @@
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
 struct FileRights;
 struct Original;
 
-// All paths are native ones. Whether the owner of a link could read the target. False leaves the reason.
-bool MayLeadTo(const std::string& target, const std::string& link);
+// All paths are native ones. The owner of a file, and all in whose names it is opened. Somebody may have exchanged it
+// since it was read: whoever knows what was open says so.
+NamedBy AskWhoNames(const std::string& file, const FileRights* read = nullptr);
 // Whether a file may become a part of another one, as if the owner of that had written it.
 bool MayBePartOf(const std::string& whole, const std::string& part);
 
-struct NamingFile;
-// Null where only the user and root have a part in it: they name what they like.
-using NamedBy = std::shared_ptr<const NamingFile>;
-// The owner of a file, and all in whose names it is opened.
-NamedBy AskWhoNames(const std::string& file);
+// The steps of a gate: who has made the links on the way names what they lead to, too, and all of them have to be able
+// to read what was opened there. False leaves the reason, also for another user's link in a folder of everybody.
+// `end` becomes the path without links where there are any, to be opened with none on the way.
+bool FollowLinks(const std::string& path, std::string* end, NamedBy* by);
+bool MayRead(const NamedBy& by, const std::string& end, const FileRights& opened);
+// Both, for what is opened by other means or written. Where the answer is false, `end` stays.
+bool MayFollowLinks(const std::string& path, std::string* end = nullptr, NamedBy by = {});
 
 class [[nodiscard]] OnBehalfOf {
  public:
@@ -63,12 +67,12 @@ class [[nodiscard]] OnBehalfOf {
   // This process is making what lies there, and reads it for anybody until the answer is removed.
   static std::string AddMade(const std::string& path);
   static void RemoveMade(const std::string& added);
-  static bool MayOpen(const std::string& path);  // for the gates; false leaves the reason
   // Throws what was refused meanwhile, else the failure of a call: some do without what they cannot read, or do not say
   // why.
   void Check(HRESULT hr) const;
 
  private:
+  friend bool MayRead(const NamedBy& by, const std::string& end, const FileRights& opened);
   const NamedBy file_;
   OnBehalfOf* const outer_;
   ComPtr<IErrorInfo> refusal_;

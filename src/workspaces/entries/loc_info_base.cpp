@@ -37,6 +37,8 @@ String LocInfoBase::GetPath() const {
   return path.Str();
 }
 
+NamedBy LocInfoBase::GetNamer() const { return AskWhoNames(NativePath(GetPath())); }
+
 String BuildQualifiedLocatorName(const LocInfoBase& entry) {
   return entry.GetOwner().empty() ? entry.GetName() : entry.GetOwner() + u"." + entry.GetName();
 }
@@ -71,7 +73,7 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   ComPtr<IPropertySet> properties = NewPropertySet();
   GetProperties(properties.Get());
   ApplyPlatformProperties(properties.Get());
-  const OnBehalfOf by(AskWhoNames(NativePath(GetReadFile())));
+  const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
   AddWorkspaceProperties(properties.Get(), with_safe_name);

@@ -13,6 +13,7 @@
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "platform/core/text.h"
 #include "platform/data/property_set.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -61,8 +62,8 @@ class LocInfoBase {
   virtual void Save() = 0;
   virtual void Delete() = 0;
 
-  virtual String GetPath() const;  // of the file that holds it; empty for a database elsewhere
-  virtual String GetReadFile() const { return GetPath(); }  // empty for one that is being made
+  virtual String GetPath() const;    // of the file that holds it; empty for a database elsewhere
+  virtual NamedBy GetNamer() const;  // who answers for what the properties name
 
   // ---- Opening ---------------------------------------------------------------------------------
 

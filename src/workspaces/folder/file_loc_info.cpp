@@ -43,6 +43,7 @@ HRESULT FileLocInfo::ReadFile(bool with_properties) {
   LocatorFileHeader header;
   IPropertySet* properties = with_properties ? Properties().Get() : nullptr;
   if (HRESULT hr = ReadLocatorFile(path_, &header, properties); Failed(hr)) return hr;
+  namer_ = header.namer;
   SetName(header.name);
   SetCategory(header.category);
   SetDescription(header.description);

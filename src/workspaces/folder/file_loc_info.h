@@ -13,6 +13,7 @@
 #ifndef WORKSPACES_FOLDER_FILE_LOC_INFO_H_
 #define WORKSPACES_FOLDER_FILE_LOC_INFO_H_
 
+#include "platform/system/privacy.h"
 #include "workspaces/entries/loc_wks.h"
 #include "workspaces/folder/locator_file_set.h"
 
@@ -26,7 +27,7 @@ class FileLocInfo final : public LocInfoBase {
   // E_FAIL for a file that is no entry; another code for one that cannot be read.
   HRESULT ReadFile(bool with_properties);
   String GetPath() const override;
-  String GetReadFile() const override { return path_; }
+  NamedBy GetNamer() const override { return namer_; }
 
   void CheckCanStore() override;
   void Create() override;
@@ -48,6 +49,7 @@ class FileLocInfo final : public LocInfoBase {
   const LocatorFolders folders_;
   const String path_;    // empty for a new one
   const String folder_;  // with a separator at its end
+  NamedBy namer_ = OnBehalfOf::Current();
 };
 
 }  // namespace Vrel

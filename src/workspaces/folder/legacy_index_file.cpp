@@ -308,14 +308,16 @@ HRESULT ReadLegacyIndexFile(const String& path, LocatorFileHeader* header,
                             IPropertySet* properties) {
   return Guard([&] {
     std::string text;
-    CheckFormat(ReadWholeFile(path, &text, kLongestLocatorFile));
+    NamedBy namer;
+    CheckFormat(ReadWholeFile(path, &text, kLongestLocatorFile, &namer));
     LegacySource source(path, ReadDump(text));
     LocatorFileHeader style;
     ComPtr<IPropertySet> read = NewPropertySet();
     CheckFormat(Succeeded(ReadLocatorFile(source.FindStyleFile(), &style, read.Get())));
     source.WriteProperties(read.Get());
     *header = {FileSystemPath(path).GetName(), u"Address",
-               style.description.empty() ? String(u"Salvek Index") : style.description, false};
+               style.description.empty() ? String(u"Salvek Index") : style.description, false,
+               namer};
     if (!properties) return;
     Variant names, values;
     Check(read->GetAllProperties(names.Out(), values.Out()));

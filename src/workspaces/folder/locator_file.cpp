@@ -219,11 +219,10 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
     kind = kStyle;
   }
   std::string text;
-  if (!ReadWholeFile(path, &text, kLongestLocatorFile)) {
+  LocatorFileHeader read;
+  if (!ReadWholeFile(path, &text, kLongestLocatorFile, &read.namer)) {
     return LastError() == kErrorTooLarge ? E_FAIL : HResultFromSystemError(LastError());
   }
-
-  LocatorFileHeader read;
   read.name = FileSystemPath(path).GetBaseName();
   std::vector<NameValuePair> pairs = ReadPropertyLines(text, '=');
   // What describes the entry: the first value that is not empty wins.

@@ -30,6 +30,7 @@
 #include "module/values/properties.h"
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -38,6 +39,7 @@ struct LocatorFileHeader {
   String category;
   String description;
   bool is_style = false;
+  NamedBy namer = {};  // who answers for what it names
 };
 
 // In bytes. A longer file is something else that has the extension, too.

@@ -11,13 +11,17 @@
 #include <sys/xattr.h>
 
 #include <array>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "in_child.h"
 #include "platform/com/failure.h"
 #include "platform/system/descriptors.h"
 #include "platform/system/files.h"
+#include "platform/system/owners.h"
+#include "platform/system/process.h"
 #include "platform/system/temp_folder_path.h"
 #include "temp_folder.h"
 
@@ -261,6 +265,35 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   const String left = ScratchHold::NewPath(ToWide(home));
   ASSERT_TRUE(WriteWholeFile(left, "x"));
   EXPECT_FALSE(MayBeNamedIn(NativePath(left), by));
+}
+
+// Whoever may write the folder around them can exchange two others all the time, in which he may write nothing.
+TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
+  const std::string theirs = folder.Native() + "/theirs", own = folder.Native() + "/own";
+  ASSERT_EQ(0, mkdir(theirs.c_str(), 0755) | mkdir(own.c_str(), 0700));
+  Write("theirs/file", kOther, 0, 0644);
+  Write("own/file", 0, 0, 0644);
+  const std::string colleague = Write("colleague", kOther, 0, 0644);
+  std::atomic<bool> is_done = false;
+  std::thread exchange([&] {
+    while (!is_done) {
+      renameat2(AT_FDCWD, theirs.c_str(), AT_FDCWD, own.c_str(), RENAME_EXCHANGE);
+    }
+  });
+  int read_for_him = 0, taken_for_own = 0;
+  for (int i = 0; i < 3000; ++i) {
+    std::string bytes;
+    NamedBy by;
+    ReadWholeFile(ToWide(own + "/file"), &bytes, 100, &by);
+    taken_for_own += bytes.starts_with("theirs") && !by;
+    const OnBehalfOf him(AskWhoNames(colleague));
+    ReadWholeFile(ToWide(own + "/file"), &bytes, 100);
+    read_for_him += bytes.starts_with("own");
+  }
+  is_done = true;
+  exchange.join();
+  EXPECT_EQ(0, taken_for_own);
+  EXPECT_EQ(0, read_for_him);
 }
 
 TEST_F(Privacy, WhatEverybodyReadsTellsOfClosedFolders) {
