@@ -100,14 +100,9 @@ bool AskSources(std::atomic<Function> Source::*function, Ask&& ask) {
 
 // ---- Registered modules ------------------------------------------------------------------------
 
-// Whether a file or folder belongs to the user, to root or to who has made this library.
 bool IsFromFriends(const std::string& path) {
-  static const char here = 0;
-  struct stat file, library;
-  return stat(path.c_str(), &file) == 0 &&
-         (file.st_uid == geteuid() || file.st_uid == 0 ||
-          (stat(NativePath(LibraryPath(&here)).c_str(), &library) == 0 &&
-           file.st_uid == library.st_uid));
+  struct stat file;
+  return stat(path.c_str(), &file) == 0 && IsFriend(file.st_uid);
 }
 
 // Asks the module that the registry names for the class. The module stays loaded, since nobody

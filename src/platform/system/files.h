@@ -21,7 +21,7 @@
 namespace Vrel {
 
 struct NamingFile;
-// Null where only the user and root have a part in it: they name what they like. See privacy.h.
+// Null where only the user and his friends have a part in it (IsFriend): they name what they like. See privacy.h.
 using NamedBy = std::shared_ptr<const NamingFile>;
 
 // "\" becomes "/", text becomes UTF-8. A drive or a share gives an empty text and error 3: no

@@ -136,7 +136,7 @@ struct Author {
     group = rights.status.st_gid;
     if (!IsTrusted()) passed = FoldersAround(path, rights);
   }
-  bool IsTrusted() const { return owner == geteuid() || owner == 0; }
+  bool IsTrusted() const { return IsFriend(owner); }
 
   std::string file;
   uid_t owner = kAnybody;  // of a missing one, which may be there by now

@@ -5,6 +5,7 @@
 #include <pwd.h>
 #include <sched.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -109,6 +110,13 @@ bool SystemMemory(SystemMemoryInfo* out) {
   info.address_space = space - std::min(space, taken);
   *out = info;
   return true;
+}
+
+bool IsFriend(uint32_t user) {
+  static const char here = 0;
+  struct stat library;
+  return user == geteuid() || user == 0 ||
+         (stat(ToUtf8(LibraryPath(&here)).c_str(), &library) == 0 && user == library.st_uid);
 }
 
 String NameOfUser(uint32_t id) {

@@ -296,6 +296,23 @@ TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
   EXPECT_EQ(0, read_for_him);
 }
 
+// His code runs here in any case. A service often runs as another account than the one that installs it.
+TEST_F(Privacy, WhoHasInstalledTheLibraryNamesWhatTheServiceHasClosed) {
+  const std::string by = Write("by", kOther, 0, 0644), closed = Write("closed", 0, 0, 0600);
+  const std::string library = ToUtf8(LibraryPath(reinterpret_cast<const void*>(&IsFriend)));
+  EXPECT_FALSE(MayBeNamedIn(closed, by));
+  const int is_followed = InChild(false, [&] {
+    if (unshare(CLONE_NEWNS) != 0 ||
+        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        mount(by.c_str(), library.c_str(), nullptr, MS_BIND, nullptr) != 0) {
+      return 99;
+    }
+    return static_cast<int>(MayBeNamedIn(closed, by));
+  });
+  if (is_followed == 99) GTEST_SKIP() << "the system allows no such container";
+  EXPECT_EQ(1, is_followed);
+}
+
 TEST_F(Privacy, WhatEverybodyReadsTellsOfClosedFolders) {
   const std::string home = folder.Native() + "/home";
   ASSERT_EQ(0, mkdir(home.c_str(), 0700));
