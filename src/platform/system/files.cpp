@@ -385,6 +385,14 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
       if (list[i] == kGroup) list[i + 2] = rights & 07;
     }
   }
+  // Whoever has written the old file answers for what is left of it, such as the paths in a locator.
+  std::string authors = old.authors;
+  const std::string last = std::to_string(owner) + ',';
+  const bool is_his = FileRights(file).status.st_uid == owner;
+  if (!is_his && (',' + authors).find(',' + last) == authors.npos) authors += last;
+  if (!authors.empty()) {
+    fsetxattr(file, FileRights::kAuthors, authors.data(), authors.size(), 0);
+  }
   // With a list the rights of the group are those of all who are listed.
   if (!list.empty() && fsetxattr(file, FileRights::kList, list.data(), list.size(), 0) != 0) {
     rights &= ~070;

@@ -30,7 +30,7 @@ struct FileRights {
     if (fstat(file, &status) == 0) Read(file, fgetxattr);
   }
 
-  static constexpr char kList[] = "system.posix_acl_access";
+  static constexpr char kList[] = "system.posix_acl_access", kAuthors[] = "user.vrel.authors";
   static std::string ListOf(auto file, auto get, const char* name = kList) {
     std::string list(std::max<ssize_t>(get(file, name, nullptr, 0), 0), 0);
     list.resize(std::max<ssize_t>(get(file, name, list.data(), list.size()), 0));
@@ -42,10 +42,14 @@ struct FileRights {
   }
 
   struct stat status = {};
-  std::string list;  // an access list as the system stores it, empty where there is none
+  std::string list;     // an access list as the system stores it, empty where there is none
+  std::string authors;  // such as "1001,1002,": who owned it before others replaced it
 
  private:
-  void Read(auto file, auto get) { list = ListOf(file, get); }
+  void Read(auto file, auto get) {
+    list = ListOf(file, get);
+    authors = ListOf(file, get, kAuthors);
+  }
 };
 
 // A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).

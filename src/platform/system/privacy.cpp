@@ -134,7 +134,7 @@ struct Author {
     if (!rights.status.st_mode) return;
     owner = rights.status.st_uid;
     group = rights.status.st_gid;
-    if (!IsTrusted()) passed = FoldersAround(path, rights);
+    if (!IsTrusted() || !rights.authors.empty()) passed = FoldersAround(path, rights);
   }
   bool IsTrusted() const { return IsFriend(owner); }
 
@@ -206,8 +206,17 @@ struct NamingFile {
 };
 
 static void AddAuthors(const std::string& file, const FileRights& rights, NamedBy* by) {
-  const Author author(file, rights);
-  if (!author.IsTrusted()) *by = std::make_shared<const NamingFile>(author, *by);
+  Author author(file, rights);
+  const auto add = [&] {
+    if (!author.IsTrusted()) *by = std::make_shared<const NamingFile>(author, *by);
+  };
+  add();
+  constexpr size_t kLongest = 256;  // a colleague may note thousands
+  const String others = ToWide(rights.authors.substr(0, kLongest));
+  for (const String& each : DelimitedList(others, u",", /*trim=*/false, /*drop_empty=*/true)) {
+    author.owner = ToNumber<uint32_t>(std::u16string_view(each));
+    add();
+  }
 }
 
 NamedBy AskWhoNames(const std::string& file, const FileRights* read) {
