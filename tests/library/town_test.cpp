@@ -975,6 +975,10 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"https://maps.example.org/?q=12+Elm+St%2C%20Larkhaven&z=17",
            "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"📍12&nbsp;Elm&#32;St, Lark\u00ADhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          // As spreadsheets and broken files have it.
+          {"'12 Elm St, Larkhaven", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"$12 Elm St, Larkhaven^", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
+          {"12 Elm St, Larkhaven\uFFFD", "M PointAddress 12 Elm St, Larkhaven, ME 04998"},
           {"12 Elm St (side door), Bangor, ME", "U"},
           {"12 Elm St near Bangor", "U"},
           {"12 Elm St, East Larkhaven", "U"},

@@ -195,6 +195,9 @@ void Parser::ResetParseState() {
 void Parser::SetInput(size_t number, std::u16string_view text, const LE::AddressInput& input) {
   texts_[number] = PlainText(Trim(text));
   if (state_.model->folds_letters) FoldLetters(&texts_[number]);
+  // By an apostrophe in front spreadsheets tell that a number is a text.
+  if (texts_[number].size() > 1 && texts_[number][0] == u'\'' && IsDigit(texts_[number][1]))
+    texts_[number].erase(0, 1);
   if (texts_[number].size() > input.LongestText()) throw StatusError{kTextTooLong};
 }
 
