@@ -440,22 +440,14 @@ HRESULT BrokerCompositeLocator::GetMatcher(ComPtr<CLocatorMatcherI>* out) {
         Tell(kSource, text.c_str(), kLogFailure);
         return FailWith(E_FAIL, text);
       }
-      ComPtr<CLocatorMatcherI> matcher;
-      uint32_t level = 0;
-      const HRESULT hr = CreateMatcher(source, &level, matcher.Out());
+      const HRESULT hr = CreateMatcher(source, &data_level_, matcher_.Out());
       if (Failed(hr)) {
         Tell(
             kSource, [&] { return Format(u"Unable to load dictionaries from %s", source.folder); },
             kLogFailure);
         return hr;
       }
-      if (level != CLocatorMatcher::kWords && level != CLocatorMatcher::kPhrases &&
-          level != CLocatorMatcher::kAddresses) {
-        return E_FAIL;
-      }
-      data_level_ = level;
       matcher_source_ = source;
-      matcher_ = matcher;
     }
     const int32_t version = data_level_ == CLocatorMatcher::kWords     ? 202
                             : data_level_ == CLocatorMatcher::kPhrases ? 210

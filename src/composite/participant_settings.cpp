@@ -23,21 +23,20 @@
 
 namespace Vrel {
 
-HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {
+void SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use) {
   const VARIANT_BOOL flag = ToVariantBool(use);
   if (const auto settings = QueryFor<ILocatorPerformancePropertiesImpl>(participant)) {
     settings->SetShareDataManagers(ToVariantBool(share_data_managers));
     settings->SetUseMultithreading(flag);
-    return S_OK;
+    return;
   }
   const auto implementation = QueryFor<ILocatorImpl>(participant);
-  if (!implementation) return S_FALSE;
   ComPtr<IPropertySet> properties;
-  HRESULT hr = implementation->GetProperties(properties.Out());
-  if (Failed(hr)) return hr;
-  if (!properties) return E_INVALIDARG;
-  hr = properties->SetProperty(u"UseMultithreading", Variant(use));
-  return Failed(hr) ? hr : implementation->SetProperties(properties.Get());
+  if (!implementation || Failed(implementation->GetProperties(properties.Out())) || !properties ||
+      Failed(properties->SetProperty(u"UseMultithreading", Variant(use)))) {
+    return;
+  }
+  implementation->SetProperties(properties.Get());
 }
 
 namespace {

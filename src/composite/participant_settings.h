@@ -6,8 +6,8 @@
 
 namespace Vrel {
 
-// S_FALSE for a participant that has no such setting.
-HRESULT SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);
+// A participant without such a setting keeps its own.
+void SetParticipantMultithreading(ILocator* participant, bool share_data_managers, bool use);
 
 bool IsOnServer(IUnknown* locator);
 // Whether it is on a server, or one of its participants is.

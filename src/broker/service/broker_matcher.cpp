@@ -71,16 +71,11 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
     Stop();
     Check(ServiceDefinitionMinimalLocator::SetProperties(properties));
     properties_ = ComPtr(properties);
-    try {
-      Start();
-    } catch (...) {
-      Stop();
-      throw;
-    }
+    Start(names);
   });
 }
 
-void BrokerMatcher::Start() {
+void BrokerMatcher::Start(const RankingTableNames& names) {
   const CallTrace trace("BrokerMatcher::_StartSharedMemoryServer", log_);
   Log("Creating matching thread handler...");
   auto service = std::make_unique<Service>();
@@ -91,8 +86,6 @@ void BrokerMatcher::Start() {
     Geocoding::GetLogger(path + u"_thread", Geocoding::kLogLow, &service->log);
   }
   const CallTrace thread_trace("BrokerMatcher::CMatcherThread::put_Properties", service->log);
-  RankingTableNames names;
-  Check(RankingTableNames::Read(properties_.Get(), &names));
   Check(service->server.Open(names, service->log));
   if (service->log) service->log->Log("Creating broker matcher...", Geocoding::kLogLow);
   Check(service->rater.Load(properties_.Get(), participants));

@@ -28,6 +28,8 @@
 
 namespace Vrel {
 
+struct RankingTableNames;
+
 inline constexpr GUID kBrokerMatcherClass = Uuid("F0D9FBB2-A15A-43B7-93F8-A9F42C019AF4");
 
 class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
@@ -45,7 +47,7 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
  private:
   struct Service;
 
-  void Start();
+  void Start(const RankingTableNames& names);
   void Stop();
   std::vector<MatcherParticipant> ExtractLocatorInfo();
   Geocoding::CRefHandle<CLocatorCache> GetLocatorCache();

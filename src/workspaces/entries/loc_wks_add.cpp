@@ -242,7 +242,7 @@ ComPtr<ILocator> LocWks::AddObject(Addition addition) {
   }
   entry->Create();
   undo.Add([&] { entry->Delete(); });
-  entry->Open();  // one that names what it may not is refused
+  entry->Open();  // one that cannot be opened goes again
   undo.Keep();
 
   // From here on the locator is stored, whatever fails.
