@@ -79,8 +79,8 @@ void CopyToFolder(const LocatorPlace& locator, const char16_t* folder, IsWanted&
   const ComPtr<LE::IFileStorage> source = locator.OpenStorage();
   ComPtr<LE::IFileStorage> target;
   Check(LE::FolderStorage::CreateForFolder(folder, "wb", target.Out()));
-  Check(CopyStorageFiles(source.Get(), target.Get(),
-                         [&](std::string_view name) { return is_wanted(ToWide(name)); }));
+  Check(CopyStorage(source.Get(), target.Get(), {},
+                    [&](std::string_view name) { return !is_wanted(ToWide(name)); }));
 }
 
 bool IsAnyFile(const String&) { return true; }
@@ -145,9 +145,8 @@ HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t*
     ListFolder(folder, u"*", &files);
     for (const FolderEntry& file : files) AsPrivateAs::Add(NativePath(JoinPath(folder, file.name)));
     return ReplaceLocatorStorage(
-        place.workspace.Get(), place.name.c_str(), kSegmentSize, [&](LE::IFileStorage* storage) {
-          return CopyStorageFiles(source.Get(), storage, [](std::string_view) { return true; });
-        });
+        place.workspace.Get(), place.name.c_str(), kSegmentSize,
+        [&](LE::IFileStorage* storage) { return CopyStorage(source.Get(), storage); });
   });
 }
 

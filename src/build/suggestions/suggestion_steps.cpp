@@ -20,21 +20,18 @@ void CopyShapes(const SLocatorInfo& locator, const String& folder) {
   ComPtr<LE::IFileStorage> storage;
   Check(OpenLocatorStorageFromName(locator.workspace.Get(), locator.name.c_str(), kReadStorage,
                                    locator.segment_size, storage.Out()));
-  char name[260];
-  int32_t kind = 0;
-  uint64_t size = 0;
-  HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
-  for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
-    if (!ToWide(name).ends_with(kShapesExt)) continue;
+  std::vector<LE::StoredFile> files;
+  Check(storage->ListFiles(&files));
+  for (const LE::StoredFile& file : files) {
+    if (!ToWide(file.name).ends_with(kShapesExt)) continue;
     ComPtr<LE::ISequentialFile> source;
     const auto target = MakeObject<LE::PlainFile>();
-    Check(storage->OpenFile(name, "rb", source.Out()));
+    Check(storage->OpenFile(file.name.c_str(), "rb", source.Out()));
     Check(target->Open(JoinPath(folder, u"0.shs").c_str(), "wb"));
     Check(CopyStreamData(source.Get(), target.Get()));
     Check(target->Close());
     return;
   }
-  Check(hr);
 }
 
 }  // namespace

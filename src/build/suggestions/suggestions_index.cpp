@@ -110,18 +110,13 @@ void SuggestionsBuild::PutSuggestsIndexInsideLocator(const String& index) {
   Check(OpenLocatorStorageFromName(locator_.workspace.Get(), locator_.name.c_str(), kReadStorage,
                                    locator_.segment_size, addresses.Out()));
   Check(LE::FolderStorage::CreateForFolder(index.c_str(), "rb", suggestions.Out()));
-  Check(ReplaceLocatorStorage(
-      locator_.workspace.Get(), locator_.name.c_str(), locator_.segment_size,
-      [&](LE::IFileStorage* storage) {
-        const HRESULT hr =
-            CopyStorageWithProgress(addresses.Get(), storage, tracker_, IsSuggestionsItem);
-        if (hr != S_OK) return hr;
-        if (const HRESULT copied = CopyStorageWithProgress(suggestions.Get(), storage, tracker_);
-            copied != S_OK) {
-          return copied;
-        }
-        return tracker_.Continue() ? S_OK : E_ABORT;
-      }));
+  Check(ReplaceLocatorStorage(locator_.workspace.Get(), locator_.name.c_str(),
+                              locator_.segment_size, [&](LE::IFileStorage* storage) {
+                                Check(CopyStorage(addresses.Get(), storage, tracker_,
+                                                  IsSuggestionsItem));
+                                Check(CopyStorage(suggestions.Get(), storage, tracker_));
+                                return tracker_.Continue() ? S_OK : E_ABORT;
+                              }));
 }
 
 }  // namespace

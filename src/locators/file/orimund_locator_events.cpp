@@ -80,7 +80,7 @@ HRESULT OrimundLocator::OnCopy(ILocatorWorkspace* target, const char16_t* new_na
     LE::ProgressIndicator::Create(tracker, progress.Out());
     Check(target->GetLocatorWorkspaceName(workspace.Out()));
     return ReplaceLocatorStorage(workspace.Get(), properties, [&](LE::IFileStorage* storage) {
-      return CopyStorageWithProgress(source.Get(), storage, progress.Get());
+      return CopyStorage(source.Get(), storage, progress.Get());
     });
   });
 }

@@ -37,14 +37,9 @@ HRESULT CCompoundFileFactory::OpenFile(const char16_t* name, bool read_only,
 bool CCompoundFileFactory::ListFiles(std::vector<String>* names) {
   names->clear();
   if (!storage_) return Done(E_FAIL);
-  HmAutoLock guard(list_lock_);
-  int32_t kind;
-  uint64_t size;
-  char name[1024];
-  HRESULT hr = storage_->FindFirst(&kind, &size, name, sizeof(name));
-  for (; hr == S_OK; hr = storage_->FindNext(&kind, &size, name, sizeof(name))) {
-    names->push_back(ToWide(name));
-  }
+  std::vector<LE::StoredFile> files;
+  const HRESULT hr = storage_->ListFiles(&files);
+  for (const LE::StoredFile& file : files) names->push_back(ToWide(file.name));
   return Done(hr);
 }
 

@@ -9,7 +9,6 @@
 
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "interfaces/storage/locator/file_storage.h"
-#include "platform/core/lock.h"
 
 namespace Vrel {
 
@@ -23,7 +22,7 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   bool Commit();
 
   HRESULT OpenFile(const char16_t* name, bool read_only, LE::ISequentialFile** out) override;
-  bool ListFiles(std::vector<String>* names) override;  // nested storages too
+  bool ListFiles(std::vector<String>* names) override;
   bool Exists(const char16_t* name) override;
   const char16_t* GetPath() override;
   bool IsMapped() override { return false; }
@@ -31,7 +30,6 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
  private:
   ComPtr<LE::IFileStorageOpener> opener_;
   ComPtr<LE::IFileStorage> storage_;
-  HmCriticalSection list_lock_;  // a storage has only one listing at a time
 };
 
 }  // namespace Vrel

@@ -1,11 +1,12 @@
 #include "storage/locator/directory.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <utility>
 
+#include "platform/com/com_object.h"
 #include "storage/locator/check_sum.h"
-#include "storage/locator/image.h"
 
 namespace Vrel {
 
@@ -17,6 +18,39 @@ constexpr uint64_t kSegment = 16;
 constexpr uint32_t kSums = 0x534D5553;  // "SUMS"
 
 [[noreturn]] void Damaged() { throw StatusError{E_FAIL}; }
+
+// ---- Numbers and texts, one after the other without gaps ----
+
+template <class T>
+void AppendNumber(std::string* image, T value) {
+  image->append(reinterpret_cast<const char*>(&value), sizeof(value));
+}
+
+// An image that ends too early is damaged.
+class ImageReader {
+ public:
+  explicit ImageReader(std::string_view image) : left_(image) {}
+  size_t Left() const { return left_.size(); }
+
+  template <class T>
+  T ReadNumber() {
+    if (left_.size() < sizeof(T)) Damaged();
+    T value;
+    std::memcpy(&value, left_.data(), sizeof(T));
+    left_.remove_prefix(sizeof(T));
+    return value;
+  }
+  // A text of at most `longest` bytes and its zero.
+  std::string_view ReadName(size_t longest) {
+    const std::string_view name = left_.substr(0, left_.substr(0, longest + 1).find('\0'));
+    if (name.size() > longest || name.size() == left_.size()) Damaged();
+    left_.remove_prefix(name.size() + 1);
+    return name;
+  }
+
+ private:
+  std::string_view left_;
+};
 
 }  // namespace
 
@@ -39,7 +73,7 @@ void Directory::Load(std::string_view image) {
     ends[i].first = in.ReadNumber<int32_t>();
     ends[i].second = in.ReadNumber<int32_t>();
     item.name = names.emplace_back(in.ReadName(kLongestName));
-    item.is_storage = in.ReadNumber<uint32_t>() != 0;
+    in.ReadNumber<uint32_t>();
     if (item.length < 0 || item.length == std::numeric_limits<int64_t>::max()) Damaged();
   }
   if (!segmented) return;
@@ -100,8 +134,8 @@ std::string Directory::Save() const {
     AppendNumber(&image, item.length);
     AppendNumber(&image, item.segments.empty() ? -1 : item.segments.front());
     AppendNumber(&image, item.segments.empty() ? -1 : item.segments.back());
-    AppendName(&image, item.name);
-    AppendNumber(&image, item.is_storage ? 0xFFFFFFFFu : 0u);
+    image.append(item.name).push_back('\0');
+    AppendNumber(&image, uint32_t{0});
   }
   if (!segmented) return image;
   AppendNumber(&image, first_free);

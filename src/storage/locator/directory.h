@@ -10,7 +10,7 @@
 //   u32 reserved            i32 segment size     i32 items      i32 segments (file)
 //   for each item:          i64 length           i32 first and i32 last segment, -1 for none
 //                           name and a zero, 256 bytes at most
-//                           u32 kind: 0 a file, 0xFFFFFFFF a storage
+//                           u32 0
 //   i32 first free segment (file), -1 for none
 //   for each segment (file): i32 next of its item or of the free ones, below 0 at the end
 //                            i64 offset in the file    u32 length
@@ -49,7 +49,6 @@ struct Directory {
 
     std::string_view name;  // with a zero behind
     int64_t length = 0;
-    bool is_storage = false;
     std::vector<int32_t> segments;  // in the order of the bytes
     // Not stored:
     int64_t unwritten = -1;   // where a segment begins that could not be written, -1 for none

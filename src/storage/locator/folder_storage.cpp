@@ -1,7 +1,5 @@
 #include "storage/locator/folder_storage.h"
 
-#include <algorithm>
-
 #include "platform/core/path.h"
 #include "storage/locator/file_storage.h"
 #include "storage/locator/storage_files.h"
@@ -66,33 +64,15 @@ HRESULT FolderStorage::OpenFile(const char* name, const char* mode, ISequentialF
   });
 }
 
-HRESULT FolderStorage::OpenStorage(const char* name, const char* mode, IFileStorage** out) {
-  return GuardOut(out, [&] {
-    String folder_name;
-    Check(MakeFileNameSafe(name, &folder_name));
-    return CreateForFolder(JoinPath(folder_, folder_name).c_str(), mode, out);
-  });
-}
-
-HRESULT FolderStorage::FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) {
+HRESULT FolderStorage::ListFiles(std::vector<StoredFile>* out) {
   return Guard([&] {
-    next_ = 0;
-    is_listing_ = ListFolder(folder_, u"*", &found_);
-    return is_listing_ ? FindNext(kind, size, name, name_size) : E_FAIL;
-  });
-}
-
-HRESULT FolderStorage::FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) {
-  if (!kind || !size || !name) return E_POINTER;
-  if (name_size < 1) return E_INVALIDARG;
-  if (!is_listing_) return E_UNEXPECTED;
-  return Guard([&] {
-    is_listing_ = next_ < found_.size();
-    const FolderEntry* entry = is_listing_ ? &found_[next_++] : nullptr;
-    *kind = !entry ? kNone : entry->is_folder ? kStorage : kFile;
-    *size = entry ? entry->size : 0;
-    CopyItemName(entry ? ItemName(entry->name) : std::string(), name, name_size);
-    return entry ? S_OK : S_FALSE;
+    std::vector<FolderEntry> entries;
+    if (!ListFolder(folder_, u"*", &entries)) return E_FAIL;
+    out->clear();
+    for (const FolderEntry& entry : entries) {
+      if (!entry.is_folder) out->push_back({ItemName(entry.name), entry.size});
+    }
+    return S_OK;
   });
 }
 

@@ -1,16 +1,12 @@
-// A folder of the file system as a storage: its files are the items, its subfolders the nested
-// storages. Nothing waits for Commit.
+// A folder of the file system as a storage of its files. Nothing waits for Commit.
 //
 //   ComPtr<LE::IFileStorage> storage;
 //   if (HRESULT hr = LE::FolderStorage::CreateForFolder(path, "wb", storage.Out()); Failed(hr)) …
-//
-// One thread at a time may list it; files may be opened from several.
 #ifndef STORAGE_LOCATOR_FOLDER_STORAGE_H_
 #define STORAGE_LOCATOR_FOLDER_STORAGE_H_
 
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "interfaces/storage/locator/file_storage.h"
@@ -32,17 +28,11 @@ class FolderStorage final : public ComObject<IFileStorage> {
   explicit FolderStorage(const char16_t* path) : folder_(path) {}
 
   HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) override;
-  HRESULT OpenStorage(const char* name, const char* mode, IFileStorage** out) override;
-  // "." and ".." are listed as storages; the buffer must be there.
-  HRESULT FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
-  HRESULT FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
+  HRESULT ListFiles(std::vector<StoredFile>* out) override;
   HRESULT Commit() override { return S_OK; }
 
  private:
   const String folder_;
-  std::vector<FolderEntry> found_;  // by FindFirst
-  size_t next_ = 0;
-  bool is_listing_ = false;
 };
 
 // Opens a folder as a storage, or a storage file, which can only be read.

@@ -1,11 +1,8 @@
-// The items of a storage: finds them by name, numbers new ones, opens them as files or nested
-// storages and lists them. The storage file and the table storage derive from it and keep the bytes,
-// in segments of one size, and the directory.
+// The items of a storage: finds them by name, numbers new ones, opens them as files and lists them.
+// The storage file and the table storage derive from it and keep the bytes, in segments of one size,
+// and the directory.
 //
-// Names that begin with "." are hidden: not listed, and a read-only storage of two or more items
-// does not find them. So are called the items of nested storages, by their numbers.
-//
-// A storage opened with "rb" may be used by several threads, but for listing it; any other by one.
+// A storage opened with "rb" may be used by several threads, any other by one.
 #ifndef STORAGE_LOCATOR_FTBL_STORAGE_H_
 #define STORAGE_LOCATOR_FTBL_STORAGE_H_
 
@@ -23,25 +20,17 @@ namespace Vrel {
 namespace LE {
 
 inline constexpr HRESULT kNoSuchItem = static_cast<HRESULT>(0xFFEDCEDD);
-inline constexpr HRESULT kOtherItemKind = static_cast<HRESULT>(0xFFEDCEDC);
 inline constexpr HRESULT kItemNotOpen = static_cast<HRESULT>(0xFFFFFF8F);
 
 class FTblStorage : public ComObject<IFileStorage> {
  public:
   // One open item takes further openings with "rb" only.
   HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) override;
-  HRESULT OpenStorage(const char* name, const char* mode, IFileStorage** out) override;
-  HRESULT FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
-  HRESULT FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) override;
+  HRESULT ListFiles(std::vector<StoredFile>* out) override;
 
-  // ---- For its files and nested storages ----
+  // ---- For its files ----
 
-  // As a file or as a nested storage. A negative number makes a new item and becomes its number;
-  // `name` is that of a new one, null for a hidden one.
-  HRESULT OpenItem(int32_t* id, const char* name, const char* mode, ISequentialFile** out);
-  HRESULT OpenItem(int32_t* id, const char* name, const char* mode, IFileStorage** out);
-  HRESULT CloseItem(int32_t id);  // called once for each opening, by the file
-  const Directory::Item& GetItem(int32_t id) { return ItemAt(id); }
+  HRESULT CloseItem(int32_t id);  // called once for each opening
   // All bytes or a failure. Several threads at once in a storage opened with "rb".
   virtual HRESULT ReadAt(int32_t id, int64_t offset, uint32_t count, void* buffer) = 0;
   // A whole segment; the item then has that length in bytes.
@@ -66,22 +55,11 @@ class FTblStorage : public ComObject<IFileStorage> {
   const Unwinding is_abandoned_;
 
  private:
-  HRESULT Find(std::string_view name, bool as_storage, int32_t* id);
-  template <class Out>
-  HRESULT OpenNamed(const char* name, const char* mode, Out** out);
-  ComPtr<ISequentialFile> OpenBytes(int32_t* id, const char* name, std::string_view mode,
-                                    bool as_storage);
-  int32_t AddItem(std::string_view name, bool as_storage);
+  int32_t AddItem(std::string_view name);
 
-  HmCriticalSection lock_;                                 // openings and the listing
+  HmCriticalSection lock_;                                 // of the openings
   std::unordered_map<std::string_view, int32_t> numbers_;  // of the first item with that name
-  size_t next_ = 0;                                        // of the listing
 };
-
-// An item's name into a caller's buffer, cut to fit; null is allowed.
-inline void CopyItemName(std::string_view item, char* name, uint32_t name_size) {
-  if (name && name_size > 0) name[item.copy(name, name_size - 1)] = 0;
-}
 
 }  // namespace LE
 

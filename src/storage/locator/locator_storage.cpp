@@ -30,9 +30,6 @@ constexpr int32_t kKilobyte = 1024;
 constexpr int32_t kUsualSegmentKilobytes = 256;
 constexpr int32_t kMostSegmentKilobytes = 1024;
 constexpr uint64_t kCopiedAtOnce = 65536;  // bytes
-// Nested storages can hold each other in a damaged file, and two of them the same one.
-constexpr int kDeepest = 64;
-constexpr int kMostItems = 100'000;
 
 const char* ModeText(StorageMode mode) {
   switch (mode) {
@@ -465,79 +462,6 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
 
 // ---- Copying -----------------------------------------------------------------------------------
 
-namespace {
-
-// Calls visit(kind, size, name) for all that the storage lists but "." and "..".
-template <class Visit>
-void ForEachItem(LE::IFileStorage* storage, Visit visit) {
-  char name[260];
-  int32_t kind;
-  uint64_t size;
-  HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
-  for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
-    const std::string_view text = name;
-    if (text != "." && text != "..") visit(kind, size, name);
-  }
-  Check(hr);
-}
-
-uint64_t SizeOf(LE::IFileStorage* storage, int depth, int* items) {
-  if (depth > kDeepest) throw StatusError{E_FAIL};
-  uint64_t total = 0;
-  ForEachItem(storage, [&](int32_t kind, uint64_t size, const char* name) {
-    if (++*items > kMostItems) throw StatusError{E_FAIL};
-    if (kind == LE::IFileStorage::kFile) {
-      total += size;
-    } else if (kind == LE::IFileStorage::kStorage) {
-      ComPtr<LE::IFileStorage> nested;
-      Check(storage->OpenStorage(name, "rb", nested.Out()));
-      total += SizeOf(nested.Get(), depth + 1, items);
-    } else {
-      throw StatusError{E_FAIL};
-    }
-  });
-  return total;
-}
-
-// What was written is closed here: a release could not tell that the disk was full.
-void CopyFileItem(LE::IFileStorage* source, LE::IFileStorage* target, const char* name) {
-  ComPtr<LE::ISequentialFile> from, to;
-  Check(source->OpenFile(name, "rb", from.Out()));
-  Check(target->OpenFile(name, "wb", to.Out()));
-  Check(CopyStreamData(from.Get(), to.Get()));
-  Check(to->Close());
-}
-
-void CopyItems(LE::IFileStorage* source, LE::IFileStorage* target, const BuildTracker& tracker,
-               LeaveOutItem leave_out) {
-  ForEachItem(source, [&](int32_t kind, uint64_t size, const char* name) {
-    if (leave_out && leave_out(name)) return;
-    if (!tracker.Continue()) throw StatusError{E_ABORT};
-    if (kind == LE::IFileStorage::kFile) {
-      CopyFileItem(source, target, name);
-      tracker.Step(static_cast<int64_t>(size));
-    } else if (kind == LE::IFileStorage::kStorage) {
-      ComPtr<LE::IFileStorage> from, to;
-      Check(source->OpenStorage(name, "rb", from.Out()));
-      Check(target->OpenStorage(name, "wb", to.Out()));
-      CopyItems(from.Get(), to.Get(), tracker, leave_out);
-      Check(to->Commit());
-    } else {
-      throw StatusError{E_INVALIDARG};
-    }
-  });
-}
-
-}  // namespace
-
-HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out) {
-  if (!out) return E_POINTER;
-  *out = 0;
-  if (!storage) return E_INVALIDARG;
-  int items = 0;
-  return Guard([&] { *out = SizeOf(storage, 0, &items); });
-}
-
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target) {
   if (!source || !target) return E_INVALIDARG;
   return Guard([&] {
@@ -553,26 +477,25 @@ HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target)
   });
 }
 
-HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                const BuildTracker& tracker, LeaveOutItem leave_out) {
-  uint64_t total;
-  if (HRESULT hr = GetStorageSize(source, &total); Failed(hr)) return hr;  // finds loops as well
-  if (!target) return E_INVALIDARG;
-  return Guard([&] {
-    tracker.SetRange(static_cast<int64_t>(total));
-    CopyItems(source, target, tracker, leave_out);
-  });
-}
-
-HRESULT CopyStorageFiles(LE::IFileStorage* source, LE::IFileStorage* target,
-                         const std::function<bool(std::string_view name)>& is_wanted) {
+HRESULT CopyStorage(LE::IFileStorage* source, LE::IFileStorage* target, const BuildTracker& tracker,
+                    const std::function<bool(std::string_view name)>& leave_out) {
   if (!source || !target) return E_INVALIDARG;
   return Guard([&] {
-    ForEachItem(source, [&](int32_t kind, uint64_t, const char* name) {
-      if (kind == LE::IFileStorage::kStorage) return;
-      if (kind != LE::IFileStorage::kFile) throw StatusError{E_INVALIDARG};
-      if (is_wanted(name)) CopyFileItem(source, target, name);
-    });
+    std::vector<LE::StoredFile> files;
+    Check(source->ListFiles(&files));
+    if (leave_out) std::erase_if(files, [&](const auto& file) { return leave_out(file.name); });
+    uint64_t total = 0;
+    for (const LE::StoredFile& file : files) total += file.size;
+    tracker.SetRange(static_cast<int64_t>(total));
+    for (const LE::StoredFile& file : files) {
+      if (!tracker.Continue()) throw StatusError{E_ABORT};
+      ComPtr<LE::ISequentialFile> from, to;
+      Check(source->OpenFile(file.name.c_str(), "rb", from.Out()));
+      Check(target->OpenFile(file.name.c_str(), "wb", to.Out()));
+      Check(CopyStreamData(from.Get(), to.Get()));
+      Check(to->Close());  // a release could not tell that the disk was full
+      tracker.Step(static_cast<int64_t>(file.size));
+    }
   });
 }
 

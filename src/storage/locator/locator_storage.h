@@ -141,7 +141,7 @@ using FillStorage = std::function<HRESULT(LE::IFileStorage* storage)>;
 // fails.
 //
 //   hr = ReplaceLocatorStorage(workspace, properties, [&](LE::IFileStorage* storage) {
-//     return CopyStorageWithProgress(source, storage, progress);
+//     return CopyStorage(source, storage, progress);
 //   });
 HRESULT ReplaceLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                               const FillStorage& fill);
@@ -178,18 +178,13 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
 
 // ---- Copying -----------------------------------------------------------------------------------
 
-// Bytes of all files, those of nested storages too.
-HRESULT GetStorageSize(LE::IFileStorage* storage, uint64_t* out);
 // From the start of the source to its end.
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
-// All that the source lists, under the same names, but for the items that `leave_out` names.
-// E_ABORT when the tracker says stop. Commit the target then: its release could not report a failure.
-using LeaveOutItem = bool (*)(std::string_view name);
-HRESULT CopyStorageWithProgress(LE::IFileStorage* source, LE::IFileStorage* target,
-                                const BuildTracker& tracker, LeaveOutItem leave_out = nullptr);
-// The files whose names are wanted; nested storages are passed over.
-HRESULT CopyStorageFiles(LE::IFileStorage* source, LE::IFileStorage* target,
-                         const std::function<bool(std::string_view name)>& is_wanted);
+// All files but those that `leave_out` names. E_ABORT when the tracker says stop. Commit the target
+// then: its release could not report a failure.
+HRESULT CopyStorage(LE::IFileStorage* source, LE::IFileStorage* target,
+                    const BuildTracker& tracker = {},
+                    const std::function<bool(std::string_view name)>& leave_out = {});
 
 }  // namespace Vrel
 

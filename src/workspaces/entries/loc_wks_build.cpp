@@ -220,7 +220,7 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
       ComPtr<LE::IFileStorage> old;
       Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
       Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
-        return CopyStorageWithProgress(old.Get(), storage, nullptr, IsSuggestionsItem);
+        return CopyStorage(old.Get(), storage, {}, IsSuggestionsItem);
       }));
       Check(build->properties->RemoveProperty(kUseSuggestions));
     });

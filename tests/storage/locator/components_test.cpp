@@ -47,7 +47,7 @@ class ComponentsThreads : public testing::Test {
     const auto target = store_.Open("wb", 65536);
     ComPtr<LE::IFileStorage> source;
     ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder(index.c_str(), "rb", source.Out()));
-    ASSERT_EQ(S_OK, CopyStorageWithProgress(source.Get(), target.Get(), nullptr));
+    ASSERT_EQ(S_OK, CopyStorage(source.Get(), target.Get()));
     ASSERT_EQ(S_OK, target->Commit());
   }
 

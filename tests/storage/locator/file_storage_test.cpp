@@ -161,11 +161,6 @@ TEST(StorageFile, StandsCutAndChangedFiles) {
     items[name] = SomeBytes(300, static_cast<uint32_t>(name[0]));
     ASSERT_EQ(S_OK, WriteItem(storage.Get(), name, items[name]));
   }
-  ComPtr<LE::IFileStorage> nested;
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "e", "nested"));
-  ASSERT_EQ(S_OK, nested->Commit());
-  nested.Reset();
   ASSERT_EQ(S_OK, storage->Commit());
   const std::string sound = WithoutSums(FileBytes(store.path));
   const size_t used = DirectoryOf(sound).find_last_not_of('\0') + 10;
@@ -195,11 +190,6 @@ TEST(StorageFile, StandsCutAndChangedFiles) {
       if (Failed(ReadItem(damaged.Get(), name.c_str(), &read))) continue;
       ASSERT_EQ(bytes.substr(0, read.size()), read.substr(0, bytes.size())) << changed;
     }
-    if (Succeeded(damaged->OpenStorage("sub", "rb", nested.Out()))) {
-      std::string read;
-      ReadItem(nested.Get(), "e", &read);
-    }
-    nested.Reset();
     if (!is_written) continue;
     // Writing into it harms no other item.
     const std::string more = SomeBytes(200, random());
@@ -389,14 +379,10 @@ TEST(StorageFile, IsNotCommittedUnderItsWriters) {
   FileStore store;
   auto storage = store.Open("wb", 100);
   ComPtr<ISequentialFile> file;
-  ComPtr<LE::IFileStorage> nested;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
   EXPECT_EQ(S_OK, file->Write("abc", 3));
   EXPECT_EQ(E_UNEXPECTED, storage->Commit());
   EXPECT_EQ(S_OK, file->Close());
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  EXPECT_EQ(E_UNEXPECTED, storage->Commit());
-  EXPECT_EQ(S_OK, nested->Commit());
   ASSERT_EQ(S_OK, storage->OpenFile("a", "rb", file.Out()));  // readers lose nothing
   EXPECT_EQ(S_OK, storage->Commit());
   EXPECT_EQ("abc", ReadItem(store.Open("rb").Get(), "a"));

@@ -39,10 +39,10 @@ TEST(FolderStorage, GivesEveryItemAFileNameAndBack) {
   EXPECT_EQ(1u, List(storage.Get()).count("Łódź"));
 }
 
-TEST(FolderStorage, ShowsItsFilesAndFolders) {
+TEST(FolderStorage, HoldsItsFiles) {
   TempFolder folder;
   const String path = folder / u"index";
-  ComPtr<IFileStorage> storage, nested;
+  ComPtr<IFileStorage> storage;
   EXPECT_EQ(E_FAIL, FolderStorage::CreateForFolder(path.c_str(), "rb", storage.Out()));
   EXPECT_EQ(E_FAIL,
             FolderStorage::CreateForFolder((folder / u"no/index").c_str(), "wb", storage.Out()));
@@ -52,18 +52,10 @@ TEST(FolderStorage, ShowsItsFilesAndFolders) {
   EXPECT_EQ(S_OK, opener->GetStoragePath(&told));
   EXPECT_EQ(path, told);
 
-  EXPECT_EQ(E_FAIL, storage->OpenStorage("sub", "rb", nested.Out()));
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "b", "bee"));
+  EXPECT_TRUE(CreateFolder(path + u"/sub"));
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", "x"));
   EXPECT_EQ(S_OK, storage->Commit());
-  EXPECT_THAT(List(storage.Get()),
-              ElementsAre(Pair("../", 0), Pair("./", 0), Pair("a", 1), Pair("sub/", 0)));
-  char name[2];
-  int32_t kind;
-  uint64_t size;
-  EXPECT_EQ(E_UNEXPECTED, storage->FindNext(&kind, &size, name, sizeof(name)));
-  EXPECT_EQ(E_POINTER, storage->FindFirst(&kind, &size, nullptr, 0));
+  EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("a", 1)));
   ComPtr<LE::ISequentialFile> file;
   EXPECT_EQ(HResultFromSystemError(kErrorNotFound), storage->OpenFile("none", "rb", file.Out()));
 }

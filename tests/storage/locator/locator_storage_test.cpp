@@ -291,85 +291,35 @@ TEST(LocatorStorageSettings, GiveTheSegmentSize) {
   EXPECT_EQ(262144, GetStorageSegmentSize(nullptr));
 }
 
-TEST(CopyStorage, TakesAllThatIsListed) {
+TEST(CopyStorage, TakesAllFiles) {
   TempFolder folder;
   FileStore file;
   TableStore table;
-  ComPtr<IFileStorage> source, nested, empty;
+  ComPtr<IFileStorage> source, last;
   const std::string bytes = SomeBytes(600'000);
   ASSERT_EQ(S_OK,
             LE::FolderStorage::CreateForFolder((folder / u"index").c_str(), "wb", source.Out()));
   ASSERT_EQ(S_OK, WriteItem(source.Get(), "a:b", bytes));
-  ASSERT_EQ(S_OK, source->OpenStorage("sub", "wb", nested.Out()));
-  ASSERT_EQ(S_OK, nested->OpenStorage("empty", "wb", empty.Out()));
-  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "ß", "one"));
-  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "x", "small"));
-  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "X", "capital"));
+  ASSERT_EQ(S_OK, WriteItem(source.Get(), "ß", "one"));
+  ASSERT_EQ(S_OK, WriteItem(source.Get(), "x", "small"));
+  ASSERT_EQ(S_OK, WriteItem(source.Get(), "X", "capital"));
 
   // Round trip: folder, file, table, folder.
   auto target = file.Open("wb", 262144);
   const auto progress = MakeObject<RecordingProgress>();
-  ASSERT_EQ(S_OK, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
+  ASSERT_EQ(S_OK, CopyStorage(source.Get(), target.Get(), progress.Get()));
   EXPECT_EQ(600'015, progress->maximum);
   EXPECT_EQ(600'015, progress->position);
   progress->questions_left = 0;
-  EXPECT_EQ(E_ABORT, CopyStorageWithProgress(source.Get(), target.Get(), progress.Get()));
+  EXPECT_EQ(E_ABORT, CopyStorage(source.Get(), target.Get(), progress.Get()));
   ASSERT_EQ(S_OK, target->Commit());
   auto in_table = table.Open("wb", 262144);
-  ASSERT_EQ(S_OK, CopyStorageWithProgress(file.Open("rb").Get(), in_table.Get(), nullptr));
-  ComPtr<IFileStorage> last;
+  ASSERT_EQ(S_OK, CopyStorage(file.Open("rb").Get(), in_table.Get()));
   ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder((folder / u"last").c_str(), "wb", last.Out()));
-  ASSERT_EQ(S_OK, CopyStorageWithProgress(in_table.Get(), last.Get(), nullptr));
+  ASSERT_EQ(S_OK, CopyStorage(in_table.Get(), last.Get(), {},
+                              [](std::string_view name) { return name == "x"; }));
   EXPECT_EQ(bytes, ReadItem(last.Get(), "a:b"));
-  ASSERT_EQ(S_OK, last->OpenStorage("sub", "rb", nested.Out()));
-  EXPECT_THAT(List(nested.Get()), ElementsAre(Pair("../", 0), Pair("./", 0), Pair("X", 7),
-                                              Pair("empty/", 0), Pair("x", 5), Pair("ß", 3)));
-  uint64_t size;
-  EXPECT_EQ(S_OK, GetStorageSize(last.Get(), &size));
-  EXPECT_EQ(600'015u, size);
-}
-
-// In a damaged file a nested storage may hold itself.
-TEST(CopyStorage, EndsForStoragesInThemselves) {
-  FileStore store;
-  auto storage = store.Open("wb", 100);
-  ComPtr<IFileStorage> nested;
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  ASSERT_EQ(S_OK, WriteItem(nested.Get(), "a", "x"));
-  nested.Reset();
-  char bytes[100] = {};
-  ASSERT_EQ(S_OK, storage->ReadAt(0, 0, 10, bytes));
-  EXPECT_EQ(0, memcmp("\1\0\0\0a\0\1\0\0\0", bytes, 10));
-  bytes[6] = 0;
-  ASSERT_EQ(S_OK, storage->WriteSegment(0, 0, bytes, 10));
-  uint64_t size;
-  EXPECT_EQ(E_FAIL, GetStorageSize(storage.Get(), &size));
-  EXPECT_EQ(E_FAIL, CopyStorageWithProgress(storage.Get(), storage.Get(), nullptr));
-}
-
-// There, too, each storage of a chain may hold the next one twice.
-TEST(CopyStorage, EndsForStoragesHeldTwice) {
-  FileStore store;
-  auto storage = store.Open("wb", 100);
-  std::vector<ComPtr<IFileStorage>> chain(40);
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", chain[0].Out()));
-  for (size_t i = 1; i < chain.size(); ++i) {
-    ComPtr<IFileStorage> other;
-    ASSERT_EQ(S_OK, chain[i - 1]->OpenStorage("a", "wb", chain[i].Out()));
-    ASSERT_EQ(S_OK, chain[i - 1]->OpenStorage("b", "wb", other.Out()));
-  }
-  while (!chain.empty()) chain.pop_back();
-  ASSERT_EQ(S_OK, storage->Commit());
-  std::string bytes = FileBytes(store.path);
-  const std::string table("\2\0\0\0a\0", 6);
-  int tables = 0;
-  for (size_t at = 0; (at = bytes.find(table, at)) != bytes.npos; at += 16, ++tables) {
-    bytes.replace(at + 12, 4, bytes, at + 6, 4);
-  }
-  EXPECT_EQ(39, tables);
-  WriteBytes(store.path, bytes);
-  uint64_t size;
-  EXPECT_EQ(E_FAIL, GetStorageSize(store.Open("rb").Get(), &size));
+  EXPECT_THAT(List(last.Get()), ElementsAre(Pair("X", 7), Pair("a:b", 600'000), Pair("ß", 3)));
 }
 
 }  // namespace

@@ -40,12 +40,10 @@ TEST(PlainFile, OpensByMode) {
 
 constexpr HRESULT kDiskFull = HResultFromSystemError(kErrorDiskFull);
 
-// A storage of one item that notes what is read and has no room for more.
+// A storage that notes what is read of its only item and has no room for more.
 class CountingStorage final : public LE::FTblStorage {
  public:
   explicit CountingStorage(std::string bytes) : FTblStorage(true), bytes_(std::move(bytes)) {
-    directory_.items.resize(1);
-    directory_.items[0].length = bytes_.size();
     directory_.segment_size = 100;
     writable_ = true;
   }
@@ -68,9 +66,7 @@ class CountingStorage final : public LE::FTblStorage {
 TEST(ReadOnlyItem, ReadsAheadOnlyWhereReadingGoesOn) {
   const std::string bytes = SomeBytes(2'000'000);
   const auto storage = MakeObject<CountingStorage>(bytes);
-  ComPtr<ISequentialFile> file;
-  int32_t id = 0;
-  ASSERT_EQ(S_OK, storage->OpenItem(&id, nullptr, "rb", file.Out()));
+  const auto file = MakeObject<LE::ItemReader>(storage, 0, bytes.size(), 0);
   std::string read(16384, '\0');
   const auto read_at = [&](size_t place) {
     EXPECT_EQ(S_OK, file->Read(read.data(), 16384));
@@ -118,9 +114,8 @@ TEST(StorageItem, IsPatchedAcrossSegments) {
 TEST(StorageItem, TellsThatTheLastWriteFailed) {
   const auto storage = MakeObject<CountingStorage>("");
   ComPtr<ISequentialFile> file;
-  int32_t id = 0;
   for (int i = 0; i < 2; ++i) {  // a file that failed leaves the item free for the next
-    ASSERT_EQ(S_OK, storage->OpenItem(&id, nullptr, "wb", file.Out()));
+    ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
     EXPECT_EQ(S_OK, file->Write("abc", 3));
     EXPECT_EQ(kDiskFull, file->Close());
     EXPECT_EQ(kDiskFull, file->Close());

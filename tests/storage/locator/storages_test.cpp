@@ -10,7 +10,6 @@ namespace Vrel {
 
 namespace {
 
-using LE::IFileStorage;
 using LE::ISequentialFile;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -84,25 +83,16 @@ TYPED_TEST(LocatorStorage, FindsItemsByName) {
   auto storage = this->store_.Open("wb", 50);
   ComPtr<ISequentialFile> file;
   EXPECT_EQ(E_FAIL, storage->OpenFile("a", "r+b", file.Out()));
-  EXPECT_EQ(S_OK, WriteItem(storage.Get(), ".0", "hidden"));
-  EXPECT_THAT(List(storage.Get()), IsEmpty());
-
   const std::string longest(255, 'n');
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), longest.c_str(), "one"));
   EXPECT_EQ(E_FAIL, WriteItem(storage.Get(), (longest + "n").c_str(), "one"));
-  EXPECT_EQ(E_INVALIDARG, WriteItem(storage.Get(), std::string(260, 'n').c_str(), "one"));
   EXPECT_EQ(S_OK, WriteItem(storage.Get(), "Straße", "two"));
   EXPECT_EQ(LE::kNoSuchItem, storage->OpenFile("STRASSE", "rb", file.Out()));
-  ComPtr<IFileStorage> nested;
-  EXPECT_EQ(LE::kOtherItemKind, storage->OpenStorage("Straße", "wb", nested.Out()));
-  EXPECT_EQ(S_OK, storage->OpenFile(".0", "rb", file.Out()));
-  file.Reset();
   EXPECT_EQ(S_OK, storage->Commit());
   storage.Reset();
 
   storage = this->store_.Open("rb");
   EXPECT_THAT(List(storage.Get()), ElementsAre(Pair("Straße", 3), Pair(longest, 3)));
-  EXPECT_EQ(LE::kNoSuchItem, storage->OpenFile(".0", "rb", file.Out()));
   EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("Straße", "wb", file.Out()));
   EXPECT_EQ(E_UNEXPECTED, storage->OpenFile("new", "wb", file.Out()));
   EXPECT_EQ("two", ReadItem(storage.Get(), "Straße"));
@@ -131,59 +121,6 @@ TYPED_TEST(LocatorStorage, OneWritesOrManyRead) {
   EXPECT_EQ(LE::kItemNotOpen, storage->CloseItem(0));
   EXPECT_EQ(bytes, ReadItem(storage.Get(), "a"));
   EXPECT_EQ(S_OK, storage->OpenFile("a", "a+b", other.Out()));
-}
-
-TYPED_TEST(LocatorStorage, HoldsOtherStorages) {
-  auto storage = this->store_.Open("wb", 50);
-  const std::string bytes = SomeBytes(120);
-  ComPtr<IFileStorage> nested, deeper;
-  ComPtr<ISequentialFile> file;
-  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", "outside"));
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  EXPECT_THAT(List(nested.Get()), IsEmpty());
-  // It has no table yet. The opening that fails leaves the item to others.
-  EXPECT_EQ(E_FAIL, storage->OpenStorage("sub", "rb", deeper.Out()));
-  nested.Reset();
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "wb", nested.Out()));
-  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "a", bytes));
-  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "A", "capital"));  // a folder may hold both
-  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "b", "bee"));
-  EXPECT_EQ("bee", ReadItem(nested.Get(), "B"));
-  EXPECT_EQ(S_OK, nested->OpenFile("late", "wb", file.Out()));
-  ASSERT_EQ(S_OK, nested->OpenStorage("deeper", "wb", deeper.Out()));
-  EXPECT_EQ(S_OK, WriteItem(deeper.Get(), "c", "sea"));
-  EXPECT_EQ(S_OK, deeper->Commit());
-  EXPECT_EQ(S_OK, nested->Commit());
-  EXPECT_EQ(S_OK, file->Close());  // through a storage that has given up its table
-  deeper.Reset();
-  nested.Reset();
-  EXPECT_EQ(S_OK, storage->Commit());
-  file.Reset();
-  storage.Reset();
-
-  storage = this->store_.Open("rb");
-  EXPECT_EQ(2u, List(storage.Get()).size());
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
-  const auto items = List(nested.Get());
-  EXPECT_THAT(items, ElementsAre(Pair("A", 7), Pair("a", 120), Pair("b", 3),
-                                 Pair("deeper/", items.at("deeper/")), Pair("late", 0)));
-  EXPECT_EQ(bytes, ReadItem(nested.Get(), "a"));
-  EXPECT_EQ("capital", ReadItem(nested.Get(), "A"));
-  EXPECT_EQ(E_FAIL, nested->OpenFile("B", "rb", file.Out()));
-  EXPECT_EQ(E_UNEXPECTED, nested->OpenFile("new", "wb", file.Out()));
-  ASSERT_EQ(S_OK, nested->OpenStorage("deeper", "rb", deeper.Out()));
-  EXPECT_EQ("sea", ReadItem(deeper.Get(), "c"));
-  nested.Reset();
-  deeper.Reset();
-  storage.Reset();
-
-  storage = this->store_.Open("r+b");
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "a+b", nested.Out()));
-  EXPECT_EQ(S_OK, WriteItem(nested.Get(), "more", "more"));
-  nested.Reset();
-  ASSERT_EQ(S_OK, storage->OpenStorage("sub", "rb", nested.Out()));
-  EXPECT_EQ("bee", ReadItem(nested.Get(), "b"));
-  EXPECT_EQ("more", ReadItem(nested.Get(), "more"));
 }
 
 // Bytes that were lost when a file was released are told by Commit. What is left of them never

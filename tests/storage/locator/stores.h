@@ -81,20 +81,12 @@ inline std::string ReadItem(LE::IFileStorage* storage, const char* name) {
   return bytes;
 }
 
-// What the storage lists, storages with a "/" behind.
 inline std::map<std::string, uint64_t> List(LE::IFileStorage* storage) {
-  std::map<std::string, uint64_t> items;
-  char name[260];
-  int32_t kind;
-  uint64_t size;
-  HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
-  for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
-    items[name + std::string(kind == LE::IFileStorage::kStorage ? "/" : "")] = size;
-  }
-  EXPECT_EQ(S_FALSE, hr);
-  EXPECT_EQ(0, kind);
-  EXPECT_STREQ("", name);
-  return items;
+  std::vector<LE::StoredFile> files;
+  EXPECT_EQ(S_OK, storage->ListFiles(&files));
+  std::map<std::string, uint64_t> sizes;
+  for (const LE::StoredFile& file : files) sizes[file.name] = file.size;
+  return sizes;
 }
 
 // Bytes that tell where they belong.

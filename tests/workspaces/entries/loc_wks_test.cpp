@@ -341,16 +341,10 @@ TEST_F(StoreTest, SuggestionsGoAndTheIndexStays) {
   properties->SetProperty(u"UseSuggestions", Variant(u"True"));
   EXPECT_EQ(S_OK, store->RemoveSuggestions(u"Streets"));
   EXPECT_EQ(u"-", TextOf(store->records[u"Streets"].properties.Get(), u"UseSuggestions"));
-  std::string left;
-  char name[64];
-  int32_t kind;
-  uint64_t size;
-  const auto storage = open(kReadStorage);
-  for (HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name)); hr == S_OK;
-       hr = storage->FindNext(&kind, &size, name, sizeof(name))) {
-    left += name;
-  }
-  EXPECT_EQ("words.dat", left);
+  std::vector<LE::StoredFile> left;
+  EXPECT_EQ(S_OK, open(kReadStorage)->ListFiles(&left));
+  ASSERT_EQ(1u, left.size());
+  EXPECT_EQ("words.dat", left[0].name);
 }
 
 }  // namespace

@@ -1,18 +1,16 @@
-// A locator's private storage: named files and nested storages, in a file, a database table or a
-// folder; and the object that opens it whenever it is needed.
+// A locator's private storage: its files, in one file, a database table or a folder; and the object
+// that opens it whenever it is needed.
 //
-//   char name[260];
-//   int32_t kind = 0;
-//   uint64_t size = 0;
-//   HRESULT hr = storage->FindFirst(&kind, &size, name, sizeof(name));
-//   for (; hr == S_OK; hr = storage->FindNext(&kind, &size, name, sizeof(name))) …
-//   if (Failed(hr)) return hr;      // S_FALSE is the end
+//   std::vector<LE::StoredFile> files;
+//   if (HRESULT hr = storage->ListFiles(&files); Failed(hr)) return hr;
 //
-// Item names are 8-bit texts. What was written is there for others after Commit.
+// Names are 8-bit texts. What was written is there for others after Commit.
 #ifndef INTERFACES_STORAGE_LOCATOR_FILE_STORAGE_H_
 #define INTERFACES_STORAGE_LOCATOR_FILE_STORAGE_H_
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 #include "interfaces/storage/locator/sequential_file.h"
 #include "platform/com/com.h"
@@ -21,16 +19,16 @@ namespace Vrel {
 
 namespace LE {
 
+struct StoredFile {
+  std::string name;
+  uint64_t size = 0;  // in bytes
+};
+
 struct IFileStorage : IUnknown {
   static constexpr GUID kIid = Uuid("FD346CCA-B4F9-4613-B969-D62B3295B3C0");
-  enum ItemKind : int32_t { kNone = 0, kFile = 1, kStorage = 2 };
   // "rb" reads, "wb" writes from the start, "a+b" appends.
   virtual HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) = 0;
-  virtual HRESULT OpenStorage(const char* name, const char* mode, IFileStorage** out) = 0;
-  // Starts the listing again. A name longer than the buffer is cut.
-  virtual HRESULT FindFirst(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) = 0;
-  // At the end S_FALSE, kNone and "".
-  virtual HRESULT FindNext(int32_t* kind, uint64_t* size, char* name, uint32_t name_size) = 0;
+  virtual HRESULT ListFiles(std::vector<StoredFile>* out) = 0;
   virtual HRESULT Commit() = 0;  // saves the directory
 };
 
