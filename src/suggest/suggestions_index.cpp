@@ -302,7 +302,7 @@ bool OpenFiles(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files) {
     return true;
   }
   auto folder = MakeEngineObject<CCompoundFileFactory>();
-  const auto opener = MakeObject<LE::FolderStorageOpener>(path.path, "rb");
+  const auto opener = MakeObject<LE::FolderStorageOpener>(path.path);
   if (!folder->Init(opener.Get())) return false;
   *files = std::move(folder);
   return true;

@@ -194,7 +194,7 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
 // The way of a file-based locator.
 TEST_F(Places, AreFoundInAnOpenIndex) {
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path(), "rb").Get()));
+  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path()).Get()));
   auto index = MakeEngineObject<CGGDataManager>();
   ASSERT_TRUE(index->LoadIndexDirectory(files));
   const auto definition = MakeDefinition(first_.Definition());

@@ -20,8 +20,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr int32_t kSegmentSize = 262144;  // bytes
-
 // ---- The locator -------------------------------------------------------------------------------
 
 struct LocatorPlace {
@@ -32,8 +30,7 @@ struct LocatorPlace {
 
   ComPtr<LE::IFileStorage> OpenStorage() const {
     ComPtr<LE::IFileStorage> storage;
-    Check(OpenLocatorStorageFromName(workspace.Get(), name.c_str(), kReadStorage, kSegmentSize,
-                                     storage.Out()));
+    Check(OpenLocatorStorageFromName(workspace.Get(), name.c_str(), storage.Out()));
     return storage;
   }
 
@@ -45,7 +42,7 @@ struct LocatorPlace {
 CHndl<CGGDataManager> OpenIndex(const LocatorPlace& place) {
   ComPtr<LE::IFileStorageOpener> storage;
   Check(LE::CFileStorageOpener::CreateForName(place.workspace.Get(), place.name.c_str(),
-                                              kReadStorage, kSegmentSize, storage.Out()));
+                                              storage.Out()));
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
   CheckDone(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
@@ -78,7 +75,8 @@ template <class IsWanted>
 void CopyToFolder(const LocatorPlace& locator, const char16_t* folder, IsWanted&& is_wanted) {
   const ComPtr<LE::IFileStorage> source = locator.OpenStorage();
   ComPtr<LE::IFileStorage> target;
-  Check(LE::FolderStorage::CreateForFolder(folder, "wb", target.Out()));
+  CreateFolder(folder);  // unless it is there
+  Check(LE::FolderStorage::CreateForFolder(folder, target.Out()));
   Check(CopyStorage(source.Get(), target.Get(), {},
                     [&](std::string_view name) { return !is_wanted(ToWide(name)); }));
 }
@@ -140,12 +138,12 @@ HRESULT LocatorBrokerDataManager::ImportFolderIntoLocatorStorage(const char16_t*
   return Guard([&] {
     const LocatorPlace place(locator);
     ComPtr<LE::IFileStorage> source;
-    Check(LE::FolderStorage::CreateForFolder(folder, "rb", source.Out()));
+    Check(LE::FolderStorage::CreateForFolder(folder, source.Out()));
     std::vector<FolderEntry> files;
     ListFolder(folder, u"*", &files);
     for (const FolderEntry& file : files) AsPrivateAs::Add(NativePath(JoinPath(folder, file.name)));
     return ReplaceLocatorStorage(
-        place.workspace.Get(), place.name.c_str(), kSegmentSize,
+        place.workspace.Get(), place.name.c_str(), nullptr,
         [&](LE::IFileStorage* storage) { return CopyStorage(source.Get(), storage); });
   });
 }

@@ -52,7 +52,7 @@ RecognitionDataSet ReadData(const String& folder) {
   Check(LE::LoadLocatorXml((path + u".loc").c_str(), data.definition.Out()));
   const String file = path + u".lox";
   const String place = FileExists(file) ? file : folder;
-  const auto storage = MakeObject<LE::FolderStorageOpener>(place, "rb");
+  const auto storage = MakeObject<LE::FolderStorageOpener>(place);
   const IndexSource source = {data.definition.Get(), storage.Get(), true};
   Check(GetSharedDataManager(source, KeyOf(path, place).c_str(), data.index.Out()));
 

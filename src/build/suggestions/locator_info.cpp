@@ -16,8 +16,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr int32_t kReadSegmentSize = 256 * 1024;
-
 // Where the stored values of the records have the field; `place` stays when they do not.
 void FindDataFieldPosition(CGGDataManager& index, std::u16string_view name, uint32_t* place) {
   CHndl<CDataFieldsInfo> fields;
@@ -35,7 +33,7 @@ void ReadLocatorIndex(const SLocatorInfo& locator,
                       const std::function<void(CGGDataManager&)>& read) {
   ComPtr<LE::IFileStorageOpener> opener;
   Check(LE::CFileStorageOpener::CreateForName(locator.workspace.Get(), locator.name.c_str(),
-                                              kReadStorage, kReadSegmentSize, opener.Out()));
+                                              opener.Out()));
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
   if (!files->Init(opener.Get()) || !index->LoadIndexDirectory(files)) {

@@ -35,7 +35,6 @@ struct SLocatorInfo {
   bool store_geometry = false;
   bool store_house_numbers = false;
   bool store_postal_codes = false;
-  int32_t segment_size = 0;  // of its storage, in bytes
 
   // Of its index.
   uint32_t record_count = 0;

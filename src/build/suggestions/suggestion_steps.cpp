@@ -18,8 +18,7 @@ constexpr uint64_t kItemsBetweenSigns = 4096;
 // The shapes of a locator's index, which has one file of them.
 void CopyShapes(const SLocatorInfo& locator, const String& folder) {
   ComPtr<LE::IFileStorage> storage;
-  Check(OpenLocatorStorageFromName(locator.workspace.Get(), locator.name.c_str(), kReadStorage,
-                                   locator.segment_size, storage.Out()));
+  Check(OpenLocatorStorageFromName(locator.workspace.Get(), locator.name.c_str(), storage.Out()));
   std::vector<LE::StoredFile> files;
   Check(storage->ListFiles(&files));
   for (const LE::StoredFile& file : files) {

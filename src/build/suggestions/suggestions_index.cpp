@@ -66,6 +66,7 @@ class SuggestionsBuild {
   const BuildTracker tracker_;
   const FolderLog log_;
   SLocatorInfo locator_;
+  ComPtr<IPropertySet> settings_;
   String style_;
   CIndexGenerator words_;
 };
@@ -91,7 +92,6 @@ void SuggestionsBuild::ReadLocator(ILocator* locator) {
 }
 
 void SuggestionsBuild::ReadWords() {
-  ComPtr<IPropertySet> properties;
   ComPtr<IXMLDOMDocument> document;
   Check(LocatorMetadata::Read(locator_.workspace.As<ILocatorWorkspaceImpl>().Get(), locator_.name,
                               document.Out()));
@@ -99,19 +99,18 @@ void SuggestionsBuild::ReadWords() {
   Check(ResolveXmlIncludes(document.Get(), /*strict=*/true));
   const auto definition = MakeObject<LE::Configuration>();
   Check(definition->LoadFromDocument(document.Get(), nullptr));
-  Check(definition->GetPropertySet(properties.Out()));
-  locator_.segment_size = GetStorageSegmentSize(properties.Get());
+  Check(definition->GetPropertySet(settings_.Out()));
   Check(words_.SetConfigurableInternals(definition.Get(), u"", locator_.store_house_numbers));
 }
 
 void SuggestionsBuild::PutSuggestsIndexInsideLocator(const String& index) {
   const Geocoding::CallTrace trace("IndexBuilder::_PutSuggestsIndexInsideLocator", log_.Get());
   ComPtr<LE::IFileStorage> addresses, suggestions;
-  Check(OpenLocatorStorageFromName(locator_.workspace.Get(), locator_.name.c_str(), kReadStorage,
-                                   locator_.segment_size, addresses.Out()));
-  Check(LE::FolderStorage::CreateForFolder(index.c_str(), "rb", suggestions.Out()));
-  Check(ReplaceLocatorStorage(locator_.workspace.Get(), locator_.name.c_str(),
-                              locator_.segment_size, [&](LE::IFileStorage* storage) {
+  Check(
+      OpenLocatorStorageFromName(locator_.workspace.Get(), locator_.name.c_str(), addresses.Out()));
+  Check(LE::FolderStorage::CreateForFolder(index.c_str(), suggestions.Out()));
+  Check(ReplaceLocatorStorage(locator_.workspace.Get(), locator_.name.c_str(), settings_.Get(),
+                              [&](LE::IFileStorage* storage) {
                                 Check(CopyStorage(addresses.Get(), storage, tracker_,
                                                   IsSuggestionsItem));
                                 Check(CopyStorage(suggestions.Get(), storage, tracker_));

@@ -237,9 +237,8 @@ HRESULT IsDatabase(ILocatorWorkspaceName* workspace, bool* out) {
   return kind == ILocatorWorkspaceName::kOther ? S_OK : hr;
 }
 
-// Takes the ComPtr, not its pointer: the call that fills it may be evaluated after this argument.
-HRESULT IsEmptyStorageMade(HRESULT opened, const ComPtr<LE::IFileStorage>& storage) {
-  return Failed(opened) ? opened : storage->Commit();
+HRESULT MakeEmptyStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties) {
+  return ReplaceLocatorStorage(workspace, properties, [](LE::IFileStorage*) { return S_OK; });
 }
 
 }  // namespace
@@ -278,10 +277,7 @@ HRESULT MinimalLocator::OnCreate(int32_t, int32_t, const char16_t*, ITrackCancel
   bool is_database;
   const HRESULT hr = IsDatabase(workspace_name_.Get(), &is_database);
   if (Failed(hr) || !is_database) return hr;
-  ComPtr<LE::IFileStorage> storage;
-  return IsEmptyStorageMade(
-      OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kCreateStorage, storage.Out()),
-      storage);
+  return MakeEmptyStorage(workspace_name_.Get(), properties_.Get());
 }
 
 HRESULT MinimalLocator::OnDelete(int32_t) {
@@ -306,9 +302,7 @@ HRESULT MinimalLocator::OnCopy(ILocatorWorkspace* target, const char16_t*, IProp
   HRESULT hr = target->GetLocatorWorkspaceName(name.Out());
   if (Succeeded(hr)) hr = IsDatabase(name.Get(), &is_database);
   if (Failed(hr) || !is_database) return hr;
-  ComPtr<LE::IFileStorage> storage;
-  return IsEmptyStorageMade(
-      OpenLocatorStorage(name.Get(), properties, kCreateStorage, storage.Out()), storage);
+  return MakeEmptyStorage(name.Get(), properties);
 }
 
 }  // namespace Vrel

@@ -68,8 +68,7 @@ HRESULT OrimundLocator::OnCopy(ILocatorWorkspace* target, const char16_t* new_na
       if (GetDataSourceMode() != IConfiguration::kIndexed) {
         return OrimundLocatorBase::OnCopy(target, new_name, properties, keyword, tracker);
       }
-      const HRESULT hr =
-          OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), kReadStorage, source.Out());
+      const HRESULT hr = OpenLocatorStorage(workspace_name_.Get(), properties_.Get(), source.Out());
       if (Failed(hr)) {  // somebody may just have renamed the locator
         return FailWith(
             hr, u"The index of the locator \"" + name_ + u"\" cannot be read: " + ReasonOf(hr));

@@ -339,7 +339,7 @@ ComPtr<IParserQuery> OrimundLocator::OpenParser(OpenedLocator* opened) {
   ComPtr<LE::IFileStorageOpener> storage;
   if (mode == IConfiguration::kIndexed) {
     Check(LE::CFileStorageOpener::CreateForLocator(workspace_name_.Get(), properties_.Get(),
-                                                   kReadStorage, storage.Out()));
+                                                   storage.Out()));
   }
   ComPtr<IQuery> query;
   if (share_data_managers_ && storage) {

@@ -17,8 +17,7 @@ class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
   // The storage stays open as long as the factory.
   bool Init(LE::IFileStorageOpener* opener);
 
-  // Saves what was written. So does the last release, but it cannot report. All files are closed
-  // before, and the factory serves nothing afterwards.
+  // Saves what was written. All files are closed before.
   bool Commit();
 
   HRESULT OpenFile(const char16_t* name, bool read_only, LE::ISequentialFile** out) override;

@@ -1,6 +1,5 @@
 #include "storage/locator/directory.h"
 
-#include <algorithm>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -54,9 +53,9 @@ class ImageReader {
 
 }  // namespace
 
-void Directory::Load(std::string_view image) {
+void Directory::Load(std::string_view image, bool segmented) {
   ImageReader in(image);
-  reserved = in.ReadNumber<uint32_t>();
+  in.ReadNumber<uint32_t>();
   segment_size = in.ReadNumber<int32_t>();
   const int32_t item_count = in.ReadNumber<int32_t>();
   const int32_t segment_count = segmented ? in.ReadNumber<int32_t>() : 0;
@@ -72,79 +71,80 @@ void Directory::Load(std::string_view image) {
     item.length = in.ReadNumber<int64_t>();
     ends[i].first = in.ReadNumber<int32_t>();
     ends[i].second = in.ReadNumber<int32_t>();
-    item.name = names.emplace_back(in.ReadName(kLongestName));
+    item.name = in.ReadName(kLongestName);
     in.ReadNumber<uint32_t>();
     if (item.length < 0 || item.length == std::numeric_limits<int64_t>::max()) Damaged();
   }
   if (!segmented) return;
 
-  first_free = in.ReadNumber<int32_t>();
+  in.ReadNumber<int32_t>();
   if (segment_count * kSegment > in.Left()) Damaged();
-  segments.resize(segment_count);
-  for (Segment& segment : segments) {
-    segment.next = in.ReadNumber<int32_t>();
-    segment.offset = in.ReadNumber<int64_t>();
-    segment.length = in.ReadNumber<uint32_t>();
+  std::vector<int32_t> next(segment_count);
+  std::vector<Segment> segments(segment_count);
+  for (int32_t i = 0; i < segment_count; ++i) {
+    next[i] = in.ReadNumber<int32_t>();
+    segments[i].offset = in.ReadNumber<int64_t>();
+    segments[i].length = in.ReadNumber<uint32_t>();
   }
-  LoadSums(image, image.size() - in.Left());
+  if (in.Left() >= sizeof(kSums) && in.ReadNumber<uint32_t>() == kSums) {
+    for (Segment& segment : segments) segment.sum = in.ReadNumber<uint64_t>();
+    const uint64_t sum = CheckSum(image.data(), image.size() - in.Left());
+    if (in.ReadNumber<uint64_t>() != sum) Damaged();
+  }
 
   std::vector<bool> taken(segment_count);
-  const auto take = [&](int32_t segment) {
-    if (segment >= segment_count || taken[segment]) Damaged();
-    taken[segment] = true;
-    return segments[segment];
-  };
   for (int32_t i = 0; i < item_count; ++i) {
     int64_t held = 0;
-    for (int32_t at = ends[i].first; at >= 0; at = segments[at].next) {
-      const uint32_t length = take(at).length;
+    int32_t last = -1;
+    for (int32_t at = ends[i].first; at >= 0; at = next[at]) {
+      if (at >= segment_count || taken[at]) Damaged();
+      taken[at] = true;
+      const uint32_t length = segments[at].length, full = segment_size;
+      if (length > full || (length < full && next[at] >= 0)) Damaged();
       held += length;
-      const uint32_t full = segment_size;
-      if (length > full || (length < full && segments[at].next >= 0)) Damaged();
-      items[i].segments.push_back(at);
+      items[i].segments.push_back(segments[at]);
+      last = at;
     }
-    if (!items[i].segments.empty() && items[i].segments.back() != ends[i].second) Damaged();
-    if (items[i].length > held) Damaged();
+    if ((last >= 0 && last != ends[i].second) || items[i].length > held) Damaged();
   }
-  for (int32_t at = first_free; at >= 0;) at = take(at).next;
 }
 
-void Directory::LoadSums(std::string_view image, size_t place) {
-  ImageReader in(image.substr(place));
-  if (in.Left() < sizeof(kSums) || in.ReadNumber<uint32_t>() != kSums) return;
-  for (Segment& segment : segments) segment.sum = in.ReadNumber<uint64_t>();
-  const uint64_t sum = CheckSum(image.data(), image.size() - in.Left());
-  if (in.ReadNumber<uint64_t>() != sum) Damaged();
-}
+std::string Directory::Save(bool segmented) const {
+  int32_t segment_count = 0;
+  for (const Item& item : items) segment_count += static_cast<int32_t>(item.segments.size());
 
-void Directory::SaveSums(std::string* image) const {
-  if (std::ranges::all_of(segments, [](const Segment& each) { return each.sum == 0; })) return;
-  AppendNumber(image, kSums);
-  for (const Segment& segment : segments) AppendNumber(image, segment.sum);
-  AppendNumber(image, CheckSum(image->data(), image->size()));
-}
-
-std::string Directory::Save() const {
   std::string image;
-  AppendNumber(&image, reserved);
+  AppendNumber(&image, 0xFFFFFFFF);
   AppendNumber(&image, segment_size);
   AppendNumber(&image, static_cast<int32_t>(items.size()));
-  if (segmented) AppendNumber(&image, static_cast<int32_t>(segments.size()));
+  if (segmented) AppendNumber(&image, segment_count);
+  int32_t first = 0;
   for (const Item& item : items) {
+    const int32_t end = first + static_cast<int32_t>(item.segments.size());
     AppendNumber(&image, item.length);
-    AppendNumber(&image, item.segments.empty() ? -1 : item.segments.front());
-    AppendNumber(&image, item.segments.empty() ? -1 : item.segments.back());
+    AppendNumber(&image, first < end ? first : -1);
+    AppendNumber(&image, first < end ? end - 1 : -1);
     image.append(item.name).push_back('\0');
     AppendNumber(&image, uint32_t{0});
+    first = end;
   }
   if (!segmented) return image;
-  AppendNumber(&image, first_free);
-  for (const Segment& segment : segments) {
-    AppendNumber(&image, segment.next);
-    AppendNumber(&image, segment.offset);
-    AppendNumber(&image, segment.length);
+
+  AppendNumber(&image, int32_t{-1});
+  int32_t next = 0;
+  for (const Item& item : items) {
+    for (const Segment& segment : item.segments) {
+      ++next;
+      AppendNumber(&image, &segment == &item.segments.back() ? -1 : next);
+      AppendNumber(&image, segment.offset);
+      AppendNumber(&image, segment.length);
+    }
   }
-  SaveSums(&image);
+  AppendNumber(&image, kSums);
+  for (const Item& item : items) {
+    for (const Segment& segment : item.segments) AppendNumber(&image, segment.sum);
+  }
+  AppendNumber(&image, CheckSum(image.data(), image.size()));
   return image;
 }
 

@@ -44,11 +44,9 @@ HRESULT MakeFileNameSafe(const char* name, String* file_name) {
 
 // ---- FolderStorage -----------------------------------------------------------------------------
 
-HRESULT FolderStorage::CreateForFolder(const char16_t* path, const char* mode, IFileStorage** out) {
+HRESULT FolderStorage::CreateForFolder(const char16_t* path, IFileStorage** out) {
   return GuardOut(out, [&] {
-    if (!path || !mode) return E_INVALIDARG;
-    const bool is_there = FolderExists(path);
-    if (!is_there && (std::string_view(mode) != "wb" || !CreateFolder(path))) return E_FAIL;
+    if (!FolderExists(path)) return E_FAIL;
     *out = MakeObject<FolderStorage>(path).Detach();
     return S_OK;
   });
@@ -80,11 +78,9 @@ HRESULT FolderStorage::ListFiles(std::vector<StoredFile>* out) {
 
 HRESULT FolderStorageOpener::OpenStorage(IFileStorage** out) {
   return GuardOut(out, [&] {
-    if (mode_ != "rb" || !FileExists(path_)) {
-      return FolderStorage::CreateForFolder(path_.c_str(), mode_.c_str(), out);
-    }
+    if (!FileExists(path_)) return FolderStorage::CreateForFolder(path_.c_str(), out);
     auto storage = MakeObject<FileStorage>();
-    Check(storage->Open(path_.c_str(), mode_.c_str(), 0));
+    Check(storage->Open(path_.c_str()));
     *out = ComPtr<IFileStorage>(storage).Detach();
     return S_OK;
   });

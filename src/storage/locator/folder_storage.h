@@ -1,7 +1,7 @@
 // A folder of the file system as a storage of its files. Nothing waits for Commit.
 //
 //   ComPtr<LE::IFileStorage> storage;
-//   if (HRESULT hr = LE::FolderStorage::CreateForFolder(path, "wb", storage.Out()); Failed(hr)) …
+//   if (HRESULT hr = LE::FolderStorage::CreateForFolder(path, storage.Out()); Failed(hr)) …
 #ifndef STORAGE_LOCATOR_FOLDER_STORAGE_H_
 #define STORAGE_LOCATOR_FOLDER_STORAGE_H_
 
@@ -23,8 +23,7 @@ HRESULT MakeFileNameSafe(const char* name, String* file_name);
 
 class FolderStorage final : public ComObject<IFileStorage> {
  public:
-  // "wb" makes a missing folder, whose parent must exist.
-  static HRESULT CreateForFolder(const char16_t* path, const char* mode, IFileStorage** out);
+  static HRESULT CreateForFolder(const char16_t* path, IFileStorage** out);  // which must exist
   explicit FolderStorage(const char16_t* path) : folder_(path) {}
 
   HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) override;
@@ -38,13 +37,12 @@ class FolderStorage final : public ComObject<IFileStorage> {
 // Opens a folder as a storage, or a storage file, which can only be read.
 class FolderStorageOpener final : public ComObject<IFileStorageOpener> {
  public:
-  FolderStorageOpener(std::u16string_view path, std::string_view mode) : path_(path), mode_(mode) {}
+  explicit FolderStorageOpener(std::u16string_view path) : path_(path) {}
   HRESULT OpenStorage(IFileStorage** out) override;
   HRESULT GetStoragePath(const char16_t** out) override;
 
  private:
   const String path_;
-  const std::string mode_;
 };
 
 }  // namespace LE

@@ -31,18 +31,6 @@ constexpr int32_t kUsualSegmentKilobytes = 256;
 constexpr int32_t kMostSegmentKilobytes = 1024;
 constexpr uint64_t kCopiedAtOnce = 65536;  // bytes
 
-const char* ModeText(StorageMode mode) {
-  switch (mode) {
-    case kReadStorage:
-      return "rb";
-    case kCreateStorage:
-      return "wb";
-    case kUpdateStorage:
-      return "r+b";
-  }
-  return "";  // which every storage refuses
-}
-
 // ---- From a locator to its storage. These throw. -----------------------------------------------
 
 // The name becomes part of a path that is opened, emptied, moved and deleted.
@@ -106,37 +94,32 @@ String FindStorage(ILocatorWorkspaceName* name, IPropertySet* properties) {
   return StorageName(OpenLocatorWorkspace(name).Get(), locator);
 }
 
-// Where a storage is, and how large the segments of a new one are.
 struct Place {
   ComPtr<IWorkspace> database;  // none for a file
   String name;                  // the table's, or the file's path
-  int32_t segment_size = 0;
 };
 
-Place MakePlace(ILocatorWorkspaceName* workspace, String storage, int32_t segment_size) {
-  if (segment_size < 1) segment_size = GetStorageSegmentSize(nullptr);
+Place PlaceOf(ILocatorWorkspaceName* workspace, String storage) {
   return {IsInFolder(workspace) ? ComPtr<IWorkspace>() : OpenWorkspace(workspace),
-          std::move(storage), segment_size};
+          std::move(storage)};
 }
 Place PlaceOf(ILocatorWorkspaceName* workspace, IPropertySet* properties) {
-  return MakePlace(workspace, FindStorage(workspace, properties),
-                   GetStorageSegmentSize(properties));
+  return PlaceOf(workspace, FindStorage(workspace, properties));
 }
-Place PlaceOf(ILocatorWorkspace* workspace, std::u16string_view locator, int32_t segment_size) {
-  return MakePlace(NameOf(workspace).Get(), StorageName(workspace, locator), segment_size);
+Place PlaceOf(ILocatorWorkspace* workspace, const char16_t* locator) {
+  return PlaceOf(NameOf(workspace).Get(), StorageName(workspace, ViewOf(locator)));
 }
 
-void OpenStorage(const Place& place, StorageMode mode, LE::IFileStorage** out) {
-  if (mode == kReadStorage && !place.database) AsPrivateAs::Add(NativePath(place.name));
+ComPtr<LE::IFileStorage> OpenStorage(const Place& place) {
   if (place.database) {
-    const auto storage = MakeObject<LE::TableStorage>();
-    Check(storage->Open(place.database, place.name.c_str(), ModeText(mode), place.segment_size));
-    *out = ComPtr<LE::IFileStorage>(storage).Detach();
-  } else {
-    const auto storage = MakeObject<LE::FileStorage>();
-    Check(storage->Open(place.name.c_str(), ModeText(mode), place.segment_size));
-    *out = ComPtr<LE::IFileStorage>(storage).Detach();
+    const auto table = MakeObject<LE::TableStorage>();
+    Check(table->Open(place.database, place.name.c_str()));
+    return table;
   }
+  AsPrivateAs::Add(NativePath(place.name));
+  const auto file = MakeObject<LE::FileStorage>();
+  Check(file->Open(place.name.c_str()));
+  return file;
 }
 
 void OpenTable(IWorkspace* database, const String& name, IDataset** out) {
@@ -225,16 +208,17 @@ int32_t GetStorageSegmentSize(IPropertySet* properties) {
 }
 
 HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
-                           StorageMode mode, LE::IFileStorage** out) {
-  return GuardOut(out, [&] { OpenStorage(PlaceOf(workspace, properties), mode, out); });
+                           LE::IFileStorage** out) {
+  return GuardOut(out, [&] { *out = OpenStorage(PlaceOf(workspace, properties)).Detach(); });
 }
 
 HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t* name,
-                                   StorageMode mode, int32_t segment_size, LE::IFileStorage** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!workspace) return E_NOINTERFACE;
-  return Guard([&] { OpenStorage(PlaceOf(workspace, ViewOf(name), segment_size), mode, out); });
+                                   LE::IFileStorage** out) {
+  return GuardOut(out, [&] {
+    if (!workspace) return E_NOINTERFACE;
+    *out = OpenStorage(PlaceOf(workspace, name)).Detach();
+    return S_OK;
+  });
 }
 
 namespace LE {
@@ -250,26 +234,23 @@ HRESULT CFileStorageOpener::Create(Open open, Locate locate, IFileStorageOpener*
 }
 
 HRESULT CFileStorageOpener::CreateForLocator(ILocatorWorkspaceName* workspace,
-                                             IPropertySet* properties, StorageMode mode,
-                                             IFileStorageOpener** out) {
+                                             IPropertySet* properties, IFileStorageOpener** out) {
   const ComPtr place(workspace);
   const ComPtr locator(properties);
   return Create(
       [=](IFileStorage** storage) {
-        return OpenLocatorStorage(place.Get(), locator.Get(), mode, storage);
+        return OpenLocatorStorage(place.Get(), locator.Get(), storage);
       },
       [=](String* path) { return GetLocatorFilePath(place.Get(), locator.Get(), path); }, out);
 }
 
 HRESULT CFileStorageOpener::CreateForName(ILocatorWorkspace* workspace, const char16_t* name,
-                                          StorageMode mode, int32_t segment_size,
                                           IFileStorageOpener** out) {
   const ComPtr place(workspace);
   const String locator(ViewOf(name));
   return Create(
       [=](IFileStorage** storage) {
-        return OpenLocatorStorageFromName(place.Get(), locator.c_str(), mode, segment_size,
-                                          storage);
+        return OpenLocatorStorageFromName(place.Get(), locator.c_str(), storage);
       },
       [=](String* path) {
         *path = StorageName(place.Get(), locator);
@@ -301,45 +282,45 @@ HRESULT CFileStorageOpener::GetStoragePath(const char16_t** out) {
 
 namespace {
 
-HRESULT Write(const Place& place, const FillStorage& fill) {
-  ComPtr<LE::IFileStorage> storage;
-  OpenStorage(place, kCreateStorage, storage.Out());
-  HRESULT hr = Guard([&] { return fill(storage.Get()); });
-  if (hr != S_OK) return hr;
-  hr = storage->Commit();
-  // A file that was committed already: it can be read, unlike one that somebody still writes.
-  if (hr == E_UNEXPECTED) OpenStorage(place, kReadStorage, storage.Out());
-  return hr == E_UNEXPECTED ? S_OK : hr;
+template <class Storage>
+HRESULT Write(Storage* storage, HRESULT created, const FillStorage& fill) {
+  if (Failed(created)) return created;
+  const HRESULT hr = Guard([&] { return fill(storage); });
+  return hr == S_OK ? storage->Commit() : hr;
 }
 
-HRESULT Replace(const Place& place, const FillStorage& fill) {
-  if (place.database) {
-    const HRESULT hr = Guard([&] { return Write(place, fill); });
-    if (hr != S_OK) {
-      Guard([&] {
-        ComPtr<IDataset> table;
-        OpenTable(place.database.Get(), place.name, table.Out());
-        if (LE::IsStorageTable(table.As<ITable>().Get())) table->Delete();
-      });
-    }
-    return hr;
+HRESULT Replace(const Place& place, IPropertySet* settings, const FillStorage& fill) {
+  const int32_t segment_size = GetStorageSegmentSize(settings);
+  if (!place.database) {
+    return IndexReplacement::Replace(place.name, [&](const String& path) {
+      const auto file = MakeObject<LE::FileStorage>();
+      return Write(file.Get(), file->Create(path.c_str(), segment_size), fill);
+    });
   }
-  return IndexReplacement::Replace(place.name, [&](const String& path) {
-    return Write({{}, path, place.segment_size}, fill);
-  });
+  const auto storage = MakeObject<LE::TableStorage>();
+  const HRESULT hr =
+      Write(storage.Get(), storage->Create(place.database, place.name.c_str(), segment_size), fill);
+  if (hr != S_OK) {
+    Guard([&] {
+      ComPtr<IDataset> table;
+      OpenTable(place.database.Get(), place.name, table.Out());
+      if (LE::IsStorageTable(table.As<ITable>().Get())) table->Delete();
+    });
+  }
+  return hr;
 }
 
 }  // namespace
 
 HRESULT ReplaceLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                               const FillStorage& fill) {
-  return Guard([&] { return Replace(PlaceOf(workspace, properties), fill); });
+  return Guard([&] { return Replace(PlaceOf(workspace, properties), properties, fill); });
 }
 
 HRESULT ReplaceLocatorStorage(ILocatorWorkspace* workspace, const char16_t* name,
-                              int32_t segment_size, const FillStorage& fill) {
+                              IPropertySet* settings, const FillStorage& fill) {
   if (!workspace) return E_INVALIDARG;
-  return Guard([&] { return Replace(PlaceOf(workspace, ViewOf(name), segment_size), fill); });
+  return Guard([&] { return Replace(PlaceOf(workspace, name), settings, fill); });
 }
 
 bool IsSuggestionsItem(std::string_view name) {

@@ -2,7 +2,7 @@
 // it in a folder, the table "<name>_lox" in a database.
 //
 //   ComPtr<LE::IFileStorage> storage;
-//   HRESULT hr = OpenLocatorStorage(workspace_name, properties, kReadStorage, storage.Out());
+//   HRESULT hr = OpenLocatorStorage(workspace_name, properties, storage.Out());
 //
 // Which locator it is, is said by the name of its workspace and the locator's properties
 // ("SafeLocatorName"), or by the workspace and the locator's name. A name that is no plain one,
@@ -33,12 +33,6 @@ struct IPropertySet;
 struct IWorkspace;
 
 // ---- Opening -----------------------------------------------------------------------------------
-
-enum StorageMode : int32_t {
-  kReadStorage = 1,
-  kCreateStorage = 2,  // an existing one is emptied
-  kUpdateStorage = 3,  // reads and writes an existing one
-};
 
 // Changes the index of a locator in a folder in several steps, but for everybody else all at once:
 // while it lives, this thread finds what ReplaceLocatorStorage has written in place of the old one.
@@ -98,10 +92,11 @@ class IndexHold {
 // set or no size.
 int32_t GetStorageSegmentSize(IPropertySet* properties);
 
+// To read it.
 HRESULT OpenLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
-                           StorageMode mode, LE::IFileStorage** out);
+                           LE::IFileStorage** out);
 HRESULT OpenLocatorStorageFromName(ILocatorWorkspace* workspace, const char16_t* name,
-                                   StorageMode mode, int32_t segment_size, LE::IFileStorage** out);
+                                   LE::IFileStorage** out);
 
 namespace LE {
 
@@ -109,9 +104,9 @@ namespace LE {
 class CFileStorageOpener final : public ComObject<IFileStorageOpener> {
  public:
   static HRESULT CreateForLocator(ILocatorWorkspaceName* workspace, IPropertySet* properties,
-                                  StorageMode mode, IFileStorageOpener** out);
-  static HRESULT CreateForName(ILocatorWorkspace* workspace, const char16_t* name, StorageMode mode,
-                               int32_t segment_size, IFileStorageOpener** out);
+                                  IFileStorageOpener** out);
+  static HRESULT CreateForName(ILocatorWorkspace* workspace, const char16_t* name,
+                               IFileStorageOpener** out);
 
   // An open storage, for those who ask for an opener.
   static HRESULT CreateForStorage(IFileStorage* storage, IFileStorageOpener** out);
@@ -146,7 +141,7 @@ using FillStorage = std::function<HRESULT(LE::IFileStorage* storage)>;
 HRESULT ReplaceLocatorStorage(ILocatorWorkspaceName* workspace, IPropertySet* properties,
                               const FillStorage& fill);
 HRESULT ReplaceLocatorStorage(ILocatorWorkspace* workspace, const char16_t* name,
-                              int32_t segment_size, const FillStorage& fill);
+                              IPropertySet* settings, const FillStorage& fill);
 
 // Whether an item of a locator's storage belongs to its suggestions: "LocsInfo.dat", "Labels.csa".
 // All others are the index by which it finds addresses.
@@ -180,8 +175,7 @@ HRESULT RenameLocatorStorageFiles(ILocatorWorkspaceName* workspace, IPropertySet
 
 // From the start of the source to its end.
 HRESULT CopyStreamData(LE::ISequentialFile* source, LE::ISequentialFile* target);
-// All files but those that `leave_out` names. E_ABORT when the tracker says stop. Commit the target
-// then: its release could not report a failure.
+// All files but those that `leave_out` names. E_ABORT when the tracker says stop.
 HRESULT CopyStorage(LE::IFileStorage* source, LE::IFileStorage* target,
                     const BuildTracker& tracker = {},
                     const std::function<bool(std::string_view name)>& leave_out = {});

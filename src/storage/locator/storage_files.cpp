@@ -5,8 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "platform/core/values.h"
-
 namespace Vrel {
 
 namespace LE {
@@ -22,20 +20,13 @@ constexpr uint32_t kMostAhead = 131072;
 // ---- A file of the system ----------------------------------------------------------------------
 
 HRESULT PlainFile::Open(const char16_t* path, const char* mode) {
-  if (!path || !mode || (*mode != 'r' && *mode != 'w')) return E_FAIL;
   return Guard([&] {
-    const FileMode kind = *mode == 'w'     ? FileMode::kCreate
-                          : mode[1] == '+' ? FileMode::kUpdate
-                                           : FileMode::kRead;
+    const FileMode kind = *mode == 'w' ? FileMode::kCreate : FileMode::kRead;
     return file_.Open(path, kind) ? S_OK : HResultFromSystemError(LastError());
   });
 }
 
 // ---- An item of a storage ----------------------------------------------------------------------
-
-HRESULT ItemFile::GetSize(uint64_t* bytes) { return HandOut<uint64_t>(length_, bytes); }
-
-HRESULT ItemFile::Tell(uint64_t* position) { return HandOut<uint64_t>(position_, position); }
 
 HRESULT ItemFile::Seek(uint64_t position) {
   if (position > static_cast<uint64_t>(length_)) return E_FAIL;
@@ -43,44 +34,12 @@ HRESULT ItemFile::Seek(uint64_t position) {
   return S_OK;
 }
 
-HRESULT ItemFile::CloseItem() {
-  const ComPtr<FTblStorage> storage = std::move(storage_);
-  length_ = position_ = 0;
-  return storage ? storage->CloseItem(id_) : S_OK;
-}
-
 // ---- Writing by segments -----------------------------------------------------------------------
 
 // Memory that is taken now cannot be missing for a first write, which would leave an empty item.
-ItemWriter::ItemWriter(ComPtr<FTblStorage> storage, int32_t id, int64_t length,
-                       uint32_t segment_size)
-    : ItemFile(std::move(storage), id, length), segment_size_(segment_size) {
-  position_ = length;
+ItemWriter::ItemWriter(ComPtr<FTblStorage> storage, int32_t id, uint32_t segment_size)
+    : ItemFile(std::move(storage), id, 0), segment_size_(segment_size) {
   buffer_.reserve(segment_size);
-}
-
-ItemWriter::~ItemWriter() {
-  // After a reported failure a release gives up: half an item must not pass for a whole one.
-  if (storage_ && !has_failed_) Flush();
-  CloseItem();
-}
-
-HRESULT ItemWriter::Read(void* buffer, uint32_t count) {
-  if (!buffer) return E_POINTER;
-  if (!storage_) return E_FAIL;
-  auto* to = static_cast<uint8_t*>(buffer);
-  uint64_t left = std::min<uint64_t>(count, length_ - position_);
-  const HRESULT result = left == count ? S_OK : E_FAIL;
-  while (left > 0) {
-    const uint32_t within = position_ % segment_size_;
-    if (HRESULT hr = LoadSegment(position_ / segment_size_, true); Failed(hr)) return hr;
-    const uint32_t done = std::min<uint64_t>(left, segment_size_ - within);
-    std::memcpy(to, buffer_.data() + within, done);
-    to += done;
-    left -= done;
-    position_ += done;
-  }
-  return result;
 }
 
 HRESULT ItemWriter::Write(const void* bytes, uint32_t count) {
@@ -108,29 +67,33 @@ HRESULT ItemWriter::Write(const void* bytes, uint32_t count) {
 HRESULT ItemWriter::LoadSegment(int64_t index, bool keep_old) {
   if (segment_ == index) return S_OK;
   if (HRESULT hr = Flush(); Failed(hr)) return hr;
-  return Guard([&] {
-    segment_ = -1;
-    const int64_t start = index * segment_size_;
-    const int64_t old = keep_old ? std::clamp<int64_t>(length_ - start, 0, segment_size_) : 0;
-    buffer_.assign(segment_size_, 0);
-    if (old > 0) Check(storage_->ReadAt(id_, start, static_cast<uint32_t>(old), buffer_.data()));
-    segment_ = index;
-  });
+  return failure_ = Guard([&] {
+           segment_ = -1;
+           const int64_t start = index * segment_size_;
+           const int64_t old =
+               keep_old ? std::clamp<int64_t>(length_ - start, 0, segment_size_) : 0;
+           buffer_.assign(segment_size_, 0);
+           if (old > 0)
+             Check(storage_->ReadAt(id_, start, static_cast<uint32_t>(old), buffer_.data()));
+           segment_ = index;
+         });
 }
 
 // Always a whole segment: the storage knows how much of the last one counts.
 HRESULT ItemWriter::Flush() {
-  if (!has_changes_) return S_OK;
-  const HRESULT hr = storage_->WriteSegment(id_, segment_, buffer_.data(), length_);
-  has_changes_ = has_failed_ = Failed(hr);
-  return hr;
+  if (std::exchange(has_changes_, false) && Succeeded(failure_)) {
+    failure_ = Guard([&] { storage_->PutSegment(id_, segment_, buffer_.data()); });
+  }
+  return failure_;
 }
 
 HRESULT ItemWriter::Close() {
   if (!storage_) return S_OK;
   if (HRESULT hr = Flush(); Failed(hr)) return hr;
   buffer_ = {};
-  return CloseItem();
+  storage_->FinishItem(id_, length_);
+  storage_.Reset();
+  return S_OK;
 }
 
 // ---- Reading -----------------------------------------------------------------------------------
@@ -185,7 +148,8 @@ HRESULT ItemReader::ReadAt(uint64_t offset, uint32_t count, void* buffer) {
 
 HRESULT ItemReader::Close() {
   cache_ = {};
-  return CloseItem();
+  storage_.Reset();
+  return S_OK;
 }
 
 }  // namespace LE

@@ -10,6 +10,7 @@
 
 #include <vector>
 
+#include "platform/core/values.h"
 #include "platform/system/files.h"
 #include "storage/locator/ftbl_storage.h"
 
@@ -20,8 +21,7 @@ namespace LE {
 // A file of the system.
 class PlainFile final : public ComObject<ISequentialFile> {
  public:
-  // "r…" opens an existing one, with "+" for writing too, "w…" makes or empties it. While one writes,
-  // nobody else opens it.
+  // "rb" opens an existing one, "wb" makes or empties it. While one writes, nobody else opens it.
   HRESULT Open(const char16_t* path, const char* mode);
 
   HRESULT Read(void* buffer, uint32_t count) override {
@@ -32,9 +32,6 @@ class PlainFile final : public ComObject<ISequentialFile> {
   }
   HRESULT GetSize(uint64_t* bytes) override {
     return Run([&] { return *bytes = file_.GetLength(), true; });
-  }
-  HRESULT Tell(uint64_t* position) override {
-    return Run([&] { return *position = file_.GetPosition(), true; });
   }
   HRESULT Seek(uint64_t position) override {
     return Run([&] { return file_.Seek(position), true; });
@@ -64,14 +61,12 @@ class PlainFile final : public ComObject<ISequentialFile> {
 // What the two kinds of items' files have in common: the item and the place in it.
 class ItemFile : public ComObject<ISequentialFile> {
  public:
-  HRESULT GetSize(uint64_t* bytes) override;
-  HRESULT Tell(uint64_t* position) override;
+  HRESULT GetSize(uint64_t* bytes) override { return HandOut<uint64_t>(length_, bytes); }
   HRESULT Seek(uint64_t position) override;
 
  protected:
   ItemFile(ComPtr<FTblStorage> storage, int32_t id, int64_t length)
       : storage_(std::move(storage)), id_(id), length_(length) {}
-  HRESULT CloseItem();
 
   ComPtr<FTblStorage> storage_;  // null: the file is closed
   const int32_t id_;
@@ -79,25 +74,25 @@ class ItemFile : public ComObject<ISequentialFile> {
   int64_t position_ = 0;
 };
 
-// Writes an item, and reads it, through a buffer of one segment. What is written reaches the storage
-// when the segment is full, when another one is needed and at Close.
+// Writes an item through a buffer of one segment. What is written reaches the storage when the segment
+// is full, when another one is needed and at Close. The item is there for readers only after Close:
+// a release or a failure leaves half of it, with which the storage is not saved.
 class ItemWriter final : public ItemFile {
  public:
-  ItemWriter(ComPtr<FTblStorage> storage, int32_t id, int64_t length, uint32_t segment_size);
-  ~ItemWriter() override;
+  ItemWriter(ComPtr<FTblStorage> storage, int32_t id, uint32_t segment_size);
 
-  HRESULT Read(void* buffer, uint32_t count) override;
+  HRESULT Read(void*, uint32_t) override { return E_FAIL; }
   HRESULT Write(const void* bytes, uint32_t count) override;
   HRESULT ReadAt(uint64_t, uint32_t, void*) override { return E_NOTIMPL; }
-  HRESULT Close() override;  // a failed last write leaves the file open
+  HRESULT Close() override;
 
  private:
   HRESULT LoadSegment(int64_t index, bool keep_old);
   HRESULT Flush();
 
   const uint32_t segment_size_;  // in bytes
+  HRESULT failure_ = S_OK;       // the first one: from then on nothing is written
   bool has_changes_ = false;     // the buffer is newer than the storage
-  bool has_failed_ = false;      // the last attempt to write them failed
   int64_t segment_ = -1;         // the one in the buffer
   std::vector<uint8_t> buffer_;
 };
@@ -109,7 +104,6 @@ class ItemReader final : public ItemFile {
   // `row_size` in bytes, 0 for a storage file.
   ItemReader(ComPtr<FTblStorage> storage, int32_t id, int64_t length, uint32_t row_size)
       : ItemFile(std::move(storage), id, length), row_size_(row_size) {}
-  ~ItemReader() override { Close(); }
 
   HRESULT Read(void* buffer, uint32_t count) override;
   HRESULT Write(const void*, uint32_t) override { return E_FAIL; }

@@ -23,7 +23,6 @@ constexpr struct {
     {u"FILEID", kFieldInt32}, {u"SEGID", kFieldInt32}, {u"DATA", kFieldBinary}};
 
 constexpr int32_t kDirectoryId = -1;
-constexpr int64_t kWholeItem = -1;  // in place of an offset
 // Bytes that one transaction takes. Each waits for the disk, 3 to 30 ms, and while it lasts other
 // processes have to wait for the database.
 constexpr uint64_t kBatch = 16 << 20;
@@ -39,10 +38,8 @@ ComPtr<IFieldsEdit> MakeFields(int32_t count) {
 
 ComPtr<IQueryFilter> Select(int32_t id, int64_t offset) {
   if (offset > std::numeric_limits<int32_t>::max()) throw StatusError{E_FAIL};
-  const String condition = offset == kWholeItem
-                               ? Format("%s = %d", kColumns[kFileId].name, id)
-                               : Format("%s = %d and %s = %d", kColumns[kFileId].name, id,
-                                        kColumns[kSegId].name, offset);
+  const String condition =
+      Format("%s = %d and %s = %d", kColumns[kFileId].name, id, kColumns[kSegId].name, offset);
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
   if (!filter) throw StatusError{E_FAIL};
   Check(filter->PutWhere(condition.c_str()));
@@ -62,38 +59,38 @@ String ShortIndexName(const String& name) {
 
 // ---- The table ---------------------------------------------------------------------------------
 
-// Items begun anew since the last Commit have lost their old bytes. Their new ones must not be read
-// with the length that the saved directory has, so they are deleted: reading such an item fails.
-TableStorage::~TableStorage() {
-  if (!is_abandoned_) Commit();
-  for (const int32_t id : dropped_) Guard([&] { DeleteBytes(id); });
-}
-
-HRESULT TableStorage::Open(ComPtr<IWorkspace> workspace, const char16_t* table, const char* mode,
-                           int32_t segment_size) {
-  if (!table || !mode) return E_INVALIDARG;
-  const std::string_view kind = mode;
-  if (kind != "wb" && kind != "rb" && kind != "r+b") return E_FAIL;
-  if (kind == "wb" && !Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
+HRESULT TableStorage::Open(ComPtr<IWorkspace> workspace, const char16_t* table) {
   return Guard([&] {
     workspace_ = std::move(workspace);
     name_ = table;
-    const HRESULT opened = OpenTable();
-    if (kind != "wb") {
-      Check(opened);
-      LoadDirectory();
-      if (kind != "rb" && !Directory::IsSegmentSize(directory_.segment_size)) return E_FAIL;
-    } else {
-      if (Failed(opened)) {
-        Check(MakeTable());
-      } else if (table_->DeleteRows(nullptr) != S_OK) {
-        Check(table_.As<IDataset>()->Delete());
-        Check(MakeTable());
-      }
-      directory_.segment_size = segment_size;
+    Check(OpenTable());
+    std::string image;
+    while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, image.size())) {
+      const uint8_t* bytes;
+      uint32_t count;
+      Check(row->GetBytes(&bytes, &count));
+      if (count == 0) return E_FAIL;  // would lead nowhere
+      image.append(reinterpret_cast<const char*>(bytes), count);
     }
-    writable_ = kind != "rb";
+    directory_.Load(image, segmented_);
     return S_OK;
+  });
+}
+
+HRESULT TableStorage::Create(ComPtr<IWorkspace> workspace, const char16_t* table,
+                             int32_t segment_size) {
+  if (!Directory::IsSegmentSize(segment_size)) return E_INVALIDARG;
+  return Guard([&] {
+    workspace_ = std::move(workspace);
+    name_ = table;
+    if (Failed(OpenTable())) {
+      Check(MakeTable());
+    } else if (table_->DeleteRows(nullptr) != S_OK) {
+      Check(table_.As<IDataset>()->Delete());
+      Check(MakeTable());
+    }
+    directory_.segment_size = segment_size;
+    is_new_ = true;
   });
 }
 
@@ -142,19 +139,6 @@ HRESULT TableStorage::AddIndex() {
   return hr;
 }
 
-HRESULT TableStorage::Commit() {
-  if (!writable_) return S_OK;
-  bool is_whole = true;
-  for (Directory::Item& item : directory_.items) {
-    if (item.IsWhole()) continue;
-    is_whole = false;
-    item.length = std::max(item.length, item.unwritten + 1);  // whoever reads it meets the gap
-  }
-  const HRESULT saved = SaveDirectory();
-  if (Succeeded(saved)) dropped_.clear();
-  return is_whole || Failed(saved) ? saved : E_FAIL;
-}
-
 // ---- Rows --------------------------------------------------------------------------------------
 
 ComPtr<IMemoryBlob> TableStorage::ReadRow(int32_t id, int64_t offset) {
@@ -174,7 +158,6 @@ ComPtr<IMemoryBlob> TableStorage::ReadRow(int32_t id, int64_t offset) {
   return bytes;
 }
 
-// A row that exists is changed in one step: at no time is it missing.
 void TableStorage::WriteRow(int32_t id, int64_t offset, const void* bytes, uint32_t length) {
   const Variant data(NewMemoryBlob(bytes, length));
   const ComPtr<IQueryFilter> filter = Select(id, offset);
@@ -232,41 +215,16 @@ void TableStorage::PutSegment(int32_t id, int64_t index, const void* bytes) {
   WriteRow(id, index * size, bytes, size);
 }
 
-// Deletes the old rows at once: the saved directory still has the old length, and where a new row
-// is missing, reading must fail instead of going on with an old one.
-void TableStorage::DropBytes(int32_t id) {
-  dropped_.push_back(id);
-  DeleteBytes(id);
-}
-
-void TableStorage::DeleteBytes(int32_t id) {
-  Check(table_->DeleteRows(Select(id, kWholeItem).Get()));
-}
-
-// ---- The directory -----------------------------------------------------------------------------
-
+// Once rows were lost, on a full disk, it fails for good.
 void TableStorage::WriteDirectory(std::string_view image) {
   if (has_lost_rows_) throw StatusError{E_FAIL};
   Flush();  // the directory lists only what is there
   const size_t most = directory_.segment_size;
-  for (size_t offset = 0; offset < image.size() && image != saved_; offset += most) {
+  for (size_t offset = 0; offset < image.size(); offset += most) {
     const std::string_view part = image.substr(offset, most);
     WriteRow(kDirectoryId, offset, part.data(), static_cast<uint32_t>(part.size()));
   }
   Flush();
-  saved_ = image;
-}
-
-std::string TableStorage::ReadDirectory() {
-  std::string image;
-  while (const ComPtr<IMemoryBlob> row = ReadRow(kDirectoryId, image.size())) {
-    const uint8_t* bytes;
-    uint32_t count;
-    Check(row->GetBytes(&bytes, &count));
-    if (count == 0) throw StatusError{E_FAIL};  // would lead nowhere
-    image.append(reinterpret_cast<const char*>(bytes), count);
-  }
-  return image;
 }
 
 }  // namespace LE

@@ -216,10 +216,9 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     RunBuild(entry.get(), [&](Build* build) {
       ComPtr<IPropertySet> settings;  // with those of its definition
       Check(entry->Open()->GetProperties(settings.Out()));
-      const int32_t segment_size = GetStorageSegmentSize(settings.Get());
       ComPtr<LE::IFileStorage> old;
-      Check(OpenLocatorStorageFromName(this, name, kReadStorage, segment_size, old.Out()));
-      Check(ReplaceLocatorStorage(this, name, segment_size, [&](LE::IFileStorage* storage) {
+      Check(OpenLocatorStorageFromName(this, name, old.Out()));
+      Check(ReplaceLocatorStorage(this, name, settings.Get(), [&](LE::IFileStorage* storage) {
         return CopyStorage(old.Get(), storage, {}, IsSuggestionsItem);
       }));
       Check(build->properties->RemoveProperty(kUseSuggestions));

@@ -270,7 +270,7 @@ TEST_F(LocatorMatcher, KnowsMoreWithMoreData) {
 TEST_F(LocatorMatcher, KnowsTheWordsOfARealLocator) {
   FileLocators town;
   town.AddStreets();
-  const auto storage = MakeObject<LE::FolderStorageOpener>(town.folder / u"Streets.lox", "rb");
+  const auto storage = MakeObject<LE::FolderStorageOpener>(town.folder / u"Streets.lox");
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   const auto index = MakeEngineObject<CGGDataManager>();
   ASSERT_TRUE(files->Init(storage.Get()) && index->LoadIndexDirectory(files));

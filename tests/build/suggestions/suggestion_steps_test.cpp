@@ -121,7 +121,7 @@ struct Source {
     if (Failed(hr)) return hr;
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(path, "rb").Get()));
+    EXPECT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(path).Get()));
     EXPECT_TRUE(index->LoadIndexDirectory(files));
     index->LoadDeferredComponents();
     return hr;

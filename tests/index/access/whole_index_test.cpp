@@ -490,11 +490,11 @@ bool Damage(std::string* bytes, uint32_t round) {
       std::memset(bytes->data() + any_page(), 0, kSegment);
       break;
     case 5: {  // one component ends too early
-      LE::Directory directory(true);
-      directory.Load(bytes->substr(0, kDirectory));
+      LE::Directory directory;
+      directory.Load(bytes->substr(0, kDirectory), true);
       LE::Directory::Item& item = directory.items[random() % directory.items.size()];
       if (item.length > 0) item.length = random() % item.length;
-      const std::string image = directory.Save();
+      const std::string image = directory.Save(true);
       bytes->replace(0, image.size(), image);
       break;
     }

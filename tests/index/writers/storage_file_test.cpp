@@ -14,7 +14,7 @@ namespace Vrel {
 
 namespace {
 
-CHndl<CSimpleFileFactoryI> OpenFiles(const String& path, const char* mode) {
+CHndl<CCompoundFileFactory> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   return files->Init(MakeObject<StorageFile>(path, mode).Get()) ? files : nullptr;
 }
@@ -63,7 +63,7 @@ uint32_t CountRight(CGGDataManager& index) {
 void TestBuild(bool wide, bool is_ended) {
   TempFolder folder;
   const String path = folder / u"Town.lox";
-  auto files = OpenFiles(path, "wb");
+  const auto files = OpenFiles(path, "wb");
   auto builder = MakeEngineObject<CGGIdxBuilder>();
   const StringArray fields = {u"Street", u"Shape", u"Number", u"Note"};
   builder->Init(MakeEngineObject<MadeRecords>(ToWide(folder.Native()), fields, kCount, MakeRecord),
@@ -77,7 +77,7 @@ void TestBuild(bool wide, bool is_ended) {
   BuildReverseRelationship(*builder, fields);
   if (is_ended) BuildSpatialIndex(*builder, {});
   builder.Reset();
-  files.Reset();
+  EXPECT_TRUE(files->Commit());
 
   const int result = InChild(false, [&] {
     const auto index = MakeEngineObject<CGGDataManager>();

@@ -181,8 +181,8 @@ TEST(MinimalLocator, KeepsAnEmptyStorageInADatabase) {
     locator->Set(u"SafeLocatorName", Variant(u"Town"));
     const auto exists = [&](const char16_t* name) {
       ComPtr<LE::IFileStorage> storage;
-      return Succeeded(OpenLocatorStorage(workspace->name.Get(), NamedLocator(name).Get(),
-                                          kReadStorage, storage.Out()));
+      return Succeeded(
+          OpenLocatorStorage(workspace->name.Get(), NamedLocator(name).Get(), storage.Out()));
     };
     EXPECT_EQ(locator->OnCreate(0, 0, nullptr, nullptr), S_OK);
     EXPECT_EQ(exists(u"Town"), is_database);

@@ -19,9 +19,9 @@ namespace Vrel {
 
 namespace {
 
-CHndl<CSimpleFileFactoryI> FilesOf(const String& path, const char* mode) {
+CHndl<CSimpleFileFactoryI> FilesOf(const String& path) {
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  EXPECT_TRUE(factory->Init(MakeObject<LE::FolderStorageOpener>(path, mode).Get()));
+  EXPECT_TRUE(factory->Init(MakeObject<LE::FolderStorageOpener>(path).Get()));
   return factory;
 }
 
@@ -34,8 +34,9 @@ class ComponentsThreads : public testing::Test {
     for (int i = 0; i < 20'000; ++i) names_.push_back(Format("Straße %d", random() % 5000));
 
     const String index = store_.folder / u"index";
+    ASSERT_TRUE(CreateFolder(index));
     {
-      const auto files = FilesOf(index, "wb");
+      const auto files = FilesOf(index);
       CCompFileStream out(CZStream::kWriting);
       out.Open(u"3.ids", CCompFileStream::kComponentWords, files.Get());
       StoreValues<uint32_t>(numbers_, out, 512);
@@ -44,9 +45,9 @@ class ComponentsThreads : public testing::Test {
       StoreValues<String>(names_, out, 256);
       out.Close();
     }
-    const auto target = store_.Open("wb", 65536);
+    const auto target = store_.Create(65536);
     ComPtr<LE::IFileStorage> source;
-    ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder(index.c_str(), "rb", source.Out()));
+    ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder(index.c_str(), source.Out()));
     ASSERT_EQ(S_OK, CopyStorage(source.Get(), target.Get()));
     ASSERT_EQ(S_OK, target->Commit());
   }
@@ -79,7 +80,7 @@ bool ReadsBack(const std::vector<T>& values, const String& name, CSimpleFileFact
 // Each thread opens streams of its own from one opened storage.
 TEST_F(ComponentsThreads, ReadTheLocatorsStorage) {
   std::atomic<int> failed = 0;
-  const auto files = FilesOf(store_.path, "rb");
+  const auto files = FilesOf(store_.path);
   std::vector<std::thread> threads;
   for (uint32_t t = 0; t < 8; ++t) {
     threads.emplace_back([&, t] {
@@ -98,7 +99,7 @@ TEST_F(ComponentsThreads, ReadAsFromAContainer) {
   WriteBytes(path, MakeContainer({{u"3.ids", bytes}}));
   const auto container = MakeEngineObject<CUncompressedFileFactory>();
   ASSERT_TRUE(container->Init(path));
-  const auto files = FilesOf(store_.path, "rb");
+  const auto files = FilesOf(store_.path);
   CHndl<IStreamAdapter> coded, mapped;
   ASSERT_TRUE(CreateIndexComponentStream(u"3.ids", 64, true, files.Get(), &coded));
   ASSERT_TRUE(CreateIndexComponentStream(u"3.ids", 64, true, container.Get(), &mapped));

@@ -23,8 +23,7 @@ TEST(FolderStorage, GivesEveryItemAFileNameAndBack) {
   EXPECT_EQ(u"\u0107\u007F Z\u00C3\u00BCrich", name);
   EXPECT_EQ(E_INVALIDARG, LE::MakeFileNameSafe(nullptr, &name));
 
-  ComPtr<IFileStorage> storage;
-  ASSERT_EQ(S_OK, FolderStorage::CreateForFolder((folder / u"index").c_str(), "wb", storage.Out()));
+  const auto storage = MakeObject<FolderStorage>((folder / u"").c_str());
   std::string all;
   for (int byte = 1; byte < 256; ++byte) {
     all += static_cast<char>(byte);
@@ -35,7 +34,7 @@ TEST(FolderStorage, GivesEveryItemAFileNameAndBack) {
     all.clear();
   }
   // A file of another program keeps its own name.
-  WriteBytes(folder / u"index/Łódź", "x");
+  WriteBytes(folder / u"Łódź", "x");
   EXPECT_EQ(1u, List(storage.Get()).count("Łódź"));
 }
 
@@ -43,10 +42,9 @@ TEST(FolderStorage, HoldsItsFiles) {
   TempFolder folder;
   const String path = folder / u"index";
   ComPtr<IFileStorage> storage;
-  EXPECT_EQ(E_FAIL, FolderStorage::CreateForFolder(path.c_str(), "rb", storage.Out()));
-  EXPECT_EQ(E_FAIL,
-            FolderStorage::CreateForFolder((folder / u"no/index").c_str(), "wb", storage.Out()));
-  const auto opener = MakeObject<LE::FolderStorageOpener>(path, "wb");
+  const auto opener = MakeObject<LE::FolderStorageOpener>(path);
+  EXPECT_EQ(E_FAIL, opener->OpenStorage(storage.Out()));
+  EXPECT_TRUE(CreateFolder(path));
   ASSERT_EQ(S_OK, opener->OpenStorage(storage.Out()));
   const char16_t* told;
   EXPECT_EQ(S_OK, opener->GetStoragePath(&told));
@@ -62,13 +60,10 @@ TEST(FolderStorage, HoldsItsFiles) {
 
 TEST(FolderStorageOpener, AlsoReadsAStorageFile) {
   FileStore store;
-  ASSERT_EQ(S_OK, WriteItem(store.Open("wb", 100).Get(), "a", "x"));
+  Fill(store, 100, {{"a", "x"}});
   ComPtr<IFileStorage> storage;
-  ASSERT_EQ(S_OK,
-            MakeObject<LE::FolderStorageOpener>(store.path, "rb")->OpenStorage(storage.Out()));
+  ASSERT_EQ(S_OK, MakeObject<LE::FolderStorageOpener>(store.path)->OpenStorage(storage.Out()));
   EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
-  EXPECT_EQ(E_FAIL,
-            MakeObject<LE::FolderStorageOpener>(store.path, "wb")->OpenStorage(storage.Out()));
 }
 
 }  // namespace

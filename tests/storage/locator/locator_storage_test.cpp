@@ -42,11 +42,18 @@ class LocatorStorages : public testing::TestWithParam<bool> {
   }
   ~LocatorStorages() override { workspace_->name.Reset(); }
 
-  ComPtr<IFileStorage> Open(const char16_t* locator, StorageMode mode = kReadStorage) {
+  HRESULT TryOpen(const char16_t* locator) {
     ComPtr<IFileStorage> storage;
-    EXPECT_EQ(S_OK,
-              OpenLocatorStorage(name_.Get(), NamedLocator(locator).Get(), mode, storage.Out()));
+    return OpenLocatorStorage(name_.Get(), NamedLocator(locator).Get(), storage.Out());
+  }
+  ComPtr<IFileStorage> Open(const char16_t* locator) {
+    ComPtr<IFileStorage> storage;
+    EXPECT_EQ(S_OK, OpenLocatorStorage(name_.Get(), NamedLocator(locator).Get(), storage.Out()));
     return storage;
+  }
+  HRESULT Replace(const char16_t* locator, const char* text) {
+    return ReplaceLocatorStorage(name_.Get(), NamedLocator(locator).Get(),
+                                 [&](IFileStorage* to) { return WriteItem(to, "a", text); });
   }
 
   TableStore store_;
@@ -57,19 +64,13 @@ INSTANTIATE_TEST_SUITE_P(, LocatorStorages, testing::Bool(),
                          [](const auto& info) { return info.param ? "InAFolder" : "InADatabase"; });
 
 TEST_P(LocatorStorages, OpenMoveAndGo) {
-  ASSERT_EQ(S_OK, WriteItem(Open(u"Town", kCreateStorage).Get(), "a", "x"));
-  ASSERT_EQ(S_OK, WriteItem(Open(u"Town", kUpdateStorage).Get(), "b", "y"));
-  EXPECT_THAT(List(Open(u"Town").Get()), ElementsAre(Pair("a", 1), Pair("b", 1)));
-  ComPtr<IFileStorage> storage;
+  ASSERT_EQ(S_OK, Replace(u"Town", "x"));
   const ComPtr<IPropertySet> town = NamedLocator(u"Town"), city = NamedLocator(u"City");
-  EXPECT_EQ(E_FAIL, OpenLocatorStorage(name_.Get(), town.Get(), static_cast<StorageMode>(4),
-                                       storage.Out()));
-
   const String definition = store_.folder / u"Town.locb";
   CFile().Open(definition, FileMode::kCreate);
   EXPECT_EQ(S_OK, RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City"));
-  EXPECT_TRUE(Failed(OpenLocatorStorage(name_.Get(), town.Get(), kReadStorage, storage.Out())));
-  EXPECT_EQ("y", ReadItem(Open(u"City").Get(), "b"));
+  EXPECT_TRUE(Failed(TryOpen(u"Town")));
+  EXPECT_EQ("x", ReadItem(Open(u"City").Get(), "a"));
   EXPECT_EQ(GetParam(), FileExists(store_.folder / u"City.locb"));
   EXPECT_NE(GetParam(), FileExists(definition));
   EXPECT_TRUE(Failed(RenameLocatorStorageFiles(name_.Get(), town.Get(), u"City")));
@@ -89,22 +90,17 @@ TEST_P(LocatorStorages, OpenMoveAndGo) {
 
 TEST_P(LocatorStorages, AreOpenedOnDemand) {
   ComPtr<LE::IFileStorageOpener> openers[2];
-  const ComPtr<IPropertySet> town = NamedLocator(u"Town");
-  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForName(workspace_.Get(), u"Town", kCreateStorage, 100,
-                                                    openers[0].Out()));
-  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForLocator(name_.Get(), town.Get(), kUpdateStorage,
+  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForName(workspace_.Get(), u"Town", openers[0].Out()));
+  ASSERT_EQ(S_OK, CFileStorageOpener::CreateForLocator(name_.Get(), NamedLocator(u"Town").Get(),
                                                        openers[1].Out()));
+  ASSERT_EQ(S_OK, Replace(u"Town", "x"));
   const String expected = GetParam() ? store_.folder / u"Town.lox" : u"Town_lox";
-  std::string written;
   for (const auto& opener : openers) {
     ComPtr<IFileStorage> storage;
     const char16_t* path;
     ASSERT_EQ(S_OK, opener->GetStoragePath(&path));
     EXPECT_EQ(expected, path);
     ASSERT_EQ(S_OK, opener->OpenStorage(storage.Out()));
-    if (written.empty()) {
-      ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", written = "x"));
-    }
     EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
   }
 }
@@ -128,8 +124,7 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
   const size_t none = files();
   ASSERT_EQ(E_ABORT, replace(E_ABORT, "lost"));
   EXPECT_EQ(none, files());
-  ComPtr<IFileStorage> storage;
-  EXPECT_TRUE(Failed(OpenLocatorStorage(name_.Get(), town.Get(), kReadStorage, storage.Out())));
+  EXPECT_TRUE(Failed(TryOpen(u"Town")));
   ASSERT_EQ(S_OK, replace(S_OK, "old"));
   EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
   if (!GetParam()) return;  // in a database nothing is ever replaced
@@ -141,10 +136,11 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
   EXPECT_EQ(E_OUTOFMEMORY, replace(E_OUTOFMEMORY, "lost"));
   {
     const FullDisk full(2000);
-    EXPECT_TRUE(Failed(replace(S_OK, "lost")));
+    EXPECT_TRUE(Failed(Replace(u"Town", "lost")));
   }
   EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
-  ASSERT_EQ(S_OK, ReplaceLocatorStorage(workspace_.Get(), u"Town", 1000, [](IFileStorage* storage) {
+  ASSERT_EQ(S_OK,
+            ReplaceLocatorStorage(workspace_.Get(), u"Town", nullptr, [](IFileStorage* storage) {
               EXPECT_EQ(S_OK, WriteItem(storage, "a", "new"));
               return storage->Commit();  // whoever fills it may do so
             }));
@@ -157,27 +153,23 @@ TEST_P(LocatorStorages, AreReplacedWholeOrNotAtAll) {
 // A host may change another locator when it is told of the progress.
 TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
   if (!GetParam()) return;  // in a database nothing is ever replaced
-  const auto replace = [&](const char16_t* locator, const char* text) {
-    return ReplaceLocatorStorage(name_.Get(), NamedLocator(locator).Get(),
-                                 [&](IFileStorage* to) { return WriteItem(to, "a", text); });
-  };
-  ASSERT_EQ(S_OK, replace(u"Town", "old"));
+  ASSERT_EQ(S_OK, Replace(u"Town", "old"));
   IndexReplacement town(store_.folder / u"Town.lox");
-  ASSERT_EQ(S_OK, replace(u"Town", "half"));
+  ASSERT_EQ(S_OK, Replace(u"Town", "half"));
   {
     IndexReplacement city(store_.folder / u"City.lox");
-    ASSERT_EQ(S_OK, replace(u"City", "new"));
+    ASSERT_EQ(S_OK, Replace(u"City", "new"));
     EXPECT_EQ("half", ReadItem(Open(u"Town").Get(), "a"));
     EXPECT_TRUE(city.Finish());
   }
   EXPECT_EQ("half", ReadItem(Open(u"Town").Get(), "a"));
-  ASSERT_EQ(S_OK, replace(u"Town", "whole"));
+  ASSERT_EQ(S_OK, Replace(u"Town", "whole"));
   EXPECT_TRUE(town.Finish());
   EXPECT_EQ("whole", ReadItem(Open(u"Town").Get(), "a"));
   for (const char16_t* locator : {u"Town", u"City"}) {
     const auto storage = MakeObject<LE::FileStorage>();
     const String path = store_.folder / (locator + String(u".lox"));
-    ASSERT_EQ(S_OK, storage->Open(path.c_str(), "rb", 0));
+    ASSERT_EQ(S_OK, storage->Open(path.c_str()));
     EXPECT_EQ(*locator == u'T' ? "whole" : "new", ReadItem(storage.Get(), "a"));
   }
 }
@@ -186,15 +178,11 @@ TEST_P(LocatorStorages, AreReplacedInStepsWithinEachOther) {
 // locator when it is told of the progress finds the present one.
 TEST_P(LocatorStorages, AreHeldForTheirCopyOnly) {
   if (!GetParam()) return;  // in a database nothing is ever replaced
-  const auto replace = [&](const char* text) {
-    return ReplaceLocatorStorage(name_.Get(), NamedLocator(u"Town").Get(),
-                                 [&](IFileStorage* to) { return WriteItem(to, "a", text); });
-  };
-  ASSERT_EQ(S_OK, replace("old"));
+  ASSERT_EQ(S_OK, Replace(u"Town", "old"));
   const IndexHold hold(store_.folder / u"Town.lox");
-  std::thread([&] { EXPECT_EQ(S_OK, replace("new")); }).join();
+  std::thread([&] { EXPECT_EQ(S_OK, Replace(u"Town", "new")); }).join();
   EXPECT_EQ("old", ReadItem(Open(u"Town").Get(), "a"));
-  EXPECT_EQ(S_OK, replace("newest"));
+  EXPECT_EQ(S_OK, Replace(u"Town", "newest"));
   EXPECT_EQ("newest", ReadItem(Open(u"Town").Get(), "a"));
   std::thread([&] { EXPECT_EQ("newest", ReadItem(Open(u"Town").Get(), "a")); }).join();
 }
@@ -230,8 +218,7 @@ TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
   EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace->name.Get(), town.Get(), fill));
   EXPECT_TRUE(FileExists(system / u"Town.lox"));
   ComPtr<IFileStorage> storage;
-  ASSERT_EQ(S_OK,
-            OpenLocatorStorage(workspace->name.Get(), town.Get(), kReadStorage, storage.Out()));
+  ASSERT_EQ(S_OK, OpenLocatorStorage(workspace->name.Get(), town.Get(), storage.Out()));
   EXPECT_EQ("x", ReadItem(storage.Get(), "a"));
   // Another locator's index keeps its place, one that nobody owns does not.
   for (const char16_t* file : {u"City.lox", u"City.loc"}) WriteWholeFile(system / file, "x");
@@ -242,7 +229,7 @@ TEST(DefaultWorkspaceStorages, LieWhereTheLocatorSays) {
   EXPECT_TRUE(FileExists(system / u"City.lox"));
 
   // By its name alone the workspace finds it.
-  EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace.Get(), u"Town", 0, fill));
+  EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace.Get(), u"Town", nullptr, fill));
   EXPECT_TRUE(FileExists(user / u"Town.lox"));
   town->RemoveProperty(u"DefaultPath");
   EXPECT_EQ(S_OK, DeleteLocatorStorageFiles(workspace->name.Get(), town.Get()));
@@ -265,10 +252,8 @@ TEST_P(LocatorStorages, RefuseNamesThatArePaths) {
   for (const char16_t* name : {u"..\\Town", u"../Town", u"/Town", u"..", u"", u"C:Town"}) {
     ComPtr<IFileStorage> storage;
     const ComPtr<IPropertySet> locator = NamedLocator(name), town = NamedLocator(u"Town");
-    EXPECT_EQ(E_INVALIDARG,
-              OpenLocatorStorage(name_.Get(), locator.Get(), kCreateStorage, storage.Out()));
-    EXPECT_EQ(E_INVALIDARG, OpenLocatorStorageFromName(workspace_.Get(), name, kCreateStorage, 100,
-                                                       storage.Out()));
+    EXPECT_EQ(E_INVALIDARG, OpenLocatorStorage(name_.Get(), locator.Get(), storage.Out()));
+    EXPECT_EQ(E_INVALIDARG, OpenLocatorStorageFromName(workspace_.Get(), name, storage.Out()));
     EXPECT_EQ(E_INVALIDARG, DeleteLocatorStorageFiles(name_.Get(), locator.Get()));
     EXPECT_EQ(E_INVALIDARG, RenameLocatorStorageFiles(name_.Get(), town.Get(), name));
     EXPECT_EQ(E_INVALIDARG, ReplaceLocatorStorage(name_.Get(), locator.Get(), {}));
@@ -292,34 +277,32 @@ TEST(LocatorStorageSettings, GiveTheSegmentSize) {
 }
 
 TEST(CopyStorage, TakesAllFiles) {
-  TempFolder folder;
+  TempFolder first, last;
   FileStore file;
   TableStore table;
-  ComPtr<IFileStorage> source, last;
+  const auto source = MakeObject<LE::FolderStorage>((first / u"").c_str());
   const std::string bytes = SomeBytes(600'000);
-  ASSERT_EQ(S_OK,
-            LE::FolderStorage::CreateForFolder((folder / u"index").c_str(), "wb", source.Out()));
-  ASSERT_EQ(S_OK, WriteItem(source.Get(), "a:b", bytes));
-  ASSERT_EQ(S_OK, WriteItem(source.Get(), "ß", "one"));
-  ASSERT_EQ(S_OK, WriteItem(source.Get(), "x", "small"));
-  ASSERT_EQ(S_OK, WriteItem(source.Get(), "X", "capital"));
+  for (const auto& [name, text] :
+       StoredItems{{"a:b", bytes}, {"ß", "one"}, {"x", "small"}, {"X", "capital"}}) {
+    ASSERT_EQ(S_OK, WriteItem(source.Get(), name.c_str(), text));
+  }
 
   // Round trip: folder, file, table, folder.
-  auto target = file.Open("wb", 262144);
+  const auto in_file = file.Create(262144);
   const auto progress = MakeObject<RecordingProgress>();
-  ASSERT_EQ(S_OK, CopyStorage(source.Get(), target.Get(), progress.Get()));
+  ASSERT_EQ(S_OK, CopyStorage(source.Get(), in_file.Get(), progress.Get()));
   EXPECT_EQ(600'015, progress->maximum);
   EXPECT_EQ(600'015, progress->position);
   progress->questions_left = 0;
-  EXPECT_EQ(E_ABORT, CopyStorage(source.Get(), target.Get(), progress.Get()));
-  ASSERT_EQ(S_OK, target->Commit());
-  auto in_table = table.Open("wb", 262144);
-  ASSERT_EQ(S_OK, CopyStorage(file.Open("rb").Get(), in_table.Get()));
-  ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder((folder / u"last").c_str(), "wb", last.Out()));
-  ASSERT_EQ(S_OK, CopyStorage(in_table.Get(), last.Get(), {},
+  EXPECT_EQ(E_ABORT, CopyStorage(source.Get(), in_file.Get(), progress.Get()));
+  ASSERT_EQ(S_OK, in_file->Commit());
+  const auto in_table = table.Create(262144);
+  ASSERT_EQ(S_OK, CopyStorage(file.Open().Get(), in_table.Get()));
+  const auto target = MakeObject<LE::FolderStorage>((last / u"").c_str());
+  ASSERT_EQ(S_OK, CopyStorage(in_table.Get(), target.Get(), {},
                               [](std::string_view name) { return name == "x"; }));
-  EXPECT_EQ(bytes, ReadItem(last.Get(), "a:b"));
-  EXPECT_THAT(List(last.Get()), ElementsAre(Pair("X", 7), Pair("a:b", 600'000), Pair("ß", 3)));
+  EXPECT_EQ(bytes, ReadItem(target.Get(), "a:b"));
+  EXPECT_THAT(List(target.Get()), ElementsAre(Pair("X", 7), Pair("a:b", 600'000), Pair("ß", 3)));
 }
 
 }  // namespace

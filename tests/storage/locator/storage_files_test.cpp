@@ -18,8 +18,7 @@ TEST(PlainFile, OpensByMode) {
   const String path = folder / u"a";
   const auto file = MakeObject<LE::PlainFile>();
   char buffer[10];
-  EXPECT_EQ(HResultFromSystemError(kErrorNotFound), file->Open(path.c_str(), "r+b"));
-  EXPECT_EQ(E_FAIL, file->Open(path.c_str(), "a"));
+  EXPECT_EQ(HResultFromSystemError(kErrorNotFound), file->Open(path.c_str(), "rb"));
   EXPECT_EQ(E_FAIL, file->Read(buffer, 1));
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "wb"));
   EXPECT_EQ(S_OK, file->Write("0123456789", 10));
@@ -32,10 +31,6 @@ TEST(PlainFile, OpensByMode) {
   ASSERT_EQ(S_OK, file->Open(path.c_str(), "rb"));
   EXPECT_EQ(HResultFromSystemError(kErrorInvalidHandle), file->Write("x", 1));
   EXPECT_EQ(E_FAIL, file->Read(buffer, 11));
-  ASSERT_EQ(S_OK, file->Open(path.c_str(), "r+b"));
-  EXPECT_EQ(S_OK, file->Write("x", 1));
-  EXPECT_EQ(S_OK, file->Close());
-  EXPECT_EQ("x123456789", FileBytes(path));
 }
 
 constexpr HRESULT kDiskFull = HResultFromSystemError(kErrorDiskFull);
@@ -45,7 +40,7 @@ class CountingStorage final : public LE::FTblStorage {
  public:
   explicit CountingStorage(std::string bytes) : FTblStorage(true), bytes_(std::move(bytes)) {
     directory_.segment_size = 100;
-    writable_ = true;
+    is_new_ = true;
   }
   HRESULT ReadAt(int32_t, int64_t offset, uint32_t count, void* buffer) override {
     reads.emplace_back(offset, count);
@@ -53,8 +48,6 @@ class CountingStorage final : public LE::FTblStorage {
   }
   void PutSegment(int32_t, int64_t, const void*) override { throw StatusError{kDiskFull}; }
   void WriteDirectory(std::string_view) override {}
-  std::string ReadDirectory() override { return {}; }
-  HRESULT Commit() override { return S_OK; }
 
   std::vector<std::pair<int64_t, uint32_t>> reads;
 
@@ -89,9 +82,6 @@ TEST(ReadOnlyItem, ReadsAheadOnlyWhereReadingGoesOn) {
   EXPECT_EQ(E_FAIL, file->Seek(bytes.size() + 1));
   EXPECT_EQ(S_OK, file->Seek(bytes.size() - 5));
   EXPECT_EQ(E_FAIL, file->Read(read.data(), 10));
-  uint64_t position;
-  EXPECT_EQ(S_OK, file->Tell(&position));
-  EXPECT_EQ(bytes.size(), position);
   EXPECT_EQ(bytes.substr(bytes.size() - 5), read.substr(0, 5));
 }
 
@@ -99,7 +89,7 @@ TEST(ReadOnlyItem, ReadsAheadOnlyWhereReadingGoesOn) {
 TEST(StorageItem, IsPatchedAcrossSegments) {
   FileStore store;
   std::string bytes = SomeBytes(1500);
-  auto storage = store.Open("wb", 1000);
+  const auto storage = store.Create(1000);
   ComPtr<ISequentialFile> file;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
   ASSERT_EQ(S_OK, file->Write(bytes.data(), 1500));
@@ -114,14 +104,10 @@ TEST(StorageItem, IsPatchedAcrossSegments) {
 TEST(StorageItem, TellsThatTheLastWriteFailed) {
   const auto storage = MakeObject<CountingStorage>("");
   ComPtr<ISequentialFile> file;
-  for (int i = 0; i < 2; ++i) {  // a file that failed leaves the item free for the next
-    ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
-    EXPECT_EQ(S_OK, file->Write("abc", 3));
-    EXPECT_EQ(kDiskFull, file->Close());
-    EXPECT_EQ(kDiskFull, file->Close());
-    file.Reset();
-  }
-  EXPECT_TRUE(Failed(MakeObject<LE::FileStorage>()->Open(u"/dev/full", "wb", 100)));
+  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+  EXPECT_EQ(S_OK, file->Write("abc", 3));
+  EXPECT_EQ(kDiskFull, file->Close());
+  EXPECT_EQ(kDiskFull, file->Close());
 }
 
 }  // namespace

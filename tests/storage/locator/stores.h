@@ -1,10 +1,10 @@
 // Storages in a folder of their own, and short ways to fill and read them.
 //
 //   FileStore store;
-//   auto storage = store.Open("wb", 1000);
+//   auto storage = store.Create(1000);
 //   WriteItem(storage.Get(), "3.ggd", bytes);
 //   EXPECT_EQ(S_OK, storage->Commit());
-//   EXPECT_EQ(bytes, ReadItem(store.Open("rb").Get(), "3.ggd"));
+//   EXPECT_EQ(bytes, ReadItem(store.Open().Get(), "3.ggd"));
 #ifndef TESTS_STORAGE_LOCATOR_STORES_H_
 #define TESTS_STORAGE_LOCATOR_STORES_H_
 
@@ -22,22 +22,25 @@
 namespace Vrel {
 
 struct FileStore {
+  using Storage = LE::FileStorage;
   TempFolder folder;
   const String path = folder / u"Town.lox";
 
-  HRESULT TryOpen(const char* mode, int32_t segment_size, ComPtr<LE::FTblStorage>* out) const {
-    const auto storage = MakeObject<LE::FileStorage>();
-    *out = storage;
-    return storage->Open(path.c_str(), mode, segment_size);
+  HRESULT TryOpen() const { return MakeObject<Storage>()->Open(path.c_str()); }
+  ComPtr<Storage> Open() const {
+    const auto storage = MakeObject<Storage>();
+    EXPECT_EQ(S_OK, storage->Open(path.c_str()));
+    return storage;
   }
-  ComPtr<LE::FTblStorage> Open(const char* mode, int32_t segment_size = 0) const {
-    ComPtr<LE::FTblStorage> storage;
-    EXPECT_EQ(S_OK, TryOpen(mode, segment_size, &storage));
+  ComPtr<Storage> Create(int32_t segment_size) const {
+    const auto storage = MakeObject<Storage>();
+    EXPECT_EQ(S_OK, storage->Create(path.c_str(), segment_size));
     return storage;
   }
 };
 
 struct TableStore {
+  using Storage = LE::TableStorage;
   TempFolder folder;
   ComPtr<IWorkspace> workspace;
 
@@ -47,14 +50,15 @@ struct TableStore {
     EXPECT_EQ(S_OK, CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass)
                         ->OpenFromPath(path.c_str(), 0, workspace.Out()));
   }
-  HRESULT TryOpen(const char* mode, int32_t segment_size, ComPtr<LE::FTblStorage>* out) const {
-    const auto storage = MakeObject<LE::TableStorage>();
-    *out = storage;
-    return storage->Open(workspace, u"Town_lox", mode, segment_size);
+  HRESULT TryOpen() const { return MakeObject<Storage>()->Open(workspace, u"Town_lox"); }
+  ComPtr<Storage> Open() const {
+    const auto storage = MakeObject<Storage>();
+    EXPECT_EQ(S_OK, storage->Open(workspace, u"Town_lox"));
+    return storage;
   }
-  ComPtr<LE::FTblStorage> Open(const char* mode, int32_t segment_size = 0) const {
-    ComPtr<LE::FTblStorage> storage;
-    EXPECT_EQ(S_OK, TryOpen(mode, segment_size, &storage));
+  ComPtr<Storage> Create(int32_t segment_size) const {
+    const auto storage = MakeObject<Storage>();
+    EXPECT_EQ(S_OK, storage->Create(workspace, u"Town_lox", segment_size));
     return storage;
   }
 };
@@ -87,6 +91,17 @@ inline std::map<std::string, uint64_t> List(LE::IFileStorage* storage) {
   std::map<std::string, uint64_t> sizes;
   for (const LE::StoredFile& file : files) sizes[file.name] = file.size;
   return sizes;
+}
+
+using StoredItems = std::map<std::string, std::string>;
+
+template <class Store>
+void Fill(const Store& store, int32_t segment_size, const StoredItems& items) {
+  const auto storage = store.Create(segment_size);
+  for (const auto& [name, bytes] : items) {
+    ASSERT_EQ(S_OK, WriteItem(storage.Get(), name.c_str(), bytes));
+  }
+  ASSERT_EQ(S_OK, storage->Commit());
 }
 
 // Bytes that tell where they belong.

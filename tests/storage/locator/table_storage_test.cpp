@@ -14,8 +14,6 @@ namespace Vrel {
 
 namespace {
 
-using LE::ISequentialFile;
-
 class TableStorageTest : public testing::Test {
  protected:
   ComPtr<ITable> OpenTable(const char16_t* name = u"Town_lox") {
@@ -48,74 +46,23 @@ class TableStorageTest : public testing::Test {
 };
 
 TEST_F(TableStorageTest, KeepsSegmentsAndDirectoryInRows) {
-  auto storage = store_.Open("wb", 262144);
-  EXPECT_EQ(S_OK, storage->Commit());
+  Fill(store_, 262144, {});
   EXPECT_EQ(1, Count(u""));
   EXPECT_EQ(NumberBytes(-1, 262144, 0), Data(u"FILEID = -1 and SEGID = 0"));
 
-  storage = store_.Open("wb", 100);
   const std::string bytes = SomeBytes(250);
-  for (const char* name : {"first", "second", "the third, last"}) {
-    EXPECT_EQ(S_OK, WriteItem(storage.Get(), name, bytes));
-  }
-  EXPECT_EQ(S_OK, storage->Commit());  // and it stays open
+  Fill(store_, 100, {{"first", bytes}, {"second", bytes}, {"the third, last", bytes}});
   EXPECT_EQ(bytes.substr(200) + std::string(50, '\0'), Data(u"FILEID = 1 and SEGID = 200"));
   const std::string directory = Data(u"FILEID = -1 and SEGID = 0");
   EXPECT_EQ(NumberBytes(-1, 100, 3, int64_t{250}, -1, -1) + "first", directory.substr(0, 33));
   EXPECT_EQ(100u, directory.size());
   EXPECT_EQ(2, Count(u"FILEID = -1"));
-
-  // The rows of an item that is written anew go at once.
-  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "first", "short"));
-  EXPECT_EQ(1, Count(u"FILEID = 0"));
-  ComPtr<ISequentialFile> file;
-  EXPECT_EQ(S_OK, storage->OpenFile("second", "wb", file.Out()));
-  EXPECT_EQ(0, Count(u"FILEID = 1"));
-  file.Reset();
-  storage.Reset();
-
-  storage = store_.Open("rb");
-  EXPECT_EQ("short", ReadItem(storage.Get(), "first"));
-  EXPECT_EQ("", ReadItem(storage.Get(), "second"));
-  EXPECT_EQ(bytes, ReadItem(storage.Get(), "the third, last"));
-}
-
-// A writer that is killed leaves the old directory.
-TEST_F(TableStorageTest, NeverMixesOldBytesWithNewOnes) {
-  ASSERT_EQ(S_OK, WriteItem(store_.Open("wb", 100).Get(), "a", SomeBytes(350)));
-  auto storage = store_.Open("r+b");
-  ComPtr<ISequentialFile> file;
-  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
-  ASSERT_EQ(S_OK, file->Write(SomeBytes(200, 2).data(), 200));
-  std::string read;
-  EXPECT_EQ(E_FAIL, ReadItem(store_.Open("rb").Get(), "a", &read));
-}
-
-// The old bytes of "a" are gone; what was written of the new ones is no item.
-TEST_F(TableStorageTest, CommitsNothingThatAnExceptionEnded) {
-  auto storage = store_.Open("wb", 100);
-  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(50)));
-  ASSERT_EQ(S_OK, WriteItem(storage.Get(), "b", "kept"));
-  ASSERT_EQ(S_OK, storage->Commit());
-  storage.Reset();
-  const auto update = [&] {
-    auto opened = store_.Open("r+b");
-    ASSERT_EQ(S_OK, WriteItem(opened.Get(), "a", "new"));
-    ASSERT_EQ(S_OK, WriteItem(opened.Get(), "c", "more"));
-    throw StatusError{E_FAIL};
-  };
-  EXPECT_THROW(update(), StatusError);
-  storage = store_.Open("rb");
-  std::string read;
-  EXPECT_EQ(E_FAIL, ReadItem(storage.Get(), "a", &read));
-  EXPECT_EQ("kept", ReadItem(storage.Get(), "b"));
-  EXPECT_EQ(2u, List(storage.Get()).size());
+  EXPECT_EQ(bytes, ReadItem(store_.Open().Get(), "the third, last"));
 }
 
 // The rows of "a" were in the batch that the disk had no room for, though its file was closed well.
 TEST_F(TableStorageTest, NeverCommitsWhatAFullDiskHasLost) {
-  ASSERT_EQ(S_OK, WriteItem(store_.Open("wb", 10'000).Get(), "old", "kept"));
-  auto storage = store_.Open("r+b");
+  const auto storage = store_.Create(10'000);
   {
     const FullDisk full(FileBytes(store_.folder / u"town.gpkg").size());
     EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(100'000)));
@@ -123,24 +70,16 @@ TEST_F(TableStorageTest, NeverCommitsWhatAFullDiskHasLost) {
   }
   EXPECT_TRUE(Failed(storage->Commit()));
   EXPECT_TRUE(Failed(WriteItem(storage.Get(), "b", "more")));
-  storage.Reset();
-  storage = store_.Open("rb");
-  EXPECT_EQ("kept", ReadItem(storage.Get(), "old"));
-  EXPECT_EQ(1u, List(storage.Get()).size());
+  EXPECT_TRUE(Failed(store_.TryOpen()));
 }
 
 TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
-  auto storage = store_.Open("wb", 100);
-  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", SomeBytes(250)));
-  EXPECT_EQ(S_OK, storage->Commit());
+  Fill(store_, 100, {{"a", SomeBytes(250)}});
   EXPECT_EQ(S_OK, OpenTable()->DeleteRows(Where(u"FILEID = 0 and SEGID = 100").Get()));
   std::string read;
-  EXPECT_EQ(E_FAIL, ReadItem(storage.Get(), "a", &read));
-  storage.Reset();
+  EXPECT_EQ(E_FAIL, ReadItem(store_.Open().Get(), "a", &read));
   EXPECT_EQ(S_OK, OpenTable()->DeleteRows(Where(u"FILEID = -1").Get()));
-  EXPECT_EQ(E_FAIL, store_.TryOpen("r+b", 100, &storage));
-  storage.Reset();
-  EXPECT_EQ(0, Count(u"FILEID = -1"));
+  EXPECT_EQ(E_FAIL, store_.TryOpen());
 
   // A table of the user's that happens to have the name is never emptied.
   EXPECT_EQ(S_OK, OpenTable().As<IDataset>()->Delete());
@@ -152,24 +91,22 @@ TEST_F(TableStorageTest, FailsForLostRowsAndOtherTables) {
   ComPtr<IRow> row;
   ASSERT_EQ(S_OK, table->CreateRow(row.Out()));
   ASSERT_EQ(S_OK, QueryFor<IStoredObject>(row.Get())->Store());
-  EXPECT_TRUE(Failed(store_.TryOpen("wb", 100, &storage)));
+  EXPECT_TRUE(Failed(MakeObject<LE::TableStorage>()->Create(store_.workspace, u"Town_lox", 100)));
   EXPECT_EQ(1, Count(u""));
 }
 
 // SEGID is a 32-bit number.
 TEST_F(TableStorageTest, EndsAnItemAtTwoGigabytes) {
-  auto storage = store_.Open("wb", 1 << 20);
-  ComPtr<ISequentialFile> file;
-  ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
+  const auto storage = store_.Create(1 << 20);
   const std::string segment(1 << 20, 'x');
-  EXPECT_EQ(S_OK, storage->WriteSegment(0, 2047, segment.data(), 1));
-  EXPECT_EQ(E_FAIL, storage->WriteSegment(0, 2048, segment.data(), 1));
+  storage->PutSegment(0, 2047, segment.data());
+  EXPECT_THROW(storage->PutSegment(0, 2048, segment.data()), StatusError);
   EXPECT_EQ(1, Count(u"FILEID = 0"));
 }
 
 TEST_F(TableStorageTest, ShortensTheNameOfItsIndex) {
   const auto storage = MakeObject<LE::TableStorage>();
-  EXPECT_EQ(S_OK, storage->Open(store_.workspace, u"LongLocatorName_lox", "wb", 100));
+  EXPECT_EQ(S_OK, storage->Create(store_.workspace, u"LongLocatorName_lox", 100));
   // The units of "torName_lox_IDX", each shifted by its place.
   uint32_t hash = 0;
   int place = 0;

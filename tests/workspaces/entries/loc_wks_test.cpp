@@ -320,29 +320,25 @@ TEST_F(StoreTest, ARebuildRenewsTheSuggestions) {
 TEST_F(StoreTest, SuggestionsGoAndTheIndexStays) {
   ASSERT_EQ(S_OK, Add(u"Streets"));
   DeleteFile(folder / u"Streets.lox");
-  const auto open = [&](StorageMode mode) {
-    ComPtr<LE::IFileStorage> storage;
-    EXPECT_EQ(S_OK,
-              OpenLocatorStorageFromName(store.Get(), u"Streets", mode, 65536, storage.Out()));
-    return storage;
-  };
-  {
-    const auto storage = open(kCreateStorage);
+  const auto fill = [](LE::IFileStorage* storage) {
     for (const char* name : {"Labels.csa", "Categories.labels", "words.dat"}) {
       ComPtr<LE::ISequentialFile> file;
-      ASSERT_EQ(S_OK, storage->OpenFile(name, "wb", file.Out()));
+      EXPECT_EQ(S_OK, storage->OpenFile(name, "wb", file.Out()));
       file->Write("data", 4);
       file->Close();
     }
-    ASSERT_EQ(S_OK, storage->Commit());
-  }
+    return S_OK;
+  };
+  ASSERT_EQ(S_OK, ReplaceLocatorStorage(store.Get(), u"Streets", nullptr, fill));
   EXPECT_EQ(S_FALSE, store->RemoveSuggestions(u"Streets"));
   IPropertySet* properties = store->records[u"Streets"].properties.Get();
   properties->SetProperty(u"UseSuggestions", Variant(u"True"));
   EXPECT_EQ(S_OK, store->RemoveSuggestions(u"Streets"));
   EXPECT_EQ(u"-", TextOf(store->records[u"Streets"].properties.Get(), u"UseSuggestions"));
+  ComPtr<LE::IFileStorage> storage;
   std::vector<LE::StoredFile> left;
-  EXPECT_EQ(S_OK, open(kReadStorage)->ListFiles(&left));
+  ASSERT_EQ(S_OK, OpenLocatorStorageFromName(store.Get(), u"Streets", storage.Out()));
+  EXPECT_EQ(S_OK, storage->ListFiles(&left));
   ASSERT_EQ(1u, left.size());
   EXPECT_EQ("words.dat", left[0].name);
 }

@@ -190,11 +190,8 @@ TEST_F(FolderTest, NewLocatorsOfTheDefaultWorkspaceLieInTheUsersFolder) {
     BString index;
     EXPECT_EQ(S_OK, workspace->GetIndexTableName(name.c_str(), index.Out()));
     EXPECT_EQ(own + u"Roads.lox", index.Str());
-    ComPtr<LE::IFileStorage> storage;
-    EXPECT_EQ(S_OK, OpenLocatorStorageFromName(workspace.Get(), name.c_str(), kCreateStorage, 65536,
-                                               storage.Out()));
-    EXPECT_EQ(S_OK, storage->Commit());
-    storage.Reset();
+    EXPECT_EQ(S_OK, ReplaceLocatorStorage(workspace.Get(), name.c_str(), nullptr,
+                                          [](LE::IFileStorage*) { return S_OK; }));
     std::string bytes;
     ReadWholeFile(own + u"Roads.lox", &bytes);
     EXPECT_NE("index", bytes);

@@ -56,8 +56,7 @@ StringArray WordsOf(const CHndl<CGGDataManager>& index, const char16_t* name) {
 
 CHndl<CGGDataManager> Index(const FileLocators& town, const char16_t* name = u"Streets") {
   ComPtr<LE::IFileStorageOpener> storage;
-  EXPECT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(town.workspace.Get(), name, kReadStorage,
-                                                        262144, storage.Out()));
+  EXPECT_EQ(S_OK, LE::CFileStorageOpener::CreateForName(town.workspace.Get(), name, storage.Out()));
   return OpenIndex(storage.Get());
 }
 
@@ -702,9 +701,8 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   ASSERT_TRUE(DeleteFile(towns.folder / u"out/Business.ggd"));
 
   TempFolder none;
-  const auto index =
-      OpenIndex(MakeObject<LE::FolderStorageOpener>(ToWide(none.Native()), "rb").Get(),
-                towns.folder / u"out");
+  const auto index = OpenIndex(MakeObject<LE::FolderStorageOpener>(ToWide(none.Native())).Get(),
+                               towns.folder / u"out");
   EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
               ElementsAre(u"ELM SPRINGFIELD MA 01101", u"FIR SPRINGFIELD MA 01101",
                           u"OAK SPRINGFIELD MA 01101"));

@@ -4,7 +4,7 @@
 //   std::vector<LE::StoredFile> files;
 //   if (HRESULT hr = storage->ListFiles(&files); Failed(hr)) return hr;
 //
-// Names are 8-bit texts. What was written is there for others after Commit.
+// Names are 8-bit texts. A storage is read or it is new; others can open a new one after Commit.
 #ifndef INTERFACES_STORAGE_LOCATOR_FILE_STORAGE_H_
 #define INTERFACES_STORAGE_LOCATOR_FILE_STORAGE_H_
 
@@ -26,7 +26,7 @@ struct StoredFile {
 
 struct IFileStorage : IUnknown {
   static constexpr GUID kIid = Uuid("FD346CCA-B4F9-4613-B969-D62B3295B3C0");
-  // "rb" reads, "wb" writes from the start, "a+b" appends.
+  // "rb" reads, "wb" writes from the start.
   virtual HRESULT OpenFile(const char* name, const char* mode, ISequentialFile** out) = 0;
   virtual HRESULT ListFiles(std::vector<StoredFile>* out) = 0;
   virtual HRESULT Commit() = 0;  // saves the directory

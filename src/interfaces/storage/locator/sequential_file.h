@@ -19,7 +19,6 @@ struct ISequentialFile : IUnknown {
   virtual HRESULT Read(void* buffer, uint32_t count) = 0;  // at the end what is left, and E_FAIL
   virtual HRESULT Write(const void* bytes, uint32_t count) = 0;
   virtual HRESULT GetSize(uint64_t* bytes) = 0;
-  virtual HRESULT Tell(uint64_t* position) = 0;
   virtual HRESULT Seek(uint64_t position) = 0;  // E_FAIL for one behind the end
   // For several threads, beside the position: all bytes or a failure. E_NOTIMPL: this file is for one
   // thread at a time.

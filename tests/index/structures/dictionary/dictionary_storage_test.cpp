@@ -57,8 +57,9 @@ class StoredDictionaryThreads : public testing::Test {
 TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
   const String index = store_.folder / u"index";
   {
+    ASSERT_TRUE(CreateFolder(index));
     const auto files = MakeEngineObject<CCompoundFileFactory>();
-    ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(index, "wb").Get()));
+    ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(index).Get()));
     CCompFileStream out(CZStream::kWriting);
     out.Open(u"7.ggd", CCompFileStream::kComponentWords, files.Get());
     out.WriteUInt32(0x00010000);
@@ -67,14 +68,14 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
     out.Close();
   }
   {
-    const auto target = store_.Open("wb", 4096);
+    const auto target = store_.Create(4096);
     ComPtr<LE::IFileStorage> source;
-    ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder(index.c_str(), "rb", source.Out()));
+    ASSERT_EQ(S_OK, LE::FolderStorage::CreateForFolder(index.c_str(), source.Out()));
     ASSERT_EQ(S_OK, CopyStorage(source.Get(), target.Get()));
     ASSERT_EQ(S_OK, target->Commit());
   }
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path, "rb").Get()));
+  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path).Get()));
   Read(u"7.ggd", *files);
 }
 
