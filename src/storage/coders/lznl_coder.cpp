@@ -109,8 +109,6 @@ class MatchFinder {
   Chains chains_[4];
 };
 
-const SNLCompRule kFromOne{.has_base = true, .base = 1};
-
 }  // namespace
 
 // ---- Writing -----------------------------------------------------------------------------------
@@ -120,7 +118,7 @@ void CLZNLCoder::Encode(std::span<const uint8_t> bytes, CCompStream& stream) con
   const uint32_t size = static_cast<uint32_t>(bytes.size());
   WriteGroupCode(5, size, stream);
 
-  CNumLenCompDispatcher distances(stream, kFromOne), lengths(stream, kFromOne);
+  CNumLenCompDispatcher distances(stream, 1), lengths(stream, 1);
   distances.BeginScan();
   lengths.BeginScan();
   struct Token {

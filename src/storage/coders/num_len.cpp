@@ -1,40 +1,10 @@
 #include "storage/coders/num_len.h"
 
 #include <algorithm>
-#include <type_traits>
 
 #include "storage/coders/group_code.h"
-#include "storage/coders/grow_data_table.h"
 
 namespace Vrel {
-
-// ---- The rule ----------------------------------------------------------------------------------
-
-template <class T>
-void NumLenRule<T>::Write(CCompStream& stream) const {
-  auto write_optional = [&](bool has, T value) {
-    stream.WriteBit(has);
-    if (has) WriteGroupCode(5, value, stream);
-  };
-  stream.WriteBit(use_prev_bit);
-  write_optional(has_null_value, null_value);
-  write_optional(has_base, base);
-  write_optional(has_scale, scale);
-  stream.WriteBit(direct_symbols);
-}
-
-template <class T>
-void NumLenRule<T>::Read(CCompStream& stream) {
-  auto read_optional = [&](bool& has, T& value) {
-    has = stream.ReadBit();
-    value = has ? ReadGroupCode<T>(5, stream) : 0;
-  };
-  use_prev_bit = stream.ReadBit();
-  read_optional(has_null_value, null_value);
-  read_optional(has_base, base);
-  read_optional(has_scale, scale);
-  direct_symbols = stream.ReadBit();
-}
 
 // ---- Writing -----------------------------------------------------------------------------------
 
@@ -56,14 +26,14 @@ void NumLenCompDisp<T, kLayout>::EndScan() {
   uint32_t last = CHuffmanTree::kMaxLeaves - 1;
   while (counts_[last] == 0) --last;
   for (uint32_t symbol = 0; symbol <= last; ++symbol) {
-    if (counts_[symbol] == 0 && !rule_.direct_symbols) continue;
+    if (counts_[symbol] == 0) continue;
     symbols_[alphabet_size_] = static_cast<uint8_t>(symbol);
     weights[alphabet_size_++] = counts_[symbol];
   }
   tree_.Build({weights, alphabet_size_});
 
   // From the root down; a child's number is above its parent's. Weights of 32 bits keep the codes
-  // of what was counted far below 64 bits; entries that never occur may lie deeper and get none.
+  // of what was counted far below 64 bits.
   codes_.fill({0, kNone});
   Code codes[2 * CHuffmanTree::kMaxLeaves - 1];
   codes[0] = {0, 0};
@@ -81,29 +51,21 @@ void NumLenCompDisp<T, kLayout>::EndScan() {
 
 template <class T, HeaderLayout kLayout>
 void NumLenCompDisp<T, kLayout>::BeginCompress() {
-  rule_.Write(stream_);
+  stream_.Write(0, 2);
+  stream_.WriteBit(base_.has_value());
+  if (base_) WriteGroupCode(5, *base_, stream_);
+  stream_.Write(0, 2);
   tree_.Write(kLayout, stream_);
-  if (!rule_.direct_symbols) {
-    CGrowDataTable table;
-    for (uint32_t i = 0; i < alphabet_size_; ++i) table.Append(symbols_[i]);
-    if (kLayout == HeaderLayout::kFirst) {
-      table.WriteTable(stream_);
-    } else {
-      table.WriteTableNoKind(stream_);
-    }
-  }
+  WriteGroupCode(5, alphabet_size_, stream_);
+  if (kLayout == HeaderLayout::kFirst) stream_.WriteBit(1);
+  for (uint32_t i = 0; i < alphabet_size_; ++i) WriteGroupCode(5, symbols_[i], stream_);
   previous_ = 0;
 }
 
 template <class T, HeaderLayout kLayout>
 void NumLenCompDisp<T, kLayout>::Compress(T value) {
-  const T before = previous_;
   const NumLenParts<T> parts(Difference(value));
   --scanned_;
-  if (rule_.use_prev_bit) {
-    stream_.WriteBit(value == before);
-    if (value == before) return;
-  }
   const Code code = codes_[parts.symbol];
   if (code.size == kNone) throw CNotSupportedException();
   if (code.size + parts.open_bits <= 64) [[likely]] {
@@ -119,47 +81,37 @@ void NumLenCompDisp<T, kLayout>::EndCompress() {
   if (scanned_ != 0) throw CNotSupportedException();
 }
 
-template <class T, HeaderLayout kLayout>
-T NumLenCompDisp<T, kLayout>::Scaled(T value) const {
-  using Signed = std::make_signed_t<T>;
-  const Signed scale = static_cast<Signed>(rule_.scale);
-  if (scale == 0) throw CNotSupportedException();
-  if (scale == -1) return static_cast<T>(0 - value);  // the lowest number has no positive one
-  return static_cast<T>(static_cast<Signed>(value) / scale);
-}
-
 // ---- Reading -----------------------------------------------------------------------------------
 
 template <class T, HeaderLayout kLayout>
 void NumLenDecompDisp<T, kLayout>::BeginDecode() {
   Clear();
-  rule_.Read(stream_);
-  CBitWindow window(stream_);
-  tree_.Read(kLayout, window);
+  bool is_known = stream_.Read(2) == 0;
+  base_.reset();
+  if (stream_.ReadBit()) base_ = ReadGroupCode<T>(5, stream_);
+  is_known = stream_.Read(2) == 0 && is_known;
+  if (!is_known) throw CArchiveException();
+
+  CBitWindow head(stream_);
+  tree_.Read(kLayout, head);
   const uint32_t count = tree_.LeafCount();
-  CGrowDataTable table;
-  if (!rule_.direct_symbols) {
-    if (kLayout == HeaderLayout::kFirst) {
-      table.ReadTable(window, count);
-    } else {
-      table.ReadTableNoKind(window, count);
-    }
-    if (table.Count() != count) throw CArchiveException();
-  }
-  window.Finish();
+  CBitWindow window = head;  // in registers
+  if (ReadGroupCode<uint64_t>(5, window) != count) throw CArchiveException();
+  if (kLayout == HeaderLayout::kFirst && !window.Read(1)) throw CArchiveException();
   for (uint32_t i = 0; i < count; ++i) {
-    uint32_t symbol = rule_.direct_symbols ? i : table.GetValue(i);
+    const uint32_t symbol = ReadGroupCode(5, window);
     // No difference is longer than its type less the lowest bit and the sign.
     if (symbol / 4 > 8 * sizeof(T) - 2) throw CNotSupportedException();
     symbols_[i] = static_cast<uint8_t>(symbol);
   }
+  window.Finish();
   MakeTable();
 }
 
 template <class T, HeaderLayout kLayout>
 void NumLenDecompDisp<T, kLayout>::DecodeBlock(T* out, size_t count) {
   CBitWindow window(stream_);
-  if (rule_.use_prev_bit || rule_.has_base || rule_.has_scale) {
+  if (base_) {
     for (size_t i = 0; i < count; ++i) out[i] = Decode(window);
   } else if (table_[0].IsOneBit() || table_[table_mask_ & 1].IsOneBit()) {
     DecodeRuns(window, out, count);
@@ -288,8 +240,6 @@ auto NumLenDecompDisp<T, kLayout>::ReadSlowly(CBitWindow window) const -> Slow {
   return {window, static_cast<T>(entry.difference ^ static_cast<T>(open << 1))};
 }
 
-template struct NumLenRule<uint32_t>;
-template struct NumLenRule<uint64_t>;
 template class NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
 template class NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
 template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;

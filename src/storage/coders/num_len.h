@@ -12,12 +12,13 @@
 // symbol that says how long it is, followed by the bits the symbol leaves open. The symbols have a
 // prefix code made for the sequence, so it takes two passes: Scan counts them, Compress writes.
 //
-//   rule      one bit for each of its settings, followed by the setting's number as G5
+//   base      00, then 1 bit, 1 when there is one, and the base as G5; 00
 //   tree      of the prefix code (huffman_tree.h)
-//   symbols   the symbol of each entry of the tree's alphabet, a fixed table (grow_data_table.h);
-//             left out with direct_symbols
-//   values    each: with use_prev_bit 1 bit, 1 when it equals the one before and ends there;
-//             the code of its symbol; the open bits
+//   symbols   of the entries of the tree's alphabet: their count as G5, in the first layout a 1, and
+//             each as G5
+//   values    each: the code of its symbol and the open bits
+//
+// G5 is the group code of width 5 (group_code.h).
 //
 // The symbol of a difference d: of p = d >> 1, or ~d >> 1 when d is negative, L bits are left
 // without leading zeros. The symbol is 4 L + 2 (d negative) + (lowest bit of d), and open are the
@@ -32,31 +33,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "storage/coders/huffman_tree.h"
 #include "storage/streams/bit_window.h"
 
 namespace Vrel {
-
-// How a sequence is coded. The writer chooses, the reader finds it in the stream.
-template <class T>
-struct NumLenRule {
-  bool use_prev_bit = false;  // a value equal to the one before costs one bit
-  bool has_null_value = false;
-  T null_value = 0;  // a mark for the reader; stored like any other value
-  bool has_base = false;
-  T base = 0;  // differences are taken from it, not from the value before
-  bool has_scale = false;
-  T scale = 1;                  // signed divisor of the values, which must be its multiples; not 0
-  bool direct_symbols = false;  // the alphabet is all symbols up to the largest that occurs
-
-  bool IsNull(T value) const { return has_null_value && value == null_value; }
-  void Write(CCompStream& stream) const;
-  void Read(CCompStream& stream);
-};
-using SNLCompRule = NumLenRule<uint32_t>;
-using SNLCompRule64 = NumLenRule<uint64_t>;
 
 // A difference as its symbol and the bits that the symbol leaves open.
 template <class T>
@@ -77,8 +60,8 @@ struct NumLenParts {
 template <class T, HeaderLayout kLayout>
 class NumLenCompDisp {
  public:
-  explicit NumLenCompDisp(CCompStream& stream, const NumLenRule<T>& rule = {})
-      : stream_(stream), rule_(rule) {}
+  explicit NumLenCompDisp(CCompStream& stream, std::optional<T> base = {})
+      : stream_(stream), base_(base) {}
 
   void BeginScan();
   void Scan(T value) {
@@ -100,18 +83,15 @@ class NumLenCompDisp {
   };
   static constexpr uint32_t kNone = 0xFFFFFFFF;
 
-  // The difference from the value before. `value`, scaled, becomes that for the next one.
-  T Difference(T& value) {
-    if (rule_.has_scale) value = Scaled(value);
-    T difference = value - (rule_.has_base ? rule_.base : previous_);
+  T Difference(T value) {
+    const T difference = value - base_.value_or(previous_);
     previous_ = value;
     return difference;
   }
-  T Scaled(T value) const;
 
   CCompStream& stream_;
-  NumLenRule<T> rule_;
-  T previous_ = 0;        // after scaling
+  const std::optional<T> base_;
+  T previous_ = 0;
   uint64_t scanned_ = 0;  // values still to be written
   std::array<uint32_t, CHuffmanTree::kMaxLeaves> counts_{};
   std::array<uint8_t, CHuffmanTree::kMaxLeaves> symbols_;  // of the alphabet's entries
@@ -127,7 +107,6 @@ class NumLenDecompDisp {
 
   // Reads everything that stands before the values.
   void BeginDecode();
-  const NumLenRule<T>& GetRule() const { return rule_; }
   T Decode() {
     CBitWindow window(stream_);
     T value = Decode(window);
@@ -137,16 +116,13 @@ class NumLenDecompDisp {
   void DecodeBlock(T* out, size_t count);
   // For readers of several sequences that take turns in one stream.
   T Decode(CBitWindow& window) {
-    if (!rule_.use_prev_bit || !window.Read(1)) {
-      window.Fill();
-      current_ = (rule_.has_base ? rule_.base : current_) +
-                 ReadDifference(window, {table_.get(), table_mask_});
-    }
-    return rule_.has_scale ? current_ * rule_.scale : current_;
+    window.Fill();
+    current_ = base_.value_or(current_) + ReadDifference(window, {table_.get(), table_mask_});
+    return current_;
   }
   // The next two.
   std::pair<T, T> DecodeTwo(CBitWindow& window) {
-    if (rule_.use_prev_bit || rule_.has_base || rule_.has_scale) [[unlikely]] {
+    if (base_) [[unlikely]] {
       const T first = Decode(window);
       return {first, Decode(window)};
     }
@@ -209,8 +185,8 @@ class NumLenDecompDisp {
   Slow ReadSlowly(CBitWindow window) const;
 
   CCompStream& stream_;
-  NumLenRule<T> rule_;
-  T current_ = 0;  // before scaling
+  std::optional<T> base_;
+  T current_ = 0;
   uint64_t table_mask_ = 0;
   std::unique_ptr<Entry[]> table_;  // by the next bits of the stream
   size_t table_capacity_ = 0;
@@ -225,8 +201,6 @@ using CNumLenDecompDispatcher = NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>
 using CNumLenDecompDispatcher2 = NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
 using CNumLenDecompDispatcher64 = NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
 
-extern template struct NumLenRule<uint32_t>;
-extern template struct NumLenRule<uint64_t>;
 extern template class NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
 extern template class NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
 extern template class NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;

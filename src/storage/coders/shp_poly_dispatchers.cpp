@@ -9,6 +9,8 @@ namespace Vrel {
 
 namespace {
 
+constexpr uint32_t kKind = 1;  // the only one that is in use
+
 // Differences wrap, so that every pair of points has one.
 uint32_t Way(int32_t from, int32_t to) {
   return static_cast<uint32_t>(to) - static_cast<uint32_t>(from);
@@ -23,11 +25,9 @@ void SShpBlockHeader::Write(CCompStream& stream) const {
   stream.WriteBit(any_null);
   if (any_null) stream.WriteBit(all_null);
   if (all_null) return;
-  stream.WriteBit(rule.skip_repeated_start);
-  stream.WriteBit(rule.reset_origin);
+  stream.Write(kKind, 2);
   stream.WriteBit(all_single_part);
-  stream.WriteUInt32(static_cast<uint32_t>(origin.x));
-  stream.WriteUInt32(static_cast<uint32_t>(origin.y));
+  stream.Write(0, 64);
   WriteGroupCode(5, total_points, stream);
   WriteGroupCode(5, max_points, stream);
   if (all_single_part) return;
@@ -40,11 +40,9 @@ void SShpBlockHeader::Read(CCompStream& stream) {
   any_null = stream.ReadBit();
   all_null = any_null && stream.ReadBit();
   if (all_null) return;
-  rule.skip_repeated_start = stream.ReadBit();
-  rule.reset_origin = stream.ReadBit();
+  if (stream.Read(2) != kKind) throw CArchiveException();
   all_single_part = stream.ReadBit();
-  origin.x = static_cast<int32_t>(stream.ReadUInt32());
-  origin.y = static_cast<int32_t>(stream.ReadUInt32());
+  if (stream.Read(64) != 0) throw CArchiveException();
   total_points = ReadGroupCode(5, stream);
   max_points = ReadGroupCode(5, stream);
   if (all_single_part) return;
@@ -54,16 +52,12 @@ void SShpBlockHeader::Read(CCompStream& stream) {
 
 // ---- Writing -----------------------------------------------------------------------------------
 
-CShpPolyCompDispatcher2::CShpPolyCompDispatcher2(CCompStream& stream, const SShpLineCompRule& rule,
-                                                 SIntPoint origin)
-    : stream_(stream), ways_(stream), part_counts_(stream), point_counts_(stream) {
-  header_.rule = rule;
-  header_.origin = origin;
-}
+CShpPolyCompDispatcher2::CShpPolyCompDispatcher2(CCompStream& stream)
+    : stream_(stream), ways_(stream), part_counts_(stream), point_counts_(stream) {}
 
 void CShpPolyCompDispatcher2::BeginScan() {
-  header_ = {.rule = header_.rule, .origin = header_.origin};
-  previous_ = header_.origin;
+  header_ = {};
+  previous_ = {};
   ways_.BeginScan();
   part_counts_.BeginScan();
   point_counts_.BeginScan();
@@ -96,7 +90,7 @@ void CShpPolyCompDispatcher2::EndScan() {
 
 void CShpPolyCompDispatcher2::BeginCompress() {
   header_.Write(stream_);
-  previous_ = header_.origin;
+  previous_ = {};
   if (header_.all_null) return;
   ways_.BeginCompress();
   if (!header_.all_single_part) part_counts_.BeginCompress();
@@ -130,9 +124,8 @@ void CShpPolyCompDispatcher2::Pass(const SPolyShape& shape) {
   }
   for (uint32_t points : shape.parts) put(point_counts_, points);
 
-  if (header_.rule.reset_origin) previous_ = header_.origin;
-  const bool repeated = header_.rule.skip_repeated_start && shape.points[0] == previous_;
-  if (!kScan && header_.rule.skip_repeated_start) stream_.WriteBit(repeated);
+  const bool repeated = shape.points[0] == previous_;
+  if (!kScan) stream_.WriteBit(repeated);
   for (size_t i = repeated; i < shape.points.size(); ++i) {
     put(ways_, Way(previous_.x, shape.points[i].x));
     put(ways_, Way(previous_.y, shape.points[i].y));
@@ -147,7 +140,7 @@ CShpPolyDecompDispatcher2::CShpPolyDecompDispatcher2(CCompStream& stream)
 
 void CShpPolyDecompDispatcher2::BeginDecode(uint32_t most_parts, uint32_t most_points) {
   header_.Read(stream_);
-  previous_ = header_.origin;
+  previous_ = {};
   if (header_.all_null) return;
   if (header_.max_parts > most_parts || header_.max_points > most_points) throw CArchiveException();
   ways_.BeginDecode();
@@ -171,10 +164,9 @@ void CShpPolyDecompDispatcher2::DecodeShape(SPolyShape& shape) {
   }
   if (points == 0 || points > header_.max_points) throw CArchiveException();
 
-  const SIntPoint start = header_.rule.reset_origin ? header_.origin : previous_;
-  int32_t x = start.x, y = start.y;  // apart: as a pair they would go through memory
+  int32_t x = previous_.x, y = previous_.y;  // apart: as a pair they would go through memory
   int32_t x_min = INT32_MAX, y_min = INT32_MAX, x_max = INT32_MIN, y_max = INT32_MIN;
-  bool repeated = header_.rule.skip_repeated_start && window.Read(1);
+  bool repeated = window.Read(1);
   shape.points.resize(points);
   for (SIntPoint& point : shape.points) {
     if (!repeated) {
@@ -203,11 +195,7 @@ void CShpPolyDecompDispatcher2::DecodePoints(std::span<SIntPoint> points) {
   int32_t x = previous_.x, y = previous_.y;
   for (SIntPoint& point : points) {
     if (point_counts_.Decode(window) != 1) throw CArchiveException();
-    if (header_.rule.reset_origin) {
-      x = header_.origin.x;
-      y = header_.origin.y;
-    }
-    if (!header_.rule.skip_repeated_start || !window.Read(1)) {
+    if (!window.Read(1)) {
       const auto [x_way, y_way] = ways_.DecodeTwo(window);
       x = Go(x, x_way);
       y = Go(y, y_way);

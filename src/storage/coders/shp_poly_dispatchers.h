@@ -1,7 +1,7 @@
 // Blocks of shapes of integer coordinates: lines, polygons and points. Each point is stored as its
 // difference from the one before, from shape to shape too, so neighbours cost little.
 //
-//   CShpPolyCompDispatcher2 out(stream, {.skip_repeated_start = true});
+//   CShpPolyCompDispatcher2 out(stream);
 //   out.BeginScan();
 //   for (const SPolyShape& shape : shapes) out.Scan(shape);
 //   out.EndScan();
@@ -15,14 +15,14 @@
 //   while (…) in.DecodeShape(shape);
 //
 //   header    1 bit: some are null; if so 1 bit: all are, and nothing else follows but their bits
-//             1 bit each: skip_repeated_start, reset_origin, all have one part
-//             x and y of the origin, 32 bits each; all points and the most of a shape, G5 each;
-//             all parts and the most of a shape, G5 each, left out when all have one
+//             10, then 1 bit: all have one part; 64 bits 0
+//             all points and the most of a shape, G5 each; all parts and the most of a shape, G5
+//             each, left out when all have one
 //   heads     of three sequences in the second layout (num_len.h): differences, numbers of parts
 //             (left out when all have one), numbers of points
 //   shapes    with null ones 1 bit: this is one, which ends it
 //             its number of parts, unless all have one; the number of points of each part
-//             with skip_repeated_start 1 bit: the first point is the one before and not stored
+//             1 bit: the first point is the last one before and not stored
 //             the difference of each point from the one before, x and y, modulo 2^32
 //
 // Several readers can take turns in one stream, each going on at its own place.
@@ -54,18 +54,11 @@ struct SPolyShape {
   std::vector<SIntPoint> points;  // parts one after the other
 };
 
-struct SShpLineCompRule {
-  bool skip_repeated_start = false;  // a first point equal to the one before costs one bit
-  bool reset_origin = false;         // each shape starts from the origin, not from the last point
-};
-
 // What the block says of all its shapes.
 struct SShpBlockHeader {
   bool any_null = false;
   bool all_null = true;  // the rest then says nothing
-  SShpLineCompRule rule;
   bool all_single_part = true;
-  SIntPoint origin;
   uint32_t total_points = 0;
   uint32_t max_points = 1;   // of one shape
   uint32_t total_parts = 0;  // 0 for a reader when all have one
@@ -78,8 +71,7 @@ struct SShpBlockHeader {
 
 class CShpPolyCompDispatcher2 {
  public:
-  explicit CShpPolyCompDispatcher2(CCompStream& stream, const SShpLineCompRule& rule = {},
-                                   SIntPoint origin = {});
+  explicit CShpPolyCompDispatcher2(CCompStream& stream);
   void BeginScan();
   void Scan(const SPolyShape& shape);
   void EndScan();

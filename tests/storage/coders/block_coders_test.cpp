@@ -163,8 +163,7 @@ TEST(LZNLCoder, RefusesTokensThatBreakTheirBounds) {
   auto coded = [](uint32_t size, uint32_t distance, uint32_t length) {
     return Coded([&](CCompStream& out) {
       WriteGroupCode(5, size, out);
-      const SNLCompRule from_one{.has_base = true, .base = 1};
-      CNumLenCompDispatcher distances(out, from_one), lengths(out, from_one);
+      CNumLenCompDispatcher distances(out, 1), lengths(out, 1);
       distances.BeginScan();
       distances.Scan(distance);
       distances.Scan(0);

@@ -7,7 +7,6 @@
 
 #include "storage/coders/coded.h"
 #include "storage/coders/group_code.h"
-#include "storage/coders/grow_data_table.h"
 
 namespace Vrel {
 
@@ -40,39 +39,6 @@ TEST(GroupCode, WritesGroupsLowestFirst) {
           value);
     }
   }
-}
-
-TEST(GrowDataTable, KeepsNumbersAndBitStrings) {
-  CGrowDataTable numbers, strings(false);
-  for (uint32_t value : {0u, 4u, 9u}) numbers.Append(value);
-  const uint8_t long_one[] = {1, 2, 3, 4, 5};
-  const uint8_t short_one[] = {5};
-  strings.Append(short_one, 3);
-  strings.Append(short_one, 3);
-  strings.Append(short_one, 1);
-  // G5(3), the kind, G5 of each; for strings G5 of their bytes and of the differences in length.
-  EXPECT_EQ(Hex(Coded([&](CCompStream& out) { numbers.WriteTable(out); })), "43 80 48 00");
-  EXPECT_EQ(Hex(Coded([&](CCompStream& out) { numbers.WriteTableNoKind(out); })), "03 40 24 00");
-  EXPECT_EQ(Hex(Coded([&](CCompStream& out) { strings.WriteTable(out); })),
-            "83 c1 50 40 0b 01 00 00");
-
-  strings.Append(long_one, 37);
-  for (const CGrowDataTable* table : {&numbers, &strings}) {
-    auto coded = Coded([&](CCompStream& out) { table->WriteTable(out); });
-    CGrowDataTable read;
-    Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in, 4); });
-    EXPECT_EQ(Coded([&](CCompStream& out) { read.WriteTable(out); }), coded);
-    EXPECT_EQ(read.GetValue(0), table == &numbers ? 0 : 5);
-  }
-  EXPECT_THROW(strings.GetValue(3), CArchiveException);
-
-  CGrowDataTable read;
-  auto small = Coded([&](CCompStream& out) { strings.WriteTable(out); });
-  small[0] ^= 1 << 10;  // a byte less than the entries need
-  EXPECT_THROW(Decoded(small, [&](CBitWindow& in) { read.ReadTable(in, 4); }), CArchiveException);
-  // One entry more than there can be: nothing of them is read.
-  auto coded = Coded([&](CCompStream& out) { numbers.WriteTable(out); });
-  EXPECT_THROW(Decoded(coded, [&](CBitWindow& in) { read.ReadTable(in, 2); }), CArchiveException);
 }
 
 // Which of equal weights are joined first shows in the codes.
@@ -145,9 +111,9 @@ TEST(NumLen, SplitsDifferences) {
 }
 
 template <class T, HeaderLayout kLayout>
-void ExpectRoundTrip(const std::vector<T>& values, const NumLenRule<T>& rule) {
+void ExpectRoundTrip(const std::vector<T>& values, std::optional<T> base) {
   auto coded = Coded([&](CCompStream& stream) {
-    NumLenCompDisp<T, kLayout> out(stream, rule);
+    NumLenCompDisp<T, kLayout> out(stream, base);
     out.BeginScan();
     for (T value : values) out.Scan(value);
     out.EndScan();
@@ -164,7 +130,6 @@ void ExpectRoundTrip(const std::vector<T>& values, const NumLenRule<T>& rule) {
           stream.SkipBits(3);
           NumLenDecompDisp<T, kLayout> in(stream);
           in.BeginDecode();
-          EXPECT_EQ(in.GetRule().IsNull(rule.null_value), rule.has_null_value);
           std::vector<T> read(values.size());
           size_t half = values.size() / 2;
           for (size_t i = 0; i < half; ++i) read[i] = in.Decode();
@@ -176,7 +141,7 @@ void ExpectRoundTrip(const std::vector<T>& values, const NumLenRule<T>& rule) {
   }
 }
 
-TEST(NumLen, ReadsBackSequencesOfEveryRuleAndSize) {
+TEST(NumLen, ReadsBackSequencesOfEverySize) {
   std::mt19937_64 random(2);
   auto check = [&]<class T>(T) {
     for (int mode = 0; mode < 5; ++mode) {
@@ -197,31 +162,24 @@ TEST(NumLen, ReadsBackSequencesOfEveryRuleAndSize) {
         }
       }
       const T far = std::numeric_limits<T>::max() - 5;
-      for (const NumLenRule<T>& rule :
-           {NumLenRule<T>{}, NumLenRule<T>{.use_prev_bit = true},
-            NumLenRule<T>{.has_null_value = true, .null_value = 3, .direct_symbols = true},
-            NumLenRule<T>{.has_base = true, .base = far},
-            NumLenRule<T>{.use_prev_bit = true, .has_base = true, .base = 2},
-            NumLenRule<T>{.has_scale = true, .scale = static_cast<T>(-1)}}) {
-        ExpectRoundTrip<T, HeaderLayout::kSecond>(values, rule);
+      for (const std::optional<T> base : {std::optional<T>(), std::optional(far)}) {
+        ExpectRoundTrip<T, HeaderLayout::kSecond>(values, base);
       }
     }
   };
   check(uint32_t{});
   check(uint64_t{});
-  ExpectRoundTrip<uint32_t, HeaderLayout::kFirst>(
-      {100, 130, 130, 0u - 70}, {.use_prev_bit = true, .has_scale = true, .scale = 10});
+  ExpectRoundTrip<uint32_t, HeaderLayout::kFirst>({100, 130, 130, 0u - 70}, 1);
 }
 
 TEST(NumLen, RefusesSymbolsLongerThanTheNumbers) {
   auto coded = [](uint32_t symbol) {
     return Coded([&](CCompStream& out) {
-      out.Write(0, 5);  // the default rule
+      out.Write(0, 5);  // no base
       for (uint32_t size : {1, 1}) WriteGroupCode(5, size, out);
       out.Write(0, 1);
-      CGrowDataTable table;
-      table.Append(symbol);
-      table.WriteTableNoKind(out);
+      WriteGroupCode(5, 1, out);
+      WriteGroupCode(5, symbol, out);
       out.Write(0, 64);
     });
   };

@@ -22,10 +22,9 @@ SPolyShape Shape(std::vector<std::vector<SIntPoint>> parts) {
   return shape;
 }
 
-std::vector<uint32_t> CodedShapes(const Shapes& shapes, SShpLineCompRule rule = {},
-                                  SIntPoint origin = {}) {
+std::vector<uint32_t> CodedShapes(const Shapes& shapes) {
   return Coded([&](CCompStream& stream) {
-    CShpPolyCompDispatcher2 out(stream, rule, origin);
+    CShpPolyCompDispatcher2 out(stream);
     out.BeginScan();
     for (const SPolyShape& shape : shapes) out.Scan(shape);
     out.EndScan();
@@ -64,11 +63,8 @@ TEST(ShpPolyDispatchers, ReadBackShapesOfEveryKind) {
                                      static_cast<int32_t>(random() % 300)}
                          : SIntPoint{INT32_MIN, INT32_MAX - 1};
   };
-  for (int kind = 0; kind < 16; ++kind) {
+  for (int kind = 0; kind < 4; ++kind) {
     const bool nulls = kind & 1, multi = kind & 2;
-    const SShpLineCompRule rule{.skip_repeated_start = (kind & 4) != 0,
-                                .reset_origin = (kind & 8) != 0};
-    const SIntPoint origin{-7, 9};
     Shapes shapes;
     for (int i = 0; i < 100; ++i) {
       std::vector<std::vector<SIntPoint>> parts;
@@ -77,14 +73,14 @@ TEST(ShpPolyDispatchers, ReadBackShapesOfEveryKind) {
         for (auto& part : parts) {
           for (uint32_t size = 1 + random() % 9; size > 0; --size) part.push_back(point());
         }
-        // Lines that go on where the one before ended, or start at the origin.
+        // Lines that go on where the one before ended.
         if (random() % 2 && i > 0 && !shapes.back().is_null) {
-          parts[0][0] = rule.reset_origin ? origin : shapes.back().points.back();
+          parts[0][0] = shapes.back().points.back();
         }
       }
       shapes.push_back(Shape(parts));
     }
-    auto coded = CodedShapes(shapes, rule, origin);
+    auto coded = CodedShapes(shapes);
     Decoded(coded, [&](CCompStream& stream) {
       CShpPolyDecompDispatcher2 in(stream);
       in.BeginDecode(4, 36);
@@ -114,20 +110,16 @@ TEST(ShpPolyDispatchers, ReadPointsTogether) {
   const std::vector<SIntPoint> points{{3, 4}, {3, 4}, {-7, 9}, {INT32_MIN, INT32_MAX}, {5, 0}};
   Shapes shapes;
   for (const SIntPoint point : points) shapes.push_back(Shape({{point}}));
-  for (int kind = 0; kind < 4; ++kind) {
-    const SShpLineCompRule rule{.skip_repeated_start = (kind & 1) != 0,
-                                .reset_origin = (kind & 2) != 0};
-    Decoded(CodedShapes(shapes, rule, {-7, 9}), [&](CCompStream& stream) {
-      CShpPolyDecompDispatcher2 in(stream);
-      in.BeginDecode(1, 1);
-      ASSERT_TRUE(in.GetHeader().HasOnlyPoints());
-      in.SkipShape();
-      std::vector<SIntPoint> read(4);
-      in.DecodePoints({&read[0], 1});
-      in.DecodePoints({&read[1], 3});
-      EXPECT_EQ(read, std::vector(points.begin() + 1, points.end()));
-    });
-  }
+  Decoded(CodedShapes(shapes), [&](CCompStream& stream) {
+    CShpPolyDecompDispatcher2 in(stream);
+    in.BeginDecode(1, 1);
+    ASSERT_TRUE(in.GetHeader().HasOnlyPoints());
+    in.SkipShape();
+    std::vector<SIntPoint> read(4);
+    in.DecodePoints({&read[0], 1});
+    in.DecodePoints({&read[1], 3});
+    EXPECT_EQ(read, std::vector(points.begin() + 1, points.end()));
+  });
 }
 
 TEST(ShpPolyDispatchers, SurviveDamage) {
@@ -136,7 +128,7 @@ TEST(ShpPolyDispatchers, SurviveDamage) {
   for (int i = 0; i < 60; ++i) {
     shapes.push_back(i % 9 ? Shape({{{i, i * i}, {i + 5, i * i}}, {{i, -i}}}) : Shape({}));
   }
-  std::vector<uint32_t> coded = CodedShapes(shapes, {.skip_repeated_start = true});
+  std::vector<uint32_t> coded = CodedShapes(shapes);
   for (int i = 0; i < 2000; ++i) {
     std::vector<uint32_t> damaged = coded;
     damaged[random() % damaged.size()] ^= 1u << random() % 32;

@@ -151,7 +151,7 @@ namespace {
 
 uint64_t WriteShapes(std::span<const SPolyShape> shapes, CCompFileStream& out) {
   const uint64_t offset = out.AlignToWord();
-  CShpPolyCompDispatcher2 coder(out, {.skip_repeated_start = true});
+  CShpPolyCompDispatcher2 coder(out);
   coder.BeginScan();
   for (const SPolyShape& shape : shapes) coder.Scan(shape);
   coder.EndScan();
