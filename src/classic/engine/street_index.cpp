@@ -8,6 +8,8 @@
 #include "platform/core/plain_text.h"
 #include "platform/progress/progress.h"
 #include "platform/system/files.h"
+#include "platform/system/owners.h"
+#include "platform/system/privacy.h"
 #include "storage/locator/check_sum.h"
 #include "storage/locator/locator_storage.h"
 
@@ -110,7 +112,13 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   // Without a free file number, say, the index is not damaged.
-  WithCode(LE_NO_REFERENCE_DATA, path, [&] { db_ = Open(NativePath(path), SQLITE_OPEN_READONLY); });
+  WithCode(LE_NO_REFERENCE_DATA, path, [&] {
+    std::string file = NativePath(path);
+    NamedBy by = OnBehalfOf::Current();
+    if (!FollowLinks(file, &file, &by)) throw StatusError{E_ACCESSDENIED};
+    db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
+    if (by && !MayRead(by, file, RightsOfOpened(db_.get()))) throw StatusError{E_ACCESSDENIED};
+  });
   WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());
     Statement version(db_.get(), "PRAGMA user_version");

@@ -40,16 +40,6 @@ std::string FileNumber(const struct stat& status) {
   return std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) + ":";
 }
 
-// The rights of the file that is open. SQLite tells only whether it still has its name.
-FileRights RightsOfOpened(sqlite3* db) {
-  const std::string file = sqlite3_db_filename(db, "main");
-  const FileRights opened(file);
-  int is_replaced = 0;
-  sqlite3_file_control(db, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-  if (is_replaced) throw StatusError{FailAsReplaced(file)};
-  return opened;
-}
-
 }  // namespace
 
 // ---- Opening -----------------------------------------------------------------------------------

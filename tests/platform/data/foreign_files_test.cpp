@@ -1,9 +1,11 @@
 // GeoPackages that other programs made, with good will or without.
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <grp.h>
 #include <sys/stat.h>
 
+#include <atomic>
 #include <bit>
 #include <cstdio>
 #include <filesystem>
@@ -479,6 +481,37 @@ TEST_F(ForeignFilesTest, DoNotLeadToPrivateOnes) {
               CreateObject<IWorkspaceFactory>(kEnterpriseWorkspaceFactoryClass)
                   ->OpenFromPath(ToWide(by).c_str(), 0, workspace.Out()));
   }
+}
+
+// Nor while somebody exchanges the folders of both all the time.
+TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const std::string theirs = folder_.Native() + "/theirs", own = folder_.Native() + "/own",
+                    by = folder_.Native() + "/by";
+  std::ofstream(by) << "";
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755) | chown(by.c_str(), 65534, 0));
+  for (const std::string& each : {theirs, own}) {
+    ASSERT_EQ(0, mkdir(each.c_str(), each == own ? 0700 : 0755));
+    std::filesystem::copy(ToUtf8(folder_ / kFile), each + "/town.gpkg");
+    Store::Open(each + "/town.gpkg")->Run("CREATE TABLE " + QuoteName(each) + " (a)");
+  }
+  std::atomic<bool> is_done = false;
+  std::thread exchange([&] {
+    while (!is_done) {
+      renameat2(AT_FDCWD, theirs.c_str(), AT_FDCWD, own.c_str(), RENAME_EXCHANGE);
+    }
+  });
+  int private_ones = 0;
+  const OnBehalfOf colleague(AskWhoNames(by));
+  for (int i = 0; i < 3000; ++i) {
+    Guard([&] {
+      const std::shared_ptr<Store> store = Store::Open(own + "/town.gpkg");
+      private_ones += store->Prepare("SELECT 1 FROM sqlite_schema WHERE name = ?1", own).Step();
+    });
+  }
+  is_done = true;
+  exchange.join();
+  EXPECT_EQ(0, private_ones);
 }
 
 // What the user takes for a new file of his own may be one that somebody else has put there, to read it.
