@@ -344,7 +344,7 @@ ComPtr<IPropertySet> Configuration::MergeMethodProperties() {
           ? LE::MergeProperties(settings_.definition.Get(), settings_.locator.Get())
           : NewPropertySet();
   // Methods get no other default value.
-  const CachedProperty<int32_t>& spelling = settings_.spelling_sensitivity;
+  const LE::Setting<int32_t>& spelling = settings_.spelling_sensitivity;
   Variant value;
   if (Failed(merged->GetProperty(spelling.Name().c_str(), value.Out()))) {
     Check(merged->SetProperty(spelling.Name().c_str(), Variant(spelling.Get())));

@@ -290,23 +290,8 @@ const char16_t* NameInDefinition(const LocatorSetting& setting) {
 }
 
 // As the definition stores it: a unit by its name.
-Variant ReadStored(const CachedPropertySet& definition, const LocatorSetting& setting) {
-  const char16_t* const name = NameInDefinition(setting);
-  if (const CachedPropertyBase* known = definition.Find(name)) return known->Value();
-  const auto read = [&](auto reader, auto value) {
-    reader(definition.Get(), name, &value, {});
-    return Variant(value);
-  };
-  switch (setting.values.kind) {
-    case LocatorSetting::kNumber:
-      return read(GetPropertyAsLong, int32_t{0});
-    case LocatorSetting::kDistance:
-      return read(GetPropertyAsDouble, 0.0);
-    case LocatorSetting::kFlag:
-      return read(GetPropertyAsBool, false);
-    default:
-      return read(GetPropertyAsString, String());
-  }
+Variant ReadStored(const LE::LocatorSettings& settings, const LocatorSetting& setting) {
+  return settings.definition.Find(NameInDefinition(setting))->Value();
 }
 
 }  // namespace
@@ -320,7 +305,7 @@ HRESULT OrimundLocatorBase::ReadSetting(const LocatorSetting& setting, Variant* 
   if (&setting == &settings::kIntersectionConnectors && !all.supports_intersections.Get()) {
     return E_UNEXPECTED;
   }
-  Variant value = ReadStored(all.definition, setting);
+  Variant value = ReadStored(all, setting);
   if (setting.values.kind == LocatorSetting::kUnits) {
     DistanceUnit unit;
     UnitsFromName(ViewOfText(value.Get().bstrVal), &unit);
@@ -339,9 +324,9 @@ HRESULT OrimundLocatorBase::WriteSetting(const LocatorSetting& setting, const Va
   if (value.Kind() == VT_BSTR && !value.Get().bstrVal) return E_INVALIDARG;
   const Turn turn(lock_);
   Check(EnsureInitialized(/*prepare=*/false));
-  CachedPropertySet& definition = definition_->settings().definition;
+  LE::LocatorSettings& all = definition_->settings();
   const char16_t* const name = NameInDefinition(setting);
-  const Variant stored = ReadStored(definition, setting);
+  const Variant stored = ReadStored(all, setting);
   Variant wanted = value;
   if (setting.values.kind == LocatorSetting::kUnits) {
     wanted = Variant(NameOfUnits(static_cast<DistanceUnit>(value.Get().lVal)));
@@ -349,9 +334,9 @@ HRESULT OrimundLocatorBase::WriteSetting(const LocatorSetting& setting, const Va
     wanted = Variant(static_cast<double>(value.Get().lVal));
   }
   Variant old;
-  if (Failed(definition.Get()->GetProperty(name, old.Out())) || !(stored == wanted)) {
+  if (Failed(all.definition.Get()->GetProperty(name, old.Out())) || !(stored == wanted)) {
     Check(PrepareChange());
-    Check(definition.SetProperty(name, wanted));
+    Check(all.definition.SetProperty(name, wanted));
     CountSettingChange();
   }
   // The definition of a style is its template's. A locator that is made from it gets what hosts

@@ -271,19 +271,19 @@ TEST(Configuration, TellsOnlyForeignMethodsOfANewSearchDistance) {
   ComPtr<IPluginMethod> foreign, ours;
   ASSERT_EQ(definition->CreatePluginMethod(u"echo", nullptr, foreign.Out()), S_OK);
   ASSERT_EQ(definition->CreatePluginMethod(u"ours", counter.Get(), ours.Out()), S_OK);
-  LE::LocatorSettings& settings = definition->settings();
-  const auto configured_after = [&](const HRESULT set) {
+  LE::TrackedProperties& properties = definition->settings().definition;
+  const auto configured_after = [&](const char16_t* name, double value) {
     counter->configured = 0;
-    EXPECT_EQ(set, S_OK);
+    EXPECT_EQ(properties.SetProperty(name, Variant(value)), S_OK);
     EXPECT_EQ(definition->Prepare(), S_OK);
     return counter->configured;
   };
-  EXPECT_EQ(configured_after(settings.search_distance.Set(70)), 0);
+  EXPECT_EQ(configured_after(u"SearchDistance", 70), 0);
   EXPECT_EQ(Ask(foreign.Get(), u"SearchDistance"), u"70");
-  settings.search_distance.Set(80);
-  EXPECT_EQ(configured_after(settings.side_offset.Set(7)), 1);
+  properties.SetProperty(u"SearchDistance", Variant(80.0));
+  EXPECT_EQ(configured_after(u"SideOffset", 7), 1);
   EXPECT_EQ(Ask(foreign.Get(), u"SearchDistance"), u"80");
-  EXPECT_EQ(configured_after(settings.search_distance.Set(90)), 0);
+  EXPECT_EQ(configured_after(u"SearchDistance", 90), 0);
 }
 
 TEST(Configuration, ReadsSettingsWithTheirDefaults) {

@@ -147,7 +147,8 @@ TEST_F(OrimundLocatorBaseTest, HasTheseSettings) {
     EXPECT_EQ(number, read);
   }
   EXPECT_EQ(locator_->SetIntersectionConnectors(nullptr), E_INVALIDARG);
-  locator_->Definition().settings().supports_intersections.Set(false);
+  locator_->Definition().settings().definition.SetProperty(u"supportsIntersections",
+                                                           Variant(false));
   EXPECT_EQ(locator_->GetIntersectionConnectors(text.Out()), E_UNEXPECTED);
   EXPECT_EQ(locator_->GetWriteStandardizedAddressField(&flag), E_NOTIMPL);
 }
