@@ -189,63 +189,62 @@ StringArray MakeNames(const StringArray& names, bool is_joined, ISqlSyntax* synt
 
 }  // namespace
 
-HRESULT DataSource::CreateQuery(const String& base_folder, IQuery** out, StringArray* refs) const {
-  return GuardOut(out, [&] {
-    refs->clear();
-    for (const SchemaField& field : schema_->fields) {
-      if (std::any_of(queries_.begin(), queries_.end(), [&](const QueryDef& query) {
-            return FindByName(query.fields, &QueryField::ref, field.name) != nullptr;
-          })) {
-        refs->push_back(field.name);
-      }
+std::unique_ptr<ConversionRow> DataSource::CreateRow(const String& base_folder) const {
+  StringArray refs;
+  for (const SchemaField& field : schema_->fields) {
+    if (std::any_of(queries_.begin(), queries_.end(), [&](const QueryDef& query) {
+          return FindByName(query.fields, &QueryField::ref, field.name) != nullptr;
+        })) {
+      refs.push_back(field.name);
     }
-    ComPtr<IWorkspace> workspace;
-    SetErrorInfo(nullptr);
-    if (const HRESULT hr = OpenWorkspace(base_folder, workspace.Out()); Failed(hr)) {
-      ComPtr<IWorkspaceName> name;
-      BString path;
-      if (Succeeded(CreateWorkspaceName(base_folder, name.Out()))) name->GetPath(path.Out());
-      const String why = TakeErrorText();
-      Refuse(nullptr,
-             u"the reference data " + path.Str() + u" cannot be opened" +
-                 (why.empty() ? why : u": " + String(TrimRight(why, u"."))),
-             hr);
-    }
-    const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();
-    if (!syntax) return E_NOINTERFACE;
-    const String dbms = GetDbmsKind(workspace.Get());
+  }
+  ComPtr<IWorkspace> workspace;
+  SetErrorInfo(nullptr);
+  if (const HRESULT hr = OpenWorkspace(base_folder, workspace.Out()); Failed(hr)) {
+    ComPtr<IWorkspaceName> name;
+    BString path;
+    if (Succeeded(CreateWorkspaceName(base_folder, name.Out()))) name->GetPath(path.Out());
+    const String why = TakeErrorText();
+    Refuse(nullptr,
+           u"the reference data " + path.Str() + u" cannot be opened" +
+               (why.empty() ? why : u": " + String(TrimRight(why, u"."))),
+           hr);
+  }
+  const ComPtr<ISqlSyntax> syntax = workspace.As<ISqlSyntax>();
+  if (!syntax) throw StatusError{E_NOINTERFACE};
+  const String dbms = GetDbmsKind(workspace.Get());
 
-    auto all = MakeObject<MultiQuery>();
-    for (const QueryDef& definition : queries_) {
-      auto get_text = [&](const SelectionClause& clause) {
-        String text;
-        Check(clause.GetText(dbms, definition.fields, syntax.Get(), &text));
-        return text;
-      };
-      const String join = get_text(definition.join_clause);
-      const bool is_joined = definition.tables.size() != 1;
-      if (is_joined == join.empty()) {
-        Refuse(nullptr, is_joined ? u"a query of several tables has no join_clause"
-                                  : u"a query of one table has a join_clause");
-      }
-      StringArray columns;
-      std::vector<int32_t> places;
-      for (const String& ref : *refs) {
-        const QueryField* field = FindByName(definition.fields, &QueryField::ref, ref);
-        const bool is_there = field && field->IsMapped();
-        places.push_back(is_there ? static_cast<int32_t>(columns.size()) : -1);
-        if (is_there) columns.push_back(field->column);
-      }
-      auto query = MakeObject<GDBQuery>(GDBQuery::Definition{
-          workspace, MakeNames(definition.tables, is_joined, syntax.Get()),
-          MakeNames(columns, is_joined, syntax.Get()),
-          AndConditions(AndConditions(join, get_text(definition.selection_clause)),
-                        get_text(schema_->selection_clause))});
-      Check(query->Execute(nullptr, nullptr));
-      all->Add(std::move(query), std::move(places));
+  auto row = std::make_unique<MultiQuery>();
+  for (const QueryDef& definition : queries_) {
+    auto get_text = [&](const SelectionClause& clause) {
+      String text;
+      Check(clause.GetText(dbms, definition.fields, syntax.Get(), &text));
+      return text;
+    };
+    const String join = get_text(definition.join_clause);
+    const bool is_joined = definition.tables.size() != 1;
+    if (is_joined == join.empty()) {
+      Refuse(nullptr, is_joined ? u"a query of several tables has no join_clause"
+                                : u"a query of one table has a join_clause");
     }
-    return all.CopyTo<IQuery>(out);
-  });
+    StringArray columns;
+    std::vector<int32_t> places;
+    for (const String& ref : refs) {
+      const QueryField* field = FindByName(definition.fields, &QueryField::ref, ref);
+      const bool is_there = field && field->IsMapped();
+      places.push_back(is_there ? static_cast<int32_t>(columns.size()) : -1);
+      if (is_there) columns.push_back(field->column);
+    }
+    auto query = MakeObject<GDBQuery>(GDBQuery::Definition{
+        workspace, MakeNames(definition.tables, is_joined, syntax.Get()),
+        MakeNames(columns, is_joined, syntax.Get()),
+        AndConditions(AndConditions(join, get_text(definition.selection_clause)),
+                      get_text(schema_->selection_clause))});
+    Check(query->Execute(nullptr, nullptr));
+    row->Add(std::move(query), std::move(places));
+  }
+  row->AddValues(refs);
+  return row;
 }
 
 HRESULT DataSource::CreateFieldQuery(const String& column, IQuery** out, BSTR* table,

@@ -17,6 +17,7 @@
 #ifndef ENGINE_DEFINITION_DATA_SOURCE_H_
 #define ENGINE_DEFINITION_DATA_SOURCE_H_
 
+#include <memory>
 #include <vector>
 
 #include "module/workspaces/workspace_properties.h"
@@ -34,6 +35,7 @@ struct IXMLDOMNode;
 
 namespace LE {
 
+class ConversionRow;
 class MappingSchema;
 
 // A field of a query: the name in the mapping schema and that in the database.
@@ -94,10 +96,9 @@ class DataSource {
   const std::vector<QueryDef>& queries() const { return queries_; }
   StringArray ListUnmapped() const;  // fields that the queries name and no table holds
 
-  // All records of all queries, those of the first one first. Its fields are those of the schema
-  // that some query has, by their places in `refs`; a query that lacks one gives empty values.
-  // The workspace's path is relative to the base folder.
-  HRESULT CreateQuery(const String& base_folder, IQuery** out, StringArray* refs) const;
+  // All records of all queries, those of the first one first, with the fields of the schema that some
+  // query has. The workspace's path is relative to the base folder. Throws a StatusError.
+  std::unique_ptr<ConversionRow> CreateRow(const String& base_folder) const;
   // One column and the identifiers of its table.
   HRESULT CreateFieldQuery(const String& column, IQuery** out, BSTR* table, BSTR* identifier) const;
   HRESULT CreateWorkspaceName(const String& base_folder, IWorkspaceName** out) const;

@@ -1,5 +1,6 @@
 #include "engine/definition/gdb_query.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <optional>
@@ -222,6 +223,12 @@ bool HaveOneText(ISpatialReference* first, ISpatialReference* second) {
 
 }  // namespace
 
+class MultiQuery::ColumnValue final : public Value {
+ public:
+  Variant* value() { return &value_; }
+  std::unique_ptr<Value> Clone() const override { return nullptr; }  // it belongs to its row
+};
+
 void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
   bool is_projected = false;
   if (!parts_.empty()) {
@@ -229,6 +236,22 @@ void MultiQuery::Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns) {
     is_projected = first && own && !HaveOneText(first.Get(), own.Get());
   }
   parts_.push_back({std::move(query), std::move(columns), is_projected});
+}
+
+void MultiQuery::AddValues(const StringArray& names) {
+  for (size_t i = 0; i < names.size(); ++i) {
+    auto value = std::make_unique<ColumnValue>();
+    value->SetName(names[i]);
+    const auto part =
+        std::ranges::find_if(parts_, [&](const Part& each) { return each.columns[i] >= 0; });
+    if (part != parts_.end()) {
+      BString type;
+      Check(part->query->GetFieldTypeName(part->columns[i], type.Out()));
+      value->SetType(type.Str());
+    }
+    columns_.push_back(value.get());
+    AddOwned(std::move(value));
+  }
 }
 
 ComPtr<IGeometry> MultiQuery::Project(IGeometry* shape) const {
@@ -249,10 +272,12 @@ HRESULT MultiQuery::Execute(const char16_t* condition, IRealRecordsProgressor* p
   });
 }
 
-HRESULT MultiQuery::NextRecord() {
+HRESULT MultiQuery::Next() {
   while (current_ < parts_.size()) {
     GDBQuery& query = *parts_[current_].query;
-    if (HRESULT hr = query.NextRecord(); hr != S_FALSE) return hr;
+    const HRESULT hr = query.NextRecord();
+    if (hr == S_OK) return Guard([&] { ReadRecord(parts_[current_]); });
+    if (hr != S_FALSE) return hr;
     if (++current_ == parts_.size()) break;
     GDBQuery& next = *parts_[current_].query;
     if (HRESULT hr = next.Execute(condition_.c_str(), progressor_.Get()); Failed(hr)) return hr;
@@ -261,55 +286,19 @@ HRESULT MultiQuery::NextRecord() {
   return S_FALSE;
 }
 
-HRESULT MultiQuery::GetFieldCount(int32_t* out) {
-  return HandOut(parts_.empty() ? 0 : static_cast<int32_t>(parts_[0].columns.size()), out);
-}
-
-HRESULT MultiQuery::Locate(int32_t field, int32_t* out) const {
-  if (current_ >= parts_.size()) return E_UNEXPECTED;
-  const std::vector<int32_t>& columns = parts_[current_].columns;
-  if (field < 0 || static_cast<size_t>(field) >= columns.size()) return E_FAIL;
-  *out = columns[field];
-  return S_OK;
-}
-
-HRESULT MultiQuery::GetValue(int32_t field, VARIANT* out) {
-  if (!out) return E_POINTER;
-  int32_t column = 0;
-  if (HRESULT hr = Locate(field, &column); Failed(hr)) return hr;
-  if (column < 0) {
-    VariantClear(out);
-    return S_OK;
+void MultiQuery::ReadRecord(const Part& part) {
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    Variant* const value = columns_[i]->value();
+    if (part.columns[i] < 0) {
+      *value = {};
+      continue;
+    }
+    Check(part.query->GetValue(part.columns[i], value->Out()));
+    if (!part.is_projected || value->Kind() != VT_UNKNOWN) continue;
+    if (const auto shape = QueryFor<IGeometry>(value->Get().punkVal)) {
+      *value = Variant(Project(shape.Get()));
+    }
   }
-  const Part& part = parts_[current_];
-  if (HRESULT hr = part.query->GetValue(column, out); Failed(hr) || !part.is_projected) return hr;
-  return Guard([&] {
-    const ComPtr<IGeometry> shape =
-        out->vt == VT_UNKNOWN ? QueryFor<IGeometry>(out->punkVal) : nullptr;
-    if (!shape) return;
-    Variant projected(Project(shape.Get()));
-    VariantClear(out);
-    *out = projected.Detach();
-  });
-}
-
-HRESULT MultiQuery::GetFieldName(int32_t field, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  int32_t column = 0;
-  if (HRESULT hr = Locate(field, &column); Failed(hr)) return hr;
-  return column < 0 ? S_OK : parts_[current_].query->GetFieldName(column, out);
-}
-
-HRESULT MultiQuery::GetFieldTypeName(int32_t field, BSTR* out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (parts_.empty()) return E_UNEXPECTED;
-  if (field < 0 || static_cast<size_t>(field) >= parts_[0].columns.size()) return E_FAIL;
-  for (const Part& part : parts_) {
-    if (part.columns[field] >= 0) return part.query->GetFieldTypeName(part.columns[field], out);
-  }
-  return HandOut(u"string", out);
 }
 
 HRESULT MultiQuery::GetCoordref(ICoordref** out) {

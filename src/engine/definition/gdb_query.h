@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "engine/definition/value.h"
 #include "interfaces/engine/definition/progress_indicator.h"
 #include "interfaces/engine/definition/query.h"
 #include "platform/com/com_object.h"
@@ -71,39 +72,36 @@ class GDBQuery final : public ComObject<IQuery> {
   ComPtr<IEnvelope> extent_;  // of the table whose shapes are read; may be null
 };
 
-// Each query has its own columns: those of the whole are given by their places in each, -1 for one
-// that a query lacks, whose values are then empty. Shapes come in the coordinate system of the first
-// query.
-class MultiQuery final : public ComObject<IQuery> {
+// The records of several queries as one row of values. Each query has its own columns: those of the
+// row are given by their places in each, -1 for one that a query lacks, whose values are then empty.
+// Shapes come in the coordinate system of the first query.
+class MultiQuery final : public ConversionRow {
  public:
   // The query must have been executed, and is not executed again.
   void Add(ComPtr<GDBQuery> query, std::vector<int32_t> columns);
+  // The values of the row, once all queries are there. Each has the type of the first query that
+  // has its column.
+  void AddValues(const StringArray& names);
 
-  HRESULT NextRecord() override;
-  HRESULT GetFieldCount(int32_t* out) override;
-  HRESULT GetValue(int32_t field, VARIANT* out) override;
-  HRESULT GetFieldName(int32_t field, BSTR* out) override;
-  // Of the first query that has the field.
-  HRESULT GetFieldTypeName(int32_t field, BSTR* out) override;
+  HRESULT Next() override;
   HRESULT Execute(const char16_t* condition, IRealRecordsProgressor* progressor) override;
   HRESULT GetCoordref(ICoordref** out) override;  // of the first query
   HRESULT GetExtent(ShapeExtent* out) override;   // of all
-  HRESULT GetMemoryUsage(uint32_t*, uint32_t*, uint32_t*) override { return E_NOTIMPL; }
-  HRESULT SetMemoryBudget(uint32_t) override { return E_NOTIMPL; }
 
  private:
+  class ColumnValue;
   struct Part {
     ComPtr<GDBQuery> query;
     std::vector<int32_t> columns;
     bool is_projected;  // it has another coordinate system than the first one
   };
+  void ReadRecord(const Part& part);
   // A copy in the first query's system, empty where that has no such place.
   ComPtr<IGeometry> Project(IGeometry* shape) const;
   HRESULT GetProjectedExtent(const Part& part, ShapeExtent* out) const;
-  // Where a column is in the current query; -1: not there.
-  HRESULT Locate(int32_t field, int32_t* out) const;
 
   std::vector<Part> parts_;
+  std::vector<ColumnValue*> columns_;
   size_t current_ = 0;
   String condition_;
   ComPtr<IRealRecordsProgressor> progressor_;

@@ -41,18 +41,7 @@ std::vector<FieldEntry> ListFields(const MappingSchema* first) {
 std::unique_ptr<ConversionRow> CreateReferenceRow(const DataSource& source,
                                                   IConfiguration* definition,
                                                   const String& base_folder) {
-  ComPtr<IQuery> query;
-  StringArray refs;
-  Check(source.CreateQuery(base_folder, query.Out(), &refs));
-  std::unique_ptr<ConversionRow> row = std::make_unique<QueryRow>(query.Get());
-  for (size_t i = 0; i < refs.size(); ++i) {
-    const int32_t field = static_cast<int32_t>(i);
-    BString type;
-    Check(query->GetFieldTypeName(field, type.Out()));
-    Value* value = row->AddOwned(std::make_unique<QueryValue>(query.Get(), field));
-    value->SetName(refs[i]);
-    value->SetType(type.Str());
-  }
+  std::unique_ptr<ConversionRow> row = source.CreateRow(base_folder);
   const MappingSchema* schema = source.schema();
   for (; schema; schema = schema->base()) {
     row = std::make_unique<MappingSchema::OneToMultipleRow>(*schema, definition, std::move(row));

@@ -74,8 +74,6 @@ HRESULT MethodValue::Refresh() {
   return call_.Execute(nullptr, value_.Out());
 }
 
-HRESULT QueryValue::Refresh() { return query_->GetValue(field_, value_.Out()); }
-
 // ---- Rows --------------------------------------------------------------------------------------
 
 HRESULT ConversionRow::Next() { return source_ ? source_->Next() : S_FALSE; }
@@ -104,19 +102,6 @@ Value* ConversionRow::FindField(std::u16string_view name) const {
 Value* ConversionRow::AddOwned(std::unique_ptr<Value> value) {
   values_.push_back(value.get());
   return owned_.emplace_back(std::move(value)).get();
-}
-
-HRESULT QueryRow::Next() {
-  const HRESULT hr = query_->NextRecord();
-  if (hr != S_OK) return hr;
-  for (Value* value : values()) {
-    if (HRESULT refreshed = value->Refresh(); Failed(refreshed)) return refreshed;
-  }
-  return S_OK;
-}
-
-HRESULT QueryRow::Execute(const char16_t* condition, IRealRecordsProgressor* progressor) {
-  return query_->Execute(condition, progressor);
 }
 
 }  // namespace LE

@@ -13,8 +13,8 @@
 //
 // A row may draw its records from another one. What reads the reference data is a chain of them:
 //
-//   QueryRow ──> OneToMultipleRow ──> OneToMultipleRow ──> TransformedRDQuery, an IQuery again
-//   the tables   of "two_sides"       of "one_side"
+//   MultiQuery ──> OneToMultipleRow ──> OneToMultipleRow ──> TransformedRDQuery, an IQuery
+//   the tables     of "two_sides"       of "one_side"
 //
 // Reading and binding throw a StatusError, the rest returns status codes. The values of a candidate
 // are another family (virtual_value.h).
@@ -106,18 +106,6 @@ class MethodValue final : public Value {
   PluginCall<Value> call_;
 };
 
-// A field of a query's current record.
-class QueryValue final : public Value {
- public:
-  QueryValue(IQuery* query, int32_t field) : query_(query), field_(field) {}
-  HRESULT Refresh() override;
-  std::unique_ptr<Value> Clone() const override { return std::make_unique<QueryValue>(*this); }
-
- private:
-  ComPtr<IQuery> query_;
-  int32_t field_;
-};
-
 // ---- Rows --------------------------------------------------------------------------------------
 
 class ConversionRow {
@@ -148,19 +136,6 @@ class ConversionRow {
  private:
   std::vector<Value*> values_;
   std::vector<std::unique_ptr<Value>> owned_;
-};
-
-// The records of a query. Its values are refreshed for each record.
-class QueryRow final : public ConversionRow {
- public:
-  explicit QueryRow(IQuery* query) : query_(query) {}
-  HRESULT Next() override;
-  HRESULT Execute(const char16_t* condition, IRealRecordsProgressor* progressor) override;
-  HRESULT GetCoordref(ICoordref** out) override { return query_->GetCoordref(out); }
-  HRESULT GetExtent(ShapeExtent* out) override { return query_->GetExtent(out); }
-
- private:
-  ComPtr<IQuery> query_;
 };
 
 }  // namespace LE
