@@ -151,7 +151,7 @@ int32_t AddressMatcher::FindAddresses(const AddressParts& request, const double*
                                       std::vector<EngineMatch>* matches) {
   const auto streets = FindStreets(request);
   if (!streets) return LE_NO_MATCH;
-  RowScorer scorer(settings_, table_, request, streets.get(), index_, &spelling_, &houses_);
+  RowScorer scorer(settings_, table_, request, streets.get(), index_, &spelling_);
   Choice choice(*this, extent, matches);
   RankedRows ranked(*streets, &scorer, choice.least());
   // Two rows tell the best one and whether another is as good. More are needed where rows have no
@@ -181,7 +181,7 @@ AddressMatcher::CrossedStreet AddressMatcher::FindEnds(const AddressParts& reque
   CrossedStreet street{FindStreets(request), nullptr, {}};
   if (!street.rows) return street;
   street.scorer = std::make_unique<RowScorer>(settings_, table_, request, street.rows.get(), index_,
-                                              &spelling_, &houses_);
+                                              &spelling_);
   for (const auto& [row, place] : street.rows->GetEnds(table_)) {
     if (!street.scorer->IsAlike(row)) continue;
     bool is_exact;

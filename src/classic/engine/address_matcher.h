@@ -94,7 +94,6 @@ class AddressMatcher {
   SoundAlikesCache* const streets_;
   double side_offset_;  // in units of the map
   SpellingComparer spelling_;
-  HouseMatcher houses_;
 };
 
 }  // namespace Vrel

@@ -46,14 +46,13 @@ AddressParts PlainParts(const AddressParts& request) {
 
 RowScorer::RowScorer(const EngineSettings& settings, const ReferenceTable& table,
                      const AddressParts& request, const SoundAlikes* rows, StreetIndex* index,
-                     SpellingComparer* spelling, HouseMatcher* houses)
+                     SpellingComparer* spelling)
     : settings_(settings),
       table_(table),
       request_(PlainParts(request)),
       rows_(rows),
       index_(index),
       spelling_(spelling),
-      houses_(houses),
       key_(table.key_part()),
       spellings_(SpellingsOf(request_)),
       has_number_(std::ranges::any_of(request[kStreetName], IsDigit)),
@@ -99,7 +98,9 @@ double RowScorer::Compare(size_t part, uint32_t text, bool estimates) {
 const HouseFit& RowScorer::FitHouse(uint32_t from, uint32_t to) {
   const auto [found, is_new] = house_fits_.try_emplace(uint64_t{from} << 32 | to);
   if (is_new) {
-    found->second = houses_->Match(request_[kHouse], rows_->Text(from), rows_->Text(to));
+    HouseNumber house(request_[kHouse]), first(rows_->Text(from)), last(rows_->Text(to));
+    found->second = houses_->Fit(&house, &first, &last);
+    found->second.score = std::max(0.0, found->second.score);
   }
   return found->second;
 }

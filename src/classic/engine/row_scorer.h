@@ -1,6 +1,6 @@
 // What the rows of a name are worth for one address.
 //
-//   RowScorer scorer(settings, table, request, rows, index, &spelling, &houses);
+//   RowScorer scorer(settings, table, request, rows, index, &spelling);
 //   if (scorer.IsAlike(row)) … scorer.Score(row, nullptr) …
 //
 // A score is the weighted mean over the parts that the address gives. A street of the same name in
@@ -13,8 +13,8 @@
 #define CLASSIC_ENGINE_ROW_SCORER_H_
 
 #include "classic/engine/engine_fields.h"
-#include "classic/engine/house_matcher.h"
 #include "classic/engine/sound_alikes.h"
+#include "engine/plugins/match_house_to_range.h"
 #include "engine/plugins/spelling_comparer.h"
 
 namespace Vrel {
@@ -24,7 +24,7 @@ class RowScorer {
   // All of them stay with the caller.
   RowScorer(const EngineSettings& settings, const ReferenceTable& table,
             const AddressParts& request, const SoundAlikes* rows, StreetIndex* index,
-            SpellingComparer* spelling, HouseMatcher* houses);
+            SpellingComparer* spelling);
 
   // Whether the name is spelled like that of the address. The following need it.
   bool IsAlike(size_t row) { return SpellingOf(row) * 100 >= settings_.spelling_sensitivity; }
@@ -83,7 +83,7 @@ class RowScorer {
   const SoundAlikes* const rows_;
   StreetIndex* const index_;
   SpellingComparer* const spelling_;
-  HouseMatcher* const houses_;
+  const ComPtr<MatchHouseToRange> houses_ = MakeObject<MatchHouseToRange>();
   const size_t key_;
   const StringArray spellings_;                     // of the name
   const bool has_number_;                           // in the name

@@ -98,46 +98,54 @@ void MatchHouseToRange::Run(const PluginArguments& arguments, IPropertySet* resu
       to(arguments.ViewText(2, &copy));
   const std::u16string_view parity =
       arguments.count() > 3 ? arguments.ViewText(3, &copy) : std::u16string_view();
+  const HouseFit fit = Fit(&house, &from, &to, parity);
+  *out = fit.score;
+  if (results) {
+    results->SetProperty(u"Pct_along", Variant(fit.position * 100));
+    results->SetProperty(u"House", Variant(fit.house));
+    if (fit.is_nearest) results->SetProperty(u"Nearest", Variant(u"yes"));
+  }
+}
 
+HouseFit MatchHouseToRange::Fit(HouseNumber* house, HouseNumber* from, HouseNumber* to,
+                                std::u16string_view parity) {
   double worth = 1;
   bool is_around = false;
-  if (settings_.knows_other_forms && AddHyphen(from.text(), &house)) worth = kWithoutHyphen;
+  if (settings_.knows_other_forms && AddHyphen(from->text(), house)) worth = kWithoutHyphen;
   Match match;
-  const bool is_from = LE::IsSameName(house.text(), from.text());
-  const bool is_to = LE::IsSameName(house.text(), to.text());
+  const bool is_from = LE::IsSameName(house->text(), from->text());
+  const bool is_to = LE::IsSameName(house->text(), to->text());
   if (is_from || is_to) {
-    match = {is_from && is_to ? 0.5 : is_from ? 0.0 : 1.0, 1, String((is_from ? from : to).text())};
+    match = {is_from && is_to ? 0.5
+             : is_from        ? 0.0
+                              : 1.0,
+             1, String((is_from ? from : to)->text())};
   } else {
-    MatchText(&house, &from, &to, parity, &match);
-    const bool has_more = from.group_count() + 1 < house.group_count();
-    is_around = has_more && house.Value(2) == 0;
+    MatchText(house, from, to, parity, &match);
+    const bool has_more = from->group_count() + 1 < house->group_count();
+    is_around = has_more && house->Value(2) == 0;
     // Neighbours of 12-34 have two numbers, too.
-    const bool is_pair = has_more && !is_around && house.text().find(u'-') != house.text().npos;
+    const bool is_pair = has_more && !is_around && house->text().find(u'-') != house->text().npos;
     if (settings_.knows_other_forms && is_pair && match.score < 1) match.score = 0;
-    if (settings_.knows_other_forms && from.text() == to.text()) {
-      if (house.group_count() + 1 < from.group_count()) {
+    if (settings_.knows_other_forms && from->text() == to->text()) {
+      if (house->group_count() + 1 < from->group_count()) {
         worth = kBeginning;
-        match.house = from.text();
+        match.house = from->text();
       } else if (has_more) {
         worth = is_around ? kAround : kWithoutFlat;
       }
     }
-    const int32_t first = house.Value(0), second = house.Value(2);
+    const int32_t first = house->Value(0), second = house->Value(2);
     if (settings_.knows_other_forms && is_pair && first < second && first % 2 != second % 2) {
       worth = kRatherFlat;
     }
   }
   // Such a neighbour says no more than which street it is.
   if (settings_.scoring.IsFar(match.score)) match.house.clear();
-  *out = (match.score - std::abs(match.score) * (1 - worth)) * match.factor;
-  if (results) {
-    results->SetProperty(u"Pct_along", Variant(match.position * 100));
-    results->SetProperty(u"House", Variant(match.house));
-    // "3752" is 37-52, but "22" is not 22W365.
-    if (match.score < 1 || worth == kBeginning || is_around) {
-      results->SetProperty(u"Nearest", Variant(u"yes"));
-    }
-  }
+  // "3752" is 37-52, but "22" is not 22W365.
+  const bool is_nearest = match.score < 1 || worth == kBeginning || is_around;
+  return {(match.score - std::abs(match.score) * (1 - worth)) * match.factor, match.position,
+          std::move(match.house), is_nearest};
 }
 
 void MatchHouseToRange::MatchText(HouseNumber* house, HouseNumber* from, HouseNumber* to,

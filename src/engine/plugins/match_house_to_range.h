@@ -33,8 +33,20 @@ struct HouseRangeSettings {
   bool knows_other_forms = false;  // "3752" is also 37-52, and "22" is not quite 22W365
 };
 
+// What a range of numbers is worth for a house.
+struct HouseFit {
+  double score = 0;         // at most 1
+  double position = 0;      // from 0, at the first number, to 1
+  String house;             // the number of the range that it stands for; empty for one that is far
+  bool is_nearest = false;  // a neighbour of it
+};
+
 class MatchHouseToRange : public BasePlugin<IBoundedPluginMethod, INumberScoring> {
  public:
+  // Reads the numbers in as far as it needs them.
+  HouseFit Fit(HouseNumber* house, HouseNumber* from, HouseNumber* to,
+               std::u16string_view parity = {});
+
   // Scores records whose parity follows from the ends of the range.
   HRESULT ScoreNumbers(const char16_t* house, const int32_t* from, const int32_t* to, size_t count,
                        double* out) override;
