@@ -144,14 +144,11 @@ class MatchContext {
   void WriteTimes(IPropertySet* answer) const;
   void WriteLabels(ICandidate* candidate, IPropertySet* answer);
 
-  bool IsRankAscending();
-
   const std::shared_ptr<const OpenedLocator> locator_;
   const ComPtr<IParserQuery> parser_;
   const ComPtr<IQuery> query_;         // the same object
   LE::OutputDefs* outputs_ = nullptr;  // the parser's
   std::optional<ScopedMatchTimer> timer_;
-  std::optional<bool> is_rank_ascending_;
 
   bool match_if_scores_tie_ = true;
   int32_t minimum_match_score_ = 90;

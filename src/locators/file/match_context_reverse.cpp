@@ -39,17 +39,6 @@ MatchContext::ReverseDistances MatchContext::GetReverseDistances() const {
   return {search, tolerance};
 }
 
-bool MatchContext::IsRankAscending() {
-  if (!is_rank_ascending_) {
-    ComPtr<IRankingStrategy> ranking;
-    bool ascending = true;
-    Check(locator_->definition->CreateRankingStrategy(ranking.Out()));
-    if (ranking) Check(ranking->IsRankAscending(&ascending));
-    is_rank_ascending_ = ascending;
-  }
-  return *is_rank_ascending_;
-}
-
 HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& method,
                                      std::u16string_view language, IPropertySet** out) {
   if (!out) return E_POINTER;
@@ -76,7 +65,6 @@ HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& met
     };
     const LanguageRanking languages(language, settings.transliterated_language_code.Get(),
                                     settings.default_language.Get());
-    const double direction = IsRankAscending() ? 1 : -1;
     std::vector<Found> all;
     HRESULT hr = S_OK;
     while ((hr = query_->NextRecord()) == S_OK) {
@@ -88,7 +76,7 @@ HRESULT MatchContext::ReverseGeocode(const double (&place)[2], const String& met
       double rank = 0;
       candidate->GetAuxText(code.Out());
       const bool has_rank = Succeeded(candidate->GetRank(&rank)) && !std::isnan(rank);
-      all.push_back({candidate, languages.Rank(code), has_rank, has_rank ? direction * rank : 0});
+      all.push_back({candidate, languages.Rank(code), has_rank, has_rank ? rank : 0});
     }
     Check(hr);
     if (all.empty()) return kNothingNear;
