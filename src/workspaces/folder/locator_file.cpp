@@ -220,7 +220,7 @@ HRESULT ReadLocatorFile(const String& path, LocatorFileHeader* header, IProperty
   }
   std::string text;
   LocatorFileHeader read;
-  if (!ReadWholeFile(path, &text, kLongestLocatorFile, &read.namer)) {
+  if (!ReadWholeFile(path, &text, kLongestLocatorFile, properties ? &read.namer : nullptr)) {
     return LastError() == kErrorTooLarge ? E_FAIL : HResultFromSystemError(LastError());
   }
   read.name = FileSystemPath(path).GetBaseName();

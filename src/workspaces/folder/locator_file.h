@@ -39,7 +39,7 @@ struct LocatorFileHeader {
   String category;
   String description;
   bool is_style = false;
-  NamedBy namer = {};  // who answers for what it names
+  NamedBy namer = {};  // who answers for what the properties name
 };
 
 // In bytes. A longer file is something else that has the extension, too.
