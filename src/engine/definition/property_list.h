@@ -37,6 +37,10 @@ Variant ReadTypedXmlValue(IXMLDOMNode* element);
 // StatusError for a second one and for an entry without a name; what stands before it is then set.
 void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* target);
 
+// Writes all properties in place of those that the element holds. Objects are left out; a list of one
+// element is written as that element. Throws a StatusError.
+void WritePropertyList(IPropertySet* set, IXMLDOMNode* element);
+
 // A new set with all own properties and the inherited ones that they do not replace. Names differ by more than letter
 // case. Throws a StatusError.
 ComPtr<IPropertySet> MergeProperties(IPropertySet* own, IPropertySet* inherited);

@@ -4,7 +4,6 @@
 #include "locators/base/orimund_locator_base.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
-#include "module/values/properties_xml.h"
 #include "module/values/secrets.h"
 #include "module/values/variants.h"
 #include "module/workspaces/sql_names.h"
@@ -150,7 +149,7 @@ HRESULT OrimundLocatorBase::WriteLocatorSettings(IXMLDOMNode* locator) {
     Check(CopyPropertySet(definition_->settings().definition.Get(), stored.Out()));
     Check(RemovePlaces(stored.Get()));
     Check(EncryptSecrets(stored.Get()));
-    Check(WritePropertiesXml(stored.Get(), element.Get()));
+    LE::WritePropertyList(stored.Get(), element.Get());
     const PathStyle paths(definition_->settings());
     Check(WriteAliasTableXml(locator, paths.folder, paths.relative));
     const ComPtr<IXMLDOMNode> inputs = RequiredChild(locator, u"inputs");

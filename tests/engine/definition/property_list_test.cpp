@@ -1,4 +1,4 @@
-#include "module/values/properties_xml.h"
+#include "engine/definition/property_list.h"
 
 #include "module/values/variants.h"
 #include "platform/data/property_set.h"
@@ -8,7 +8,7 @@ namespace Vrel {
 
 namespace {
 
-TEST(PropertiesXml, HaveTheirTypes) {
+TEST(PropertyList, IsWrittenWithItsTypes) {
   ComPtr<IPropertySet> set = NewPropertySet();
   Variant numbers = Variant::Array(SafeArrayCreateVector(VT_R8, 2));
   static_cast<double*>(SafeArrayAccessData(numbers.Get().parray))[1] = 0.5;
@@ -49,10 +49,16 @@ TEST(PropertiesXml, HaveTheirTypes) {
       "\t\t\t<value type=\"float\">0.5</value>\n</prop_list>\n"
       "\t\t</a>";
   for (int time = 0; time < 2; ++time) {  // writing again adds nothing
-    ASSERT_EQ(WritePropertiesXml(set.Get(), Top(document).Get()), S_OK);
+    LE::WritePropertyList(set.Get(), Top(document).Get());
     EXPECT_EQ(MarkupOf(Top(document).Get()), markup);
   }
-  EXPECT_EQ(WritePropertiesXml(nullptr, Top(document).Get()), E_INVALIDARG);
+  const ComPtr<IPropertySet> read = NewPropertySet();
+  LE::ReadPropertyList(document.Get(), u"a", read.Get());
+  Variant value;
+  read->GetProperty(u"big", value.Out());
+  EXPECT_EQ(value, Variant(int64_t{1} << 40));
+  read->GetProperty(u"two", value.Out());
+  EXPECT_EQ(value, StringArrayToSafeArray({u"a", u""}));
 }
 
 }  // namespace
