@@ -743,7 +743,9 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
     find_limits();
     return run->scorer->IsBelow(least, records, ids[place], place);
   };
+  auto left = static_cast<uint32_t>(ids.size());
   const auto look = [&](size_t place) {  // gives whether others are wanted
+    --left;
     const double least = run->LeastScore();
     if (is_beaten(place, least)) {
       LookAtLimits(run, 1);
@@ -775,7 +777,7 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
       if (place != first && !look(place)) return;
     }
   }
-  LookAtLimits(run, static_cast<uint32_t>(ids.size()));
+  LookAtLimits(run, left);
 }
 
 double RecordSearch::FindLimit(SearchRun* run, IRecordBatch* records, uint32_t first) {
