@@ -389,7 +389,7 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
   std::string authors = old.authors;
   const std::string last = std::to_string(owner) + ',';
   const bool is_his = FileRights(file).status.st_uid == owner;
-  if (!is_his && (',' + authors).find(',' + last) == authors.npos) authors += last;
+  if (!is_his && (',' + authors).find(',' + last) == authors.npos) authors = last + authors;
   if (!authors.empty()) {
     fsetxattr(file, FileRights::kAuthors, authors.data(), authors.size(), 0);
   }

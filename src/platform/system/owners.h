@@ -43,12 +43,14 @@ struct FileRights {
 
   struct stat status = {};
   std::string list;     // an access list as the system stores it, empty where there is none
-  std::string authors;  // such as "1001,1002,": who owned it before others replaced it
+  std::string authors;  // such as "1002,1001,": who owned it before, the last one first
 
  private:
   void Read(auto file, auto get) {
     list = ListOf(file, get);
     authors = ListOf(file, get, kAuthors);
+    constexpr size_t kMost = 256;  // bytes: a colleague may have noted thousands
+    authors.resize(authors.rfind(',', kMost) + 1);
   }
 };
 

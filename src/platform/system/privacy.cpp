@@ -211,8 +211,7 @@ static void AddAuthors(const std::string& file, const FileRights& rights, NamedB
     if (!author.IsTrusted()) *by = std::make_shared<const NamingFile>(author, *by);
   };
   add();
-  constexpr size_t kLongest = 256;  // a colleague may note thousands
-  const String others = ToWide(rights.authors.substr(0, kLongest));
+  const String others = ToWide(rights.authors);
   for (const String& each : DelimitedList(others, u",", /*trim=*/false, /*drop_empty=*/true)) {
     author.owner = ToNumber<uint32_t>(std::u16string_view(each));
     add();

@@ -299,14 +299,20 @@ TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
 // Who saves a colleague's file anew has not chosen what it names. Only root can leave it to him.
 TEST_F(Privacy, WhoeverHasWrittenAFileAnswersForItAlsoWhenOthersSaveIt) {
   ASSERT_EQ(0, chmod(folder.Native().c_str(), 0777));
-  const std::string by = Write("by", kOther, 0, 0666), closed = Write("closed", 1234, 0, 0600);
-  EXPECT_EQ(1, InChild(false, [&] {
-              if (setgid(1234) != 0 || setuid(1234) != 0) return 99;
-              const bool is_saved =
-                  WriteWholeFile(ToWide(by), "x") && WriteWholeFile(ToWide(by), "y");
-              return is_saved && !MayBeNamedIn(closed, by) ? 1 : 0;
-            }));
-  EXPECT_EQ(std::to_string(kOther) + ',', FileRights(by).authors);
+  const std::string closed = Write("closed", 1234, 0, 0600);
+  for (const int count : {0, 1900}) {
+    const std::string by = Write("by", kOther, 0, 0666);
+    std::string others;  // that he has noted himself, to leave no room
+    for (int i = 0; i < count; ++i) others += "0,";
+    setxattr(by.c_str(), FileRights::kAuthors, others.data(), others.size(), 0);
+    EXPECT_EQ(1, InChild(false, [&] {
+                if (setgid(1234) != 0 || setuid(1234) != 0) return 99;
+                const bool is_saved =
+                    WriteWholeFile(ToWide(by), "x") && WriteWholeFile(ToWide(by), "y");
+                return is_saved && !MayBeNamedIn(closed, by) ? 1 : 0;
+              }));
+    EXPECT_TRUE(FileRights(by).authors.starts_with(std::to_string(kOther) + ','));
+  }
 }
 
 // His code runs here in any case. A service often runs as another account than the one that installs it.
