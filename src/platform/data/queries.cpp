@@ -91,7 +91,7 @@ HRESULT CQueryDefinition::Evaluate(ICursor** out) {
       std::string alias = QuoteName(std::to_string(tables.size()));
       from += from.empty() ? " FROM " : ", ";
       if (!in_one_file) {
-        source->Run("ATTACH ?1 AS " + alias, sqlite3_db_filename(table->store().db(), "main"));
+        source->Attach(table->store(), std::to_string(tables.size()));
         from += alias + ".";
       }
       from += named.info->quoted + " AS " + alias;

@@ -144,14 +144,16 @@ HRESULT FailAsReplaced(const std::string& file) {
   return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
 }
 
-FileRights RightsOfOpened(sqlite3* db) {
-  const std::string file = sqlite3_db_filename(db, "main");
+FileRights RightsOfOpened(sqlite3* db, const char* name) {
+  const std::string file = sqlite3_db_filename(db, name);
   const FileRights opened(file);
   // Somebody may exchange it between two questions and back, but not each time.
   for (int times = 0; times < 20; ++times) {
     int is_replaced = 0;
-    sqlite3_file_control(db, "main", SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    if (is_replaced || !FileRights(file).IsOfOneFile(opened)) {
+    sqlite3_file_control(db, name, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+    struct stat now = {};
+    lstat(file.c_str(), &now);
+    if (is_replaced || !opened.IsOfOneFile(now)) {
       throw StatusError{FailAsReplaced(file)};
     }
   }

@@ -32,9 +32,9 @@ struct SqliteError : StatusError {
 
 // For a file in whose place there is another one by now. Leaves a sentence.
 HRESULT FailAsReplaced(const std::string& file);
-// The rights of the file that is open. SQLite tells only whether it still has its name.
+// The rights of the file that is open, or attached by that name. SQLite tells only whether it still has its own name.
 struct FileRights;
-FileRights RightsOfOpened(sqlite3* db);
+FileRights RightsOfOpened(sqlite3* db, const char* name = "main");
 
 // A name as SQL: "My ""Streets""".
 std::string QuoteName(std::string_view name);

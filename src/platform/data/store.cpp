@@ -132,6 +132,14 @@ std::shared_ptr<Store> Store::OpenTemporary() {
   return store;
 }
 
+void Store::Attach(const Store& other, const std::string& name) {
+  const std::string file = sqlite3_db_filename(other.db_, "main");
+  Run("ATTACH ?1 AS " + QuoteName(name), file);
+  const FileRights attached = RightsOfOpened(db_, name.c_str());
+  if (!attached.IsOfOneFile(*other.opened_)) throw StatusError{FailAsReplaced(file)};
+  AsPrivateAs::Add(file, attached);
+}
+
 // Whether the function's work grows with its texts alone. Others look for one text in another, and
 // SQLite ends no call: with a megabyte each, one may take minutes.
 static bool IsQuick(std::string_view function) {

@@ -80,6 +80,8 @@ class Store {
   void Run(std::string_view sql, const Values&... values) {
     Prepare(sql, values...).Run();
   }
+  // Reads another one's file, too, under that name.
+  void Attach(const Store& other, const std::string& name);
   // For SQL that holds text from outside (condition.h): it can read, and nothing else.
   Statement PrepareReading(std::string_view sql);
 

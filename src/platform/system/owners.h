@@ -33,13 +33,16 @@ struct FileRights {
   static constexpr char kList[] = "system.posix_acl_access", kAuthors[] = "user.vrel.authors";
   static std::string ListOf(auto file, auto get, const char* name = kList) {
     std::string list(std::max<ssize_t>(get(file, name, nullptr, 0), 0), 0);
-    list.resize(std::max<ssize_t>(get(file, name, list.data(), list.size()), 0));
+    if (!list.empty()) {
+      list.resize(std::max<ssize_t>(get(file, name, list.data(), list.size()), 0));
+    }
     return list;
   }
 
-  bool IsOfOneFile(const FileRights& other) const {
-    return status.st_ino == other.status.st_ino && status.st_dev == other.status.st_dev;
+  bool IsOfOneFile(const struct stat& other) const {
+    return status.st_ino == other.st_ino && status.st_dev == other.st_dev;
   }
+  bool IsOfOneFile(const FileRights& other) const { return IsOfOneFile(other.status); }
 
   struct stat status = {};
   std::string list;     // an access list as the system stores it, empty where there is none

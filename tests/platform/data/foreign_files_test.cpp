@@ -494,6 +494,10 @@ TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
     ASSERT_EQ(0, mkdir(each.c_str(), each == own ? 0700 : 0755));
     std::filesystem::copy(ToUtf8(folder_ / kFile), each + "/town.gpkg");
     Store::Open(each + "/town.gpkg")->Run("CREATE TABLE " + QuoteName(each) + " (a)");
+    const ComPtr<IWorkspace> folder = Open(ToWide(each), kFolderWorkspaceFactoryClass);
+    for (const char16_t* table : {u"town", u"other"}) {
+      InsertNames(Create(folder.Get(), table).Get(), {each == own ? u"private" : u"open"});
+    }
   }
   std::atomic<bool> is_done = false;
   std::thread exchange([&] {
@@ -503,10 +507,23 @@ TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
   });
   int private_ones = 0;
   const OnBehalfOf colleague(AskWhoNames(by));
-  for (int i = 0; i < 3000; ++i) {
+  for (int i = 0; i < 1000; ++i) {
     Guard([&] {
       const std::shared_ptr<Store> store = Store::Open(own + "/town.gpkg");
       private_ones += store->Prepare("SELECT 1 FROM sqlite_schema WHERE name = ?1", own).Step();
+    });
+    // Tables of two files in one query.
+    Guard([&] {
+      ComPtr<IWorkspace> folder;
+      ComPtr<IQueryDefinition> query;
+      ComPtr<ICursor> cursor;
+      Check(CreateObject<IWorkspaceFactory>(kFolderWorkspaceFactoryClass)
+                ->OpenFromPath(ToWide(own).c_str(), 0, folder.Out()));
+      Check(folder.As<ITableStore>()->CreateQuery(query.Out()));
+      query->PutTables(u"town, other");
+      query->PutFields(u"town.Name");
+      Check(query->Evaluate(cursor.Out()));
+      private_ones += ReadColumn(cursor.Get(), 0) == StringArray{u"private"};
     });
   }
   is_done = true;
