@@ -282,8 +282,7 @@ HRESULT CFileStorageOpener::GetStoragePath(const char16_t** out) {
 
 namespace {
 
-template <class Storage>
-HRESULT Write(Storage* storage, HRESULT created, const FillStorage& fill) {
+HRESULT Write(LE::IFileStorage* storage, HRESULT created, const FillStorage& fill) {
   if (Failed(created)) return created;
   const HRESULT hr = Guard([&] { return fill(storage); });
   return hr == S_OK ? storage->Commit() : hr;
