@@ -196,8 +196,8 @@ void BeginningSearch::SearchAddresses(const StringArray& words, const Lookup& ho
       if (is_plain && !direction.empty()) break;
       const String whole = direction.empty() ? text : String(direction) + u' ' + text;
       if (index_.addresses->SearchNear(whole.c_str(), how.last_word_complete, index_.strategy,
-                                       &index_.proximity, &index_.countries, ranks, types,
-                                       &type_filter, 2 * most, &matches)) {
+                                       &index_.proximity, ranks, types, &type_filter, 2 * most,
+                                       &matches)) {
         AddMatches(rated_by, matches, scores_all || !direction.empty(), how.score_labels);
       }
     }

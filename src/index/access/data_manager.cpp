@@ -115,13 +115,6 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   HRESULT GetDictionary(uint32_t index, IDictionary** out) override {
     return HandOutPart(&CGGDataManager::GetDictionary, index, out);
   }
-  HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words, uint32_t count,
-                                   IDictionary** out) override {
-    return ReadIndex(out, [&] {
-      if (index >= index_->GetDictionaryCount() || !words) return E_INVALIDARG;
-      return Wrap(index_->CreateExtendedDictionary(index, words, count), out);
-    });
-  }
   HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) override {
     return ReadIndex(out, [&] {
       CHndl<CDataFieldsInfo> fields;
@@ -150,9 +143,6 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
     return HandOutPart(&CGGDataManager::GetHashedDictionary, index, out);
   }
-  HRESULT GetL2DictionaryCount(uint32_t* out) override {
-    return HandOut(index_->GetL2DictionaryCount(), out);
-  }
   HRESULT GetShapeStorageCount(uint32_t* out) override {
     return HandOut(index_->GetShapeStorageCount(), out);
   }
@@ -179,7 +169,6 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
     index_->SetMemoryBudget(uint64_t{1024} * static_cast<uint32_t>(kilobytes));
     return S_OK;
   }
-  HRESULT EnableLocking(bool) override { return S_OK; }
 
   // ---- Other objects over the index ----
 
@@ -210,7 +199,6 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
       return completer->QueryInterface(ICompleter::kIid, reinterpret_cast<void**>(out));
     });
   }
-  HRESULT Reserved() override { return E_NOTIMPL; }  // of both interfaces
 
  private:
   // Hands out the component that a getter of the index gives.

@@ -101,11 +101,8 @@ class HashDictionaryWrp final : public Adapter<CGGHashedDictionary, IHashDiction
   using Adapter::Adapter;
   HRESULT Contains(const char16_t* text, uint32_t length, bool* out) override {
     if (!text) return E_INVALIDARG;
-    return ContainsHash(HashText(std::u16string_view(text, length)), out);
-  }
-  HRESULT ContainsHash(uint64_t hash, bool* out) override {
     uint32_t position;
-    return HandOut(object_->Find(hash, &position), out);
+    return HandOut(object_->Find({text, length}, &position), out);
   }
   HRESULT Find(const char16_t* text, uint32_t length, uint32_t* position) override {
     if (!text) return E_INVALIDARG;

@@ -74,14 +74,6 @@ CMMFStream::CMMFStream(CHndl<CMMFile> file, uint64_t begin, uint64_t end) : file
   size_ = end - begin;
 }
 
-uint64_t CMMFStream::MarkOrigin() {
-  const uint64_t whole = size_ + origin_;
-  if (position_ > whole) throw CNotSupportedException();
-  data_ += position_ - origin_;
-  size_ = whole - position_;
-  return origin_ = position_;
-}
-
 void CMMFStream::ReadBits(uint32_t bits, void* buffer) {
   ReadBitsAt(position_, 0, bits, buffer);
   position_ += (uint64_t{bits} + 7) / 8;

@@ -61,7 +61,6 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
 
   uint64_t Tell() override { return position_; }
   void Seek(uint64_t position) override { position_ = position; }
-  uint64_t MarkOrigin() override;
   void ReadUInt16(uint16_t* out) override { *out = Next<uint16_t>(); }
   void ReadUInt32(uint32_t* out) override { *out = Next<uint32_t>(); }
   void ReadUInt64(uint64_t* out) override { *out = Next<uint64_t>(); }
@@ -81,10 +80,9 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
   }
 
   CHndl<CMMFile> file_;
-  const uint8_t* data_;  // the component from its origin on
+  const uint8_t* data_;
   uint64_t size_;
-  uint64_t origin_ = 0;
-  uint64_t position_ = 0;  // from the origin
+  uint64_t position_ = 0;
 };
 
 }  // namespace Vrel

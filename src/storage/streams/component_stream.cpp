@@ -21,8 +21,6 @@ bool CreateIndexComponentStream(const String& name, uint32_t words, bool use_fac
   });
 }
 
-uint64_t CCompressedStream::MarkOrigin() { throw CNotSupportedException(); }
-
 CHndl<CCompFileStream> GetBitStream(const CHndl<IStreamAdapter>& stream) {
   if (auto* compressed = dynamic_cast<CCompressedStream*>(stream.Get())) {
     return compressed->GetBits();

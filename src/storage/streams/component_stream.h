@@ -26,7 +26,6 @@ class CCompressedStream final : public EngineObject<IStreamAdapter> {
 
   uint64_t Tell() override { return stream_->Tell(); }
   void Seek(uint64_t position) override { stream_->SeekByte(position); }
-  uint64_t MarkOrigin() override;
   void ReadUInt16(uint16_t* out) override { *out = stream_->ReadUInt16(); }
   void ReadUInt32(uint32_t* out) override { *out = stream_->ReadUInt32(); }
   void ReadUInt64(uint64_t* out) override { *out = stream_->Read(64); }

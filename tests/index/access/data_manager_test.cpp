@@ -142,15 +142,9 @@ TEST_F(DataManager, HandsOutItsComponents) {
   EXPECT_EQ(index->CheckDictionaries(), S_OK);
   EXPECT_EQ(index->GetDictionaryCount(&count), S_OK);
   EXPECT_EQ(count, 1);
-  ComPtr<IDictionary> names, extended;
+  ComPtr<IDictionary> names;
   EXPECT_EQ(index->GetDictionary(1, names.Out()), E_FAIL);
   ASSERT_EQ(index->GetDictionary(0, names.Out()), S_OK);
-  const char16_t* const words[] = {u"Aachen", u"Town 0"};
-  ASSERT_EQ(index->CreateExtendedDictionary(0, words, 2, extended.Out()), S_OK);
-  EXPECT_EQ(index->CreateExtendedDictionary(1, words, 2, extended.Out()), E_INVALIDARG);
-  ASSERT_EQ(index->CreateExtendedDictionary(0, words, 2, extended.Out()), S_OK);
-  EXPECT_EQ(extended.As<IDictionaryEx>()->GetKeyCount(&count), S_OK);
-  EXPECT_EQ(count, 51);
 
   ComPtr<IIndexRelationship> records;
   ComPtr<IFindResult> found;

@@ -207,11 +207,6 @@ TEST(MappedComponent, NeverReadsBesideItself) {
   EXPECT_EQ(30u, stream.Tell());
   EXPECT_THROW(CMMFStream(file, 8, 41), CArchiveException);
   EXPECT_THROW(CMMFStream(file, 9, 8), CArchiveException);
-
-  stream.Seek(10);
-  EXPECT_EQ(10u, stream.MarkOrigin());
-  EXPECT_EQ(file->GetData() + 18, stream.GetMappedBase());
-  EXPECT_EQ(22u, stream.GetSize());
 }
 
 TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {

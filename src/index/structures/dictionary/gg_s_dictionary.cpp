@@ -246,10 +246,9 @@ bool CGGSDictionary::Match(const char16_t* text, uint32_t length, const uint8_t*
 
 bool CGGSDictionary::SearchNear(const char16_t* text, bool last_word_complete,
                                 const CHndl<CGGSearchStrategyI>& strategy,
-                                ProximityFilter* proximity, RecordIdFilter*,
-                                StreamArray<uint32_t>* ranks, StreamCellArray* categories,
-                                const std::set<uint16_t>* accepted, uint32_t max_count,
-                                std::vector<CGGSDHit>* hits) {
+                                ProximityFilter* proximity, StreamArray<uint32_t>* ranks,
+                                StreamCellArray* categories, const std::set<uint16_t>* accepted,
+                                uint32_t max_count, std::vector<CGGSDHit>* hits) {
   return Complete(text, last_word_complete, strategy, hits, [&](const auto& ranges) {
     CGGFilteredSearch search(max_count);
     if (!proximity) throw CNotSupportedException();

@@ -101,7 +101,7 @@ class CGGSDictionary final : public EngineObject<CGGDictionaryI> {
 
   bool SearchNear(const char16_t* text, bool last_word_complete,
                   const CHndl<CGGSearchStrategyI>& strategy, ProximityFilter* proximity,
-                  RecordIdFilter* ids, StreamArray<uint32_t>* ranks, StreamCellArray* categories,
+                  StreamArray<uint32_t>* ranks, StreamCellArray* categories,
                   const std::set<uint16_t>* accepted, uint32_t max_count,
                   std::vector<CGGSDHit>* hits) override;
   bool SearchIds(const char16_t* text, bool last_word_complete,

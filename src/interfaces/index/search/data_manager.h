@@ -48,15 +48,10 @@ struct IDataManager : IUnknown {
   virtual HRESULT CheckDictionaries() = 0;  // fails when one lacks its data
   virtual HRESULT GetDictionaryCount(uint32_t* out) = 0;
   virtual HRESULT GetDictionary(uint32_t index, IDictionary** out) = 0;
-  // A new one in memory: the words of dictionary `index` and the given ones.
-  virtual HRESULT CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
-                                           uint32_t count, IDictionary** out) = 0;
   virtual HRESULT GetDataFieldsInfo(IDataFieldsInfo** out) = 0;
   virtual HRESULT GetExtent(ShapeExtent* out) = 0;
   virtual HRESULT GetMemoryUsage(uint32_t* limit, uint32_t* used, uint32_t* wanted) = 0;  // KB
   virtual HRESULT SetMemoryBudget(int32_t kilobytes) = 0;
-  virtual HRESULT EnableLocking(bool enable) = 0;  // no effect: locks are always taken
-  virtual HRESULT Reserved() = 0;                  // E_NOTIMPL
   // Writes the records whose shapes touch `selection`, which has their coordinates, as an index
   // into another locator's storage. S_FALSE: there are none; 0x80040219: failed. The folder is made
   // when it is missing; the caller deletes it.
@@ -71,8 +66,6 @@ struct IDataManagerImpl : IUnknown {
   virtual HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) = 0;
   virtual HRESULT GetHashedDictionaryCount(uint32_t* out) = 0;
   virtual HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) = 0;
-  virtual HRESULT GetL2DictionaryCount(uint32_t* out) = 0;
-  virtual HRESULT Reserved() = 0;  // E_NOTIMPL
   virtual HRESULT GetShapeStorageCount(uint32_t* out) = 0;
   virtual HRESULT GetShapeStorage(uint32_t unused, IShapeStorage** out) = 0;  // the first one
   // Suggestions from this index. A null definition gives E_NOINTERFACE; the reference may be null.

@@ -22,7 +22,6 @@ struct IIndexRelationship : IUnknown {
 struct IHashDictionary : IUnknown {
   static constexpr GUID kIid = Uuid("35FFFAF0-497E-45B6-87C9-82BDDE7259B6");
   virtual HRESULT Contains(const char16_t* text, uint32_t length, bool* out) = 0;
-  virtual HRESULT ContainsHash(uint64_t hash, bool* out) = 0;
   virtual HRESULT Find(const char16_t* text, uint32_t length, uint32_t* position) = 0;
 };
 

@@ -21,8 +21,6 @@ namespace Vrel {
 struct IStreamAdapter {
   virtual uint64_t Tell() = 0;
   virtual void Seek(uint64_t position) = 0;  // any byte, not only multiples of 4
-  // Mapped streams only: the position becomes the origin that GetMappedBase adds; returns it.
-  virtual uint64_t MarkOrigin() = 0;
   virtual void ReadUInt16(uint16_t* out) = 0;
   virtual void ReadUInt32(uint32_t* out) = 0;
   virtual void ReadUInt64(uint64_t* out) = 0;
@@ -30,8 +28,8 @@ struct IStreamAdapter {
   virtual void ReadBits(uint32_t bits, void* buffer) = 0;
   virtual void ReadBytes(uint32_t bytes, void* buffer) = 0;
   virtual bool IsMapped() = 0;
-  // Address of the component's first byte plus the origin, wherever the position is; null when the
-  // stream is not mapped.
+  // Address of the component's first byte, wherever the position is; null when the stream is not
+  // mapped.
   virtual const uint8_t* GetMappedBase() = 0;
   virtual CMyUnknownI* GetUnknown() = 0;
   // The size of the whole component. Readers check every count and offset against it before they

@@ -38,8 +38,8 @@ std::vector<CGGSDHit> Complete(CGGDictionaryI& dictionary, const Question& quest
   const auto strategy = MakeEngineObject<TestStrategy>(question.rules);
   const bool found =
       near ? dictionary.SearchNear(question.text.c_str(), question.last_word_complete, strategy,
-                                   question.proximity, nullptr, &ranks, &categories,
-                                   &question.accepted, question.max_count, &hits)
+                                   question.proximity, &ranks, &categories, &question.accepted,
+                                   question.max_count, &hits)
            : dictionary.SearchIds(question.text.c_str(), question.last_word_complete, strategy,
                                   &ranks, question.by_rank, question.proximity, question.ids,
                                   &categories, &question.accepted, question.max_count, &hits);

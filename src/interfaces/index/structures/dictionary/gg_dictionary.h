@@ -78,12 +78,12 @@ struct CGGDictionaryI : CGGMemoryConsumerI {
   //   categories: codes of each word, of which one must be among the accepted ones; nothing
   //     accepted: no condition
 
-  // Found through the cells around the filter's location. `ids` is not read.
+  // Found through the cells around the filter's location.
   virtual bool SearchNear(const char16_t* text, bool last_word_complete,
                           const CHndl<CGGSearchStrategyI>& strategy, ProximityFilter* proximity,
-                          RecordIdFilter* ids, StreamArray<uint32_t>* ranks,
-                          StreamCellArray* categories, const std::set<uint16_t>* accepted,
-                          uint32_t max_count, std::vector<CGGSDHit>* hits) = 0;
+                          StreamArray<uint32_t>* ranks, StreamCellArray* categories,
+                          const std::set<uint16_t>* accepted, uint32_t max_count,
+                          std::vector<CGGSDHit>* hits) = 0;
   // Found in the tree. `by_rank` keeps the best-ranked words, else those that come first; both
   // filters may be null.
   virtual bool SearchIds(const char16_t* text, bool last_word_complete,
