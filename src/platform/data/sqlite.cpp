@@ -269,10 +269,14 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
                 u" is closed to users who may read the file that it belongs to. "
                 u"If it is from another one, move it elsewhere, else give it the same rights.");
       }
-      // Nobody can give a file to a group that he is not in.
-      const bool may_write = left.st_uid == file.st_uid || file.st_mode & S_IWOTH ||
-                             (file.st_mode & S_IWGRP && left.st_gid == file.st_gid);
-      if (may_write || IsReliable(left.st_uid, each)) continue;
+      const bool may_write =
+          (left.st_uid == file.st_uid && IsKnown(left.st_uid)) || file.st_mode & S_IWOTH;
+      // Its group says nothing where everybody can make files: the folder may have given it.
+      const bool is_shared = file.st_mode & S_IWGRP && left.st_gid == file.st_gid;
+      if (may_write || IsReliable(left.st_uid, each) ||
+          (is_shared && MayBeWritten(left.st_uid, each))) {
+        continue;
+      }
       return FailWith(E_FAIL, ToWide(each) +
                                   u" is from a user who may not write the file that it belongs to. "
                                   u"Move one of them elsewhere.");

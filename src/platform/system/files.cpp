@@ -348,10 +348,13 @@ std::string FindWritable(std::u16string_view path) {
       (!S_ISREG(linked.st_mode) || native.starts_with("/dev/std") || !is_allowed(native.c_str()))) {
     return refuse(u" may not be written.");
   }
-  // Only root keeps the owner, and others the group if they are in it: who shares a file goes on reading it.
-  const struct stat old = FileRights(native).status;
+  // Only root keeps the owner, and others the group if they are in it or the folder gives it: who shares a file goes on
+  // reading it.
+  const struct stat old = FileRights(native).status, around = FileRights(FolderOf(native)).status;
+  const bool keeps_group = (IsKnown(old.st_gid) && group_member(old.st_gid)) ||
+                           (around.st_mode & S_ISGID && around.st_gid == old.st_gid);
   if (geteuid() != 0 && S_ISREG(old.st_mode) && old.st_uid != geteuid() && old.st_mode & S_IRUSR &&
-      !(old.st_mode & (group_member(old.st_gid) ? S_IRGRP : S_IROTH))) {
+      !(old.st_mode & (keeps_group ? S_IRGRP : S_IROTH))) {
     return refuse(u" belongs to another user, who could not read what takes its place.");
   }
   // The folder's links are followed once: they may lead elsewhere when the new file is ready.
@@ -367,8 +370,9 @@ void FlushFolder(const std::string& folder) {
   if (file >= 0) fsync(file);
 }
 
-// Only root may change the owner of a file, but a user may give it to a group that he is in. Else his own group gets
-// the rights that all others have. The file may have got an access list from its folder, which says nothing here.
+// Only root may change the owner of a file, but a user may give it to a group that he is in, and the folder may have given
+// it one that a container does not know. Else his own group gets the rights that all others have. The file may have got
+// an access list from its folder, which says nothing here.
 void TakeOwnerAndRights(int file, const FileRights& old) {
   if (S_ISLNK(old.status.st_mode)) return;  // all have all rights to a link
   const uid_t owner = old.status.st_uid;
@@ -377,7 +381,8 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
   mode_t rights = old.status.st_mode & (S_ISDIR(old.status.st_mode) ? 02777 : 0777);
   std::string list = old.list;
   fremovexattr(file, FileRights::kList);
-  if (fchown(file, owner, group) != 0 && fchown(file, -1, group) != 0) {
+  if (fchown(file, owner, group) != 0 && fchown(file, -1, group) != 0 &&
+      FileRights(file).status.st_gid != group) {
     if (list.empty()) rights = (rights & ~070) | (rights & 07) << 3;
     // Behind four bytes of its version stand eight for each entry: whose it is, and his rights in the third.
     constexpr char kGroup = 4;

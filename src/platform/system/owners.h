@@ -20,6 +20,10 @@ inline std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
+// Whether the number of an account or a group says which one it is. In a container 65534 stands for all that it does not
+// know, and -1 in access lists.
+inline bool IsKnown(uint32_t id) { return id != 65534 && id != uint32_t(-1); }
+
 // Who may do what with a file, asked once: somebody else may put another file in its place at any time. All is 0 for a
 // missing one.
 struct FileRights {
@@ -65,7 +69,7 @@ OwnedFile OpenToRead(const std::string& path);
 inline bool IsReliable(uid_t maker, const std::string& path, mode_t such = S_ISVTX) {
   struct stat folder;
   return stat(FolderOf(path).c_str(), &folder) == 0 &&
-         (maker == geteuid() || maker == 0 || maker == folder.st_uid ||
+         (maker == geteuid() || maker == 0 || (maker == folder.st_uid && IsKnown(maker)) ||
           (folder.st_mode & such) != such);
 }
 

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -47,9 +48,8 @@ struct Readers {
   // What is missing may be there by now, with any rights.
   explicit Readers(const FileRights& file);
 
-  // The user and root always count. In doubt somebody is not included. A group that has a file of his tells of him where
-  // his account is unknown: in a container, or when he has left.
-  bool Include(uid_t somebody, gid_t group = -1) const;
+  // The user and root always count. In doubt somebody is not included. He may be known to be in a group.
+  bool Include(uid_t somebody, std::optional<gid_t> group = {}) const;
   bool Include(const Readers& all) const;
 
   uid_t owner;
@@ -78,18 +78,20 @@ Readers::Readers(const FileRights& file) : owner(file.status.st_uid) {
   entries.push_back({kOthers, 0, others});
 }
 
-bool Readers::Include(uid_t somebody, gid_t group) const {
-  if (somebody == owner || somebody == geteuid() || somebody == 0) return true;
+bool Readers::Include(uid_t somebody, std::optional<gid_t> group) const {
+  const bool is_known = IsKnown(somebody);
+  if ((is_known && somebody == owner) || somebody == geteuid() || somebody == 0) return true;
   if (std::ranges::all_of(entries, &Entry::has_right)) return true;
   char texts[4096];
   passwd account, *found = nullptr;
-  gid_t groups[1024] = {group};
-  getpwuid_r(somebody, &account, texts, sizeof texts, &found);
-  int count = found ? std::size(groups) : 1;
+  gid_t groups[1024];
+  if (is_known) getpwuid_r(somebody, &account, texts, sizeof texts, &found);
+  int count = found ? std::size(groups) : 0;
   if (found && getgrouplist(account.pw_name, account.pw_gid, groups, &count) < 0) return false;
   const auto names_him = [&](const Entry& entry) {
-    if (entry.kind == kUser) return entry.id == somebody;
-    return entry.kind == kOthers || std::count(groups, groups + count, entry.id) > 0;
+    if (entry.kind == kUser) return is_known && entry.id == somebody;
+    return entry.kind == kOthers || entry.id == group ||
+           (IsKnown(entry.id) && std::count(groups, groups + count, entry.id) > 0);
   };
   const Entry& first = *std::ranges::find_if(entries, names_him);
   return first.has_right && (found || first.kind != kOthers);
@@ -144,14 +146,24 @@ struct Author {
   std::vector<FileRights> passed;  // around his file, whoever has brought it there
 };
 
-bool CanReach(const Author& somebody, const std::string& path, const FileRights& file) {
-  const std::vector<FileRights> folders = FoldersAround(path, file);
+bool CanReach(const Author& somebody, const std::vector<FileRights>& folders) {
   const auto lets_in = [&](const FileRights& folder) {
     const auto is_it = [&](const FileRights& each) { return each.IsOfOneFile(folder); };
-    return std::ranges::any_of(somebody.passed, is_it) ||
-           Readers(folder).Include(somebody.owner, somebody.group);
+    return std::ranges::any_of(somebody.passed, is_it) || Readers(folder).Include(somebody.owner);
   };
   return !folders.empty() && std::ranges::all_of(folders, lets_in);
+}
+
+// A container does not know all accounts, or takes them for others. But whoever could put his file beside another one is
+// in the group that both have, where no others may write the folder.
+bool CanRead(const Author& somebody, const std::vector<FileRights>& folders,
+             const FileRights& file) {
+  if (!CanReach(somebody, folders)) return false;
+  const FileRights& around = folders.front();
+  const bool is_beside = !somebody.passed.empty() && around.IsOfOneFile(somebody.passed.front()) &&
+                         !(around.status.st_mode & S_IWOTH) && around.list.empty();
+  return Readers(file).Include(somebody.owner,
+                               is_beside ? std::optional(somebody.group) : std::nullopt);
 }
 
 // The user's own link may lead to a file of others, who say what stands there.
@@ -265,13 +277,11 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(path, error), error);
   const NamedBy named = OnBehalfOf::Current();
+  const std::vector<FileRights> folders = FoldersAround(end, opened);
   for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
     if (file == named.get() && (MadeByProcess().Hold(end) || file->HasOwn(end))) return true;
-    const Author& author = file->author;
-    if (Readers(opened).Include(author.owner, author.group) && CanReach(author, end, opened)) {
-      continue;
-    }
-    Refuse(ToWide(author.file) + u" leads to " + ToWide(end.native()) +
+    if (CanRead(file->author, folders, opened)) continue;
+    Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
            u", and who has written it is not known to be able to read that. Name it yourself, "
            u"change the rights of one of them, or put your own copy in the place of the first.");
     if (named) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
@@ -380,7 +390,7 @@ mode_t AsPrivateAs::RightsOfNew(const std::string& path) {
 
 StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   const auto can_anybody_reach = [](const std::string& file) {
-    return CanReach({}, file, FileRights(file));
+    return CanReach({}, FoldersAround(file, FileRights(file)));
   };
   const std::string end = Followed(path);
   if (!Readers(FileRights(end)).Include(kAnybody) || !can_anybody_reach(end)) return {};

@@ -15,6 +15,8 @@
 #include <cstring>
 #include <memory>
 
+#include "platform/system/owners.h"
+
 namespace Vrel {
 
 namespace {
@@ -116,7 +118,8 @@ bool IsFriend(uint32_t user) {
   static const char here = 0;
   struct stat library;
   return user == geteuid() || user == 0 ||
-         (stat(ToUtf8(LibraryPath(&here)).c_str(), &library) == 0 && user == library.st_uid);
+         (IsKnown(user) && stat(ToUtf8(LibraryPath(&here)).c_str(), &library) == 0 &&
+          user == library.st_uid);
 }
 
 String NameOfUser(uint32_t id) {

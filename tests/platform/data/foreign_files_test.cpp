@@ -308,8 +308,13 @@ TEST_F(ForeignFilesTest, TakeChangesOnlyFromThoseWhoMayWriteThem) {
       {"chown 1234 town.gpkg* && tar -cf a.tar town.gpkg* && rm town.gpkg* && tar -xf a.tar", true},
       {"chown 1234 town.gpkg* && cp town.gpkg* copy && rm town.gpkg* && mv copy/* .", true},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-*", false},
-      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 664 town.gpkg", true},
-      {"chown 1234 town.gpkg && chown 4321:4321 town.gpkg-* && chmod 664 town.gpkg", false},
+      // The folder may have given it the group.
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 664 town.gpkg", false},
+      {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 664 town.gpkg && chmod 1775 .",
+       true},
+      {"chown 1234 town.gpkg && chown 4321:4321 town.gpkg-* && chmod 664 town.gpkg && "
+       "chmod 1775 .",
+       false},
       {"chown 1234 town.gpkg* && touch town.gpkg-shm && chown 4321 town.gpkg-shm", false},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 755 .", true},
       {"chown 1234 town.gpkg && chown 4321 town.gpkg-* && chmod 1775 .", false},

@@ -4,7 +4,9 @@
 #include <gmock/gmock.h>
 #include <grp.h>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/file.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -219,6 +221,38 @@ TEST(Files, NothingIsDoneForStrangers) {
   ASSERT_EQ(0, chown(log.c_str(), kOther, kOther));
   EXPECT_EQ(kErrorAccessDenied,
             ErrorOf([&] { return CFile().Open(folder / u"log", FileMode::kKeep); }));
+}
+
+// Such as a service with PrivateUsers: it knows its own account and group alone.
+TEST(Files, AContainerLeavesAFileToItsGroup) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  TempFolder folder;
+  const std::string file = folder.Native() + "/shared.loc";
+  for (const mode_t mode : {02770, 0770}) {
+    WriteText(ToWide(file), "old");
+    ASSERT_EQ(0, chown(file.c_str(), 4321, 5678) | chmod(file.c_str(), 0660));
+    ASSERT_EQ(0, chown(folder.Native().c_str(), 4321, 5678) | chmod(folder.Native().c_str(), mode));
+    const int is_written = InChild(false, [&] {
+      const gid_t group = 5678;
+      if (setgroups(1, &group) != 0 || setgid(1234) != 0 || setuid(1234) != 0 ||
+          unshare(CLONE_NEWUSER) != 0) {
+        return 99;
+      }
+      prctl(PR_SET_DUMPABLE, 1);
+      std::ofstream("/proc/self/setgroups") << "deny";
+      for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
+        std::ofstream(map) << "1234 1234 1";
+      }
+      return geteuid() == 1234 ? static_cast<int>(WriteWholeFile(ToWide(file), "new")) : 99;
+    });
+    if (is_written == 99) GTEST_SKIP() << "the system allows no such container";
+    // Where it could not leave it to them it writes nothing.
+    EXPECT_EQ(mode == 02770, is_written);
+    struct stat status = {};
+    ASSERT_EQ(0, stat(file.c_str(), &status));
+    EXPECT_EQ(5678u, status.st_gid);
+    EXPECT_EQ(0660u, status.st_mode & 0777);
+  }
 }
 
 // What an administrator or a member of the group saves stays writable for all who could write it.

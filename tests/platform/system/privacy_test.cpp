@@ -29,7 +29,7 @@ namespace Vrel {
 
 namespace {
 
-constexpr uid_t kOther = 65534;
+constexpr uid_t kOther = 7, kNobody = 65534;  // "lp", and whom a container does not know
 constexpr gid_t kGroup = 5678;
 
 class Privacy : public testing::Test {
@@ -187,10 +187,15 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
     }
     EXPECT_EQ(owner == 0, MayBeNamedIn(inner, home + "/by")) << "behind one more";
   }
-  // Of an account that is unknown the group of the file tells.
-  ASSERT_EQ(0, chmod(home.c_str(), 0750));
-  for (const gid_t group : {kGroup, kGroup + 1}) {
-    EXPECT_EQ(group == kGroup, MayBeNamedIn(file, Write("by", 54321, group, 0644)));
+  // Of an account that is unknown, or not this one, the group of both files tells where only it makes files.
+  for (const uid_t unknown : {uid_t{54321}, kOther, kNobody}) {
+    const std::string shared = Write("home/shared", kNobody, kGroup, 0640);
+    for (const auto& [mode, group, is_allowed] :
+         {std::tuple{02770, kGroup, true}, {02770, kGroup + 1, false}, {02777, kGroup, false}}) {
+      ASSERT_EQ(0, chmod(home.c_str(), mode));
+      EXPECT_EQ(is_allowed, MayBeNamedIn(shared, Write("home/by", unknown, group, 0644))) << mode;
+      if (is_allowed) EXPECT_FALSE(MayBeNamedIn(shared, Write("by", unknown, group, 0644)));
+    }
   }
   // The owner's other groups count: "man" is in 12.
   ASSERT_EQ(0, chown(home.c_str(), 0, 12));
@@ -317,19 +322,22 @@ TEST_F(Privacy, WhoeverHasWrittenAFileAnswersForItAlsoWhenOthersSaveIt) {
 
 // His code runs here in any case. A service often runs as another account than the one that installs it.
 TEST_F(Privacy, WhoHasInstalledTheLibraryNamesWhatTheServiceHasClosed) {
-  const std::string by = Write("by", kOther, 0, 0644), closed = Write("closed", 0, 0, 0600);
+  const std::string closed = Write("closed", 0, 0, 0600);
   const std::string library = ToUtf8(LibraryPath(reinterpret_cast<const void*>(&IsFriend)));
-  EXPECT_FALSE(MayBeNamedIn(closed, by));
-  const int is_followed = InChild(false, [&] {
-    if (unshare(CLONE_NEWNS) != 0 ||
-        mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
-        mount(by.c_str(), library.c_str(), nullptr, MS_BIND, nullptr) != 0) {
-      return 99;
-    }
-    return static_cast<int>(MayBeNamedIn(closed, by));
-  });
-  if (is_followed == 99) GTEST_SKIP() << "the system allows no such container";
-  EXPECT_EQ(1, is_followed);
+  for (const uid_t owner : {kOther, kNobody}) {
+    const std::string by = Write("by", owner, 0, 0644);
+    EXPECT_FALSE(MayBeNamedIn(closed, by));
+    const int is_followed = InChild(false, [&] {
+      if (unshare(CLONE_NEWNS) != 0 ||
+          mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+          mount(by.c_str(), library.c_str(), nullptr, MS_BIND, nullptr) != 0) {
+        return 99;
+      }
+      return static_cast<int>(MayBeNamedIn(closed, by));
+    });
+    if (is_followed == 99) GTEST_SKIP() << "the system allows no such container";
+    EXPECT_EQ(owner == kOther, is_followed);
+  }
 }
 
 TEST_F(Privacy, WhatEverybodyReadsTellsOfClosedFolders) {
