@@ -57,6 +57,7 @@ class IncludeResolver {
   struct Level {
     const Level* outer;
     String path;  // empty for a text
+    NamedBy by;   // who has written it
     int depth;
     uint64_t nodes;  // of all levels up to this one, which are in memory together
   };
@@ -66,7 +67,7 @@ class IncludeResolver {
     if (!document) throw StatusError{E_POINTER};
     BString path;
     Check(document->url(path.Out()));
-    const Level level{outer, path.Str(), outer ? outer->depth + 1 : 0,
+    const Level level{outer, path.Str(), NamerOf(node), outer ? outer->depth + 1 : 0,
                       (outer ? outer->nodes : 0) + CountXmlNodes(document.Get())};
 
     ComPtr<IXMLDOMNodeList> includes;
@@ -168,34 +169,34 @@ class IncludeResolver {
       RefuseFile(level, uri, u"there is no such file");
     }
     const bool is_installed = IsInstalledStyle(path.Text());
-    const std::string by = NativePath(level.path);
     if (!is_installed) {
-      const std::string file = NativePath(path.Text());
       if (!LiesBelow(path.Text(), level.path)) {
         RefuseFile(
             level, uri,
             u"with its links followed, it neither lies beside this file or below it nor belongs "
             u"to the installed styles");
       }
-      if (!MayBePartOf(by, file)) {
-        RefuseFile(level, uri,
-                   u"another user has written it, but not this file: put a copy of your own there");
-      }
-      AsPrivateAs::Add(file);
+      AsPrivateAs::Add(NativePath(path.Text()));
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
     }
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
-    const OnBehalfOf naming(is_installed ? nullptr : AskWhoNames(by));
-    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_)) {
+    NamedBy author;
+    const OnBehalfOf naming(is_installed ? nullptr : level.by);
+    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_, &author)) {
       is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri,
                  is_exhausted_ ? u"it is too large"
                                : u"it cannot be read, or not by the owner of this file");
     }
+    if (!is_installed && !MayBePartOf(level.by, author)) {
+      RefuseFile(level, uri,
+                 u"another user has written it, but not this file: put a copy of your own there");
+    }
     byte_count_ += bytes.size();
+    const OnBehalfOf part(author);
     Check(ReadXmlDocument(bytes, path.c_str(), file.Out()));
     bytes = {};
     Resolve(file.Get(), strict, &level);

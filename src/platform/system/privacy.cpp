@@ -319,12 +319,12 @@ void OnBehalfOf::Check(HRESULT hr) const {
   Vrel::Check(refusal_ ? E_ACCESSDENIED : hr);
 }
 
-bool MayBePartOf(const std::string& whole, const std::string& part) {
-  const auto author_of = [](const std::string& file) {
-    const std::string end = Followed(file);
-    return Author(end, FileRights(end));
-  };
-  return author_of(part).IsTrusted() || author_of(part).owner == author_of(whole).owner;
+bool MayBePartOf(const NamedBy& whole, const NamedBy& part) {
+  const NamingFile* file = part.get();
+  while (file && whole && file != whole.get() && file->author.owner == whole->author.owner) {
+    file = file->outer.get();
+  }
+  return !file || file == whole.get();
 }
 
 AsPrivateAs::AsPrivateAs(const StringArray& originals) : outer_(innermost) {

@@ -42,8 +42,8 @@ struct Original;
 // All paths are native ones. The owner of a file, and all in whose names it is opened. Somebody may have exchanged it
 // since it was read: whoever knows what was open says so.
 NamedBy AskWhoNames(const std::string& file, const FileRights* read = nullptr);
-// Whether a file may become a part of another one, as if the owner of that had written it.
-bool MayBePartOf(const std::string& whole, const std::string& part);
+// Whether a file that was opened in the name of another one may become a part of that, as if its owner had written it.
+bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
 
 // The steps of a gate: who has made the links on the way names what they lead to, too, and all of them have to be able
 // to read what was opened there. False leaves the reason, also for another user's link in a folder of everybody.

@@ -22,6 +22,7 @@
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -151,9 +152,11 @@ ComPtr<IXMLDOMNode> NextXmlSibling(IXMLDOMNode* node);
 ComPtr<IXMLDOMNode> AddXmlElement(IXMLDOMNode* parent, const char16_t* name);
 // An empty document; throws std::bad_alloc.
 ComPtr<IXMLDOMDocument> NewXmlDocument();
-// A document from the bytes of a file, as `load` reads them; `path` becomes its address. E_FAIL,
-// with the same error information, when they are no XML.
+// A document from the bytes of a file, as `load` reads them; `path` becomes its address, and whoever names what this
+// thread opens answers for it. E_FAIL, with the same error information, when they are no XML.
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out);
+// Who answers for what a document names: the file at its address may be another one by now.
+NamedBy NamerOf(IXMLDOMNode* node);
 // As selectNodes, for an expression from others: a short one can take years. Fails when it needs
 // more than `steps`, and takes off what it needs; 0 are left then. A plain search takes up to 10
 // for each node of the document, and one for each 8 bytes of text that is compared.

@@ -9,6 +9,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/privacy.h"
 #include "platform/xml/xml.h"
 #include "platform/xml/xml_schema.h"
 #include "platform/xml/xml_tree.h"
@@ -344,13 +345,14 @@ Tree Explain(std::u16string_view source, const XmlFault& fault) {
 }
 
 // Null, with error information, when the bytes are no XML.
-Tree ParseFile(std::string_view bytes, const char16_t* path, bool keep_blanks) {
+Tree ParseFile(std::string_view bytes, const char16_t* path, bool keep_blanks, NamedBy by) {
   XmlFault fault;
   Tree tree = XmlTree::Parse(bytes, keep_blanks, &fault);
   if (!tree) return Explain(ViewOf(path), fault);
   FileSystemPath place(ViewOf(path));
   place.MakeAbsolute();
   tree->url = place.Text();
+  tree->by = std::move(by);
   return tree;
 }
 
@@ -367,8 +369,9 @@ class CXmlDocument final : public NodeObject<IXMLDOMDocument2> {
   HRESULT load(const char16_t* path, VARIANT_BOOL* loaded) override {
     return Load(loaded, [&] {
       std::string bytes;
-      if (ReadWholeFile(ViewOf(path), &bytes, kLargestDocument)) {
-        return ParseFile(bytes, path, keep_blanks_);
+      NamedBy by;
+      if (ReadWholeFile(ViewOf(path), &bytes, kLargestDocument, &by)) {
+        return ParseFile(bytes, path, keep_blanks_, std::move(by));
       }
       const bool is_large = LastError() == kErrorTooLarge;
       ExplainFailure(E_FAIL, String(ViewOf(path)) + (is_large ? u": the file is too large"
@@ -496,9 +499,14 @@ ComPtr<IXMLDOMDocument> NewXmlDocument() { return MakeObject<CXmlDocument>(); }
 
 HRESULT ReadXmlDocument(std::string_view bytes, const char16_t* path, IXMLDOMDocument** out) {
   return GuardOut(out, [&] {
-    const Tree tree = ParseFile(bytes, path, /*keep_blanks=*/false);
+    const Tree tree = ParseFile(bytes, path, /*keep_blanks=*/false, OnBehalfOf::Current());
     return tree ? HandOutDocument(tree, out) : E_FAIL;
   });
+}
+
+NamedBy NamerOf(IXMLDOMNode* node) {
+  const NodePlace* place = NodePlace::Of(node);
+  return place && !place->tree->url.empty() ? place->tree->by : OnBehalfOf::Current();
 }
 
 HRESULT SelectXmlNodes(IXMLDOMNode* node, const char16_t* xpath, uint64_t* steps,

@@ -215,6 +215,7 @@ std::shared_ptr<XmlTree> XmlTree::Copy(xmlNode* node, xmlNode** copy) const {
     *copy = tree->AddLoose(Made(xmlDocCopyNode(node, tree->document_, 1)));
   }
   tree->url = url;
+  tree->by = by;
   return tree;
 }
 

@@ -50,6 +50,7 @@ class XmlTree {
   void Insert(xmlNode* parent, xmlNode* node, xmlNode* before);
 
   String url;  // absolute path of the file, or empty
+  NamedBy by;  // who answers for what stands in the file
 
  private:
   xmlDoc* document_;

@@ -1,9 +1,14 @@
 #include "module/xml/xml.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <thread>
 
 #include "new_process.h"
 #include "platform/com/failure.h"
@@ -203,6 +208,38 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
       if (!is_included) EXPECT_THAT(MarkupOf(Top(guess).Get()), HasSubstr("<include")) << uri;
     }
   });
+}
+
+// Others may exchange the folders of their own file and of a private one while a document is read.
+TEST_F(XmlIncludesTest, BringInNothingOfOtherOwners) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  constexpr uid_t kOther = 65534;
+  const std::string theirs = folder_.Native() + "/theirs", own = folder_.Native() + "/own";
+  for (const std::string& each : {theirs, own}) {
+    std::filesystem::create_directory(each);
+    std::ofstream(each + "/top.xml") << "<a><include uri='part.xml'/></a>";
+    std::ofstream(each + "/part.xml") << (each == own ? "<private/>" : "<open/>");
+  }
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+  ASSERT_EQ(0, chown((theirs + "/part.xml").c_str(), kOther, kOther));
+  EXPECT_EQ(Load(u"theirs/top.xml"), "80004005");
+  ASSERT_EQ(0, chown((theirs + "/top.xml").c_str(), kOther, kOther));
+  EXPECT_EQ(Load(u"theirs/top.xml"), "<a><open/></a>");
+
+  std::ofstream(own + "/top.xml") << "<own/>";
+  ASSERT_EQ(0, chmod(own.c_str(), 0700));
+  std::atomic<bool> is_done = false;
+  std::thread exchange([&] {
+    while (!is_done) {
+      renameat2(AT_FDCWD, theirs.c_str(), AT_FDCWD, own.c_str(), RENAME_EXCHANGE);
+    }
+  });
+  std::map<std::string, int> read;
+  for (int i = 0; i < 1000; ++i) ++read[Load(u"own/top.xml")];
+  is_done = true;
+  exchange.join();
+  EXPECT_GT(read["<a><open/></a>"], 0);
+  EXPECT_EQ(read["<a><private/></a>"], 0);
 }
 
 TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
