@@ -204,7 +204,7 @@ HRESULT CLocatorMatcher::FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* 
 
 HRESULT CLocatorMatcher::Recognize(const char16_t* text, uint32_t* flags,
                                    std::u16string* description) {
-  if (!flags) return E_POINTER;
+  if (!flags || !description) return E_POINTER;
   return Guard([&] {
     HmAutoLock guard(one_at_a_time_);
     *flags = data_->recognizer->Recognize(Beginning(text), description);

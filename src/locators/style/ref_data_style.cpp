@@ -8,7 +8,7 @@
 #include "platform/core/path.h"
 #include "platform/data/metadata.h"
 #include "platform/geometry/geometry.h"
-#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -83,7 +83,7 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
   Check(inputs.CreateRecognizedNames(recognized_names_.Out()));
   Check(inputs.CreateDefaultInputField(default_input_field_.Out()));
   // Others may have written the style. All else is named by the user.
-  const OnBehalfOf by(AskWhoNames(NativePath(PathOf(document))));
+  const OnBehalfOf by(NamerOf(document));
   ReadAliasTable(FindLocatorElement(document).Get(),
                  FileSystemPath(PathOf(document)).GetPath(/*keep_separator=*/false));
 }
