@@ -118,12 +118,10 @@ void LocWks::FinishBuild(Build* build) {
     Check(build->properties->RemoveProperty(kUseSuggestions));
   }
   build->lost_suggestions = had_suggestions && !HasSuggestions(build->properties.Get());
+  if (build->lost_suggestions) Check(properties->RemoveProperty(kUseSuggestions));
+  store(properties.Get());  // also where it is as it was: when that is refused, the old index stays
   UndoSteps undo;
-  if (build->lost_suggestions) {
-    Check(properties->RemoveProperty(kUseSuggestions));
-    store(properties.Get());
-    undo.Add([&] { store(old.Get()); });
-  }
+  undo.Add([&] { store(old.Get()); });
   if (build->index && build->index->HasIndex() && !build->index->Finish()) {
     throw StatusError{HResultFromSystemError(LastError())};
   }

@@ -125,6 +125,18 @@ TEST_F(ForeignFiles, GetNoRowsOfPrivateTables) {
   }
 }
 
+// The entry would be open to those from whom the index is kept.
+TEST_F(ForeignFiles, KeepTheirIndexWhereTheEntryCannotBeWritten) {
+  chmod(folder.Native().c_str(), 0755);
+  chmod((folder.Native() + "/Streets.lox").c_str(), 0600);
+  String before, after;
+  ASSERT_TRUE(GetFileIdentity(folder / u"Streets.lox", &before));
+  EXPECT_TRUE(Failed(workspace->RebuildLocator(u"Streets", nullptr)));
+  EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr("/Streets.loc is open to users who"));
+  ASSERT_TRUE(GetFileIdentity(folder / u"Streets.lox", &after));
+  EXPECT_EQ(before, after);
+}
+
 // Who may write a part that the definition includes names the tables, too.
 TEST_F(ForeignFiles, NameNoPrivateTablesInAPart) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can be two users";
