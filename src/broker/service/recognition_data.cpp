@@ -53,7 +53,7 @@ RecognitionDataSet ReadData(const String& folder) {
   const String file = path + u".lox";
   const String place = FileExists(file) ? file : folder;
   const auto storage = MakeObject<LE::FolderStorageOpener>(place);
-  const IndexSource source = {data.definition.Get(), storage.Get(), true};
+  const IndexSource source = {data.definition.Get(), storage.Get()};
   Check(GetSharedDataManager(source, KeyOf(path, place).c_str(), data.index.Out()));
 
   uint32_t count = 0;

@@ -42,7 +42,6 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
 
 IndexOptions ReadOptions(const IndexSource& source) {
   IndexOptions options;
-  options.copy_per_caller = source.copy_per_caller;
   options.separators = ItemsOf(source.definition, &IConfiguration::GetFieldSeparatorLists);
   options.search_modes = ItemsOf(source.definition, &IConfiguration::GetFieldSearchModes);
   return options;

@@ -20,7 +20,6 @@ namespace Vrel {
 struct IndexSource {
   IConfiguration* definition = nullptr;       // how texts are split into words, and some settings
   LE::IFileStorageOpener* storage = nullptr;  // a locator's storage, or an uncompressed container
-  bool copy_per_caller = false;               // as in IndexOptions (index/search/gg_data_manager.h)
 };
 
 // The object also answers IDataManagerImpl.

@@ -452,14 +452,6 @@ bool CGGDataManager::Get(const List<T>& list, uint32_t index, CHndl<T>* out) {
   return CopyComponent(list, index, out);
 }
 
-template <class T, class Interface>
-bool CGGDataManager::GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out) {
-  HmAutoLock guard(lock_);
-  if (index >= list.size()) return false;
-  *out = Read<T>(list[index].file);
-  return true;
-}
-
 // ---- Dictionaries ----
 
 void CGGDataManager::CheckDictionaries() {
@@ -524,16 +516,8 @@ bool CGGDataManager::GetL2DictionaryByFields(const std::vector<uint32_t>& fields
 
 uint32_t CGGDataManager::GetRelationshipCount() { return Count(components_.relationships); }
 
-// A relationship that can clone itself does so; any other is read anew.
 bool CGGDataManager::GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out) {
-  CHndl<CGGRelationshipI> relationship;
-  if (!Get(components_.relationships, index, &relationship)) return false;
-  if (!HasOwnCopies()) {
-    *out = std::move(relationship);
-    return true;
-  }
-  *out = relationship->Clone();
-  return *out || GetOwn<CGGRelationship>(components_.relationships, index, out);
+  return Get(components_.relationships, index, out);
 }
 
 bool CGGDataManager::GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out) {
@@ -581,8 +565,7 @@ bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsC
 uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
 
 bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out) {
-  if (!HasOwnCopies()) return Get(components_.shape_storages, index, out);
-  return GetOwn<CGGShapeStorage>(components_.shape_storages, index, out);
+  return Get(components_.shape_storages, index, out);
 }
 
 uint32_t CGGDataManager::GetReverseRelationshipCount() {
@@ -590,8 +573,11 @@ uint32_t CGGDataManager::GetReverseRelationshipCount() {
 }
 
 bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationship>* out) {
-  if (!IsMapped()) return Get(components_.reverse_relationships, index, out);
-  return GetOwn<CGGReverseRelationship>(components_.reverse_relationships, index, out);
+  HmAutoLock guard(lock_);
+  if (!CopyComponent(components_.reverse_relationships, index, out)) return false;
+  if (IsMapped())
+    *out = Read<CGGReverseRelationship>(components_.reverse_relationships[index].file);
+  return true;
 }
 
 bool CGGDataManager::GetDataFieldsInfo(CHndl<CDataFieldsInfo>* out) {

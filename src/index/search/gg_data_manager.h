@@ -47,9 +47,6 @@ struct IndexOptions {
   // Indexed by field number. Missing and empty entries stand for the default.
   StringArray separators = {};    // separate the words of the field's texts; default: a blank
   StringArray search_modes = {};  // "TryIntegers", "OnlyIntegers" or "CHNBrokering"; default: none
-
-  // Callers get relationships and shape storages with caches of their own.
-  bool copy_per_caller = false;
 };
 
 // One opened index with all its components. Getters answer true and fill the handle, or false and
@@ -94,7 +91,7 @@ class CGGDataManager final : public EngineObject<> {
   uint32_t GetHashedDictionaryCount();
   bool GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionary>* out);
 
-  // From keys to records. Own copies when the index is compressed and was opened that way.
+  // From keys to records.
   uint32_t GetRelationshipCount();
   bool GetRelationshipByName(const char16_t* name, CHndl<CGGRelationshipI>* out);
   // The whole field list must be equal, here and for GetL2DictionaryByFields.
@@ -111,8 +108,7 @@ class CGGDataManager final : public EngineObject<> {
   uint32_t GetLabelsCollectionCount();
   bool GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out);
 
-  // Records and shapes. Shape storages as GetRelationship; reverse relationships are own copies
-  // when the index is uncompressed.
+  // Records and shapes. Reverse relationships are own copies when the index is uncompressed.
   uint32_t GetShapeStorageCount();
   bool GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out);
   uint32_t GetReverseRelationshipCount();
@@ -217,10 +213,6 @@ class CGGDataManager final : public EngineObject<> {
   uint32_t Count(const List<T>& list);
   template <class T>
   bool Get(const List<T>& list, uint32_t index, CHndl<T>* out);
-  // Reads the component once more, for one caller.
-  template <class T, class Interface>
-  bool GetOwn(const List<Interface>& list, uint32_t index, CHndl<Interface>* out);
-  bool HasOwnCopies() const { return options_.copy_per_caller && !IsMapped(); }
   bool IsMapped() const { return files_ && files_->IsMapped(); }
 
   std::unique_ptr<CGGSearch> TakeIdleSearch();  // empty when there is none

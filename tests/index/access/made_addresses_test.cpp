@@ -15,13 +15,11 @@ TEST(WholeIndexThreads, AnswersAsAScanOfItsRecords) {
   const MadeAddresses addresses(4000);
   BuildOutput output;
   ASSERT_TRUE(addresses.Build(output.files, ToWide(output.folder.Native())));
-  for (const bool copies : {false, true}) {
-    const auto index = MakeEngineObject<CGGDataManager>();
-    ASSERT_TRUE(index->LoadIndexDirectory(output.files, {}, {.copy_per_caller = copies}));
-    EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
-    index->SetMemoryBudget(1);
-    EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
-  }
+  const auto index = MakeEngineObject<CGGDataManager>();
+  ASSERT_TRUE(index->LoadIndexDirectory(output.files));
+  EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
+  index->SetMemoryBudget(1);
+  EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
 }
 
 // The answers may then be wrong.

@@ -121,14 +121,11 @@ struct WholeIndex : testing::Test {
     return result;
   }
 
-  HRESULT Open(IDataManager** out, bool copy_per_caller = false,
-               LE::IFileStorageOpener* storage = nullptr) const {
+  HRESULT Open(IDataManager** out, LE::IFileStorageOpener* storage = nullptr) const {
     const auto definition = MakeObject<TestDefinition>();
     const auto file = MakeObject<StorageFile>(path, "rb");
-    return CreateDataManager({.definition = definition.Get(),
-                              .storage = storage ? storage : file.Get(),
-                              .copy_per_caller = copy_per_caller},
-                             out);
+    return CreateDataManager(
+        {.definition = definition.Get(), .storage = storage ? storage : file.Get()}, out);
   }
 
   TempFolder folder;
@@ -288,24 +285,22 @@ TEST_F(WholeIndex, GivesAnotherProcessWhatWentIn) {
 TEST_F(WholeIndex, AnswersThreadsAtOnce) {
   const std::vector<MadeRecord> records = MakeAddresses(2500);
   ASSERT_TRUE(Build(records));
-  for (const bool copy_per_caller : {false, true}) {
-    ComPtr<IDataManager> index;
-    ASSERT_EQ(Open(index.Out(), copy_per_caller), S_OK);
-    std::vector<std::thread> threads;
-    for (uint32_t thread = 0; thread < 6; ++thread) {
-      threads.emplace_back([&, thread] {
-        Reader reader(records, index.Get());
-        for (uint32_t i = 0; i < 12; ++i) {
-          const uint32_t record = (thread * 12 + i) * 7919 % 2500;
-          for (const auto& fields : kSearches) reader.ExpectAlike(record, fields);
-          reader.ExpectNeighbours(record % 89, i);
-          index->SetMemoryBudget(static_cast<int32_t>(thread * i % 5 * 100));
-        }
-        reader.ExpectAllRows();
-      });
-    }
-    for (std::thread& thread : threads) thread.join();
+  ComPtr<IDataManager> index;
+  ASSERT_EQ(Open(index.Out()), S_OK);
+  std::vector<std::thread> threads;
+  for (uint32_t thread = 0; thread < 6; ++thread) {
+    threads.emplace_back([&, thread] {
+      Reader reader(records, index.Get());
+      for (uint32_t i = 0; i < 12; ++i) {
+        const uint32_t record = (thread * 12 + i) * 7919 % 2500;
+        for (const auto& fields : kSearches) reader.ExpectAlike(record, fields);
+        reader.ExpectNeighbours(record % 89, i);
+        index->SetMemoryBudget(static_cast<int32_t>(thread * i % 5 * 100));
+      }
+      reader.ExpectAllRows();
+    });
   }
+  for (std::thread& thread : threads) thread.join();
 }
 
 // ---- Records of every kind ---------------------------------------------------------------------
@@ -637,7 +632,7 @@ TEST_F(WholeIndex, NeverTakesAFailedReadForTheEnd) {
     for (int good_reads = -1;; ++good_reads) {
       SCOPED_TRACE(good_reads);
       ComPtr<IDataManager> index;
-      ASSERT_EQ(Open(index.Out(), false, storage.Get()), S_OK);
+      ASSERT_EQ(Open(index.Out(), storage.Get()), S_OK);
       StreetSearch search(*index);
       std::string rows;
       index->SetMemoryBudget(0);
@@ -665,7 +660,7 @@ TEST_F(WholeIndex, TakesNoBadRequestForABrokenDisk) {
   const auto storage = MakeObject<MemoryStorageOpener>();
   ASSERT_TRUE(Build(MakeAddresses(2000), false, {}, storage.Get()));
   ComPtr<IDataManager> index;
-  ASSERT_EQ(Open(index.Out(), false, storage.Get()), S_OK);
+  ASSERT_EQ(Open(index.Out(), storage.Get()), S_OK);
   StreetSearch search(*index);
   std::string rows;
   EXPECT_EQ(search.Find(nullptr, u"Xylophone", &rows), E_FAIL);

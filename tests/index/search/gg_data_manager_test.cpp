@@ -327,7 +327,7 @@ TEST_F(DataManager, ExtendsADictionaryInMemory) {
   EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4));
 }
 
-TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
+TEST_F(DataManager, SharesRelationshipsAndShapes) {
   storage_->files["3.rel"] = Relationship({3}, {7});
   ShapeFixture shapes;
   shapes.Add({{{10, 50}, {11, 51}}});
@@ -337,24 +337,22 @@ TEST_F(DataManager, MakesCopiesForEachCallerWhenAsked) {
                for (uint32_t word : {1, 2, 3}) out.WriteUInt32(word);
                StoreValues<uint32_t>(Numbers{1, 8}, out, 512);
              }));
-  for (bool copy : {false, true}) {
-    ASSERT_TRUE(Open({.copy_per_caller = copy}));
-    for (const auto& [name, id] : {std::pair{u"3.rel", 7u}, {u"5.orel", 8u}}) {
-      CHndl<CGGRelationshipI> first, second;
-      ASSERT_TRUE(index_->GetRelationshipByName(name, &first));
-      ASSERT_TRUE(index_->GetRelationshipByName(name, &second));
-      EXPECT_EQ(first == second, !copy);
-      EXPECT_EQ(String(first->GetName()), name);
-      EXPECT_EQ(FirstId(*first), id);
-    }
-    CHndl<CGGShapeStorage> first, second;
-    ASSERT_TRUE(index_->GetShapeStorage(0, &first) && index_->GetShapeStorage(0, &second));
-    EXPECT_EQ(first == second, !copy);
-    EXPECT_EQ(second->GetShapeCount(), 1);
-    ShapeExtent extent;
-    ASSERT_TRUE(index_->GetExtent(&extent));
-    EXPECT_NEAR(extent.x_max, 11, 1e-6);  // not the stored bounds
+  ASSERT_TRUE(Open());
+  for (const auto& [name, id] : {std::pair{u"3.rel", 7u}, {u"5.orel", 8u}}) {
+    CHndl<CGGRelationshipI> first, second;
+    ASSERT_TRUE(index_->GetRelationshipByName(name, &first));
+    ASSERT_TRUE(index_->GetRelationshipByName(name, &second));
+    EXPECT_EQ(first, second);
+    EXPECT_EQ(String(first->GetName()), name);
+    EXPECT_EQ(FirstId(*first), id);
   }
+  CHndl<CGGShapeStorage> first, second;
+  ASSERT_TRUE(index_->GetShapeStorage(0, &first) && index_->GetShapeStorage(0, &second));
+  EXPECT_EQ(first, second);
+  EXPECT_EQ(second->GetShapeCount(), 1);
+  ShapeExtent extent;
+  ASSERT_TRUE(index_->GetExtent(&extent));
+  EXPECT_NEAR(extent.x_max, 11, 1e-6);  // not the stored bounds
 }
 
 // ---- Records near a point ----------------------------------------------------------------------
@@ -437,9 +435,7 @@ TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
 TEST_F(DataManager, Threads) {
   const StringArray towns = ManyWords();
   storage_->files = {{"2.ggd", Dictionary(2, towns)}, {"3.rel", Relationship({3}, {7})}};
-  IndexOptions options;
-  options.copy_per_caller = true;
-  ASSERT_TRUE(Open(options));
+  ASSERT_TRUE(Open());
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
     threads.emplace_back([&] {

@@ -33,15 +33,4 @@ uint32_t CGGOne2OneRelationship::GetIdCount(uint32_t key) {
   return 1;
 }
 
-CHndl<CGGRelationshipI> CGGOne2OneRelationship::Clone() {
-  auto clone = MakeEngineObject<CGGOne2OneRelationship>();
-  clone->fixed_memory_ = fixed_memory_.load();
-  clone->key_count_ = key_count_;
-  clone->entries_ = entries_;
-  clone->mapped_ = mapped_;
-  clone->ids_start_ = ids_start_;
-  clone->SetName(GetName());
-  return clone;
-}
-
 }  // namespace Vrel

@@ -31,7 +31,6 @@ class CGGOne2OneRelationship final : public Component<CGGRelationshipI> {
   uint32_t GetKeyCount() override { return key_count_; }
   uint32_t GetFieldCount() override { return 0; }
   uint32_t GetField(uint32_t) override { return kNoId; }
-  CHndl<CGGRelationshipI> Clone() override;
 
  private:
   // Bytes that are reported beside the entries in memory.

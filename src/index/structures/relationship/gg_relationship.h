@@ -63,7 +63,6 @@ class CGGRelationship final : public Component<CGGRelationshipI> {
   uint32_t GetField(uint32_t position) override {
     return position < fields_.size() ? fields_[position] : kNoId;
   }
-  CHndl<CGGRelationshipI> Clone() override { return {}; }
 
  private:
   struct List {

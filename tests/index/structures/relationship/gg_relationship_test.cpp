@@ -204,12 +204,8 @@ TEST(One2OneRelationship, GivesOneEntryForEachKey) {
   const auto mapped = MappedComponent(NumberBytes(0x00010000, 3, 9, kPair | 16, 0));
   mapped->Seek(4);
   for (const auto& stream : {compressed, mapped}) {
-    CHndl<CGGRelationshipI> relationship;
-    {
-      auto loaded = MakeEngineObject<CGGOne2OneRelationship>();
-      loaded->Load(stream);
-      relationship = loaded->Clone();
-    }
+    const auto relationship = MakeEngineObject<CGGOne2OneRelationship>();
+    relationship->Load(stream);
     EXPECT_EQ(relationship->GetKeyCount(), 3);
     EXPECT_THAT(GetIds(*relationship, 0), ElementsAre(9));
     EXPECT_THAT(GetIds(*relationship, 1), stream->IsMapped() ? Ids{kPair | 16} : (Ids{16, 17}));

@@ -21,7 +21,6 @@ struct CGGRelationshipI : CGGMemoryConsumerI {
   // The data fields whose values form the key. GetField gives 0xFFFFFFFF beyond the count.
   virtual uint32_t GetFieldCount() = 0;
   virtual uint32_t GetField(uint32_t position) = 0;
-  virtual CHndl<CGGRelationshipI> Clone() = 0;  // empty where not supported
   virtual CMyUnknownI* GetUnknown() = 0;
 
  protected:
