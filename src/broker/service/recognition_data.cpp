@@ -111,9 +111,6 @@ class ConfigurableSearchStrategy final : public ComObject<ISearchStrategy> {
   HRESULT GetNoiseCost(char16_t dropped, double* out) override {
     return inner_->GetNoiseCost(dropped, out);
   }
-  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
-    return inner_->GetDoubleCost(doubled, out);
-  }
   HRESULT SetThreshold(double threshold, bool* changed) override {
     return inner_->SetThreshold(threshold, changed);
   }

@@ -36,10 +36,4 @@ double CGGSearchStrategyWrp::NoiseCost(char16_t dropped) {
   return cost;
 }
 
-double CGGSearchStrategyWrp::DoubleCost(char16_t doubled) {
-  double cost = 0;
-  strategy_->GetDoubleCost(doubled, &cost);
-  return cost;
-}
-
 }  // namespace Vrel

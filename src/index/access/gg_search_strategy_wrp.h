@@ -23,7 +23,6 @@ class CGGSearchStrategyWrp final : public EngineObject<CGGSearchStrategyI> {
   const char16_t* GetEndChars() override { return end_chars_.c_str(); }
   double SubstitutionCost(char16_t from, char16_t to) override;
   double NoiseCost(char16_t dropped) override;
-  double DoubleCost(char16_t doubled) override;
   void SetDropAllowed(bool allowed) override { drop_allowed_ = allowed; }
   const void* GetIdentity() override { return strategy_.Get(); }
 

@@ -31,7 +31,6 @@ class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrate
   HRESULT GetEndChars(BSTR* out) override { return HandOut(u"", out); }
   HRESULT GetSubstitutionCost(char16_t, char16_t, double* out) override { return One(out); }
   HRESULT GetNoiseCost(char16_t, double* out) override { return One(out); }
-  HRESULT GetDoubleCost(char16_t, double* out) override { return One(out); }
   HRESULT SetThreshold(double, bool* changed) override {
     if (changed) *changed = false;
     return S_OK;

@@ -209,10 +209,7 @@ class CostModel {
   // Other letters cost the same at every threshold. The costs hold for the letters as they stand in
   // the table, whatever their case.
   CostModel(Table table, double threshold)
-      : table(std::move(table)),
-        threshold(threshold),
-        noise_(threshold, this->table->noise),
-        doubles_(threshold, this->table->doubles) {
+      : table(std::move(table)), threshold(threshold), noise_(threshold, this->table->noise) {
     for (const Transition& rule : this->table->transitions) {
       for (char16_t from : rule.from) {
         for (char16_t to : rule.to) {
@@ -228,7 +225,6 @@ class CostModel {
     return pair == substitutions_.end() ? 1.0 : pair->second;
   }
   double Noise(char16_t unit) const { return noise_.Get(unit); }
-  double Double(char16_t unit) const { return doubles_.Get(unit); }
 
   const Table table;
   const double threshold;
@@ -250,7 +246,7 @@ class CostModel {
   static uint32_t PairOf(char16_t a, char16_t b) { return uint32_t{a} << 16 | b; }
 
   std::unordered_map<uint32_t, double> substitutions_;  // by PairOf
-  const PricedChars noise_, doubles_;
+  const PricedChars noise_;
 };
 
 // ---- What strategies share ---------------------------------------------------------------------
@@ -303,9 +299,6 @@ class SoundexLikeStrategy final : public ComObject<ISearchStrategy> {
   }
   HRESULT GetNoiseCost(char16_t dropped, double* out) override {
     return HandOut(costs_ ? costs_->Noise(dropped) : 1.0, out);
-  }
-  HRESULT GetDoubleCost(char16_t doubled, double* out) override {
-    return HandOut(costs_ ? costs_->Double(doubled) : 1.0, out);
   }
   HRESULT SetThreshold(double threshold, bool* changed) override {
     const bool is_new = threshold != rules_->threshold;

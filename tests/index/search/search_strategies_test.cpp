@@ -229,7 +229,6 @@ TEST_F(SoundexLikeStrategyTest, ScoringTablePricesErrors) {
   scoring_->transitions = {{u"aä", u"e", ITransitionItem::kGroup, 10.0, 0.5},
                            {u"ä", u"e", ITransitionItem::kGroup, 10.0, 0.25}};
   scoring_->noise = {{u"h", 80.0, 0.1}, {u"w", 40.0, 0.2}};
-  scoring_->doubles = {{u"s", 100.0, 0.3, true}};
   Create(false, true);
   EXPECT_EQ(Cost(u'a', u'e'), 0.5);
   EXPECT_EQ(Cost(u'e', u'a'), 0.5);
@@ -246,11 +245,7 @@ TEST_F(SoundexLikeStrategyTest, ScoringTablePricesErrors) {
   EXPECT_EQ(cost, 0.1);
   strategy_->GetNoiseCost(u'w', &cost);
   EXPECT_EQ(cost, 1.0);
-  strategy_->GetDoubleCost(u's', &cost);
-  EXPECT_EQ(cost, 0.3);
-  strategy_->GetDoubleCost(u'S', &cost);
-  EXPECT_EQ(cost, 1.0);
-  EXPECT_EQ(strategy_->GetDoubleCost(u'S', nullptr), E_POINTER);
+  EXPECT_EQ(strategy_->GetNoiseCost(u'w', nullptr), E_POINTER);
 }
 
 TEST_F(SoundexLikeStrategyTest, RefusesTablesThatFail) {

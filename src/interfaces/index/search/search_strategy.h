@@ -40,7 +40,6 @@ struct ISearchStrategy : IUnknown {
   virtual HRESULT GetEndChars(BSTR* out) = 0;  // may be ignored at the end of a word
   virtual HRESULT GetSubstitutionCost(char16_t from, char16_t to, double* out) = 0;
   virtual HRESULT GetNoiseCost(char16_t dropped, double* out) = 0;
-  virtual HRESULT GetDoubleCost(char16_t doubled, double* out) = 0;
   // `changed` may be null: did the value differ from the one in force?
   virtual HRESULT SetThreshold(double threshold, bool* changed) = 0;
 };
@@ -60,7 +59,6 @@ struct CGGSearchStrategyI {
   virtual const char16_t* GetEndChars() { return u""; }  // never null
   virtual double SubstitutionCost(char16_t /*from*/, char16_t /*to*/) { return 1.0; }
   virtual double NoiseCost(char16_t /*dropped*/) { return 1.0; }
-  virtual double DoubleCost(char16_t /*doubled*/) { return 1.0; }
   // True at the start; false clears mayDrop and fuzzyPosition of later answers.
   virtual void SetDropAllowed(bool /*allowed*/) {}
   // Whether a word must have the same letters as the text, in either case, and no more: such words

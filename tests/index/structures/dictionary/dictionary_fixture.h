@@ -87,7 +87,6 @@ class TestStrategy final : public EngineObject<CGGSearchStrategyI> {
   const char16_t* GetEndChars() override { return rules_.end_chars.c_str(); }
   double SubstitutionCost(char16_t, char16_t) override { return rules_.letter_cost; }
   double NoiseCost(char16_t) override { return rules_.noise_cost; }
-  double DoubleCost(char16_t) override { return 1.0; }
   void SetDropAllowed(bool) override {}
 
  private:
