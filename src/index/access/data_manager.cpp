@@ -142,9 +142,6 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
     return HandOutPart(&CGGDataManager::GetHashedDictionary, index, out);
   }
-  HRESULT GetShapeStorageCount(uint32_t* out) override {
-    return HandOut(index_->GetShapeStorageCount(), out);
-  }
   HRESULT GetShapeStorage(uint32_t, IShapeStorage** out) override {
     return HandOutPart(&CGGDataManager::GetShapeStorage, 0, out);
   }

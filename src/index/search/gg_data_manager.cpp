@@ -480,21 +480,6 @@ bool CGGDataManager::GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>*
   return GetDictionary(FindField(components_.dictionaries, field), out);
 }
 
-CHndl<CGGDictionaryI> CGGDataManager::CreateExtendedDictionary(uint32_t index,
-                                                               const char16_t* const* words,
-                                                               uint32_t count) {
-  CHndl<CGGDictionaryI> dictionary;
-  if (!GetDictionary(index, &dictionary)) return {};
-  StringArray all;
-  for (uint32_t i = 0; i < count; ++i) all.emplace_back(ViewOf(words[i]));
-  for (uint32_t id = 0; id < dictionary->GetWordCount(); ++id) {
-    dictionary->CopyWord(id, &all.emplace_back());
-  }
-  std::sort(all.begin(), all.end());
-  all.erase(std::unique(all.begin(), all.end()), all.end());
-  return BuildMemoryTreeDictionary(all);
-}
-
 uint32_t CGGDataManager::GetHashedDictionaryCount() {
   return Count(components_.hashed_dictionaries);
 }
@@ -502,8 +487,6 @@ uint32_t CGGDataManager::GetHashedDictionaryCount() {
 bool CGGDataManager::GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionary>* out) {
   return Get(components_.hashed_dictionaries, index, out);
 }
-
-uint32_t CGGDataManager::GetL2DictionaryCount() { return Count(components_.l2_dictionaries); }
 
 bool CGGDataManager::GetL2DictionaryByFields(const std::vector<uint32_t>& fields,
                                              CHndl<CGGL2Dictionary>* out) {

@@ -84,9 +84,6 @@ class CGGDataManager final : public EngineObject<> {
   bool GetDictionaryByName(const char16_t* name, CHndl<CGGDictionaryI>* out);
   bool GetDictionary(uint32_t index, CHndl<CGGDictionaryI>* out);
   bool GetDictionaryByField(uint32_t field, CHndl<CGGDictionaryI>* out);
-  // A new one in memory: the words of dictionary `index` and the given ones.
-  CHndl<CGGDictionaryI> CreateExtendedDictionary(uint32_t index, const char16_t* const* words,
-                                                 uint32_t count);
 
   uint32_t GetHashedDictionaryCount();
   bool GetHashedDictionary(uint32_t index, CHndl<CGGHashedDictionary>* out);
@@ -99,7 +96,6 @@ class CGGDataManager final : public EngineObject<> {
   bool GetRelationship(uint32_t index, CHndl<CGGRelationshipI>* out);
 
   // Compound keys.
-  uint32_t GetL2DictionaryCount();
   bool GetL2DictionaryByFields(const std::vector<uint32_t>& fields, CHndl<CGGL2Dictionary>* out);
 
   // Components of a suggestions index: own copies.

@@ -318,15 +318,6 @@ TEST_F(DataManager, GivesDictionariesTheirMode) {
   }
 }
 
-TEST_F(DataManager, ExtendsADictionaryInMemory) {
-  storage_->files["2.ggd"] = Dictionary(2, {u"Bern", u"Zug"});
-  ASSERT_TRUE(Open());
-  const char16_t* more[] = {u"Chur", u"Zug", u"Aarau", u"Chur"};
-  const CHndl<CGGDictionaryI> towns = index_->CreateExtendedDictionary(0, more, 4);
-  EXPECT_THAT(Words(*towns), ElementsAre(u"Aarau", u"Bern", u"Chur", u"Zug"));
-  EXPECT_FALSE(index_->CreateExtendedDictionary(1, more, 4));
-}
-
 TEST_F(DataManager, SharesRelationshipsAndShapes) {
   storage_->files["3.rel"] = Relationship({3}, {7});
   ShapeFixture shapes;
