@@ -14,7 +14,7 @@
 
 namespace Vrel {
 
-HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out);
+HRESULT Wrap(const CHndl<CGGSearch>& search, IOrimundSearch** out);
 HRESULT Wrap(const CHndl<CGGDictionaryI>& dictionary, IDictionary** out);  // an IDictionaryEx, too
 HRESULT Wrap(const CHndl<CGGHashedDictionary>& dictionary, IHashDictionary** out);
 HRESULT Wrap(const CHndl<CGGRelationshipI>& relationship, IIndexRelationship** out);
@@ -23,7 +23,7 @@ HRESULT Wrap(const CHndl<CDataFieldsInfo>& fields, IDataFieldsInfo** out);
 
 // Hands out the records as rows, without those outside of the area (null: everywhere). A search
 // makes rows of one result at a time; while they are held, nobody else gets the search.
-HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
+HRESULT WrapRecords(const CHndl<CGGSearch>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out);
 
 }  // namespace Vrel

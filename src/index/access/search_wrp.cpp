@@ -57,7 +57,7 @@ class DatabaseRecord final : public Adapter<CGGResultRecordAssembler, IDatabaseR
 class SearchResultWrp final
     : public Adapter<CGGResultRecordAssembler, ISearchResult, IRecordBatch> {
  public:
-  SearchResultWrp(CHndl<CGGResultRecordAssembler> rows, CHndl<CGGSearchI> search)
+  SearchResultWrp(CHndl<CGGResultRecordAssembler> rows, CHndl<CGGSearch> search)
       : Adapter(std::move(rows)), search_(std::move(search)) {}
 
   HRESULT Reset() override {
@@ -98,12 +98,12 @@ class SearchResultWrp final
   }
 
  private:
-  const CHndl<CGGSearchI> search_;  // held: once returned, it would make rows for another request
+  const CHndl<CGGSearch> search_;  // held: once returned, it would make rows for another request
 };
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
+class SearchWrp final : public Adapter<CGGSearch, IOrimundSearch> {
  public:
   using Adapter::Adapter;
 
@@ -167,11 +167,11 @@ class SearchWrp final : public Adapter<CGGSearchI, IOrimundSearch> {
 
 }  // namespace
 
-HRESULT Wrap(const CHndl<CGGSearchI>& search, IOrimundSearch** out) {
+HRESULT Wrap(const CHndl<CGGSearch>& search, IOrimundSearch** out) {
   return HandOutNew<SearchWrp>(out, search);
 }
 
-HRESULT WrapRecords(const CHndl<CGGSearchI>& search, const CHndl<CGGSearchResultI>& records,
+HRESULT WrapRecords(const CHndl<CGGSearch>& search, const CHndl<CGGSearchResultI>& records,
                     const XYExtent* area, ISearchResult** out) {
   return ReadIndex(out, [&] {
     const CHndl<CGGResultRecordAssembler>& rows = search->GetRecordAssembler();

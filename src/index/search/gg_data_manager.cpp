@@ -412,7 +412,7 @@ bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
 
 // ---- Searches ----------------------------------------------------------------------------------
 
-CHndl<CGGSearchI> CGGDataManager::CreateSearch(SearchClock* clock) {
+CHndl<CGGSearch> CGGDataManager::CreateSearch(SearchClock* clock) {
   std::unique_ptr<CGGSearch> search = TakeIdleSearch();
   if (!search) {
     HmAutoLock guard(lock_);

@@ -39,7 +39,6 @@ namespace Vrel {
 class CGGAddressLabelsCollection;
 class CGGSearch;
 class SearchClock;
-struct CGGSearchI;
 struct IUnknownEnum;
 
 // How an index is opened.
@@ -75,7 +74,7 @@ class CGGDataManager final : public EngineObject<> {
 
   // Without a clock there is no limit; when it expires, the search ends with what it has. Searches
   // are pooled: the last release of one calls ReturnSearch.
-  CHndl<CGGSearchI> CreateSearch(SearchClock* clock);
+  CHndl<CGGSearch> CreateSearch(SearchClock* clock);
   void ReturnSearch(CGGSearch* search);
 
   // Dictionaries of the fields: own copies.

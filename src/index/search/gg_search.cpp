@@ -61,10 +61,10 @@ CGGSearch::CGGSearch(CGGDataManager& index, uint64_t opening)
   }
 }
 
-CHndl<CGGSearchI> CGGSearch::HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock) {
+CHndl<CGGSearch> CGGSearch::HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock) {
   index_ = index;
   clock_ = clock;
-  return CHndl<CGGSearchI>(this);
+  return CHndl<CGGSearch>(this);
 }
 
 void CGGSearch::Release() {

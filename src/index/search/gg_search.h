@@ -1,6 +1,6 @@
 // Finds the records that carry matching keys in several fields.
 //
-//   const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
+//   const CHndl<CGGSearch> search = index->CreateSearch(nullptr);
 //   search->AddCondition(streets, 3);              // keys of the dictionary of field 3
 //   search->AddCondition(cities, 5);
 //   search->SetWeights(weights, 2);
@@ -31,35 +31,6 @@
 
 namespace Vrel {
 
-// Members throw what they cannot read: false never stands for a failure. After one, Reset or
-// Prepare begins anew.
-struct CGGSearchI {
-  virtual void Reset() = 0;
-  virtual void SetLocation(double x, double y) = 0;  // resets the threshold, too
-  // Keys for a field that has a condition narrow it; false when none would be left.
-  virtual bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) = 0;
-  // The next batch of records; false when there are no more.
-  virtual bool FindNext() = 0;
-  // The current batch: the same object until Reset.
-  virtual CHndl<CGGSearchResultI> GetResult() = 0;
-  virtual void ClearResult() = 0;
-  // All records near a point, whatever the conditions are. Throws StatusError when the index
-  // has no shapes, or the point no place.
-  virtual CHndl<CGGSearchResultI> FindNear(const double* point, double radius) = 0;
-  // Of this search only: it turns one result at a time into rows.
-  virtual const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() = 0;
-  virtual void SetWeights(const double* weights, uint32_t count) = 0;
-  virtual void SetThreshold(double score) = 0;
-  // Starts with the first combination. True also when only one of the fields has an index: the
-  // records then meet that condition alone.
-  virtual bool Prepare() = 0;
-  virtual uint32_t GetPendingCount() = 0;  // compound keys of the current combination
-  virtual CMyUnknownI* GetUnknown() = 0;
-
- protected:
-  ~CGGSearchI() = default;
-};
-
 // A set of record ids: a list, or another set that is read on demand.
 class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
  public:
@@ -89,29 +60,40 @@ class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
   uint32_t set_count_ = 0;
 };
 
-class CGGSearch final : public CGGSearchI, private CMyUnknownI {
+// Members throw what they cannot read: false never stands for a failure. After one, Reset or
+// Prepare begins anew.
+class CGGSearch final : private CMyUnknownI {
  public:
   // For the index as it is open now. Throws CException when a component cannot be read.
   CGGSearch(CGGDataManager& index, uint64_t opening);
   uint64_t GetOpening() const { return opening_; }  // which opening of the index it belongs to
   // The first reference is the caller's; the last one returns the search to the index.
-  CHndl<CGGSearchI> HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock);
+  CHndl<CGGSearch> HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock);
+  CMyUnknownI* GetUnknown() { return this; }
 
-  void Reset() override;
-  void SetLocation(double x, double y) override;
-  bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field) override;
-  bool FindNext() override;
-  CHndl<CGGSearchResultI> GetResult() override { return result_; }
-  void ClearResult() override { result_->Clear(); }
-  CHndl<CGGSearchResultI> FindNear(const double* point, double radius) override;
-  const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() override { return rows_; }
-  void SetWeights(const double* weights, uint32_t count) override;
-  void SetThreshold(double score) override { threshold_ = score; }
-  bool Prepare() override;
-  uint32_t GetPendingCount() override {
+  void Reset();
+  void SetLocation(double x, double y);  // resets the threshold, too
+  // Keys for a field that has a condition narrow it; false when none would be left.
+  bool AddCondition(std::span<const CGGSDHit> keys, uint32_t field);
+  void SetWeights(const double* weights, uint32_t count);
+  void SetThreshold(double score) { threshold_ = score; }
+  // Starts with the first combination. True also when only one of the fields has an index: the
+  // records then meet that condition alone.
+  bool Prepare();
+  // The next batch of records; false when there are no more.
+  bool FindNext();
+  // The current batch: the same object until Reset.
+  CHndl<CGGSearchResultI> GetResult() { return result_; }
+  void ClearResult() { result_->Clear(); }
+  // How many compound keys the current combination has.
+  uint32_t GetPendingCount() const {
     return path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
   }
-  CMyUnknownI* GetUnknown() override { return this; }
+  // All records near a point, whatever the conditions are. Throws StatusError when the index
+  // has no shapes, or the point no place.
+  CHndl<CGGSearchResultI> FindNear(const double* point, double radius);
+  // Of this search only: it turns one result at a time into rows.
+  const CHndl<CGGResultRecordAssembler>& GetRecordAssembler() { return rows_; }
 
  private:
   // How the index leads from the keys of some fields to their records.

@@ -93,7 +93,7 @@ class Search : public testing::Test {
 
   static TownIndex* town_;
   CHndl<CGGDataManager> index_ = town_->Open();
-  CHndl<CGGSearchI> search_;
+  CHndl<CGGSearch> search_;
 };
 TownIndex* Search::town_ = nullptr;
 
@@ -227,7 +227,7 @@ TEST(SearchOverTwins, TakesTheKeysOfTheIndexThatItChose) {
   std::swap(town.storage->files["0_1.rel"], town.storage->files["1_0.rel"]);
   const CHndl<CGGDataManager> index = town.Open();
   for (uint32_t i = 0; i < 15; ++i) {
-    const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
+    const CHndl<CGGSearch> search = index->CreateSearch(nullptr);
     for (const uint32_t field : {0, 1}) {
       const CGGSDHit key = {.id = i % (field == 0 ? 5 : 3)};
       ASSERT_TRUE(search->AddCondition({&key, 1}, field));
@@ -266,7 +266,7 @@ TEST(SearchOverDamage, TakesNoMoreRecordsThanThereAre) {
   StoreValues<uint32_t>(Ids{2, 3, 7, 3, 0xFFFFFFFF, 0, 1000, 1, 1}, stream, 512);
   stream.Close();
   const CHndl<CGGDataManager> index = town.Open();
-  const CHndl<CGGSearchI> search = index->CreateSearch(nullptr);
+  const CHndl<CGGSearch> search = index->CreateSearch(nullptr);
   const double point[] = {1, 1};
   EXPECT_THROW(search->FindNear(point, 3), CArchiveException);
 }
@@ -307,14 +307,14 @@ TEST_F(Search, BeginsAtALocation) {
 // ---- The searches of an index ------------------------------------------------------------------
 
 TEST_F(Search, IsUsedAgainByOthers) {
-  CGGSearchI* const first = search_.Get();
-  CHndl<CGGSearchI> second = index_->CreateSearch(nullptr);
+  CGGSearch* const first = search_.Get();
+  CHndl<CGGSearch> second = index_->CreateSearch(nullptr);
   EXPECT_NE(second.Get(), first);
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare() && search_->FindNext());
   const Ids found = GetBatch();
   const CHndl<CGGSearchResultI> result = search_->GetResult();
 
-  CGGSearchI* const other = second.Get();
+  CGGSearch* const other = second.Get();
   search_.Reset();
   second.Reset();
   search_ = index_->CreateSearch(nullptr);
@@ -326,12 +326,12 @@ TEST_F(Search, IsUsedAgainByOthers) {
 }
 
 TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
-  CGGSearchI* const earlier = search_.Get();
+  CGGSearch* const earlier = search_.Get();
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare());
   ASSERT_TRUE(index_->Reload());
   EXPECT_THAT(FindAll(), ElementsAre(Having({{kCity, u"City 1"}})));
-  CHndl<CGGSearchI> later = index_->CreateSearch(nullptr);
-  CGGSearchI* const kept = later.Get();
+  CHndl<CGGSearch> later = index_->CreateSearch(nullptr);
+  CGGSearch* const kept = later.Get();
   search_.Reset();
   later.Reset();
   search_ = index_->CreateSearch(nullptr);
