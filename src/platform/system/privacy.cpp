@@ -281,9 +281,12 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
   for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
     if (file == named.get() && (MadeByProcess().Hold(end) || file->HasOwn(end))) return true;
     if (CanRead(file->author, folders, opened)) continue;
+    const bool can_tell = access("/proc/self/fd", X_OK) == 0;  // by FoldersAround
     Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
-           u", and who has written it is not known to be able to read that. Name it yourself, "
-           u"change the rights of one of them, or put your own copy in the place of the first.");
+           (can_tell ? u", and who has written it is not known to be able to read that. Name it "
+                       u"yourself, change the rights of one of them, or put your own copy in the "
+                       u"place of the first."
+                     : u", and without /proc nobody can tell whether its owner may read that."));
     if (named) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
     return false;
   }
