@@ -4,10 +4,8 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <numeric>
 
-#include "build/entry_lists.h"
 #include "interfaces/index/search/find_result.h"
 #include "module/diag/logger.h"
 #include "module/values/texts.h"
@@ -247,21 +245,18 @@ bool CIndexGenerator::IsUnitWord(std::u16string_view word) const {
 // ---- Choices among words -----------------------------------------------------------------------
 
 std::vector<CIndexGenerator::WordGroup> CIndexGenerator::ExpandEntryLists(StringArray words) const {
-  static const EntryLists lists = [] {
-    EntryLists all;
-    SortEntryLists(&all);
-    return all;
-  }();
+  constexpr size_t kMostWords = 31;
   std::vector<WordGroup> groups;
-  if (words.size() >= lists.size()) return groups;
+  if (words.size() > kMostWords) return groups;
   std::sort(words.begin(), words.end());
-  for (const uint64_t mask : lists[words.size()]) {
-    String text = words[std::countr_zero(mask)];
-    const uint64_t others = mask & (mask - 1);
-    if (others) text += u' ' + words[std::countr_zero(others)];
-    if (text.empty() || (!groups.empty() && groups.back().text == text)) continue;
-    groups.push_back({std::move(text), others ? 2u : 1u});
+  const auto add = [&](String text, uint32_t count) {
+    const bool is_repeated = !groups.empty() && groups.back().text == text;
+    if (!text.empty() && !is_repeated) groups.push_back({std::move(text), count});
+  };
+  for (size_t i = 0; i < words.size(); ++i) {
+    for (size_t j = i + 1; j < words.size(); ++j) add(words[i] + u' ' + words[j], 2);
   }
+  for (String& word : words) add(std::move(word), 1);
   return groups;
 }
 
