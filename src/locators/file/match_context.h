@@ -30,7 +30,6 @@
 #include "interfaces/engine/definition/query.h"
 #include "interfaces/engine/parser/parser_query.h"
 #include "interfaces/index/search/data_manager.h"
-#include "interfaces/locators/completer.h"
 #include "locators/base/category_support.h"
 #include "locators/base/magic_key.h"
 #include "module/diag/scoped_match_timer.h"
@@ -44,9 +43,8 @@ struct OpenedLocator {
   ComPtr<LE::Configuration> definition;
   const CategorySupportMixin* categories = nullptr;  // owned by the locator, as `aliases` is
   LE::PlaceNameAliasSupport* aliases = nullptr;
-  String name, build;            // identify it and its index in the keys of suggestions
-  ComPtr<IDataManager> index;    // null for a definition without reference data
-  ComPtr<ICompleter> completer;  // null without suggestions
+  String name, build;          // identify it and its index in the keys of suggestions
+  ComPtr<IDataManager> index;  // null for a definition without reference data
   bool shows_elapsed_time = false;
 
   // What a request may hold.

@@ -181,7 +181,7 @@ class OrimundLocator
 
   std::shared_ptr<const OpenedLocator> opened_;  // null while the locator is closed
   std::unique_ptr<MatchContext> context_;        // used under the lock
-  ComPtr<ICompleter> completer_;  // made by the first request, when the opening has made none
+  ComPtr<ICompleter> completer_;                 // null until GetCompleter
 
   // From the definition. They stay when the locator is closed.
   struct StyleTexts {
@@ -198,8 +198,6 @@ class OrimundLocator
 
  private:
   // Opening (orimund_locator_open.cpp). Throw a StatusError.
-  // Empty without suggestions.
-  static ComPtr<ICompleter> CreateCompleter(const OpenedLocator& opened);
   ComPtr<LE::Configuration> ReadDefinition();
   ComPtr<IXMLDOMDocument> LoadStoredDefinition();  // with its includes
   ComPtr<IXMLDOMDocument> LoadDefinition();        // with what they name in their place

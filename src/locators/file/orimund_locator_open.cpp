@@ -79,17 +79,6 @@ void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
 
 }  // namespace
 
-ComPtr<ICompleter> OrimundLocator::CreateCompleter(const OpenedLocator& opened) {
-  bool use = false;
-  ComPtr<ICompleter> completer;
-  GetPropertyAsBool(opened.definition->settings().definition.Get(), u"UseSuggestions", &use);
-  const ComPtr<IDataManagerImpl> index = opened.index.As<IDataManagerImpl>();
-  if (use && index) {
-    Check(index->CreateCompleter(opened.definition.Get(), opened.reference.Get(), completer.Out()));
-  }
-  return completer;
-}
-
 HRESULT OrimundLocator::Initialize() {
   SetErrorInfo(nullptr);
   const char16_t* step = u"definition";
@@ -114,14 +103,14 @@ HRESULT OrimundLocator::Initialize() {
     if (LocatorLogIsOn()) {
       LE::LogDoubts(LoadDefinition().Get(), opened->index.Get());
     }
-    if (share_data_managers_ && !skip_suggestion_setup_) {
-      // What keeps it from suggesting is told when somebody types. Typed addresses are found all the same.
-      Guard([&] { opened->completer = CreateCompleter(*opened); });
-      SetErrorInfo(nullptr);
-    }
     context_ = std::make_unique<MatchContext>(opened, std::move(parser));
     definition_ = opened->definition;
     opened_ = std::move(opened);
+    if (share_data_managers_ && !skip_suggestion_setup_) {
+      // What keeps it from suggesting is told when somebody types. Typed addresses are found all the same.
+      Guard([&] { GetCompleter(); });
+      SetErrorInfo(nullptr);
+    }
   });
   if (Succeeded(hr)) return hr;
   return ExplainFailure(

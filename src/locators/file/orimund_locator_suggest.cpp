@@ -91,7 +91,14 @@ double ScoreNeighbour(double distance) {
 }  // namespace
 
 ICompleter* OrimundLocator::GetCompleter() {
-  if (!completer_) completer_ = opened_->completer ? opened_->completer : CreateCompleter(*opened_);
+  if (completer_) return completer_.Get();
+  bool use = false;
+  GetPropertyAsBool(opened_->definition->settings().definition.Get(), u"UseSuggestions", &use);
+  const auto index = opened_->index.As<IDataManagerImpl>();
+  if (use && index) {
+    Check(index->CreateCompleter(opened_->definition.Get(), opened_->reference.Get(),
+                                 completer_.Out()));
+  }
   return completer_.Get();
 }
 
