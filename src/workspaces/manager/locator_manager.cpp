@@ -182,8 +182,8 @@ HRESULT LocatorManager::PackageLocator(ILocatorName* name, const char16_t* folde
   if (packaged) *packaged = nullptr;
   if (!folder) return Refused(E_INVALIDARG);
   return Guard([&] {
-    auto names = Vrel::PackageLocator(
-        name, folder, {version_folder != 0, copy != 0, server, nullptr, tracker}, *this);
+    auto names = Vrel::PackageLocator(name, folder,
+                                      {version_folder != 0, copy != 0, server, nullptr, tracker});
     if (packaged) *packaged = MakeObject<LocatorNameEnumerator>(std::move(names)).Detach();
   });
 }
@@ -197,7 +197,7 @@ HRESULT LocatorManager::PackageLocatorInGeometry(ILocatorName* name, IGeometry* 
   return Guard([&] {
     StringArray texts;
     for (const ComPtr<ILocatorName>& each :
-         Vrel::PackageLocator(name, folder, {true, copy != 0, server, area, tracker}, *this)) {
+         Vrel::PackageLocator(name, folder, {true, copy != 0, server, area, tracker})) {
       BString text;
       Check(each->GetName(text.Out()));
       texts.push_back(text.Str());
@@ -231,7 +231,7 @@ HRESULT LocatorManager::CopyCompositeParticipants(ILocatorName* name, IServerCon
                                                   const char16_t* base_path, ILocatorName** out) {
   return GuardOut(out, [&] {
     if (!name || !server || !base_path) return E_INVALIDARG;
-    *out = Vrel::CopyCompositeParticipants(name, server, base_path, this, *this).Detach();
+    *out = Vrel::CopyCompositeParticipants(name, server, base_path, this).Detach();
     return *out ? S_OK : S_FALSE;
   });
 }

@@ -12,7 +12,6 @@
 #include "interfaces/locators/locator_mem_mgr.h"
 #include "interfaces/locators/place_name_alias.h"
 #include "interfaces/workspaces/manager/locator_manager.h"
-#include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
 #include "module/com/error_records.h"
@@ -43,8 +42,8 @@ namespace {
 
 constexpr HRESULT kNotCut = static_cast<HRESULT>(0x80040219);
 constexpr HRESULT kLeftOut = 1;
-constexpr uint32_t kExistsMessage = 1008, kCopyingMessage = 1161, kCannotBeCutMessage = 1180,
-                   kCuttingFailedMessage = 1181, kLeftOutMessage = 1182;
+constexpr uint32_t kCopyingMessage = 1161, kCannotBeCutMessage = 1180, kCuttingFailedMessage = 1181,
+                   kLeftOutMessage = 1182;
 
 int32_t KindOf(ILocatorName* name) {
   ComPtr<ILocatorWorkspaceName> workspace;
@@ -166,8 +165,7 @@ struct Warning {
 
 class Packager {
  public:
-  Packager(const PackageOptions& options, const UnknownErrorBase& owner)
-      : options_(options), owner_(owner) {}
+  explicit Packager(const PackageOptions& options) : options_(options) {}
 
   void Run(ILocatorName* name, String folder);
 
@@ -182,22 +180,14 @@ class Packager {
                         const String& folder, IStepProgressor* progressor, int depth);
   bool Write(ILocator* locator, const String& name, LocatorWorkspace* target, const String& folder,
              IStepProgressor* progressor);
-  void CheckFree(const String& name, const String& folder) const;
   bool MakeFolder(const String& folder);
   static void DeleteFiles(const String& folder, const String& name) {
     for (const String& file : FilesOfLocator(JoinPath(folder, name + u".lox"))) DeleteFile(file);
   }
 
   const PackageOptions& options_;
-  const UnknownErrorBase& owner_;
   UndoSteps undo_;
 };
-
-void Packager::CheckFree(const String& name, const String& folder) const {
-  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
-  if (files.FindNamed(ILocatorWorkspace::kBoth, name).empty()) return;
-  throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
-}
 
 bool Packager::MakeFolder(const String& folder) {
   if (!CreateFolder(folder)) return false;
@@ -237,7 +227,8 @@ std::optional<String> Packager::Package(ILocator* locator, const String& folder,
   BString owner, name;
   Check(target->SplitName(NameOf(locator).c_str(), owner.Out(), name.Out()));
   // Checked first: copying the participants can take long, and an extraction does not check.
-  CheckFree(name.Str(), folder);
+  const LocatorFileSet files({JoinPath(folder, u""), u"", u""});
+  if (!files.FindNamed(ILocatorWorkspace::kBoth, name.Str()).empty()) target->FailForExisting();
   const bool is_written =
       QueryFor<ICompositeLocator>(locator)
           ? PackageComposite(locator, name.Str(), target.Get(), folder, progressor, depth)
@@ -390,14 +381,13 @@ bool Packager::Write(ILocator* locator, const String& name, LocatorWorkspace* ta
 }  // namespace
 
 std::vector<ComPtr<ILocatorName>> PackageLocator(ILocatorName* name, std::u16string_view folder,
-                                                 const PackageOptions& options,
-                                                 const UnknownErrorBase& owner) {
+                                                 const PackageOptions& options) {
   if (!name) throw StatusError{E_INVALIDARG};
   SetErrorInfo(nullptr);
   std::vector<ComPtr<ILocatorName>> packaged;
   std::vector<Warning> warnings;
   {
-    Packager packager(options, owner);
+    Packager packager(options);
     packager.Run(name, String(folder));
     packaged = std::move(packager.packaged);
     warnings = std::move(packager.warnings);

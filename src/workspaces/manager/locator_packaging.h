@@ -14,7 +14,6 @@
 #include <vector>
 
 #include "interfaces/workspaces/names/locator_name.h"
-#include "module/com/unknown.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -33,10 +32,9 @@ struct PackageOptions {
 
 // The packaged copies, participants first; empty when the locator was left out. What was left out
 // or could not be cut stands in the thread's error information. Throws a StatusError after a
-// failure, a cancel included; then nothing that was written stays. `owner` reports the errors.
+// failure, a cancel included; then nothing that was written stays.
 std::vector<ComPtr<ILocatorName>> PackageLocator(ILocatorName* name, std::u16string_view folder,
-                                                 const PackageOptions& options,
-                                                 const UnknownErrorBase& owner);
+                                                 const PackageOptions& options);
 
 // The locators that a package would copy, each once.
 std::vector<ComPtr<ILocatorName>> ListLocatorsToPackage(ILocatorName* name, IServerContext* server);

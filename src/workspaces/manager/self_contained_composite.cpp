@@ -7,7 +7,6 @@
 #include "interfaces/locators/locator.h"
 #include "interfaces/workspaces/entries/locator_workspace.h"
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
-#include "interfaces/workspaces/manager/locator_manager_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
 #include "module/values/objects.h"
@@ -32,8 +31,6 @@ namespace Vrel {
 
 namespace {
 
-constexpr uint32_t kExistsMessage = 1008;
-
 ComPtr<ILocatorWorkspaceName> WorkspaceNameOf(ILocatorName* name) {
   ComPtr<ILocatorWorkspaceName> workspace;
   Check(name->GetWorkspaceName(workspace.Out()));
@@ -57,8 +54,7 @@ String EntryOf(ILocatorWorkspace* workspace, const BString& name) {
 
 class Copier {
  public:
-  Copier(IServerContext* server, ILocatorManager2* manager, const UnknownErrorBase& owner)
-      : server_(server), manager_(manager), owner_(owner) {}
+  Copier(IServerContext* server, ILocatorManager2* manager) : server_(server), manager_(manager) {}
 
   ComPtr<ILocatorName> Run(ILocatorName* name, const String& folder) {
     CollectParticipants(name);
@@ -84,7 +80,6 @@ class Copier {
 
   IServerContext* const server_;
   ILocatorManager2* const manager_;
-  const UnknownErrorBase& owner_;
   std::set<String> needed_;  // entries of all participants, here and as the server has them
   UndoSteps undo_;
 };
@@ -162,9 +157,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   if (!there.empty() && there == EntryOf(source.Get(), text)) {
     Check(source->SaveLocator(composite));
   } else {
-    if (needed_.contains(there)) {
-      throw StatusError{owner_.SetError(kLocatorExists, kExistsMessage, ILocatorManagerImpl::kIid)};
-    }
+    if (needed_.contains(there)) target->FailForExisting();
     ComPtr<IPropertySet> properties;
     Check(CopyLocatorPropertySet(composite, properties.Out()));
     CopyBrokerFiles(file, properties.Get(), /*relative=*/false, [&] {
@@ -218,11 +211,10 @@ ComPtr<ILocatorName> Copier::Copy(ILocatorName* name, const std::function<String
 }  // namespace
 
 ComPtr<ILocatorName> CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
-                                               const String& folder, ILocatorManager2* manager,
-                                               const UnknownErrorBase& owner) {
+                                               const String& folder, ILocatorManager2* manager) {
   FileSystemPath path(folder);
   path.MakeAbsolute();  // locators store it
-  return Copier(server, manager, owner).Run(name, path.Text());
+  return Copier(server, manager).Run(name, path.Text());
 }
 
 }  // namespace Vrel

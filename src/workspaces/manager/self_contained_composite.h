@@ -8,7 +8,6 @@
 
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_name.h"
-#include "module/com/unknown.h"
 #include "platform/core/text.h"
 
 namespace Vrel {
@@ -18,11 +17,10 @@ struct IServerContext;
 // The composite in `folder`, which is made when it is missing. In its own folder it is saved in
 // place, in another one it takes the place of a locator of its name, unless that is one of its
 // participants: kLocatorExists. Null for a locator that is no composite, lies on a server or has no
-// participants to handle. Throws a StatusError, reported by `owner`. Then what it has made is gone,
-// unless a locator was replaced already: that one stays as it is now, with all that was made.
+// participants to handle. Throws a StatusError. Then what it has made is gone, unless a locator was
+// replaced already: that one stays as it is now, with all that was made.
 ComPtr<ILocatorName> CopyCompositeParticipants(ILocatorName* name, IServerContext* server,
-                                               const String& folder, ILocatorManager2* manager,
-                                               const UnknownErrorBase& owner);
+                                               const String& folder, ILocatorManager2* manager);
 
 }  // namespace Vrel
 

@@ -21,7 +21,6 @@
 #include "platform/geometry/geometry.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/folder/suggestion_words.h"
-#include "workspaces/manager/locator_manager.h"
 #include "workspaces/manager/locator_packaging.h"
 
 namespace Vrel {
@@ -165,7 +164,6 @@ TEST_F(KilledChanges, LeaveSuggestionsWhole) {
 
 TEST_F(KilledChanges, LeaveNoHalfPackage) {
   const TempFolder source;
-  const auto manager = MakeObject<LocatorManager>();
   const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
   const ComPtr<IEnvelope> area = MakeEnvelope(-72.6, 42.09, -72.5885, 42.11, degrees.Get());
   AddStreets(u"Streets", AddSuggestionWords);
@@ -177,7 +175,7 @@ TEST_F(KilledChanges, LeaveNoHalfPackage) {
     ComPtr<ILocatorName> name;
     LocatorWorkspace::Open(source / u"")->GetLocatorName(u"Streets", name.Out());
     PackageOptions options{.version_folder = false, .area = area.Get()};
-    return Guard([&] { PackageLocator(name.Get(), folder / u"", options, *manager.Get()); });
+    return Guard([&] { PackageLocator(name.Get(), folder / u"", options); });
   };
   Run("package", package, {"", "Streets suggests; "},
       {"Streets.loc", "Streets.loc.xml", "Streets.lox", "town.gpkg"}, /*n=*/5);
