@@ -101,7 +101,7 @@ HRESULT CompletingLocator::CreateUserInterface(IUnknown** out) {
 
 HRESULT CompletingLocator::GetProperties(IPropertySet** out) {
   if (!out) return Refused(E_POINTER);
-  return Guard([&] { return NewPropertySet().CopyTo(out); });
+  return Guard([&] { return CopyPropertySet(properties_.Get(), out); });
 }
 
 HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
@@ -123,6 +123,7 @@ HRESULT CompletingLocator::SetProperties(IPropertySet* properties) {
     completer_.Reset();
     auto completer = MakeObject<Completer>();
     Check(completer->Init(settings, std::move(log)));
+    Check(CopyPropertySet(properties, properties_.Out()));
     completer_ = std::move(completer);
   });
 }

@@ -20,6 +20,7 @@
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/stored_locator.h"
 #include "platform/core/values.h"
+#include "platform/data/property_set.h"
 #include "suggest/completer.h"
 
 namespace Vrel {
@@ -35,7 +36,7 @@ class CompletingLocator
 
   HRESULT CreateUserInterface(IUnknown** out) override;  // E_FAIL: there is none
 
-  HRESULT GetProperties(IPropertySet** out) override;  // returns a new empty set
+  HRESULT GetProperties(IPropertySet** out) override;  // returns a copy
   HRESULT SetProperties(IPropertySet* properties) override;
 
   HRESULT GetCandidateFields(IFields** out) override;
@@ -67,6 +68,7 @@ class CompletingLocator
   GUID ClassIdentifier() const override { return kCompletingLocatorClass; }
 
  private:
+  ComPtr<IPropertySet> properties_ = NewPropertySet();
   ComPtr<Completer> completer_;
   Completer::Logger log_;
 };

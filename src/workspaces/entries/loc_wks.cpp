@@ -211,6 +211,9 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     const auto [claim, entry] =
         ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
     if (!is_style) {
+      GUID
+          clsid;  // without it, of a host's locator that does not tell its settings, nothing would open
+      Check(GetPropertyClsid(properties.Get(), u"CLSID", &clsid));
       const ComPtr<IPropertySet> current = NewPropertySet();
       entry->GetProperties(current.Get());
       CopyBuildProperties(current.Get(), properties.Get());
@@ -222,7 +225,6 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     if (!is_style) KeepFiles(*entry, &undo);
     entry->Save();
     if (is_style) return;
-    entry->Open();  // some locators do not tell their settings, and could not be opened any more
     ComPtr<IXMLDOMNode> definition;
     const HRESULT hr = Guard([&] {
       const ComPtr<IPropertySet> metadata = ReadMetadata(name.Str());

@@ -197,6 +197,11 @@ TEST_F(StoreTest, ACopyLeavesItsSourceAlone) {
   // One that was never there is no reason to refuse.
   DeleteFile(folder / u"Streets.loc.xml");
   EXPECT_EQ(S_OK, other->AddLocator(u"Second", locator.Get(), nullptr, nullptr, nullptr));
+
+  // Of one that does not tell its settings the stored ones stay.
+  opened->properties = NewPropertySet();
+  EXPECT_TRUE(Failed(store->SaveLocator(locator.Get())));
+  EXPECT_EQ(S_OK, store->GetLocator(u"Streets", locator.Out()));
 }
 
 TEST_F(StoreTest, OldLocatorsStayInTheirKindOfWorkspace) {

@@ -783,9 +783,12 @@ TEST(CustomSteps, AnswerThroughALocatorOfTheirOwn) {
     EXPECT_THAT(Suggest(completer.Get(), typed.c_str()),
                 ElementsAre(typed + u", Springfield, MA, 01101"));
   }
-  // It does not tell its settings, which nothing may replace then.
-  EXPECT_TRUE(Failed(towns.workspace->SaveLocator(completer.As<ILocator>().Get())));
-  EXPECT_TRUE(towns.OpenAs<ICompleter>(u"All"));
+  const auto described = completer.As<ILocator>();
+  described->SetDescription(u"All towns");
+  EXPECT_EQ(S_OK, towns.workspace->SaveLocator(described.Get()));
+  BString description;
+  towns.OpenAs<ILocator>(u"All")->GetDescription(description.Out());
+  EXPECT_EQ(description, u"All towns");
   if (geteuid() != 0) return;  // only root can give files away
   ASSERT_EQ(0, chmod(towns.folder.Native().c_str(), 0755));
   ASSERT_EQ(0, chmod((towns.folder.Native() + "/out").c_str(), 0700));
