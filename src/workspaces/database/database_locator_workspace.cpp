@@ -62,8 +62,8 @@ class DatabaseLocatorWorkspace::DatabaseLocInfo final : public LocInfoBase {
     workspace_->workspace_->GetPathName(file.Out());
     return file.Str();
   }
-  ComPtr<ILocatorImpl> Open(bool with_safe_name) override {
-    ComPtr<ILocatorImpl> locator = LocInfoBase::Open(with_safe_name);
+  ComPtr<ILocatorImpl> Open() override {
+    ComPtr<ILocatorImpl> locator = LocInfoBase::Open();
     Check(locator->SetName(GetName().c_str()));
     if (const auto in_database = locator.As<IRulLocatorImpl>()) {
       Check(in_database->SetDatabaseWorkspace(workspace_->workspace_.Get()));
@@ -123,7 +123,7 @@ ComPtr<ILocator> DatabaseLocatorWorkspace::OpenAttached(std::u16string_view tabl
   if (records[0].type != QO_LocatorInfo::kAttached) Fail(kDamagedLocator, kDamagedLocatorMessage);
   DatabaseLocInfo entry(this);
   entry.Read(records[0]);
-  return entry.Open(/*with_safe_name=*/true).As<ILocator>();
+  return entry.Open().As<ILocator>();
 }
 
 void DatabaseLocatorWorkspace::SplitQualifiedName(std::u16string_view text, String* owner,

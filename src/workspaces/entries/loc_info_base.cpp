@@ -18,15 +18,6 @@ namespace {
 
 constexpr HRESULT kNoLocatorMade = static_cast<HRESULT>(0x80040205);
 
-// Replaces all that the target holds; objects are copied too.
-void CopyProperties(IPropertySet* source, IPropertySet* target) {
-  ComPtr<IPropertySet> copy;
-  Variant names, values;
-  Check(CopyPropertySet(source, copy.Out()));
-  Check(copy->GetAllProperties(names.Out(), values.Out()));
-  Check(target->SetProperties(names, values));
-}
-
 }  // namespace
 
 String LocInfoBase::GetPath() const {
@@ -63,20 +54,25 @@ void LocInfoBase::SetFromLocator(IUnknown* locator) {
   SetDescription(description);
 }
 
-void LocInfoBase::GetProperties(IPropertySet* out) { CopyProperties(properties_.Get(), out); }
-
-void LocInfoBase::SetProperties(IPropertySet* properties) {
-  CopyProperties(properties, properties_.Get());
+ComPtr<IPropertySet> LocInfoBase::GetProperties() const {
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(properties_.Get(), copy.Out()));
+  return copy;
 }
 
-ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
-  ComPtr<IPropertySet> properties = NewPropertySet();
-  GetProperties(properties.Get());
+void LocInfoBase::SetProperties(IPropertySet* properties) {
+  ComPtr<IPropertySet> copy;
+  Check(CopyPropertySet(properties, copy.Out()));
+  properties_ = std::move(copy);
+}
+
+ComPtr<ILocatorImpl> LocInfoBase::Open() {
+  const ComPtr<IPropertySet> properties = GetProperties();
   ApplyPlatformProperties(properties.Get());
   const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
-  AddWorkspaceProperties(properties.Get(), with_safe_name);
+  AddWorkspaceProperties(properties.Get());
   if (ComPtr<ILocatorDatasetImpl> dataset = locator.As<ILocatorDatasetImpl>()) {
     ComPtr<ILocatorWorkspaceName> workspace;
     Check(workspace_->GetLocatorWorkspaceName(workspace.Out()));
@@ -91,11 +87,9 @@ ComPtr<ILocatorImpl> LocInfoBase::Open(bool with_safe_name) {
   return locator;
 }
 
-void LocInfoBase::AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name) const {
+void LocInfoBase::AddWorkspaceProperties(IPropertySet* properties) const {
   Check(SetPropertyTextChunked(properties, u"LocatorWorkspaceString", GetWorkspaceDescription()));
-  if (with_safe_name) {
-    Check(properties->SetProperty(u"SafeLocatorName", Variant(GetSafeName(name_))));
-  }
+  Check(properties->SetProperty(u"SafeLocatorName", Variant(GetSafeName(name_))));
   Check(properties->SetProperty(u"DefaultPath", Variant(GetDefaultPath())));
 }
 

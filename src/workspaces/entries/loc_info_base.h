@@ -44,13 +44,12 @@ class LocInfoBase {
   void SetOwner(std::u16string_view owner) { owner_ = owner; }
   void SetDescription(std::u16string_view text) { description_ = text; }
   void SetCategory(std::u16string_view category) { category_ = category; }
-  virtual void SetType(int32_t type);  // kAnyType gives E_INVALIDARG
+  void SetType(int32_t type);  // kAnyType gives E_INVALIDARG
   // Name, category and description of an object.
   void SetFromLocator(IUnknown* locator);
 
-  // The stored properties; both members copy them. A store that loads them only on demand overrides
-  // GetProperties.
-  virtual void GetProperties(IPropertySet* out);
+  // The stored properties; both members copy them.
+  ComPtr<IPropertySet> GetProperties() const;
   void SetProperties(IPropertySet* properties);
 
   // ---- The stored form -------------------------------------------------------------------------
@@ -68,12 +67,12 @@ class LocInfoBase {
   // ---- Opening ---------------------------------------------------------------------------------
 
   // Makes the object that the property "CLSID" names and hands it all that is stored. The
-  // properties come last: the class may open its data with them. Without `with_safe_name` the
-  // stored "SafeLocatorName" stays. 0x80040205 when a class makes nothing.
-  virtual ComPtr<ILocatorImpl> Open(bool with_safe_name = true);
-  // Where the locator is, for its properties: "LocatorWorkspaceString", "DefaultPath" and, unless
-  // it stays, "SafeLocatorName".
-  void AddWorkspaceProperties(IPropertySet* properties, bool with_safe_name = true) const;
+  // properties come last: the class may open its data with them. 0x80040205 when a class makes
+  // nothing.
+  virtual ComPtr<ILocatorImpl> Open();
+  // Where the locator is, for its properties: "LocatorWorkspaceString", "SafeLocatorName" and
+  // "DefaultPath".
+  void AddWorkspaceProperties(IPropertySet* properties) const;
   // A property for one kind of workspace, such as "Tolvane::CLSID", replaces the general one.
   void ApplyPlatformProperties(IPropertySet* properties) const;
   // A name as the store writes it.
@@ -96,7 +95,7 @@ class LocInfoBase {
   ILocatorWorkspace* const workspace_;
   String name_, owner_, description_, category_;
   int32_t type_ = kAnyType;
-  const ComPtr<IPropertySet> properties_;
+  ComPtr<IPropertySet> properties_;
 };
 
 // "owner.name", or the name alone when it has no owner.

@@ -214,9 +214,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
       GUID
           clsid;  // without it, of a host's locator that does not tell its settings, nothing would open
       Check(GetPropertyClsid(properties.Get(), u"CLSID", &clsid));
-      const ComPtr<IPropertySet> current = NewPropertySet();
-      entry->GetProperties(current.Get());
-      CopyBuildProperties(current.Get(), properties.Get());
+      CopyBuildProperties(entry->GetProperties().Get(), properties.Get());
     }
     entry->SetProperties(properties.Get());
     entry->SetDescription(description);

@@ -82,7 +82,7 @@ String FolderOf(IPropertySet* properties) {
 bool LeavesItsFolder(IUnknown* locator, const LocInfoBase& entry) {
   const String folder = FolderOf(PropertiesOf(locator).Get());
   const ComPtr<IPropertySet> place = NewPropertySet();
-  entry.AddWorkspaceProperties(place.Get(), /*with_safe_name=*/false);
+  entry.AddWorkspaceProperties(place.Get());
   return !folder.empty() && folder != FolderOf(place.Get());
 }
 

@@ -30,12 +30,6 @@ namespace {
 constexpr HRESULT kTooOldToRebuild = static_cast<HRESULT>(0x80040214);
 constexpr const char16_t *kStartTime = u"RebuildStartTime", *kUseSuggestions = u"UseSuggestions";
 
-ComPtr<IPropertySet> StoredProperties(LocInfoBase* entry) {
-  ComPtr<IPropertySet> properties = NewPropertySet();
-  entry->GetProperties(properties.Get());
-  return properties;
-}
-
 bool HasSuggestions(IPropertySet* properties) {
   bool has_suggestions = false;
   GetPropertyAsBool(properties, kUseSuggestions, &has_suggestions);
@@ -76,7 +70,7 @@ bool LocWks::RunBuild(LocInfoBase* entry, const std::function<void(Build*)>& run
   const AsPrivateAs tables;
   Build build;
   build.name = BuildQualifiedLocatorName(*entry);
-  build.properties = StoredProperties(entry);
+  build.properties = entry->GetProperties();
   build.start_time = StartTimeOf(build.properties.Get());
   build.index = ReplaceIndex(*entry);
   const HRESULT hr = Guard([&] { run(&build); });
@@ -94,7 +88,7 @@ void LocWks::CheckBuild(const Build& build, LocInfoBase* entry) const {
     throw StatusError{FailWith(
         kLocatorNotFound, locator + u"deleted or renamed while this build ran: nothing is built.")};
   }
-  if (StartTimeOf(StoredProperties(entry).Get()) != build.start_time) {
+  if (StartTimeOf(entry->GetProperties().Get()) != build.start_time) {
     throw StatusError{
         FailWith(E_FAIL, locator + u"built by somebody else while this build ran: theirs counts.")};
   }
@@ -107,7 +101,7 @@ void LocWks::FinishBuild(Build* build) {
   LocInfoBase* const entry = claimed.entry.get();
   CheckBuild(*build, entry);
 
-  const ComPtr<IPropertySet> old = StoredProperties(entry), properties = StoredProperties(entry);
+  const ComPtr<IPropertySet> old = entry->GetProperties(), properties = entry->GetProperties();
   const auto store = [&](IPropertySet* stored) {
     entry->SetProperties(stored);
     entry->Save();
@@ -209,7 +203,7 @@ HRESULT LocWks::RemoveSuggestions(const char16_t* name) {
     FinishChanges();
     const Entry entry = GetEntry(LocInfoBase::kLocator, name);
     entry->CheckCanStore();
-    const ComPtr<IPropertySet> properties = StoredProperties(entry.get());
+    const ComPtr<IPropertySet> properties = entry->GetProperties();
     if (!HasSuggestions(properties.Get())) return S_FALSE;
     RunBuild(entry.get(), [&](Build* build) {
       ComPtr<IPropertySet> settings;  // with those of its definition

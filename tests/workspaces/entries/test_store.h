@@ -226,9 +226,7 @@ class TestStore : public LocWks {
    private:
     void Write() {
       SetOwner({});
-      Record record{GetType(), GetDescription(), GetCategory(), NewPropertySet()};
-      GetProperties(record.properties.Get());
-      store_->records[GetName()] = record;
+      store_->records[GetName()] = {GetType(), GetDescription(), GetCategory(), GetProperties()};
     }
     TestStore* store_;
   };
