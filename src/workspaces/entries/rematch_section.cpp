@@ -92,17 +92,9 @@ RematchSection::RematchSection(IPropertySet* metadata)
   if (!tags_) throw StatusError{E_NOINTERFACE};
 }
 
-HRESULT RematchSection::GetSectionText(BSTR* out) const {
-  return GuardOut(out, [&] {
-    Variant value;
-    if (properties_->GetProperty(kSection, value.Out()) != S_OK) return E_FAIL;
-    if (value.Kind() & VT_ARRAY) {  // several sections: the first one counts
-      Variant first;
-      Check(SafeArrayGetElement(value.Get().parray, 0, first.Out()));
-      value = std::move(first);
-    }
-    return HandOut(VariantToText(value), out);
-  });
+bool RematchSection::Exists() const {
+  Variant value;
+  return properties_->GetProperty(kSection, value.Out()) == S_OK;
 }
 
 void RematchSection::CopyTo(IPropertySet* target) const {
@@ -122,10 +114,7 @@ void RematchSection::CopyTo(IPropertySet* target) const {
 }
 
 void RematchSection::Clear() {
-  Variant value;
-  while (properties_->GetProperty(kSection, value.Out()) == S_OK) {
-    Check(properties_->RemoveProperty(kSection));
-  }
+  while (Exists()) Check(properties_->RemoveProperty(kSection));
 }
 
 void RematchSection::PutText(std::u16string_view name, std::u16string_view text) {

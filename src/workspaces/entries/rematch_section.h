@@ -31,8 +31,7 @@ class RematchSection {
   // `metadata` is the document of a table. Any other property set gives E_NOINTERFACE.
   explicit RematchSection(IPropertySet* metadata);
 
-  // E_FAIL when there is no section. Its own text is of no use, and mostly empty.
-  HRESULT GetSectionText(BSTR* out) const;
+  bool Exists() const;
   // Sets a property for each that the section holds, a list as an array of texts.
   void CopyTo(IPropertySet* target) const;
 

@@ -142,9 +142,8 @@ ComPtr<IPropertySet> FindMetadata(IUnknown* table) {
   const auto store = QueryFor<IMetadata>(table);
   if (!store) return nullptr;
   ComPtr<IPropertySet> metadata;
-  BString text;
   Check(store->GetMetadata(metadata.Out()));
-  return Succeeded(RematchSection(metadata.Get()).GetSectionText(text.Out())) ? metadata : nullptr;
+  return RematchSection(metadata.Get()).Exists() ? metadata : nullptr;
 }
 
 }  // namespace

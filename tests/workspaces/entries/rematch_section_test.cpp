@@ -76,19 +76,18 @@ TEST(RematchSection, EveryNameAndTextComesBack) {
 TEST(RematchSection, OtherValues) {
   const auto metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
   RematchSection section(metadata.Get());
-  BString text;
-  EXPECT_EQ(E_FAIL, section.GetSectionText(text.Out()));
+  EXPECT_FALSE(section.Exists());
   section.PutTexts(u"Nothing", Variant::Null());
-  EXPECT_EQ(E_FAIL, section.GetSectionText(text.Out()));
+  EXPECT_FALSE(section.Exists());
   section.PutTexts(u"Score", Variant(85));
-  EXPECT_EQ(S_OK, section.GetSectionText(text.Out()));
+  EXPECT_TRUE(section.Exists());
   EXPECT_THROW(section.PutTexts(u"Object", Variant(metadata)), StatusError);
 
   const auto properties = NewPropertySet();
   section.CopyTo(properties.Get());
   EXPECT_EQ(Variant(u"85"), ValueOf(properties.Get(), u"Score"));
   section.Clear();
-  EXPECT_EQ(E_FAIL, section.GetSectionText(text.Out()));
+  EXPECT_FALSE(section.Exists());
   EXPECT_THROW(RematchSection(properties.Get()), StatusError) << "no document";
 }
 
