@@ -374,17 +374,6 @@ void BatchLocateInfo::Stop(HRESULT answer) {
   stop_.compare_exchange_strong(not_stopped, answer);
 }
 
-HRESULT BatchLocateInfo::NextInputRow(IRow** input, IRowBuffer** output) {
-  if (!input || !output) return E_POINTER;
-  *input = nullptr;
-  *output = nullptr;
-  std::vector<Row> rows;
-  if (const HRESULT hr = NextInputRows(1, &rows); hr != S_OK) return hr;
-  *input = rows[0].input.Detach();
-  *output = rows[0].output.Detach();
-  return S_OK;
-}
-
 HRESULT BatchLocateInfo::NextInputRows(size_t most, std::vector<Row>* rows) {
   rows->clear();
   if (!in_blocks_) most = 1;

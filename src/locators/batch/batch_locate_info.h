@@ -111,9 +111,17 @@ class BatchLocateInfo {
 
   // ---- Each row --------------------------------------------------------------------------------
 
-  // S_FALSE at the end. After it, or after a failure, everyone gets the same answer again.
-  HRESULT NextInputRow(IRow** input, IRowBuffer** output);
-  // From now on NextInputRow gives this answer, S_FALSE or a failure; it also stops waiting for a
+  struct Row {
+    ComPtr<IRow> input;
+    ComPtr<IRowBuffer> output;
+    int32_t number = 0;  // in the input, from 1 on
+  };
+  // Up to `most` rows, since threads would otherwise wait for each other more than they match. Only
+  // rows that go from one stored table into new rows of another come in blocks: where the input is
+  // still being filled, its writer may be waiting for earlier answers. S_FALSE at the end. After it,
+  // or after a failure, everyone gets the same answer again.
+  HRESULT NextInputRows(size_t most, std::vector<Row>* rows);
+  // From now on NextInputRows gives this answer, S_FALSE or a failure; it also stops waiting for a
   // table that is still being filled. The first call counts. From any thread.
   void Stop(HRESULT answer);
 
@@ -131,18 +139,8 @@ class BatchLocateInfo {
 
   // The row is done: it is stored, and counted by its "Status".
   HRESULT WriteOutputRow(IRowBuffer* output);
-
-  // The same for several rows under one lock, since threads would otherwise wait for the lock more
-  // than they match. Only rows that go from one stored table into new rows of another come in
-  // blocks: where the input is still being filled, its writer may be waiting for earlier answers.
-  struct Row {
-    ComPtr<IRow> input;
-    ComPtr<IRowBuffer> output;
-    int32_t number = 0;  // in the input, from 1 on
-  };
-  HRESULT NextInputRows(size_t most, std::vector<Row>* rows);
-  // S_FALSE, and nothing is written, when another thread is writing and this one may not wait. Only
-  // blocks can be left for later.
+  // The same for several. S_FALSE, and nothing is written, when another thread is writing and this
+  // one may not wait. Only blocks can be left for later.
   HRESULT WriteOutputRows(std::span<const Row> rows, bool may_wait = true);
   bool IsStopped() const { return stop_ != S_OK; }
 
@@ -155,11 +153,10 @@ class BatchLocateInfo {
   // row. Throws what that throws.
   template <class Match>
   HRESULT MatchInTurn(ITrackCancel* tracker, const Match& match) {
-    ComPtr<IRow> input;
-    ComPtr<IRowBuffer> output;
+    std::vector<Row> rows;
     VARIANT_BOOL go_on = VARIANT_TRUE;
-    while (go_on && IsThere(NextInputRow(input.Out(), output.Out()))) {
-      match(input.Get(), output.Get());
+    while (go_on && IsThere(NextInputRows(1, &rows))) {
+      match(rows[0].input.Get(), rows[0].output.Get());
       ReportProgress();
       if (tracker) tracker->Continue(&go_on);
     }

@@ -96,9 +96,9 @@ class Batch : public StoreTest {
   // Finds all but "Ulm", each at the city that was asked for.
   HRESULT Run() {
     HRESULT hr;
-    ComPtr<IRow> input;
-    ComPtr<IRowBuffer> output;
-    while ((hr = batch_.NextInputRow(input.Out(), output.Out())) == S_OK) {
+    std::vector<BatchLocateInfo::Row> rows;
+    while ((hr = batch_.NextInputRows(1, &rows)) == S_OK) {
+      const auto& [input, output, number] = rows[0];
       const ComPtr<IPropertySet> request = NewPropertySet();
       if (hr = batch_.GetRequest(input.Get(), request.Get()); Failed(hr)) return hr;
       Variant street, city;
@@ -342,9 +342,9 @@ TEST_F(Batch, FitsValuesIntoTheirFields) {
                                          std::vector<HostRows::Row>{{u"Elm"}});
   ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road,,Town,City,Road",
                                           sink.Get(), u"Short,Long", nullptr, nullptr));
-  ComPtr<IRow> input;
-  ComPtr<IRowBuffer> output;
-  ASSERT_EQ(S_OK, batch_.NextInputRow(input.Out(), output.Out()));
+  std::vector<BatchLocateInfo::Row> taken;
+  ASSERT_EQ(S_OK, batch_.NextInputRows(1, &taken));
+  const ComPtr<IRowBuffer> output = taken[0].output;
   const struct {
     int32_t column;
     Variant value, stored;
@@ -387,10 +387,10 @@ TEST_F(BatchThreads, ShareTheRowsOfARecyclingCursor) {
                                           u"Match_addr", NewSet({{u"Number", u"Number"}}).Get(),
                                           events_.Get()));
   const auto work = [&] {
-    ComPtr<IRow> input;
-    ComPtr<IRowBuffer> output;
+    std::vector<BatchLocateInfo::Row> taken;
     HRESULT hr;
-    while ((hr = batch_.NextInputRow(input.Out(), output.Out())) == S_OK) {
+    while ((hr = batch_.NextInputRows(1, &taken)) == S_OK) {
+      const auto& [input, output, number] = taken[0];
       const ComPtr<IPropertySet> request = NewPropertySet();
       EXPECT_EQ(S_OK, batch_.GetRequest(input.Get(), request.Get()));
       Variant street;
@@ -438,9 +438,8 @@ TEST_F(BatchThreads, StopWaitingWhenTheRunHasFailed) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 3; ++i) {
     threads.emplace_back([&] {
-      ComPtr<IRow> input;
-      ComPtr<IRowBuffer> output;
-      EXPECT_EQ(batch_.NextInputRow(input.Out(), output.Out()), E_ACCESSDENIED);
+      std::vector<BatchLocateInfo::Row> rows;
+      EXPECT_EQ(batch_.NextInputRows(1, &rows), E_ACCESSDENIED);
     });
   }
   batch_.Stop(E_ACCESSDENIED);
