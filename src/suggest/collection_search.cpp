@@ -77,7 +77,7 @@ void CollectionSearch::Search(const String& text, const NamedCollection& collect
   record.search_label = text;
   record.score = record.score_input = 1;
   record.distance = distance;
-  record.kind = SuggestionRecord::kCollection;
+  record.is_collection = true;
   if (!index_.locators.empty()) record.magic_key.source_name = index_.locators[0].first;
   if (index_.has_proximity) {
     const GeoPoint* location = index_.proximity.GetLocation();

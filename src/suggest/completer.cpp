@@ -207,7 +207,7 @@ ComPtr<IPropertySet> Completer::MakeRow(SuggestionRecord* record, bool extended)
   };
   put(u"Text", Variant(record->text));
   put(u"SearchLabel", Variant(record->search_label));
-  put(u"isCollection", Variant(record->kind == SuggestionRecord::kCollection));
+  put(u"isCollection", Variant(record->is_collection));
   if (extended) {
     put(u"IntegralScore", Variant(record->integral_score * 100));
     put(u"Score", Variant(record->score * 100));

@@ -47,15 +47,9 @@ struct SearchLabel : RatedText {
 };
 
 struct SuggestionRecord : RatedText {
-  enum Kind : int32_t {
-    kPlace = 0,
-    kCollection = 1,       // a category or business name: the user may search for it
-    kPlaceOfCategory = 2,  // a place that was found by its type
-  };
-
   String search_label;
   MagicKeyRecord magic_key;
-  Kind kind = kPlace;
+  bool is_collection = false;  // a category or business name: the user may search for it
 };
 
 // Combines how well a record fits, how near it is and how important it is. The two scores make up

@@ -109,7 +109,6 @@ void TypeSearch::AddRecords(const std::vector<LabelHit>& labels, const StringArr
     record.text = label;
     record.search_label = search_label;
     record.score_input = 1;
-    record.kind = SuggestionRecord::kPlaceOfCategory;
     generator_.GetRootCategory(type.name, &record.magic_key.category);
     record.integral_score = CalcIntegralScore(record, index_.rank_scale);
     records_.push_back(std::move(record));

@@ -428,7 +428,7 @@ TEST_F(Completer, OffersCategoriesAndPlacesOfThem) {
   const std::vector<SuggestionRecord> names = Search({.text = u"caf"});
   ASSERT_THAT(names, SizeIs(2));
   for (const SuggestionRecord& name : names) {
-    EXPECT_EQ(name.kind, SuggestionRecord::kCollection);
+    EXPECT_TRUE(name.is_collection);
     EXPECT_EQ(name.magic_key.x, 0);
   }
   // Near a location the places of the type come, too.
