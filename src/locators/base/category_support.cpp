@@ -5,6 +5,7 @@
 #include "interfaces/engine/definition/configuration.h"
 #include "locators/base/request_log.h"
 #include "module/values/properties.h"
+#include "module/values/texts.h"
 #include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
@@ -102,29 +103,34 @@ StringArray ReadWantedCategories(IPropertySet* request) {
   return NormalizeCategoryList(lists[0]);
 }
 
-HRESULT CategorySupportMixin::MatchesCategory(IPropertySet* request, CategoryMatch* out) const {
-  if (!request || !out) return E_POINTER;
-  *out = {};
-  return Guard([&] {
-    String text;
-    if (Failed(GetPropertyAsString(request, u"category", &text))) return S_OK;
-    const StringArray asked = NormalizeCategoryList(text);
-    out->has_category = !asked.empty();
-    out->matched = asked.empty() || names_.empty();
-    if (out->matched) return S_OK;
-    for (const String& name : asked) {
-      if (!names_.contains(name)) continue;
-      out->matched = true;
-      if (name == u"INTERSECTION") out->intersection = true;
-      if (name == u"ADDRESS") out->address = true;
-      if (name == u"MGRS" || name == u"USNG" || name == u"COORDINATE SYSTEM") {
-        out->coordinate_system = true;
-      }
+std::optional<CategoryMatch> CategorySupportMixin::MatchCategories(IPropertySet* request) const {
+  CategoryMatch match = {.finds_coordinates = Supports(u"COORDINATE SYSTEM")};
+  String text;
+  if (Failed(GetPropertyAsString(request, u"category", &text))) return match;
+  const StringArray asked = NormalizeCategoryList(text);
+  match.has_category = !asked.empty();
+  if (asked.empty() || names_.empty()) return match;
+  bool finds_any = false;
+  for (const String& name : asked) {
+    if (!names_.contains(name)) continue;
+    finds_any = true;
+    if (name == u"INTERSECTION") match.intersection = true;
+    if (name == u"ADDRESS") match.address = true;
+    if (name == u"MGRS" || name == u"USNG" || name == u"COORDINATE SYSTEM") {
+      match.coordinate_system = true;
     }
-    if (out->matched) return S_OK;
-    LogMistake(u"A request asks for a category that the locator does not have: " + text);
-    return S_FALSE;
-  });
+  }
+  if (finds_any) return match;
+  LogMistake(u"A request asks for a category that the locator does not have: " + text);
+  return std::nullopt;
+}
+
+bool CategoryMatch::Accepts(IPropertySet* answer) const {
+  if (!has_category || address) return true;
+  String type;
+  GetPropertyAsString(answer, u"Addr_type", &type);
+  if (type == u"LatLong" && !finds_coordinates) return false;
+  return intersection == CompareNoCaseIntersection(type.c_str());
 }
 
 }  // namespace Vrel

@@ -3,8 +3,8 @@
 //
 //   class OrimundLocator final : public WithFaces<…, CategorySupportMixin> { … };
 //   …
-//   CategoryMatch match;
-//   if (MatchesCategory(request, &match) == S_FALSE) return …;         // an empty answer
+//   const std::optional<CategoryMatch> match = MatchCategories(request);
+//   if (!match) return …;                                              // an empty answer
 //
 // In the definition, below "locator":
 //
@@ -39,7 +39,11 @@ struct CategoryMatch {
   bool intersection = false;
   bool address = false;
   bool coordinate_system = false;  // "MGRS" and "USNG" too
-  bool matched = false;            // the request is for this locator
+  bool finds_coordinates = true;   // the locator does
+
+  // Whether an answer, by its "Addr_type", is of a wanted kind: crossings only when they are asked
+  // for, and then nothing else. Coordinates are no town.
+  bool Accepts(IPropertySet* answer) const;
 };
 
 class CategorySupportMixin : public ICategoryHierarchyReader {
@@ -54,12 +58,11 @@ class CategorySupportMixin : public ICategoryHierarchyReader {
   // that comes twice, in any letter case; what stood before it then stays.
   HRESULT LoadCategories(IConfiguration* definition);
 
-  // S_FALSE when the request's "category", a comma list, names only what this locator does not
-  // find. Without categories a locator finds everything.
-  HRESULT MatchesCategory(IPropertySet* request, CategoryMatch* out) const;
+  // None when the request's "category", a comma list, names only what this locator does not find.
+  // Without categories a locator finds everything.
+  std::optional<CategoryMatch> MatchCategories(IPropertySet* request) const;
   bool SupportsPointAddress() const { return Supports(u"POINT ADDRESS"); }
   bool SupportsStreetAddress() const { return Supports(u"STREET ADDRESS"); }
-  bool SupportsCoordinates() const { return Supports(u"COORDINATE SYSTEM"); }
 
  protected:
   CategorySupportMixin();

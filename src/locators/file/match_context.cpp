@@ -150,20 +150,6 @@ HRESULT MakeUnmatchedResult(IPropertySet** out) {
   });
 }
 
-bool IsIntersectionAnswer(IPropertySet* answer) {
-  String type;
-  GetPropertyAsString(answer, u"Addr_type", &type);
-  return CompareNoCaseIntersection(type.c_str());
-}
-
-bool CategoryRule::Accepts(IPropertySet* answer) const {
-  if (!match_.has_category || match_.address) return true;
-  String type;
-  GetPropertyAsString(answer, u"Addr_type", &type);
-  if (type == u"LatLong" && !finds_coordinates_) return false;
-  return match_.intersection == IsIntersectionAnswer(answer);
-}
-
 // ---- The context -------------------------------------------------------------------------------
 
 MatchContext::MatchContext(std::shared_ptr<const OpenedLocator> locator,
@@ -201,11 +187,10 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out,
   SetErrorInfo(nullptr);
   if (timer_) timer_->Restart();
   const HRESULT hr = Guard([&] {
-    CategoryRule rule;
-    const HRESULT read = rule.Read(*locator_->categories, request);
-    Check(read);
-    if (read == S_FALSE) return MakeUnmatchedResult(out);
-    if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
+    const auto wanted = locator_->categories->MatchCategories(request);
+    if (!wanted) return MakeUnmatchedResult(out);
+    // Coordinates are read without a category.
+    if (wanted->coordinate_system) Check(request->RemoveProperty(u"category"));
 
     const Candidates found = Find(request, kMinimumMatchScore, /*best_only=*/!is_wanted);
     const auto make_unmatched = [&] {
@@ -224,7 +209,7 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out,
     const bool is_tied = best != found.end() && !is_wanted &&
                          (AreTied(*best, found.back()) || MayHaveBetter(best->Get()));
     if (best == found.end() || (is_tied && !match_if_scores_tie_)) return make_unmatched();
-    if (!rule.Accepts(answer.Get())) return make_unmatched();
+    if (!wanted->Accepts(answer.Get())) return make_unmatched();
     Check(answer->SetProperty(u"Status", Variant(is_tied ? u"T" : u"M")));
     *out = answer.Detach();
     return S_OK;
@@ -240,14 +225,11 @@ HRESULT MatchContext::FindCandidates(IPropertySet* request, Threshold threshold,
   if (timer_) timer_->Restart();
   return Guard([&] {
     ComPtr<IArray> answers = NewArray();
-    CategoryRule rule;
-    const HRESULT read = rule.Read(*locator_->categories, request);
-    Check(read);
-    if (read != S_FALSE) {
-      if (rule.WantsCoordinates()) Check(request->RemoveProperty(u"category"));
+    if (const auto wanted = locator_->categories->MatchCategories(request)) {
+      if (wanted->coordinate_system) Check(request->RemoveProperty(u"category"));
       for (const auto& candidate : Find(request, threshold, /*best_only=*/false)) {
         const ComPtr<IPropertySet> answer = WriteAnswer(candidate.Get(), request, true);
-        if (rule.Accepts(answer.Get())) Check(answers->Add(answer.Get()));
+        if (wanted->Accepts(answer.Get())) Check(answers->Add(answer.Get()));
       }
     }
     *out = answers.Detach();
@@ -263,7 +245,9 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
     const Candidates found = Search(inputs, kMinimumCandidateScore, false, false);
     if (found.empty()) return;
     const ComPtr<IPropertySet> answer = WriteAnswer(found[0].Get(), request, true);
-    if (IsIntersectionAnswer(answer.Get())) *out = VARIANT_TRUE;
+    String type;
+    GetPropertyAsString(answer.Get(), u"Addr_type", &type);
+    *out = ToVariantBool(CompareNoCaseIntersection(type.c_str()));
   });
   return EndsRequest(hr) ? hr : S_OK;
 }

@@ -156,27 +156,6 @@ class MatchContext {
 
 inline constexpr HRESULT kNothingNear = static_cast<HRESULT>(0x80040217);
 
-// What the categories of a request say about its answers. Batches read them once for all rows.
-class CategoryRule {
- public:
-  // S_FALSE when the locator finds none of them.
-  HRESULT Read(const CategorySupportMixin& locator, IPropertySet* request) {
-    finds_coordinates_ = locator.SupportsCoordinates();
-    return locator.MatchesCategory(request, &match_);
-  }
-  // Coordinates are read without a category.
-  bool WantsCoordinates() const { return match_.coordinate_system; }
-  bool WantsIntersection() const { return match_.intersection; }
-  // Whether an answer, by its "Addr_type", is of a wanted kind: crossings only when they are asked
-  // for, and then nothing else. Coordinates are no town.
-  bool Accepts(IPropertySet* answer) const;
-
- private:
-  CategoryMatch match_;
-  bool finds_coordinates_ = true;
-};
-
-bool IsIntersectionAnswer(IPropertySet* answer);
 // "Status" U and an empty "Shape".
 HRESULT MakeUnmatchedResult(IPropertySet** out);
 

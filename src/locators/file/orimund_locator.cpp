@@ -207,11 +207,9 @@ HRESULT OrimundLocator::ReverseGeocodeWithOptions(IPoint* point, IPropertySet* o
       method = VariantToText(type);
     }
     if (method.empty()) method = kAddress;
-    CategoryRule rule;
-    const HRESULT read = rule.Read(*this, options);
-    Check(read);
-    if (read == S_FALSE) return S_OK;
-    if (rule.WantsIntersection()) method = kIntersection;
+    const auto wanted = MatchCategories(options);
+    if (!wanted) return S_OK;
+    if (wanted->intersection) method = kIntersection;
     GetPropertyAsString(options, u"langCode", &language);
     return ReverseGeocode(point, method, language, out);
   });

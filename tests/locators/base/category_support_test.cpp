@@ -25,14 +25,13 @@ class Locator final : public ComObject<CategorySupportMixin> {
     return LoadCategories(definition.Get());
   }
   // The flags that are set, by their first letters.
-  std::string Match(const char16_t* category, HRESULT expected) {
+  std::string Match(const char16_t* category) {
     ComPtr<IPropertySet> request = NewPropertySet();
     if (category) request->SetProperty(u"category", Variant(category));
-    CategoryMatch match;
-    EXPECT_EQ(MatchesCategory(request.Get(), &match), expected);
-    return std::string(match.has_category ? "h" : "") + (match.intersection ? "i" : "") +
-           (match.address ? "a" : "") + (match.coordinate_system ? "c" : "") +
-           (match.matched ? "m" : "");
+    const auto match = MatchCategories(request.Get());
+    if (!match) return "none";
+    return std::string(match->has_category ? "h" : "") + (match->intersection ? "i" : "") +
+           (match->address ? "a" : "") + (match->coordinate_system ? "c" : "");
   }
 };
 
@@ -86,14 +85,14 @@ TEST(CategorySupport, ReadsTheHierarchy) {
 
 TEST(CategorySupport, TellsWhetherARequestIsForTheLocator) {
   auto locator = MakeObject<Locator>();
-  EXPECT_EQ(locator->Match(u"anything", S_OK), "hm");
+  EXPECT_EQ(locator->Match(u"anything"), "h");
   ASSERT_EQ(locator->Load(kCategories), S_OK);
-  EXPECT_EQ(locator->Match(nullptr, S_OK), "");
-  EXPECT_EQ(locator->Match(u" address ,Intersection,food", S_OK), "hiam");
-  EXPECT_EQ(locator->Match(u"MGRS", S_OK), "hcm");
-  EXPECT_EQ(locator->Match(u"point address", S_OK), "hm");
-  EXPECT_EQ(locator->Match(u"USNG,ramp", S_FALSE), "h");
-  EXPECT_EQ(locator->Match(u", ,", S_OK), "m");
+  EXPECT_EQ(locator->Match(nullptr), "");
+  EXPECT_EQ(locator->Match(u" address ,Intersection,food"), "hia");
+  EXPECT_EQ(locator->Match(u"MGRS"), "hc");
+  EXPECT_EQ(locator->Match(u"point address"), "h");
+  EXPECT_EQ(locator->Match(u"USNG,ramp"), "none");
+  EXPECT_EQ(locator->Match(u", ,"), "");
   EXPECT_THAT(NormalizeCategoryList(u"b, ä ,,a\t,B"), ElementsAre(u"A", u"B", u"B", u"Ä"));
 }
 
