@@ -47,7 +47,7 @@ class CIndexGenerator {
     TextMap street_type_phrases;  // several words to their street type
     TextMap street_prefixes;      // normalized prefix to its short form
     TextSet street_splitters;     // endings that are words of their own, written backwards
-    TextSet ignorable_words, stop_words, poi_words, valid_street_types;
+    TextSet ignorable_words, poi_words, valid_street_types;
     TextMap country_names;  // normalized name to the country's code
     std::multimap<String, String, std::less<>> country_code_names;  // code to normalized names
     TextMap country_name_texts;                         // normalized name to the name as written

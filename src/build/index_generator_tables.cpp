@@ -63,14 +63,12 @@ class Sections {
   std::vector<ComPtr<IXMLDOMNode>> sections_;
 };
 
-enum class Comments { kSkipped, kTaken };
-
 template <class Visit>
-void ForEachNode(IXMLDOMNode* parent, Comments comments, Visit&& visit) {
+void ForEachNode(IXMLDOMNode* parent, Visit&& visit) {
   for (auto node = FirstXmlChild(parent); node; node = NextXmlSibling(node.Get())) {
     int32_t type = 0;
     Check(node->nodeType(&type));
-    if (type != IXMLDOMNode::kComment || comments == Comments::kTaken) visit(node.Get());
+    if (type != IXMLDOMNode::kComment) visit(node.Get());
   }
 }
 
@@ -84,19 +82,18 @@ String TextOf(IXMLDOMNode* node) {
 template <class Visit>
 void ForEachWord(IXMLDOMNode* section, Visit&& visit) {
   if (!section) return;
-  ForEachNode(section, Comments::kSkipped, [&](IXMLDOMNode* node) {
+  ForEachNode(section, [&](IXMLDOMNode* node) {
     if (String text = TextOf(node); !text.empty()) visit(std::move(text), node);
   });
 }
 
 // Calls visit(name, value) for each value of a section whose entries have names.
 template <class Visit>
-void ForEachEntryValue(IXMLDOMNode* section, Comments among_entries, Comments among_values,
-                       Visit&& visit) {
+void ForEachEntryValue(IXMLDOMNode* section, Visit&& visit) {
   if (!section) return;
-  ForEachNode(section, among_entries, [&](IXMLDOMNode* entry) {
+  ForEachNode(section, [&](IXMLDOMNode* entry) {
     const String name = LE::RequiredAttribute(entry, u"name");
-    ForEachNode(entry, among_values, [&](IXMLDOMNode* value) { visit(name, TextOf(value)); });
+    ForEachNode(entry, [&](IXMLDOMNode* value) { visit(name, TextOf(value)); });
   });
 }
 
@@ -175,17 +172,14 @@ void CIndexGenerator::InitOrdinals(IXMLDOMNode* locator) {
 
 void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
   const Sections sections(locator);
-  using enum Comments;
   std::optional<CallTrace> trace;  // each ends the one before
 
   trace.emplace("CIndexGenerator::_SetStreetTypeMapping", log_);
-  ForEachEntryValue(
-      sections.Find(u"Street mapping"), kTaken, kSkipped,
-      [&](const String& name, const String& text) {
-        if (text.empty()) return;
-        const bool is_phrase = text.find(u' ') != String::npos;
-        (is_phrase ? tables_.street_type_phrases : tables_.street_types).emplace(text, name);
-      });
+  ForEachEntryValue(sections.Find(u"Street mapping"), [&](const String& name, const String& text) {
+    if (text.empty()) return;
+    const bool is_phrase = text.find(u' ') != String::npos;
+    (is_phrase ? tables_.street_type_phrases : tables_.street_types).emplace(text, name);
+  });
   trace.emplace("CIndexGenerator::_SetStreetTypeSplitters", log_);
   ForEachWord(sections.Find(u"Street splitters"), [&](const String& text, IXMLDOMNode*) {
     tables_.street_splitters.emplace(text.rbegin(), text.rend());
@@ -197,7 +191,6 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
     TextSet Tables::*words;
   } kWordSets[] = {
       {"_SetIgnorableWords", u"Ignorable words", &Tables::ignorable_words},
-      {"_SetStopWords", u"Stop words", &Tables::stop_words},
       {"_SetPOIWords", u"POI words", &Tables::poi_words},
       {"_SetValidStTypes", u"Valid street types", &Tables::valid_street_types},
   };
@@ -212,21 +205,20 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
     tables_.unit_words.insert(Normalized(text));
   });
   const auto normalized = [&](const String& text) { return String(Trim(Normalized(text))); };
-  ForEachEntryValue(sections.Find(u"Country names"), kSkipped, kSkipped,
-                    [&](const String& code, const String& text) {
-                      const String name = normalized(text);
-                      tables_.country_names.emplace(name, code);
-                      tables_.country_code_names.emplace(code, name);
-                      tables_.country_name_texts.emplace(name, text);
-                    });
+  ForEachEntryValue(sections.Find(u"Country names"), [&](const String& code, const String& text) {
+    const String name = normalized(text);
+    tables_.country_names.emplace(name, code);
+    tables_.country_code_names.emplace(code, name);
+    tables_.country_name_texts.emplace(name, text);
+  });
   ForEachEntryValue(
-      sections.Find(u"Country names ISO2"), kSkipped, kSkipped,
+      sections.Find(u"Country names ISO2"),
       [&](const String& code, const String& text) { tables_.country_iso2.emplace(text, code); });
   trace.emplace("CIndexGenerator::_SetStatesInfo", log_);
   if (IXMLDOMNode* section = sections.Find(u"State names")) {
-    ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
+    ForEachNode(section, [&](IXMLDOMNode* entry) {
       StringArray names;
-      ForEachNode(entry, kSkipped, [&](IXMLDOMNode* value) {
+      ForEachNode(entry, [&](IXMLDOMNode* value) {
         if (String name = Normalized(TextOf(value)); !name.empty()) names.push_back(name);
       });
       tables_.state_names.insert(names.begin(), names.end());
@@ -234,23 +226,21 @@ void CIndexGenerator::ReadSections(IXMLDOMNode* locator) {
     });
   }
   trace.emplace("CIndexGenerator::_SetStreetPrefixes", log_);
-  ForEachEntryValue(sections.Find(u"Street prefixes"), kSkipped, kTaken,
-                    [&](const String& name, const String& text) {
-                      const String prefix = normalized(text);
-                      if (!prefix.empty()) tables_.street_prefixes.emplace(prefix, name);
-                    });
+  ForEachEntryValue(sections.Find(u"Street prefixes"), [&](const String& name, const String& text) {
+    const String prefix = normalized(text);
+    if (!prefix.empty()) tables_.street_prefixes.emplace(prefix, name);
+  });
   trace.emplace("CIndexGenerator::_SetCityAliases", log_);
-  ForEachEntryValue(sections.Find(u"City aliases"), kSkipped, kTaken,
-                    [&](const String& name, const String& text) {
-                      const String city = normalized(text);
-                      if (!city.empty()) tables_.city_aliases.emplace(name, city);
-                    });
+  ForEachEntryValue(sections.Find(u"City aliases"), [&](const String& name, const String& text) {
+    const String city = normalized(text);
+    if (!city.empty()) tables_.city_aliases.emplace(name, city);
+  });
 
   trace.emplace("CIndexGenerator::_SetCategories", log_);
   if (IXMLDOMNode* section = sections.Find(u"Categories", log_)) {
-    ForEachNode(section, kSkipped, [&](IXMLDOMNode* entry) {
+    ForEachNode(section, [&](IXMLDOMNode* entry) {
       String category;
-      ForEachNode(entry, kSkipped, [&](IXMLDOMNode* value) {
+      ForEachNode(entry, [&](IXMLDOMNode* value) {
         const String text = TextOf(value), name = normalized(text);
         tables_.category_texts.emplace(name, text);
         if (category.empty()) category = name;

@@ -252,8 +252,7 @@ TEST(IndexGenerator, RefusesDefinitionsWithoutTheNamesItNeeds) {
   } cases[] = {
       {u"", S_OK},
       {u"<section><alt>A</alt></section>", E_FAIL},  // may be any section
-      {Section(u"Street mapping", u"<!-- a --><def name='A'/>"), E_FAIL},
-      {Section(u"State names", u"<!-- a --><def name='A'/>"), S_OK},
+      {Section(u"Street mapping", u"<!-- a --><def name='A'/>"), S_OK},
       {Section(u"State names", u"<def/>"), E_FAIL},
       {u"<ordinals><suffices ref='1'/></ordinals>", E_FAIL},
       {u"<ordinals><suffices ref='1' list=''/></ordinals>", E_UNEXPECTED},

@@ -691,7 +691,6 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
             MissingLine(log, {"Init locator A done", "CIndexGenerator::_InitTransitionTable  -->>",
                               "CIndexGenerator::_SetStreetTypeMapping  -->>",
                               "CIndexGenerator::_SetStreetTypeMapping  <<--",
-                              "CIndexGenerator::_SetStopWords  -->>",
                               "CIndexGenerator::_ExtractSimpleSection  <<--",
                               "CIndexGenerator::_SetPostalCodeFormats  <<--",
                               "IndexBuilder::_DumpLabels  -->>", "Locators = 3", "Done."}));
