@@ -123,7 +123,8 @@ SuggestionRequest Completer::ReadRequest(IPropertySet* properties) const {
   std::ranges::replace_if(request.text, IsSpace, u' ');
   request.category = ReadGivenText(properties, {u"category"}).value_or(u"");
   request.countries = ReadGivenText(properties, {u"CountryCode", u"sourceCountry"}).value_or(u"");
-  request.most_records = std::min(CGGCompleter::kDefaultRecords, most_rows_);
+  constexpr uint32_t kDefaultRows = 5;
+  request.most_records = std::min(kDefaultRows, most_rows_);
   Variant value;
   if (properties->GetProperty(u"maxSuggestions", value.Out()) == S_OK) {
     // A negative number becomes a very large one: the request then gets as many rows as allowed.

@@ -115,7 +115,6 @@ void CGGCompleter::InitWords(IConfiguration* definition, const String& category)
 
 HRESULT CGGCompleter::Search(const SuggestionRequest& request,
                              std::vector<SuggestionRecord>* records) {
-  constexpr uint32_t kMostRecords = 50;
   if (!is_initialized_) return Refused(E_UNEXPECTED);
   records->clear();
   if (request.text.empty() && request.category.empty()) return S_OK;
@@ -123,16 +122,11 @@ HRESULT CGGCompleter::Search(const SuggestionRequest& request,
     timer_.Log(u"***" + String(65, u'=') + u"***");
     timer_.Log("Input text", request.text);
     timer_.Log("Search category", request.category);
+    timer_.Log("Candidate number", Format(u"%u", request.most_records));
   }
-  SuggestionRequest limited = request;
-  limited.most_records = std::min(request.most_records, kMostRecords);
-  if (std::exchange(most_records_, limited.most_records) != limited.most_records) {
-    LogLine(timer_.GetLogger(), Geocoding::kLogNormal, u"Candidate number changed to %u",
-            limited.most_records);
-  }
-  if (limited.most_records == 0) return S_OK;
+  if (request.most_records == 0) return S_OK;
   const HRESULT hr =
-      ReadIndex([&] { *records = SuggestionSearch(words_, index_, timer_, limited).Run(); });
+      ReadIndex([&] { *records = SuggestionSearch(words_, index_, timer_, request).Run(); });
   if (Failed(hr)) records->clear();
   return hr;
 }

@@ -16,7 +16,6 @@ namespace Vrel {
 class CGGCompleter {
  public:
   using Logger = StageTimer::Logger;
-  static constexpr uint32_t kDefaultRecords = 5;  // where a request does not say how many
 
   struct Settings {
     // The folder of the index. Its files lie there, or in a container with the folder's name.
@@ -41,8 +40,9 @@ class CGGCompleter {
     return words_.generator.tables().supported_categories;
   }
 
-  // Finds at most 50 records, which the caller has to sort. Returns E_UNEXPECTED before Init has
-  // succeeded, and kIndexUnreadable, with no records, when a part of the index cannot be read.
+  // Finds as many records as the request asks for at most; the caller has to sort them. Returns
+  // E_UNEXPECTED before Init has succeeded, and kIndexUnreadable, with no records, when a part of
+  // the index cannot be read.
   HRESULT Search(const SuggestionRequest& request, std::vector<SuggestionRecord>* records);
   // See ISuggestionRecords::FindRecords.
   HRESULT FindRecords(const String& text, std::vector<uint32_t>* records);
@@ -59,8 +59,6 @@ class CGGCompleter {
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;
-  uint32_t most_records_ =
-      kDefaultRecords;  // of the last request; the log tells when the number changes
 };
 
 }  // namespace Vrel

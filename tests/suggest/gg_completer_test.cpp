@@ -5,8 +5,6 @@
 #include <cmath>
 #include <random>
 
-#include "log_lines.h"
-#include "module/diag/logger.h"
 #include "suggest/town_index.h"
 
 namespace Vrel {
@@ -143,20 +141,6 @@ TEST_F(Completer, PassesOverApartments) {
   EXPECT_THAT(Suggest(u"apt 12 elm st"), ElementsAre(u"Elm St, Avon, ME"));
   EXPECT_THAT(Suggest(u"12 flat"), ElementsAre(u"12 Flat Rd, Avon, ME"));
   EXPECT_THAT(Suggest(u"apt 4"), IsEmpty());
-}
-
-TEST_F(Completer, TellsItsLogHowManyAreWanted) {
-  town_.labels = {{.text = u"Main St, Avon, ME", .places = {Near(1)}, .house_number = 0}};
-  town_.Write();
-  StageTimer::Logger log;
-  const String path = town_.folder() / u"suggest.log";
-  ASSERT_TRUE(Geocoding::GetLogger(path, Geocoding::kLogNormal, &log));
-  ASSERT_TRUE(engine_.Init({.path = town_.Path(), .config_name = u"Town"}, log));
-  for (const uint32_t most : {5, 7, 7, 60}) Search({.text = u"main", .most_records = most});
-  StringArray lines = LogLines(path);
-  std::erase_if(lines, [](const String& line) { return !line.starts_with(u"Candidate number"); });
-  EXPECT_THAT(lines,
-              ElementsAre(u"Candidate number changed to 7", u"Candidate number changed to 50"));
 }
 
 TEST_F(Completer, LeavesOutOtherCountries) {
