@@ -156,12 +156,12 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
   });
 }
 
-HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, NamedBy* by) {
   return GuardOut(out, [&] {
     const OpenedStores stores;
     std::string bytes;
     if (stores.Hold(NativePath(ViewOf(path))) ||
-        !ReadWholeFile(ViewOf(path), &bytes, kLargestConnectionFile) || bytes.empty() ||
+        !ReadWholeFile(ViewOf(path), &bytes, kLargestConnectionFile, by) || bytes.empty() ||
         bytes.find('\0') != bytes.npos) {
       return E_FAIL;
     }

@@ -12,6 +12,7 @@
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -103,8 +104,8 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out);
 // Reads that back into a new set, in which the password is still encrypted.
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // A connection file: lines of KEY=VALUE in UTF-8, blank ones skipped; all values are texts. E_FAIL
-// for any other file.
-HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
+// for any other file. `by` as ReadWholeFile has it.
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, NamedBy* by = nullptr);
 
 // To whom a login belongs: on one server, another path may be that of somebody else.
 inline String OwnerOfLogin(std::u16string_view address) { return String(Trim(address)); }

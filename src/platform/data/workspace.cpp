@@ -41,9 +41,9 @@ String TextOf(IPropertySet* properties, const char16_t* name) {
 }
 
 // The connection that a file of KEY=VALUE lines describes. A relative DATABASE begins at the file.
-ComPtr<IPropertySet> ReadConnection(const FileSystemPath& file) {
+ComPtr<IPropertySet> ReadConnection(const FileSystemPath& file, NamedBy* by) {
   ComPtr<IPropertySet> properties;
-  Check(ReadConnectionFile(file.c_str(), properties.Out()));
+  Check(ReadConnectionFile(file.c_str(), properties.Out(), by));
   String path = TextOf(properties.Get(), kDatabase);
   if (path.empty()) return properties;
   if (!FileSystemPath(path).IsAbsolute()) path = JoinPath(file.GetPath(false), path);
@@ -63,8 +63,9 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   FileSystemPath path(TextOf(kept.Get(), kDatabase));
   std::optional<OnBehalfOf> by;
   if (type == kEnterpriseDatabase && CompareNoCase(path.GetExtension(), u".rul") == 0) {
-    kept = ReadConnection(path);
-    by.emplace(AskWhoNames(NativePath(path.Text())));
+    NamedBy namer;
+    kept = ReadConnection(path, &namer);
+    by.emplace(std::move(namer));
     path = FileSystemPath(TextOf(kept.Get(), kDatabase));
   }
   if (path.IsEmpty()) throw StatusError{E_FAIL};

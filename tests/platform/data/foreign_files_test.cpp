@@ -499,11 +499,13 @@ TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
     ASSERT_EQ(0, mkdir(each.c_str(), each == own ? 0700 : 0755));
     std::filesystem::copy(ToUtf8(folder_ / kFile), each + "/town.gpkg");
     Store::Open(each + "/town.gpkg")->Run("CREATE TABLE " + QuoteName(each) + " (a)");
+    std::ofstream(each + "/by.rul") << (each == own ? "DATABASE=other.gpkg" : "DATABASE=town.gpkg");
     const ComPtr<IWorkspace> folder = Open(ToWide(each), kFolderWorkspaceFactoryClass);
     for (const char16_t* table : {u"town", u"other"}) {
       InsertNames(Create(folder.Get(), table).Get(), {each == own ? u"private" : u"open"});
     }
   }
+  ASSERT_EQ(0, chown((theirs + "/by.rul").c_str(), 65534, 0));
   std::atomic<bool> is_done = false;
   std::thread exchange([&] {
     while (!is_done) {
@@ -529,6 +531,14 @@ TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
       query->PutFields(u"town.Name");
       Check(query->Evaluate(cursor.Out()));
       private_ones += ReadColumn(cursor.Get(), 0) == StringArray{u"private"};
+    });
+    // What a connection file names that the user opens.
+    Guard([&] {
+      const OnBehalfOf user;
+      const ComPtr<IWorkspace> named =
+          Open(ToWide(own + "/by.rul"), kEnterpriseWorkspaceFactoryClass);
+      const ComPtr<ITable> table = named ? OpenTable(named.Get(), u"town") : nullptr;
+      private_ones += table && ReadColumn(table.Get(), 1) == StringArray{u"private"};
     });
   }
   is_done = true;
