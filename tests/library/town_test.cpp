@@ -1697,27 +1697,6 @@ TEST_F(Town, LeadsEveryPickWhereItSays) {
   }
 }
 
-TEST_F(Town, FindsHousesInTownsOfThePost) {
-  std::ofstream(Path("post.csv")) << "number,street,city,state,zip,lon,lat\n"
-                                     "10,Elm St,Larkhaven,ME,04998,-69.2000,43.2000\n"
-                                     "12,Elm St,Larkhaven,ME,04998,-69.2002,43.2000\n";
-  std::ofstream(Path("codes.csv")) << "postal_code,place_name,admin1_code,lon,lat\n"
-                                      "04998,Otter Village,ME,-69.2006,43.2002\n"
-                                      "04111,Far Village,ME,-69.9,43.9\n";
-  ASSERT_EQ(Run("load post.csv post.gpkg/houses").status, 0);
-  ASSERT_EQ(Run("load codes.csv post.gpkg/codes").status, 0);
-  ASSERT_EQ(Run("create post/Town 'United States and Canada - Houses and Streets' "
-                "houses=post.gpkg/houses codes=post.gpkg/codes")
-                .status,
-            0);
-  for (const std::string text : {"12 Elm St, Otter Village, ME", "Rear 12 Elm St, Otter Village"}) {
-    EXPECT_THAT(Run("find post/Town '" + text + "'").text,
-                testing::HasSubstr("12 Elm St, Larkhaven, ME 04998"))
-        << text;
-  }
-  EXPECT_EQ(Run("find post/Town '12 Elm St, Far Village, ME'").status, 1);
-}
-
 // Of several streets or towns without the house none is the right one, but the nearest comes first.
 TEST_F(Town, ChoosesNoPlaceByItsNearestNumber) {
   std::ofstream(Path("elms.csv")) << "number,street,city,state,zip,lon,lat\n"

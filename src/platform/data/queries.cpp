@@ -102,7 +102,7 @@ HRESULT CQueryDefinition::Evaluate(ICursor** out) {
     std::string select;
     std::vector<Column> columns;
     auto add = [&](const std::string& sql, Column column, const String& name) {
-      select += (select.empty() ? "SELECT DISTINCT " : ", ") + sql;
+      select += (select.empty() ? "SELECT " : ", ") + sql;
       column.name = name;
       columns.push_back(std::move(column));
     };

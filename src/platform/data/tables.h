@@ -202,8 +202,8 @@ struct IQueryDefinition : IUnknown {
   virtual HRESULT PutTables(const char16_t* names) = 0;     // joined with ","
   virtual HRESULT PutFields(const char16_t* names) = 0;     // joined with ",", or "*"
   virtual HRESULT PutWhere(const char16_t* condition) = 0;  // as in IQueryFilter, with the join
-  // Read only, in any order, equal rows once. Its fields are the listed ones under the listed names,
-  // "Table.Column" for "*"; FindField also takes the bare column.
+  // Read only, in any order. Its fields are the listed ones under the listed names, "Table.Column"
+  // for "*"; FindField also takes the bare column.
   virtual HRESULT Evaluate(ICursor** out) = 0;
 };
 
