@@ -100,13 +100,12 @@ double ExtractIndex(double lon, const fs::path& folder) {
   const auto west = CreateObject<IPointCollection>(kPolygonClass);
   const uint32_t first = 0;
   const double xy[] = {-180, -90, -180, 90, lon, 90, lon, -90};
-  const bool done = GuardBool([&] {
-    CheckDone(from && to && Succeeded(west->SetPoints(1, &first, 4, xy, nullptr, nullptr)) &&
-              index->LoadIndexDirectory(from));
-    builder->InitForDataManager(to, ToWide((folder / "extract/scratch").native()));
-    return Vrel::ExtractIndex(*builder, *index, west.Get()) && to->Commit();
-  });
-  return done ? Seconds(start) : -1;
+  Check(west->SetPoints(1, &first, 4, xy, nullptr, nullptr));
+  index->LoadIndexDirectory(from);
+  builder->InitForDataManager(to, ToWide((folder / "extract/scratch").native()));
+  CheckDone(Vrel::ExtractIndex(*builder, *index, west.Get()));
+  to->Commit();
+  return Seconds(start);
 }
 
 double ExtractDatabase(double lon, const fs::path& folder) {

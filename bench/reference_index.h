@@ -209,7 +209,8 @@ inline String IndexPath(const std::filesystem::path& folder) {
 // Null when there is no storage.
 inline CHndl<CCompoundFileFactory> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  return files->Init(MakeObject<StorageFile>(path, mode).Get()) ? files : nullptr;
+  files->Init(MakeObject<StorageFile>(path, mode).Get());
+  return files;
 }
 
 // Calls report(step) after each step.
@@ -230,7 +231,6 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
   source->extent = records.extent;
   const CHndl<CCompoundFileFactory> files = OpenFiles(IndexPath(folder), "wb");
   const auto builder = MakeEngineObject<CGGIdxBuilder>();
-  if (!files) return false;
   builder->Init(source, files, scratch);
   report("records");
   StoreDataFieldsInfo(*builder);

@@ -124,30 +124,29 @@ void ReadShape(const VARIANT& value, std::vector<double>* numbers, SShpSourceSha
 
 // ---- What the reference data is ----------------------------------------------------------------
 
-bool CGGDatabaseWrp::Init(const ComPtr<IQuery>& query, const String& folder,
+void CGGDatabaseWrp::Init(const ComPtr<IQuery>& query, const String& folder,
                           const BuildTracker& tracker) {
   query_ = query;
   folder_ = folder;
   tracker_ = tracker;
-  return query_ && Succeeded(Guard([&] {
-           ReadFields();
-           if (FindField(u"Shape") == kNoId) {
-             return FailWith(E_FAIL, u"Locator definition: the mapping schema has no field Shape.");
-           }
-           Check(query_->GetExtent(&extent));
-           for (double ShapeExtent::*bound : {&ShapeExtent::z_min, &ShapeExtent::z_max,
-                                              &ShapeExtent::m_min, &ShapeExtent::m_max}) {
-             extent.*bound = OrZero(extent.*bound);
-           }
-           ReadCoordref();
-           for (double ShapeExtent::*bound : {&ShapeExtent::x_min, &ShapeExtent::x_max}) {
-             extent.*bound = std::clamp(extent.*bound, -farthest_x_, farthest_x_);
-           }
-           for (double ShapeExtent::*bound : {&ShapeExtent::y_min, &ShapeExtent::y_max}) {
-             extent.*bound = std::clamp(extent.*bound, -farthest_y_, farthest_y_);
-           }
-           return S_OK;
-         }));
+  if (!query_) throw StatusError{E_POINTER};
+  ReadFields();
+  if (FindField(u"Shape") == kNoId) {
+    throw StatusError{
+        FailWith(E_FAIL, u"Locator definition: the mapping schema has no field Shape.")};
+  }
+  Check(query_->GetExtent(&extent));
+  for (double ShapeExtent::*bound :
+       {&ShapeExtent::z_min, &ShapeExtent::z_max, &ShapeExtent::m_min, &ShapeExtent::m_max}) {
+    extent.*bound = OrZero(extent.*bound);
+  }
+  ReadCoordref();
+  for (double ShapeExtent::*bound : {&ShapeExtent::x_min, &ShapeExtent::x_max}) {
+    extent.*bound = std::clamp(extent.*bound, -farthest_x_, farthest_x_);
+  }
+  for (double ShapeExtent::*bound : {&ShapeExtent::y_min, &ShapeExtent::y_max}) {
+    extent.*bound = std::clamp(extent.*bound, -farthest_y_, farthest_y_);
+  }
 }
 
 void CGGDatabaseWrp::ReadFields() {
@@ -209,24 +208,22 @@ bool CGGDatabaseWrp::LiesInWorld(const SShpSourceShape& shape) const {
 
 // ---- Reading it once ---------------------------------------------------------------------------
 
-bool CGGDatabaseWrp::Read(CGGShapeSaver& shapes) {
-  return Succeeded(Guard([&] {
-    StartValues(folder_);
-    Check(query_->Execute(nullptr, MakeObject<CachingProgressor>(tracker_).Get()));
-    HRESULT hr = S_OK;
-    while ((hr = query_->NextRecord()) == S_OK) {
-      if ((count + 1) % 4096 == 2048 && !tracker_.Continue()) break;
-      ReadRecord(shapes);
-      ++count;
-    }
-    if (Failed(hr) && !ErrorOfThread::Own()) {
-      FailWith(hr, Format(u"Record %u of the reference data cannot be read.", count + 1));
-    }
-    Check(hr);
-    if (outside_count_ > 0) {
-      LocatorLog("%u records lie outside the world: they have no place\n", outside_count_);
-    }
-  }));
+void CGGDatabaseWrp::Read(CGGShapeSaver& shapes) {
+  StartValues(folder_);
+  Check(query_->Execute(nullptr, MakeObject<CachingProgressor>(tracker_).Get()));
+  HRESULT hr = S_OK;
+  while ((hr = query_->NextRecord()) == S_OK) {
+    if ((count + 1) % 4096 == 2048 && !tracker_.Continue()) break;
+    ReadRecord(shapes);
+    ++count;
+  }
+  if (Failed(hr)) {
+    ThrowStatus(
+        ExplainFailure(hr, Format(u"Record %u of the reference data cannot be read.", count + 1)));
+  }
+  if (outside_count_ > 0) {
+    LocatorLog("%u records lie outside the world: they have no place\n", outside_count_);
+  }
 }
 
 void CGGDatabaseWrp::ReadRecord(CGGShapeSaver& shapes) {

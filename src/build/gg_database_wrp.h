@@ -1,7 +1,7 @@
 // The reference data of a locator, as the index writers read it.
 //
 //   auto source = MakeEngineObject<CGGDatabaseWrp>();
-//   if (!source->Init(query, folder, tracker)) return E_FAIL;
+//   source->Init(query, folder, tracker);
 //   writer->Init(source, …);                                        // calls Read
 //
 // Read goes through the query once, so only one record is in memory at a time.
@@ -20,11 +20,11 @@ namespace Vrel {
 
 class CGGDatabaseWrp final : public IndexRecords {
  public:
-  // False when the fields, the extent or the coordinate reference cannot be read, and without a
+  // Throws when the fields, the extent or the coordinate reference cannot be read, and without a
   // field "Shape". The folder is there and empty, or holds what may be overwritten.
-  bool Init(const ComPtr<IQuery>& query, const String& folder, const BuildTracker& tracker);
+  void Init(const ComPtr<IQuery>& query, const String& folder, const BuildTracker& tracker);
 
-  bool Read(CGGShapeSaver& shapes) override;
+  void Read(CGGShapeSaver& shapes) override;
 
  private:
   void ReadFields();

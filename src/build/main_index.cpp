@@ -63,7 +63,7 @@ class MainIndexBuild {
     Check(definition_->GetRefDataDescription(query_.Out()));
     StartStep(1153);
     auto source = MakeEngineObject<CGGDatabaseWrp>();
-    if (!source->Init(query_, folder, tracker_)) throw StatusError{E_FAIL};
+    source->Init(query_, folder, tracker_);
     CheckCancel();
     ComPtr<LE::IFileStorage> storage;
     if (!opener) throw StatusError{E_POINTER};
@@ -111,7 +111,7 @@ void MainIndexBuild::WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStor
   ComPtr<LE::IFileStorageOpener> opener;
   Check(LE::CFileStorageOpener::CreateForStorage(storage, opener.Out()));
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  if (!files->Init(opener.Get())) throw StatusError{E_FAIL};
+  files->Init(opener.Get());
   ComPtr<IPropertySet> properties;
   Check(definition_->GetPropertySet(properties.Out()));
 

@@ -61,7 +61,7 @@ bool IsOnServer(IUnknown* locator) {
 
 bool AsksServer(ILocator* locator) {
   bool does = IsOnServer(locator);
-  Guard([&] {
+  Try([&] {
     ForEachParticipant(locator,
                        [&](const String&, ILocator* each) { does = does || AsksServer(each); });
   });
@@ -82,12 +82,12 @@ bool SupportsMultithreading(ILocator* participant) {
   if (QueryFor<ILocatorMatcher>(participant)) return true;  // a broker can always do so
   if (QueryFor<ICompositeLocator>(participant)) {
     bool all_do = true;
-    const HRESULT hr = Guard([&] {
+    const bool is_done = Try([&] {
       ForEachParticipant(participant, [&](const String&, ILocator* each) {
         all_do = all_do && SupportsMultithreading(each);
       });
     });
-    return Succeeded(hr) && all_do;
+    return is_done && all_do;
   }
   const auto release = QueryFor<IVrelLocatorReleaseInfo>(participant);
   BString version;

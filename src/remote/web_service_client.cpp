@@ -40,8 +40,9 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
   HttpAnswer answer;
   const HRESULT hr = client_.Get(url, &answer);
   if (Failed(hr)) {
-    LocatorLogW(u"No answer from the web service. %s\n", answer.error);
-    return hr == E_FAIL ? S_FALSE : FailWith(hr, answer.error);
+    const String reason = ReasonOf(hr);
+    LocatorLogW(u"No answer from the web service. %s\n", reason);
+    return hr == E_FAIL ? S_FALSE : FailWith(hr, reason);
   }
   if (answer.status >= 400) {
     LocatorLogW(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,

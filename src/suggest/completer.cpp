@@ -58,11 +58,10 @@ HRESULT Completer::Init(const Settings& settings, Logger log) {
     }
     while (engines_.size() < participants.size()) engines_.emplace_back();
     ForEachEngine([&](uint32_t i) {
-      const HRESULT hr =
-          Guard([&] { return engines_[i].Init(participants[i], log) ? S_OK : E_UNEXPECTED; });
+      const HRESULT hr = engines_[i].Init(participants[i], log);
       if (Succeeded(hr)) return;
-      throw StatusError{FailWith(hr, u"The suggestions in " + participants[i].path +
-                                         u" cannot be read. " + engines_[i].GetFailure())};
+      throw StatusError{FailWith(
+          hr, u"The suggestions in " + participants[i].path + u" cannot be read. " + ReasonOf(hr))};
     });
   });
   if (log) log->LogValue("Completer.hrInit", result, Geocoding::kLogAboveNormal);
@@ -80,11 +79,12 @@ HRESULT Completer::Init(const CHndl<CGGDataManager>& index, const CHndl<CSimpleF
     ComPtr<IPropertySet> properties;
     Check(definition->GetPropertySet(properties.Out()));
     CGGCompleter& engine = engines_.emplace_back();
-    if (!engine.Init(index, files, definition, reference, OpenLog(properties.Get()))) {
-      throw StatusError{FailWith(engine.GetFailureCode(),
+    const HRESULT hr = engine.Init(index, files, definition, reference, OpenLog(properties.Get()));
+    if (Failed(hr)) {
+      throw StatusError{FailWith(hr,
                                  u"The suggestions cannot be read, or were taken away while the "
                                  u"locator was open. " +
-                                     engine.GetFailure())};
+                                     ReasonOf(hr))};
     }
     GetPropertyAsBool(properties.Get(), u"FoldedLetters", &folds_letters_);
     uint32_t most;

@@ -20,38 +20,21 @@ using Geocoding::kLogAboveNormal;
 using Geocoding::kLogCritical;
 
 template <class Load>
-bool CGGCompleter::Initialize(Logger log, Load&& load) {
+HRESULT CGGCompleter::Initialize(Logger log, Load&& load) {
   const CallTrace trace("CGGCompleter::Init", log);
   is_initialized_ = false;
   words_ = {};
   index_ = {};
   timer_.SetLogger(log);
-  const auto fail = [&](HRESULT code, const String& reason) {
-    failure_ = reason;
-    failure_code_ = code;
-    timer_.Log(u"Error: " + reason, kLogCritical);
-  };
-  SetErrorInfo(nullptr);  // of something that was done without
-  try {
-    load();
-    is_initialized_ = true;
-  } catch (const std::bad_alloc&) {
-    fail(E_OUTOFMEMORY, u"Out of memory.");
-  } catch (const CException& error) {
-    const String reason = TakeErrorText();  // the machine has run out of something
-    reason.empty() ? fail(kIndexUnreadable, u"The index is damaged. " + error.Message())
-                   : fail(E_FAIL, reason);
-  } catch (const std::exception& error) {
-    const String reason = TakeErrorText();
-    fail(E_FAIL, reason.empty() ? ToWide(error.what()) : reason);
-  }
+  const HRESULT hr = ReadIndex(load);
+  is_initialized_ = Succeeded(hr);
   if (log) log->LogValue("CGGCompleter::Init success", is_initialized_, kLogAboveNormal);
-  return is_initialized_;
+  return hr;
 }
 
-bool CGGCompleter::Init(const CHndl<CGGDataManager>& manager,
-                        const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
-                        ISpatialReference* reference, Logger log) {
+HRESULT CGGCompleter::Init(const CHndl<CGGDataManager>& manager,
+                           const CHndl<CSimpleFileFactoryI>& files, IConfiguration* definition,
+                           ISpatialReference* reference, Logger log) {
   return Initialize(std::move(log), [&] {
     InitWords(definition, {});
     index_.Load(manager, files, reference, {}, timer_);
@@ -59,7 +42,7 @@ bool CGGCompleter::Init(const CHndl<CGGDataManager>& manager,
   });
 }
 
-bool CGGCompleter::Init(const Settings& settings, Logger log) {
+HRESULT CGGCompleter::Init(const Settings& settings, Logger log) {
   return Initialize(std::move(log), [&] {
     if (timer_.Writes(kLogAboveNormal)) {
       timer_.Log("szIndexPath", settings.path, kLogAboveNormal);
@@ -71,8 +54,9 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     const String& folder = settings.config_folder.empty() ? settings.path : settings.config_folder;
     const String config = JoinPath(folder, settings.config_name);
     ComPtr<IConfiguration> definition;
-    if (Failed(LE::LoadLocatorXml(config.c_str(), definition.Out()))) {
-      throw std::runtime_error("Config file load failed: " + NativePath(config) + ".loc.xml");
+    const HRESULT hr = LE::LoadLocatorXml(config.c_str(), definition.Out());
+    if (Failed(hr)) {
+      ThrowStatus(ExplainFailure(hr, u"Config file load failed: " + config + u".loc.xml"));
     }
     InitWords(definition.Get(), settings.category);
 
@@ -82,10 +66,7 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
     container.AppendFile(FileSystemPath(name).GetBaseName() + u".lox");
     if (FileExists(container.Text())) path = {container.Text(), true};
     CHndl<CSimpleFileFactoryI> files;
-    CHndl<CGGDataManager> manager;
-    if (!OpenSuggestionsIndex(path, &files, &manager)) {
-      throw std::runtime_error("Datamanager load failed");
-    }
+    const CHndl<CGGDataManager> manager = OpenSuggestionsIndex(path, &files);
     index_.Load(manager, files, nullptr, settings.ranks, timer_);
     words_.category = settings.category;
     MakeUpper(&words_.category);
@@ -94,9 +75,7 @@ bool CGGCompleter::Init(const Settings& settings, Logger log) {
 
 void CGGCompleter::InitWords(IConfiguration* definition, const String& category) {
   CIndexGenerator& generator = words_.generator;
-  if (Failed(generator.SetConfigurableInternals(definition, category, true, timer_.GetLogger()))) {
-    throw std::runtime_error("Index generator initialization failed");
-  }
+  Check(generator.SetConfigurableInternals(definition, category, true, timer_.GetLogger()));
   for (const char16_t* name : {u"suggest_misspelling", u"suggest_swapped", u"suggest_errors"}) {
     ComPtr<ICharacterEquivalencyTable> errors;
     ComPtr<ISearchStrategy> strategy;

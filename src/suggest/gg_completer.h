@@ -26,14 +26,11 @@ class CGGCompleter {
     SuggestionsIndex::DefaultRanks ranks = {};
   };
 
-  // Returns false when the index or its definition cannot be used. GetFailure and the log say why.
-  bool Init(const Settings& settings, Logger log);
+  // Fails when the index or its definition cannot be used; kIndexUnreadable for a damaged index.
+  HRESULT Init(const Settings& settings, Logger log);
   // Uses an index that the caller has opened. Without a reference its shapes are in degrees.
-  bool Init(const CHndl<CGGDataManager>& manager, const CHndl<CSimpleFileFactoryI>& files,
-            IConfiguration* definition, ISpatialReference* reference, Logger log);
-
-  const String& GetFailure() const { return failure_; }
-  HRESULT GetFailureCode() const { return failure_code_; }  // kIndexUnreadable for a damaged index
+  HRESULT Init(const CHndl<CGGDataManager>& manager, const CHndl<CSimpleFileFactoryI>& files,
+               IConfiguration* definition, ISpatialReference* reference, Logger log);
 
   // Maps each supported category to the one above it, or to "".
   const TextMap& GetCategoryHierarchy() const {
@@ -49,13 +46,11 @@ class CGGCompleter {
 
  private:
   template <class Load>
-  bool Initialize(Logger log, Load&& load);
+  HRESULT Initialize(Logger log, Load&& load);
   void InitWords(IConfiguration* definition, const String& category);
   String GetStreet(uint32_t label) const;
 
   bool is_initialized_ = false;
-  String failure_;
-  HRESULT failure_code_ = E_FAIL;
   SuggestionWords words_;
   SuggestionsIndex index_;
   StageTimer timer_;

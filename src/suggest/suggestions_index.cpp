@@ -37,9 +37,7 @@ void ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
                  std::vector<Entry>* entries, Read&& read) {
   entries->clear();
   if (!files->Exists(name)) return;
-  CHndl<IStreamAdapter> stream;
-  CheckDone(CreateIndexComponentStream(name, kReadWords, true, files.Get(), &stream));
-  ComponentReader in(stream);
+  ComponentReader in(CreateIndexComponentStream(name, kReadWords, true, files.Get()));
   if (in.Read<uint32_t>() != kComponentVersion) return;
   for (uint32_t count = in.Read<uint32_t>(); count > 0; --count) entries->push_back(read(in));
 }
@@ -242,10 +240,8 @@ void SuggestionsIndex::LoadLabels(CGGDataManager& manager, const CHndl<CSimpleFi
 void SuggestionsIndex::LoadRanks(const CHndl<CSimpleFileFactoryI>& files) {
   const uint32_t count = labels->GetLabelCount();
   if (files->IsMapped()) {
-    CHndl<IStreamAdapter> stream;
-    if (!CreateIndexComponentStream(u"LabelsUncInfo.lui", kReadWords, true, files.Get(), &stream)) {
-      Fail("Display labels load failed");
-    }
+    const CHndl<IStreamAdapter> stream =
+        CreateIndexComponentStream(u"LabelsUncInfo.lui", kReadWords, true, files.Get());
     ComponentReader in(stream);
     in.Read<uint32_t>();
     if (in.Read<uint32_t>() != count) throw CNotSupportedException();
@@ -294,18 +290,15 @@ void SuggestionsIndex::ScaleRanks(const DefaultRanks& defaults) {
 
 namespace {
 
-bool OpenFiles(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files) {
+CHndl<CSimpleFileFactoryI> OpenFiles(const SuggestionsPath& path) {
   if (path.is_container) {
     auto container = MakeEngineObject<CUncompressedFileFactory>();
-    if (!container->Init(path.path)) return false;
-    *files = std::move(container);
-    return true;
+    CheckDone(container->Init(path.path));
+    return container;
   }
   auto folder = MakeEngineObject<CCompoundFileFactory>();
-  const auto opener = MakeObject<LE::FolderStorageOpener>(path.path);
-  if (!folder->Init(opener.Get())) return false;
-  *files = std::move(folder);
-  return true;
+  folder->Init(MakeObject<LE::FolderStorageOpener>(path.path).Get());
+  return folder;
 }
 
 // The time and size of an index file. They tell whether the index was built again.
@@ -336,24 +329,21 @@ struct OpenedIndexes {
 
 }  // namespace
 
-bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
-                          CHndl<CGGDataManager>* manager) {
+CHndl<CGGDataManager> OpenSuggestionsIndex(const SuggestionsPath& path,
+                                           CHndl<CSimpleFileFactoryI>* files) {
   static OpenedIndexes opened;
   // The lock is held while an index is read, so that a second caller waits and shares the copy.
   HmAutoLock guard(opened.lock);
-  if (!OpenFiles(path, files)) return false;
+  *files = OpenFiles(path);
   OpenedIndex& entry = opened.by_path[path.path];
   const IndexState state = ReadState(path);
   if (!entry.manager || entry.state != state) {
     // The shared index needs files of its own, since they serve one caller at a time.
-    CHndl<CSimpleFileFactoryI> own;
-    if (!OpenFiles(path, &own)) return false;
     auto loaded = MakeEngineObject<CGGDataManager>();
-    if (!loaded->LoadIndexDirectory(own)) return false;
+    loaded->LoadIndexDirectory(OpenFiles(path));
     entry = {state, loaded};
   }
-  *manager = entry.manager;
-  return true;
+  return entry.manager;
 }
 
 }  // namespace Vrel

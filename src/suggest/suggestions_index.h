@@ -125,14 +125,14 @@ struct SuggestionsIndex {
 uint32_t ScaleDefaultRank(uint32_t rank, uint32_t smallest, uint32_t largest);
 
 // Opens the index in a folder or in a container file. All callers that open the same path share one
-// copy in memory. The function reads the index again when its files have changed, and returns false
-// when it cannot be read.
+// copy in memory. The function reads the index again when its files have changed, and throws when it
+// cannot be read.
 struct SuggestionsPath {
   String path;
   bool is_container = false;
 };
-bool OpenSuggestionsIndex(const SuggestionsPath& path, CHndl<CSimpleFileFactoryI>* files,
-                          CHndl<CGGDataManager>* manager);
+CHndl<CGGDataManager> OpenSuggestionsIndex(const SuggestionsPath& path,
+                                           CHndl<CSimpleFileFactoryI>* files);
 
 }  // namespace Vrel
 

@@ -186,7 +186,7 @@ TEST_F(MadeIndex, AFailureIsTheResult) {
     HRESULT expected;
     std::function<void()> damage;
   } cases[] = {
-      {"a row that cannot be read", E_FAIL, [&] { data->failing_row = 3; }},
+      {"a row that cannot be read", E_ACCESSDENIED, [&] { data->failing_row = 3; }},
       {"a relationship without fields", E_FAIL,
        [&] { data->failing_row = ~size_t{0}, data->relationships.push_back({}); }},
       {"a full disk at the end", kDiskFull,

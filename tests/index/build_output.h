@@ -23,7 +23,7 @@ namespace Vrel {
 struct BuildOutput {
   BuildOutput() {
     auto factory = MakeEngineObject<CCompoundFileFactory>();
-    EXPECT_TRUE(factory->Init(storage.Get()));
+    factory->Init(storage.Get());
     files = factory;
   }
 

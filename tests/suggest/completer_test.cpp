@@ -134,7 +134,7 @@ TEST_F(Places, KeepTheirAnswersOnManyThreads) {
 TEST_F(Places, AreNotSuggestedByHalfALocator) {
   const auto locator = MakeObject<CompletingLocator>();
   WriteBytes(second_.folder() / u"Labels.lfo", "");
-  EXPECT_EQ(E_UNEXPECTED, locator->SetProperties(LocatorSettings().Get()));
+  EXPECT_EQ(kIndexUnreadable, locator->SetProperties(LocatorSettings().Get()));
   const std::string path = ToUtf8(second_.Path());
   EXPECT_THAT(ToUtf8(TakeErrorText()), testing::HasSubstr(path.substr(path.rfind('/'))));
   // A small file could name one index very often.
@@ -194,9 +194,9 @@ TEST_F(Places, AreNearAcrossThe180thMeridian) {
 // The way of a file-based locator.
 TEST_F(Places, AreFoundInAnOpenIndex) {
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path()).Get()));
+  files->Init(MakeObject<LE::FolderStorageOpener>(first_.Path()).Get());
   auto index = MakeEngineObject<CGGDataManager>();
-  ASSERT_TRUE(index->LoadIndexDirectory(files));
+  index->LoadIndexDirectory(files);
   const auto definition = MakeDefinition(first_.Definition());
   const auto completer = MakeObject<Completer>();
   ComPtr<IArray> rows;
@@ -255,7 +255,8 @@ TEST_F(Places, AreNeverMissingAfterAFailedRead) {
   const auto open = [&](int good_reads) {
     auto files = MakeEngineObject<CCompoundFileFactory>();
     auto index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
+    files->Init(storage.Get());
+    index->LoadIndexDirectory(files);
     auto completer = MakeObject<Completer>();
     storage->good_reads = good_reads;
     if (Failed(completer->Init(index, files, definition.Get(), nullptr))) completer.Reset();

@@ -28,11 +28,11 @@ class Completer : public testing::Test {
     Load();
   }
   void Load() {
-    ASSERT_TRUE(engine_.Init({.path = town_.Path(),
-                              .config_folder = {},
-                              .config_name = u"Town",
-                              .category = town_.categories},
-                             {}));
+    ASSERT_EQ(S_OK, engine_.Init({.path = town_.Path(),
+                                  .config_folder = {},
+                                  .config_name = u"Town",
+                                  .category = town_.categories},
+                                 {}));
   }
   std::vector<SuggestionRecord> Search(SuggestionRequest request) {
     if (request.most_records == 0) request.most_records = 5;
@@ -523,7 +523,8 @@ TEST_F(Completer, SurvivesDamagedIndexes) {
       ForDamagedBytes(bytes, 4, [&](const std::string& damaged) {
         WriteBytes(town_.folder() / file.name, damaged);
         CGGCompleter engine;
-        if (!engine.Init({.path = town_.Path(), .config_name = u"Town", .category = u"Food"}, {})) {
+        if (Failed(engine.Init({.path = town_.Path(), .config_name = u"Town", .category = u"Food"},
+                               {}))) {
           return;
         }
         ++loaded;

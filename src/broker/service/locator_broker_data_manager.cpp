@@ -45,7 +45,8 @@ CHndl<CGGDataManager> OpenIndex(const LocatorPlace& place) {
                                               storage.Out()));
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
-  CheckDone(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
+  files->Init(storage.Get());
+  index->LoadIndexDirectory(files);
   return index;
 }
 

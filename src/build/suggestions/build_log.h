@@ -20,8 +20,6 @@ HRESULT RunSteps(Body&& body) {
   return Guard([&] {
     try {
       body();
-    } catch (const std::bad_alloc&) {
-      throw;
     } catch (const CException& error) {
       throw StatusError{FailWith(E_FAIL, error.Message())};
     }

@@ -36,15 +36,11 @@ void ReadLocatorIndex(const SLocatorInfo& locator,
                                               opener.Out()));
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
-  if (!files->Init(opener.Get()) || !index->LoadIndexDirectory(files)) {
-    throw StatusError{
-        FailWith(E_FAIL, u"The index of the locator " + locator.name + u" cannot be read.")};
-  }
-  index->SetMemoryBudget(uint64_t{SLocatorInfo::kIndexMemoryKB} << 10);
+  files->Init(opener.Get());
   try {
+    index->LoadIndexDirectory(files);
+    index->SetMemoryBudget(uint64_t{SLocatorInfo::kIndexMemoryKB} << 10);
     read(*index);
-  } catch (const std::bad_alloc&) {
-    throw;
   } catch (const CException& error) {
     throw StatusError{ExplainFailure(
         E_FAIL,

@@ -27,8 +27,7 @@ auto WithCode(int32_t code, const String& detail, Body&& body) {
   if (code == LE_INDEX_NOT_WRITTEN) SetErrorInfo(nullptr);
   try {
     return body();
-  } catch (const StatusError& error) {
-    if (error.code == E_OUTOFMEMORY) throw std::bad_alloc();
+  } catch (const StatusError&) {
     const String reason = TakeErrorText();
     const bool says_more = code == LE_INDEX_NOT_WRITTEN && !reason.empty();
     throw EngineError{code, says_more ? reason : detail};

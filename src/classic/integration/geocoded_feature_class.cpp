@@ -114,12 +114,8 @@ void GeocodedFeatureClassExtension::CopyAddress(IRow* address, IRow* feature,
     // The three lists may differ in length; a missing name counts as empty.
     const String name = i < address_fields_.size() ? address_fields_[i] : String();
     Variant value;
-    if (!name.empty() && Failed(address->GetValue(RequireField(fields.Get(), name), value.Out()))) {
-      throw StatusError{E_FAIL};
-    }
-    if (columns_[i] >= 0 && Failed(feature->SetValue(columns_[i], value))) {
-      throw StatusError{E_FAIL};
-    }
+    if (!name.empty()) Check(address->GetValue(RequireField(fields.Get(), name), value.Out()));
+    if (columns_[i] >= 0) Check(feature->SetValue(columns_[i], value));
     if (request && !name.empty() && i < input_names_.size()) {
       Check(request->SetProperty(input_names_[i].c_str(), value));
     }

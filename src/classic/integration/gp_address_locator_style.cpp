@@ -31,9 +31,10 @@ HRESULT GPAddressLocatorStyle::SetAsText(const char16_t* text, IGPMessages** mes
     members_ = std::move(members);
   });
   if (Failed(hr)) return hr;
-  Guard([&] { ReadDescription(); });  // a style that is not there is no failure
-  SetErrorInfo(nullptr);
-  return MakeMessages(messages);
+  return Guard([&] {
+    Try([&] { ReadDescription(); });  // a style that is not there is no failure
+    return MakeMessages(messages);
+  });
 }
 
 namespace {

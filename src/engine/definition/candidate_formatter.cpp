@@ -58,7 +58,7 @@ void CandidateFormatter::ReadXml(IXMLDOMNode* element) {
   ForEachChild(element, [&](IXMLDOMNode* child, const String& name) {
     if (name.starts_with(u'#')) return;  // layout
     std::unique_ptr<VirtualValue> value;
-    if (!TryRead([&] { value = VirtualValue::Read(child); })) return;
+    if (!Try([&] { value = VirtualValue::Read(child); })) return;
     if (items_.size() == kMostItems) {
       Refuse(element, Format(u"holds more than %u values", kMostItems));
     }
@@ -85,7 +85,7 @@ void CandidateFormatter::BindWhatIsThere(IConfiguration* definition,
                                          const StringArray& field_names) {
   for (const auto& value : values_) {
     value->SetHost(this);
-    TryRead([&] { value->Bind(definition, field_names); });
+    Try([&] { value->Bind(definition, field_names); });
   }
 }
 

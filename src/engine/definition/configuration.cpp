@@ -241,13 +241,10 @@ void Configuration::ReadReverseMethods() {
 }
 
 void Configuration::ReadReverseMethods(IXMLDOMNode* element) {
-  const HRESULT hr = Guard([&] {
-    reverse_methods_.emplace_back();  // the method without a name finds the plain nearest records
-    ForEachChild(element, u"reverse_geocoding_method", [&](IXMLDOMNode* child) {
-      ReadReverseMethod(child, &reverse_methods_.emplace_back());
-    });
+  reverse_methods_.emplace_back();  // the method without a name finds the plain nearest records
+  ForEachChild(element, u"reverse_geocoding_method", [&](IXMLDOMNode* child) {
+    ReadReverseMethod(child, &reverse_methods_.emplace_back());
   });
-  if (Failed(hr)) throw StatusError{hr == E_OUTOFMEMORY ? hr : E_FAIL};
 }
 
 void Configuration::ReadReverseMethod(IXMLDOMNode* element, ReverseMethod* method) {

@@ -179,9 +179,7 @@ StringArray MakeNames(const StringArray& names, bool is_joined, ISqlSyntax* synt
   StringArray valid;
   for (String name : names) {
     if (name.empty()) continue;
-    if (Failed(is_joined ? MakeValidFieldName(syntax, &name) : UnquoteFieldName(syntax, &name))) {
-      throw StatusError{E_FAIL};
-    }
+    Check(is_joined ? MakeValidFieldName(syntax, &name) : UnquoteFieldName(syntax, &name));
     valid.push_back(std::move(name));
   }
   return valid;

@@ -188,7 +188,7 @@ bool HasExtendedShapes(IDataManager* index) {
 }  // namespace
 
 void LogDoubts(IXMLDOMNode* document, IDataManager* index) {
-  TryRead([&] {
+  Try([&] {
     const ComPtr<IXMLDOMNode> locator = FindLocatorElement(document);
     const Doubts doubts(locator.Get());
     const ComPtr<IXMLDOMNode> schemas = FindUniqueChild(locator.Get(), u"mapping_schemas");

@@ -88,7 +88,7 @@ DefinitionParts ReadInParts(std::string text, const char16_t* path) {
   const std::string own = CutOwnElements(&text);
   if (own.empty() || own.find("include") != own.npos) return parts;
   // What is wrong with a definition is told when it is read as a whole.
-  TryRead([&] {
+  Try([&] {
     const auto fits = [&](const SharedDefinition& each) { return each.text == text; };
     parts.shared = definitions->Find(fits);
     if (!parts.shared) parts.shared = ReadShared(text, path);

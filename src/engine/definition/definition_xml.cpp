@@ -60,7 +60,7 @@ ComPtr<IXMLDOMNode> FindUniqueChild(IXMLDOMNode* node, const char16_t* name) {
 
 ComPtr<IXMLDOMNode> FindOnlyChild(IXMLDOMNode* node, const char16_t* name) {
   ComPtr<IXMLDOMNode> child;
-  return FindChildElement(node, name, child.Out()) == S_OK ? child : nullptr;
+  return Try([&] { return FindChildElement(node, name, child.Out()); }) ? child : nullptr;
 }
 
 ComPtr<IXMLDOMNode> RequiredChild(IXMLDOMNode* node, const char16_t* name) {

@@ -25,14 +25,6 @@ namespace LE {
 [[noreturn]] void Refuse(IXMLDOMNode* element, std::u16string_view why, HRESULT code = E_FAIL);
 // Only tells the log, with the element, its name and its place.
 void Doubt(IXMLDOMNode* element, std::u16string_view why);
-// Reads an optional part of a definition: false when it cannot be read, which is only logged.
-template <class Read>
-bool TryRead(Read&& read) {
-  const HRESULT hr = Guard(read);
-  if (hr == E_OUTOFMEMORY) throw StatusError{hr};
-  if (Failed(hr)) SetErrorInfo(nullptr);
-  return Succeeded(hr);
-}
 
 // ---- Children ----------------------------------------------------------------------------------
 

@@ -88,7 +88,7 @@ void GDBQuery::OpenCursor(ITableStore* store, const String& where) {
     ComPtr<ITable> table;
     Check(store->OpenTable(definition_.tables[0].c_str(), table.Out()));
     const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-    if (!filter) throw StatusError{E_OUTOFMEMORY};
+    if (!filter) throw std::bad_alloc();
     for (const String& name : definition_.columns) Check(filter->AddSubField(name.c_str()));
     Check(filter->PutWhere(where.c_str()));
     Check(table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor_.Out()));
@@ -257,9 +257,9 @@ void MultiQuery::AddValues(const StringArray& names) {
 ComPtr<IGeometry> MultiQuery::Project(IGeometry* shape) const {
   ComPtr<IGeometry> copy;  // the row may give the same one again
   Check(CloneAs(shape, copy.Out()));
-  const HRESULT hr = copy->Project(parts_[0].query->GetSpatialReference().Get());
-  if (hr == E_OUTOFMEMORY) throw StatusError{hr};
-  if (Failed(hr)) Check(copy->SetEmpty());
+  if (!Try([&] { return copy->Project(parts_[0].query->GetSpatialReference().Get()); })) {
+    Check(copy->SetEmpty());
+  }
   return copy;
 }
 
@@ -313,7 +313,7 @@ HRESULT MultiQuery::GetProjectedExtent(const Part& part, ShapeExtent* out) const
   return Guard([&] {
     constexpr double kMargin = 0.01;  // of its width
     const auto box = CreateObject<IEnvelope>(kEnvelopeClass);
-    if (!box) throw StatusError{E_OUTOFMEMORY};
+    if (!box) throw std::bad_alloc();
     Check(box->SetSpatialReference(part.query->GetSpatialReference().Get()));
     Check(box->SetBounds(out->x_min, out->y_min, out->x_max, out->y_max));
     const ComPtr<IGeometry> projected = Project(box.Get());

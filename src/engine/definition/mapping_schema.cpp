@@ -18,7 +18,7 @@ void SchemaField::ReadXml(IXMLDOMNode* element) {
   ReadAttribute(element, u"empty_fits", &empty_fits);
   if (const ComPtr<IXMLDOMNode> scoring = FindOnlyChild(element, u"scoring_method")) {
     auto method = std::make_shared<VirtualValueMethod>();
-    if (TryRead([&] { method->ReadXml(scoring.Get()); })) scoring_method = std::move(method);
+    if (Try([&] { method->ReadXml(scoring.Get()); })) scoring_method = std::move(method);
   }
 }
 

@@ -147,9 +147,9 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
     MapUnit unit;
     Check(GetSpatialReferenceInfo(reference.Get(), &unit));
     Location location;
-    const HRESULT hr = GetPlace(point, wgs84_.Get(), &location.x, &location.y);
-    if (hr == E_OUTOFMEMORY) return hr;
-    if (Failed(hr)) return S_OK;  // a point that cannot be converted is ignored
+    if (!Try([&] { return GetPlace(point, wgs84_.Get(), &location.x, &location.y); })) {
+      return S_OK;  // a point that cannot be converted is ignored
+    }
     int32_t code = 0;
     constexpr int32_t kWgs84Code = 4326;
     location.is_as_given =

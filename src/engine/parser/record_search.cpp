@@ -193,7 +193,7 @@ class NearestPlaces {
 struct RecordSearch::SearchRun {
   SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool is_list);
   ~SearchRun() {
-    owner->spare_scorers_.push_back(std::move(scorer));
+    Guard([&] { owner->spare_scorers_.push_back(std::move(scorer)); });
     if (records.capacity() > owner->spare_records_.capacity()) records.swap(owner->spare_records_);
   }
 

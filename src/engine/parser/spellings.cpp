@@ -58,9 +58,8 @@ void GrammarSpellings::Open(IConfiguration* definition, const Grammar& grammar) 
   std::vector<bool> required(owned_.size());
   for (const GrammarItem& item : grammar.items) required[item.character_table] = true;
   for (size_t i = 1; i < owned_.size(); ++i) {
-    const HRESULT hr =
-        Guard([&] { owned_[i] = MakeSpellings(definition, grammar.character_tables[i]); });
-    if (Failed(hr) && required[i]) throw StatusError{hr};
+    const auto make = [&] { owned_[i] = MakeSpellings(definition, grammar.character_tables[i]); };
+    required[i] ? make() : void(Try(make));
   }
   list_.clear();
   for (const auto& each : owned_) list_.push_back(each.get());

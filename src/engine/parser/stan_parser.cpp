@@ -60,7 +60,7 @@ void StanParser::CheckParts(IXMLDOMNode* element) const {
 void StanParser::ReadFormat(IXMLDOMNode* element) {
   LE::ForEachChild(element, [&](IXMLDOMNode* child, const String&) {
     FormatItem item;
-    if (!LE::TryRead([&] { item.value = LE::Value::Read(child); })) return;  // not a value
+    if (!Try([&] { item.value = LE::Value::Read(child); })) return;  // not a value
     item.pre_separator = LE::Attribute(child, u"pre_separator");
     item.nulls = LE::Attribute(child, u"nulls");
     format_.push_back(std::move(item));

@@ -39,8 +39,6 @@ HRESULT ReadIndex(Body&& body) {
   return Guard([&] {
     try {
       return body();
-    } catch (const std::bad_alloc&) {
-      throw;
     } catch (const CException&) {
       throw StatusError{kIndexUnreadable};
     }

@@ -36,7 +36,7 @@ CHndl<CSimpleFileFactoryI> OpenFiles(LE::IFileStorageOpener* storage) {
   auto container = MakeEngineObject<CUncompressedFileFactory>();
   if (container->Init(String(ViewOf(path)))) return container;
   auto files = MakeEngineObject<CCompoundFileFactory>();
-  if (!files->Init(storage)) throw StatusError{HResultFromSystemError(LastError())};
+  files->Init(storage);
   return files;
 }
 
@@ -52,7 +52,7 @@ IndexOptions ReadOptions(const IndexSource& source) {
 class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearches> {
  public:
   explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
-    if (!index_->LoadIndexDirectory(files_, {}, ReadOptions(source))) throw StatusError{E_FAIL};
+    index_->LoadIndexDirectory(files_, {}, ReadOptions(source));
     CheckFields(*source.definition);
   }
 
@@ -170,19 +170,23 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
 
   HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
                        const char16_t* scratch_folder) override {
-    constexpr HRESULT kNotExtracted = HRESULT(0x80040219);
     if (!selection || !target || ViewOf(scratch_folder).empty()) return E_INVALIDARG;
     return Guard([&] {
       HmAutoLock guard(extraction_lock_);
       const auto files = MakeEngineObject<CCompoundFileFactory>();
       auto build = MakeEngineObject<CGGIdxBuilder>();
-      if (!files->Init(target)) return E_FAIL;
+      files->Init(target);
       build->InitForDataManager(files, scratch_folder);
-      const HRESULT hr =
-          Guard([&] { return Vrel::ExtractIndex(*build, *index_, selection) ? S_OK : S_FALSE; });
+      try {
+        if (!Vrel::ExtractIndex(*build, *index_, selection)) return S_FALSE;
+      } catch (const CFileException&) {  // as a full disk
+        throw;
+      } catch (const CException&) {
+        throw StatusError{kIndexUnreadable};
+      }
       build.Reset();  // closes its files
-      if (hr == S_FALSE) return hr;
-      return Succeeded(hr) && files->Commit() ? S_OK : kNotExtracted;
+      files->Commit();
+      return S_OK;
     });
   }
   HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,

@@ -143,23 +143,21 @@ bool CGGDataManager::IsComponent(const String& name) {
 CGGDataManager::CGGDataManager() = default;
 CGGDataManager::~CGGDataManager() { Unload(); }
 
-bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
+void CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
                                         const String& folder, const IndexOptions& options) {
-  if (!files) return false;
+  if (!files) throw CNotSupportedException();
   HmAutoLock guard(lock_);
   Unload();
   files_ = files;
   folder_ = folder;
   options_ = options;
-  const bool loaded = GuardBool([&] {
+  try {
     std::vector<FolderEntry> entries;
     if (!folder_.empty() && FolderExists(folder_)) CheckDone(ListFolder(folder_, u"*", &entries));
     for (const FolderEntry& entry : entries) {
       if (!entry.is_folder) LoadFile(entry.name, false);
     }
-    StringArray names;
-    CheckDone(files_->ListFiles(&names));
-    for (const String& name : names) {
+    for (const String& name : files_->ListFiles()) {
       if (IsSuggestionFile(name)) {
         components_.deferred.push_back(name);
       } else {
@@ -170,14 +168,15 @@ bool CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
     AttachWords();
     AttachFrequencies();
     SetMemoryBudget(kOpenedBudget);
-  });
-  if (!loaded) Unload();
-  return loaded;
+  } catch (...) {
+    Unload();
+    throw;
+  }
 }
 
-bool CGGDataManager::Reload() {
+void CGGDataManager::Reload() {
   HmAutoLock guard(lock_);
-  return LoadIndexDirectory(files_, folder_, options_);
+  LoadIndexDirectory(files_, folder_, options_);
 }
 
 void CGGDataManager::Unload() {
@@ -225,10 +224,9 @@ CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   // Requests read a few bytes at many places, a hundred for each suggestion: with 16 KB they take a
   // tenth longer. Where much is read in order, the locator's storage reads ahead.
   constexpr uint32_t kWords = 1024;
-  CHndl<IStreamAdapter> stream;
-  CheckDone(CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name),
-                                       kWords, file.in_factory,
-                                       file.in_factory ? files_.Get() : nullptr, &stream));
+  const CHndl<IStreamAdapter> stream =
+      CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name), kWords,
+                                 file.in_factory, file.in_factory ? files_.Get() : nullptr);
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
   return stream;
@@ -380,7 +378,7 @@ void CGGDataManager::LoadSpatialIndexes() {
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
     const auto index = MakeCounted<SpatIndex>();
-    CheckDone(Succeeded(index->Open(files_, field, coordref)));
+    index->Open(files_, field, coordref);
     memory_.RegisterConsumer(index->GetRecords());
     indexes[field] = index;
     has_any = true;
@@ -432,7 +430,7 @@ std::unique_ptr<CGGSearch> CGGDataManager::TakeIdleSearch() {
 
 void CGGDataManager::ReturnSearch(CGGSearch* search) {
   std::unique_ptr<CGGSearch> returned(search);  // deleted without the lock, unless it is kept
-  GuardBool([&] {
+  Guard([&] {
     HmAutoLock guard(search_lock_);
     if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
   });

@@ -1,7 +1,7 @@
 // Opens an index and keeps its components.
 //
 //   auto index = MakeEngineObject<CGGDataManager>();
-//   if (!index->LoadIndexDirectory(files, folder)) return false;
+//   index->LoadIndexDirectory(files, folder);
 //   CHndl<CGGDictionaryI> streets;
 //   if (!index->GetDictionaryByField(3, &streets)) …
 //
@@ -58,10 +58,10 @@ class CGGDataManager final : public EngineObject<> {
   ~CGGDataManager() override;
 
   // The components that `files` has and, unless `folder` is empty, those that lie there as plain
-  // files. False, and nothing is open, when one of them cannot be read. What was open before goes.
-  bool LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files, const String& folder = {},
+  // files. Throws, and nothing is open, when one of them cannot be read. What was open before goes.
+  void LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files, const String& folder = {},
                           const IndexOptions& options = {});
-  bool Reload();  // the same index again, as it is now
+  void Reload();  // the same index again, as it is now
   void Unload();
   // Whether a file with this name is one of an index.
   static bool IsComponent(const String& name);

@@ -51,21 +51,16 @@ struct SpellingTable {
 };
 using Table = std::shared_ptr<const SpellingTable>;
 
-// Any failing call of a table makes the whole table unusable.
-void CheckTable(HRESULT hr) {
-  if (Failed(hr)) throw StatusError{E_FAIL};
-}
-
 Transition ReadItem(ITransitionItem* item) {
   Transition read;
   BString from, to;
-  CheckTable(item->GetFrom(from.Out()));
-  CheckTable(item->GetTo(to.Out()));
-  CheckTable(item->GetSpell(&read.spell));
-  CheckTable(item->GetCost(&read.cost));
-  CheckTable(item->GetType(&read.type));
-  CheckTable(item->GetBidirectional(&read.bidirectional));
-  CheckTable(item->GetCaseSensitive(&read.case_sensitive));
+  Check(item->GetFrom(from.Out()));
+  Check(item->GetTo(to.Out()));
+  Check(item->GetSpell(&read.spell));
+  Check(item->GetCost(&read.cost));
+  Check(item->GetType(&read.type));
+  Check(item->GetBidirectional(&read.bidirectional));
+  Check(item->GetCaseSensitive(&read.case_sensitive));
   read.from = from.Str();
   read.to = to.Str();
   return read;
@@ -74,10 +69,10 @@ Transition ReadItem(ITransitionItem* item) {
 CharsRule ReadItem(ICharsItem* item) {
   CharsRule read;
   BString list;
-  CheckTable(item->GetList(list.Out()));
-  CheckTable(item->GetSpell(&read.spell));
-  CheckTable(item->GetCost(&read.cost));
-  CheckTable(item->GetCaseSensitive(&read.case_sensitive));
+  Check(item->GetList(list.Out()));
+  Check(item->GetSpell(&read.spell));
+  Check(item->GetCost(&read.cost));
+  Check(item->GetCaseSensitive(&read.case_sensitive));
   read.list = list.Str();
   return read;
 }
@@ -86,13 +81,11 @@ template <class List, class Row>
 void ReadList(ICharacterEquivalencyTable* table, HRESULT (ICharacterEquivalencyTable::*get)(List**),
               std::vector<Row>* rows) {
   ComPtr<List> list;
-  CheckTable((table->*get)(list.Out()));
+  Check((table->*get)(list.Out()));
   if (!list) return;
-  CheckTable(list->Reset());
+  Check(list->Reset());
   for (ComPtr<std::remove_pointer_t<typename List::Item>> item;;) {
-    const HRESULT hr = list->Next(item.Out());
-    CheckTable(hr);
-    if (hr == S_FALSE) return;
+    if (!IsThere(list->Next(item.Out()))) return;
     rows->push_back(ReadItem(item.Get()));
   }
 }

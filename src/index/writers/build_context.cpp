@@ -20,7 +20,7 @@ std::vector<uint32_t> BuildContext::FindFields(const StringArray& names) const {
 
 void BuildContext::Reload() const {
   constexpr uint64_t kMemory = 64 << 20;  // bytes for caches: steps read in order, and once
-  if (!index->Reload()) throw CNotSupportedException();
+  index->Reload();
   index->SetMemoryBudget(kMemory);
 }
 

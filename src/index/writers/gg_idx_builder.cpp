@@ -10,7 +10,7 @@ CGGIdxBuilder::~CGGIdxBuilder() {
   if (!is_half) return;
   shape_saver.Reset();  // closes its files
   // Leaves this file empty, so that no index can be opened with it.
-  GuardBool([&] { CreateComponent(kDataFieldsFile)->Close(); });
+  Guard([&] { CreateComponent(kDataFieldsFile)->Close(); });
 }
 
 void CGGIdxBuilder::Init(const CHndl<IndexRecords>& records,
@@ -28,7 +28,7 @@ void CGGIdxBuilder::Init(const CHndl<IndexRecords>& records,
   }
   InitForDataManager(new_files, new_folder, follower);
   InitShapeSaver(*this);
-  CheckDone(source->Read(*shape_saver));
+  source->Read(*shape_saver);
 }
 
 void CGGIdxBuilder::InitForDataManager(const CHndl<CSimpleFileFactoryI>& new_files,
@@ -45,7 +45,7 @@ void CGGIdxBuilder::InitForDataManager(const CHndl<CSimpleFileFactoryI>& new_fil
     CheckDone(cache.is_folder || DeleteFile(JoinPath(folder, cache.name)));
   }
   index = MakeEngineObject<CGGDataManager>();
-  CheckDone(index->LoadIndexDirectory(files, folder));
+  index->LoadIndexDirectory(files, folder);
   is_half = true;
 }
 

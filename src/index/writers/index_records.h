@@ -23,8 +23,8 @@ class IndexRecords : public EngineObject<> {
 
   // Reads every record, once, and counts them. Their shapes go to the saver, null ones too: the n-th
   // one is that of record n. A cancel ends it as the last record does: only the tracker tells them
-  // apart.
-  virtual bool Read(CGGShapeSaver& shapes) = 0;
+  // apart. Throws when they cannot be read.
+  virtual void Read(CGGShapeSaver& shapes) = 0;
   // Letter case does not count; kNoId when there is none.
   uint32_t FindField(std::u16string_view name) const;
 

@@ -9,8 +9,6 @@ namespace Vrel {
 
 namespace {
 
-void CheckStep(HRESULT hr) { CheckDone(Succeeded(hr)); }
-
 struct Description {
   int32_t field = 0;
   String name;
@@ -21,18 +19,16 @@ struct Description {
 std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
   std::vector<Description> descriptions;
   if (!list) return descriptions;
-  CheckStep(list->Reset());
+  Check(list->Reset());
   for (;;) {
     ComPtr<IUnknown> item;
-    const HRESULT hr = list->Next(item.Out());
-    CheckStep(hr);
-    if (hr == S_FALSE) return descriptions;
+    if (!IsThere(list->Next(item.Out()))) return descriptions;
     const auto source = item.As<ISpatialIndexDesc>();
     const char16_t* name = nullptr;
     Description& description = descriptions.emplace_back();
-    CheckStep(source ? source->GetDescription(&description.field, &name, &description.columns,
-                                              &description.rows)
-                     : E_NOINTERFACE);
+    Check(source ? source->GetDescription(&description.field, &name, &description.columns,
+                                          &description.rows)
+                 : E_NOINTERFACE);
     description.name = ViewOf(name);
   }
 }

@@ -226,7 +226,7 @@ void BatchLocateInfo::ReadLists(const char16_t* address_fields, const char16_t* 
 // Fetches only what is needed.
 ComPtr<IQueryFilter> BatchLocateInfo::MakeFilter(ITable* input, const char16_t* where) const {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  if (!filter) throw StatusError{E_OUTOFMEMORY};
+  if (!filter) throw std::bad_alloc();
   Check(filter->PutWhere(where));
   Check(filter->PutSubFields(nullptr));
   const auto add = [&](const String& name) {

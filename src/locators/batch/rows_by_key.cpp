@@ -146,7 +146,7 @@ HRESULT RowsByKey::Find(const std::vector<Variant>& key, ICursor** cursor, IRow*
 
 void RowsByKey::ReadKeys() {
   const auto filter = CreateObject<IQueryFilter>(kQueryFilterClass);
-  if (!filter) throw StatusError{E_OUTOFMEMORY};
+  if (!filter) throw std::bad_alloc();
   Check(filter->AddSubField(identifier_.c_str()));
   for (const String& field : fields_) Check(filter->AddSubField(field.c_str()));
   ComPtr<ICursor> cursor;

@@ -66,8 +66,7 @@ struct WantedArea {
 };
 inline WantedArea ReadWantedArea(IPropertySet* request, ISpatialReference* reference) {
   WantedArea area;
-  const auto read = [&] { area.middle = ReadGeometry<IPoint>(request, u"location", reference); };
-  if (Failed(Guard(read))) SetErrorInfo(nullptr);
+  Try([&] { area.middle = ReadGeometry<IPoint>(request, u"location", reference); });
   if (area.middle) GetPropertyAsDouble(request, u"distance", &area.meters, area.meters);
   return area;
 }

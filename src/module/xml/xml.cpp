@@ -82,7 +82,7 @@ class IncludeResolver {
       bool is_strict = strict;
       GetXmlAttributeBool(include.Get(), u"strict", &is_strict);
       const HRESULT hr = Guard([&] { Replace(include.Get(), uri, is_strict, level, &source); });
-      if (is_strict || is_exhausted_) Check(hr);
+      if (is_strict || is_exhausted_ || hr == E_OUTOFMEMORY) Check(hr);
       if (Failed(hr)) SetErrorInfo(nullptr);
     }
   }

@@ -31,8 +31,6 @@ int32_t Run(QO_Connection* connection, const char16_t* task, Body body) {
   } catch (const StatusError&) {
     const Failure failure = LastFailure(connection->handle);
     *error = {failure.code, failure.extended, task, failure.message};
-  } catch (const std::exception& failure) {
-    *error = {kQoStoreFailed, 0, task, ToWide(failure.what())};
   }
   return error->error;
 }

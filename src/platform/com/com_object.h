@@ -212,9 +212,11 @@ ComPtr<T> MakeObject(Args&&... args) {
 struct StatusError {
   HRESULT code;
 };
+// std::bad_alloc for E_OUTOFMEMORY: whoever does without something that failed does not catch it.
+[[noreturn]] void ThrowStatus(HRESULT code);
 // For bodies of many steps, of which each may fail: Check(field->GetName(name.Out()));
 inline void Check(HRESULT hr) {
-  if (Failed(hr)) throw StatusError{hr};
+  if (Failed(hr)) ThrowStatus(hr);
 }
 void Check(bool) = delete;  // that is CheckDone: false would count as S_OK
 // Whether a list had a next item: while (IsThere(list->Next(item.Out()))) … A failure is no end.
@@ -280,9 +282,9 @@ HRESULT StatusOf(Body&& body) noexcept {
   }
 }
 
-// Runs the body of a component method: an exception becomes its status code, so no method writes
-// its own catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError, E_FAIL for all
-// others.
+// Runs the body of a component method: an exception becomes its status code, so no method writes its own
+// catch list. E_OUTOFMEMORY for std::bad_alloc, the code of a StatusError or that of the system for a
+// CFileException, and E_FAIL for all others.
 //
 //   HRESULT Add(IUnknown* item) override { return Guard([&] { items_.emplace_back(item); }); }
 //
@@ -291,6 +293,26 @@ template <class Body>
 HRESULT Guard(Body&& body) noexcept {
   ErrorOfThread::BeginCall();
   return ErrorOfThread::EndCall(StatusOf(body));
+}
+
+// Within a Guard, for what can be done without: false when it fails, which nobody else is told. Memory that
+// runs out is thrown. The body answers with true or false, a status code or nothing.
+//
+//   if (!Try([&] { value = ReadValue(child); })) return;  // not a value
+template <class Body>
+bool Try(Body&& body) {
+  bool is_done = true;
+  const HRESULT hr = StatusOf([&] {
+    if constexpr (std::is_same_v<decltype(body()), bool>) {
+      is_done = body();
+    } else {
+      return body();
+    }
+  });
+  if (Succeeded(hr)) return is_done;
+  if (hr == E_OUTOFMEMORY) ThrowStatus(hr);
+  SetErrorInfo(nullptr);
+  return false;
 }
 
 // For a member that refuses an argument before its Guard begins: return Refused(E_INVALIDARG);

@@ -121,30 +121,39 @@ void SetErrorInfo(IErrorInfo* info) {
 
 HRESULT FailWith(HRESULT code, const String& text) {
   return Guard([&] {
-    SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, text.c_str(), nullptr).Get());
+    SetErrorInfo(nullptr);
+    // The text may guess what is missing or damaged.
+    const String reason = code == E_OUTOFMEMORY ? ReasonOf(code) : text;
+    SetErrorInfo(MakeErrorInfo(GUID{}, nullptr, reason.c_str(), nullptr).Get());
     return code;
   });
 }
 
 HRESULT ExplainFailure(HRESULT code, const String& text) {
-  if (ErrorOfThread::IsSet()) return code;
-  // The text may guess what is missing or damaged.
-  return FailWith(code, code == E_OUTOFMEMORY ? ReasonOf(code) : text);
+  return ErrorOfThread::IsSet() ? code : FailWith(code, text);
+}
+
+void ThrowStatus(HRESULT code) {
+  if (code == E_OUTOFMEMORY) throw std::bad_alloc();
+  throw StatusError{code};
 }
 
 HRESULT StatusOfException() noexcept {
   try {
     throw;
   } catch (const std::bad_alloc&) {
+    SetErrorInfo(nullptr);  // of something that was done without
     return E_OUTOFMEMORY;
+  } catch (const CFileException& failure) {
+    // Without a reason: whoever wanted the file can say more.
+    if (failure.error == 0 || failure.error == kErrorOther) return E_FAIL;
+    const HRESULT code = HResultFromSystemError(failure.error);
+    return StatusOf([&] { return ExplainFailure(code, failure.Message()); });
   } catch (const std::runtime_error& error) {
-    try {
-      return ExplainFailure(E_FAIL, ToWide(error.what()));
-    } catch (...) {  // no memory for the text
-    }
+    return StatusOf([&] { return ExplainFailure(E_FAIL, ToWide(error.what())); });
   } catch (...) {
+    return E_FAIL;
   }
-  return E_FAIL;
 }
 
 HRESULT GetErrorInfo(IErrorInfo** out) {

@@ -142,14 +142,7 @@ class CFileStream final : public ComObject<IFileStream, IStream> {
   HRESULT Run(Body&& body) {
     if (!file_.IsOpen()) return E_UNEXPECTED;
     if (Failed(failure_)) return failure_;
-    return failure_ = Guard([&]() -> HRESULT {
-             try {
-               body();
-               return S_OK;
-             } catch (const CFileException& e) {
-               return e.error ? HResultFromSystemError(e.error) : E_FAIL;
-             }
-           });
+    return failure_ = Guard(body);
   }
 
   uint64_t Position() const { return start_ + buffer_.size(); }

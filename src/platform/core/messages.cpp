@@ -215,17 +215,14 @@ std::unique_ptr<MessageTable> VrelLocale::LoadLocalizedRes(const void* module) {
   String language = GetUILangIDString();
   if (language.empty()) return nullptr;
   String folder = FileSystemPath(LibraryPath(module)).GetPath(true);
-  // A translation that cannot be read is none: the built-in texts serve.
-  return GuardOr(std::unique_ptr<MessageTable>(), [&] {
-    constexpr uint64_t kMost = 1 << 20;
-    const OnBehalfOf user;
-    std::string bytes;
-    const bool is_read =
-        ReadWholeFile(JoinPath(folder, u"messages." + language + u".txt"), &bytes, kMost);
-    if (!is_read) return std::unique_ptr<MessageTable>();
-    // Editors put a byte-order mark in front.
-    return std::make_unique<MessageTable>(ReadTable(TrimLeft(ToWide(bytes), u"\xFEFF")));
-  });
+  constexpr uint64_t kMost = 1 << 20;
+  const OnBehalfOf user;
+  std::string bytes;
+  const bool is_read =
+      ReadWholeFile(JoinPath(folder, u"messages." + language + u".txt"), &bytes, kMost);
+  if (!is_read) return nullptr;  // the built-in texts serve
+  // Editors put a byte-order mark in front.
+  return std::make_unique<MessageTable>(ReadTable(TrimLeft(ToWide(bytes), u"\xFEFF")));
 }
 
 String LoadMessage(const MessageTable* translation, uint32_t number) {

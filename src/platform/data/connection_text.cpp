@@ -136,7 +136,7 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out) {
       HRESULT hr = StatusOf([&] { line += WriteValue(value[i]); });
       if (hr == E_INVALIDARG && count == 1 && value[i].vt == VT_BSTR) {
         line = String(key) + u"=(" + ToText(value[i]) + u")";
-        if (Failed(StatusOf([&] { ReadItems(line, NewPropertySet().Get()); }))) hr = S_OK;
+        if (!Try([&] { ReadItems(line, NewPropertySet().Get()); })) hr = S_OK;
       }
       Check(hr);
     }

@@ -384,7 +384,7 @@ int32_t LookAtFirstShape(Store& store, const TableInfo& table, const Column& col
                                   column.quoted + " IS NOT NULL LIMIT 1");
   ComPtr<IGeometry> shape;
   int32_t type = IGeometry::kPoint;
-  if (first.Step() && Succeeded(ShapeFromStored(first.Text(0), nullptr, shape.Out()))) {
+  if (first.Step() && Try([&] { return ShapeFromStored(first.Text(0), nullptr, shape.Out()); })) {
     Check(shape->GetGeometryType(&type));
   }
   return type;

@@ -25,7 +25,7 @@ ComPtr<IPropertySet> ReadStoredMetadata(Store& store, int32_t type, std::u16stri
       "SELECT document FROM vrel_metadata WHERE dataset_type = ?1 AND name = ?2", type, Key(name));
   if (!find.Step()) return nullptr;
   auto metadata = CreateObject<IXmlPropertySetText>(kXmlPropertySetClass);
-  if (!metadata) throw StatusError{E_OUTOFMEMORY};
+  if (!metadata) throw std::bad_alloc();
   Check(metadata->LoadText(ToWide(find.Text(0)).c_str()));
   return metadata.As<IPropertySet>();
 }

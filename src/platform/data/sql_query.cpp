@@ -163,12 +163,10 @@ struct SqlQuery::Compiled {
 };
 
 SqlQuery::SqlQuery(std::u16string_view condition) : compiled_(std::make_unique<Compiled>()) {
-  HRESULT hr = Guard([&] {
+  compiled_->is_valid = Try([&] {
     compiled_->expression = ReadCondition(condition, &compiled_->columns);
     compiled_->idle.push_back(compiled_->MakeEvaluator());
   });
-  if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
-  compiled_->is_valid = Succeeded(hr);
 }
 
 SqlQuery::~SqlQuery() = default;
@@ -198,7 +196,7 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) const {
     }
   }
   bool is_true = false;
-  HRESULT hr = Guard([&] {
+  const bool is_done = Try([&] {
     if (!evaluator.db) evaluator = query.MakeEvaluator();
     std::vector<std::string> texts(values.size());  // must stay until the statement has run
     for (size_t i = 0; i < values.size(); ++i) {
@@ -210,8 +208,7 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) const {
     std::lock_guard guard(query.lock);
     query.idle.push_back(std::move(evaluator));
   });
-  if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
-  return Succeeded(hr) && is_true;
+  return is_done && is_true;
 }
 
 }  // namespace Vrel

@@ -516,7 +516,6 @@ String ReasonOf(sqlite3* db, int result) {
         return with_name(kErrorOther + error);
       }
       return {};
-    case SQLITE_NOMEM:
     case SQLITE_INTERRUPT:
     case SQLITE_NOTADB:  // whoever opens it says what it should be
       return {};
@@ -529,6 +528,7 @@ String ReasonOf(sqlite3* db, int result) {
 }  // namespace
 
 void ThrowSqlite(sqlite3* db, int result) {
+  if ((result & 0xFF) == SQLITE_NOMEM) throw std::bad_alloc();
   const String reason = ReasonOf(db, result);
   if (!reason.empty()) FailWith(E_FAIL, reason);
   throw SqliteError{{HResultFromSqlite(result)}, result};

@@ -66,12 +66,12 @@ std::optional<Bounds> BoundsOfStored(std::string_view bytes) {
   ComPtr<IGeometry> shape;
   ComPtr<IEnvelope> envelope;
   Bounds bounds;
-  if (Failed(ShapeFromStored(bytes, nullptr, shape.Out())) ||
-      Failed(shape->GetEnvelope(envelope.Out())) ||
-      Failed(envelope->GetBounds(&bounds.x_min, &bounds.y_min, &bounds.x_max, &bounds.y_max))) {
-    return {};
-  }
-  return bounds;
+  const bool is_done = Try([&] {
+    Check(ShapeFromStored(bytes, nullptr, shape.Out()));
+    Check(shape->GetEnvelope(envelope.Out()));
+    return envelope->GetBounds(&bounds.x_min, &bounds.y_min, &bounds.x_max, &bounds.y_max);
+  });
+  return is_done ? std::optional(bounds) : std::nullopt;
 }
 
 std::string_view BytesOf(sqlite3_value* value) {
@@ -79,15 +79,25 @@ std::string_view BytesOf(sqlite3_value* value) {
   return {bytes, bytes ? static_cast<size_t>(sqlite3_value_bytes(value)) : 0};
 }
 
+// SQLite knows no exceptions. A shape without bounds would be missing in the spatial index.
+template <class Body>
+void Answer(sqlite3_context* context, Body&& body) {
+  if (Failed(StatusOf(body))) sqlite3_result_error_nomem(context);
+}
+
 template <double Bounds::*kSide>
 void SqlBound(sqlite3_context* context, int, sqlite3_value** values) {
-  auto bounds = BoundsOfStored(BytesOf(values[0]));
-  if (bounds) sqlite3_result_double(context, (*bounds).*kSide);
+  Answer(context, [&] {
+    const auto bounds = BoundsOfStored(BytesOf(values[0]));
+    if (bounds) sqlite3_result_double(context, (*bounds).*kSide);
+  });
 }
 
 void SqlIsEmpty(sqlite3_context* context, int, sqlite3_value** values) {
-  if (!SplitShape(BytesOf(values[0]))) return;  // null
-  sqlite3_result_int(context, !BoundsOfStored(BytesOf(values[0])));
+  Answer(context, [&] {
+    if (!SplitShape(BytesOf(values[0]))) return;  // null
+    sqlite3_result_int(context, !BoundsOfStored(BytesOf(values[0])));
+  });
 }
 
 }  // namespace
@@ -223,10 +233,15 @@ bool AppendStoredShape(const Column& column, IGeometry* shape, std::string* out,
 }
 
 HRESULT ShapeFromStored(std::string_view bytes, ISpatialReference* reference, IGeometry** out) {
-  auto stored = SplitShape(bytes);
-  if (!stored) return Refused(E_FAIL);
-  auto* wkb = reinterpret_cast<const uint8_t*>(stored->wkb.data());
-  return Failed(GeometryFromWkb({wkb, stored->wkb.size()}, reference, out)) ? E_FAIL : S_OK;
+  return Guard([&] {
+    const auto stored = SplitShape(bytes);
+    return stored && Try([&] {
+             auto* wkb = reinterpret_cast<const uint8_t*>(stored->wkb.data());
+             return GeometryFromWkb({wkb, stored->wkb.size()}, reference, out);
+           })
+               ? S_OK
+               : E_FAIL;
+  });
 }
 
 }  // namespace Vrel

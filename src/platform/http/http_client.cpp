@@ -13,6 +13,7 @@
 #include <set>
 
 #include "platform/com/com_object.h"
+#include "platform/com/failure.h"
 #include "platform/system/descriptors.h"
 #include "platform/system/late_function.h"
 #include "platform/system/process.h"
@@ -146,18 +147,15 @@ class HttpClient::Transfer {
   curl_slist* header_list_ = nullptr;
   Clock::time_point end_;  // of the time for this answer
   std::string body_;
+  HRESULT taken_ = S_OK;  // whether there was memory for the body
 };
 
 // Fewer bytes than were given end the transfer. Runs within C code: nothing may be thrown. The
 // clock is read here too, since few bytes on the wire may unpack for long.
 size_t HttpClient::Transfer::Take(const char* bytes, size_t size) {
   if (size > largest_body - body_.size() || Clock::now() > end_) return 0;
-  try {
-    body_.append(bytes, size);
-  } catch (const std::exception&) {
-    return 0;
-  }
-  return size;
+  taken_ = StatusOf([&] { body_.append(bytes, size); });
+  return Succeeded(taken_) ? size : 0;
 }
 
 void HttpClient::Transfer::MakeHeaderList() {
@@ -182,11 +180,12 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const std::string host = url ? Part(url.get(), CURLUPART_HOST, CURLU_PUNYCODE) : "";
     const std::string server =
         url ? scheme + "://" + host + ":" + Part(url.get(), CURLUPART_PORT) : "";
-    const auto fail = [&](const char* reason) {
-      out->error = ToWide(url ? server + ": " + reason : reason);
-      return redirects ? E_FAIL : E_INVALIDARG;
+    const auto fail = [&](const char* reason, HRESULT code = E_FAIL) {
+      return FailWith(code, ToWide(url ? server + ": " + reason : reason));
     };
-    if (!IsWeb(scheme) || host.empty()) return fail("This is no address of a web server.");
+    const HRESULT unusable = redirects ? E_FAIL : E_INVALIDARG;
+    if (!IsWeb(scheme) || host.empty())
+      return fail("This is no address of a web server.", unusable);
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";
@@ -195,6 +194,7 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
     body_.clear();
+    taken_ = S_OK;
     Set(CURLOPT_URL, address.c_str());
     Set(CURLOPT_HTTPHEADER, host == first_host ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
@@ -206,16 +206,14 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     }
     TellOf(server);
     if (const CURLcode code = curl_easy_perform(handle_); code != CURLE_OK) {
-      fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
-      return E_FAIL;
+      Check(taken_);
+      if (code == CURLE_OUT_OF_MEMORY) throw std::bad_alloc();
+      return fail(code == CURLE_WRITE_ERROR ? "The answer is too long." : curl_easy_strerror(code));
     }
     char* next = nullptr;
     curl_easy_getinfo(handle_, CURLINFO_REDIRECT_URL, &next);
     if (!next) break;
-    if (form) {
-      fail("The server leads to another address.");
-      return E_FAIL;
-    }
+    if (form) return fail("The server leads to another address.");
     address = next;
   }
   long status = 0;
@@ -270,10 +268,7 @@ HRESULT HttpClient::Fetch(std::u16string_view address, const std::string* form, 
   *out = {};
   return Guard([&] {
     const std::optional<std::string> escaped = Escape(address);
-    if (!escaped) {
-      out->error = u"The address holds control characters.";
-      return E_INVALIDARG;
-    }
+    if (!escaped) return FailWith(E_INVALIDARG, u"The address holds control characters.");
     const std::lock_guard lock(transfer_->mutex);
     return transfer_->Fetch(*escaped, form, out);
   });

@@ -3,11 +3,12 @@
 //   HttpClient client;
 //   HttpAnswer answer;
 //   HRESULT hr = client.Get(u"https://localhost/services?f=json", &answer);
-//   if (Failed(hr)) log << answer.error; else if (answer.status == 200) use(answer.body);
+//   if (Failed(hr)) log << ReasonOf(hr); else if (answer.status == 200) use(answer.body);
 //
 // Only "http" and "https". Certificates are always checked, at most five redirects are followed,
 // none from "https" to "http", and a body above 64 MB (SetLargestBody) is a failure. A client
-// serves one request at a time, on the caller's thread; several clients run side by side.
+// serves one request at a time, on the caller's thread; several clients run side by side. Reasons name
+// scheme, host and port only: the rest may be secret.
 #ifndef PLATFORM_HTTP_HTTP_CLIENT_H_
 #define PLATFORM_HTTP_HTTP_CLIENT_H_
 
@@ -22,8 +23,6 @@ namespace Vrel {
 struct HttpAnswer {
   int32_t status = 0;  // 0 without an answer
   std::string body;    // decoded; may hold zeros
-  // Why there is none. Names scheme, host and port only: the rest may be secret.
-  String error;
 };
 
 class HttpClient {

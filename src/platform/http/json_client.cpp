@@ -173,7 +173,7 @@ HRESULT JsonClient::GetToken(const Login& login, bool is_refused, String* token)
     form.Add(kPassword, login.password);
     form.Add(kFormat, u"json");
     HttpAnswer answer;
-    if (Failed(client_.Post(login.token_service, ToUtf8(form.Text()), &answer))) return E_FAIL;
+    Check(client_.Post(login.token_service, ToUtf8(form.Text()), &answer));
     const std::optional<Json> json = Json::Parse(answer.body);
     const auto given = json ? json->Text(kToken) : std::nullopt;
     if (answer.status >= 400 || !given || given->empty()) return E_ACCESSDENIED;

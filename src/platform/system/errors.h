@@ -1,18 +1,14 @@
 // The number that a failing system call leaves for its thread, and the exceptions of the index
 // engine.
 //
-//   return GuardBool([&] {
-//     CheckDone(stream->Seek(8));
-//     Load(stream);
-//   });
+//   if (!file.CreateScratch(path)) throw CFileException(LastError(), path);
 //
-// Exceptions are thrown by value and caught by reference.
+// Exceptions are thrown by value and caught by reference. Guard makes the answer of a component method of
+// them. Memory that runs out is none of them, but std::bad_alloc everywhere.
 #ifndef PLATFORM_SYSTEM_ERRORS_H_
 #define PLATFORM_SYSTEM_ERRORS_H_
 
 #include <cstdint>
-#include <new>
-#include <type_traits>
 
 #include "platform/core/text.h"
 
@@ -57,13 +53,6 @@ class CException {
   virtual const char* ClassName() const { return "CException"; }
 };
 
-// A failed allocation. Also a std::bad_alloc, so component methods answer E_OUTOFMEMORY.
-class CMemoryException : public CException, public std::bad_alloc {
- public:
-  String Message() const override { return u"Out of memory."; }
-  const char* ClassName() const override { return "CMemoryException"; }
-};
-
 // Every violated expectation: index out of range, missing component, unusable stream.
 class CNotSupportedException : public CException {
  public:
@@ -88,37 +77,10 @@ class CFileException : public CException {
   String file_name;
 };
 
-// For steps of a body that answer true or false: CheckDone(file->Seek(8)). Those that answer a
+// For steps that answer true or false: CheckDone(relation->GetId(8, &id)). Those that answer a
 // status code have Check.
 inline void CheckDone(bool done) {
   if (!done) throw CNotSupportedException();
-}
-
-// The body's result, or `failure` after an exception of the engine or a plain std::bad_alloc. All
-// others pass to the component method, whose Guard takes everything.
-template <class Result, class Body>
-Result GuardOr(Result failure, Body&& body) {
-  try {
-    return body();
-  } catch (const CException&) {
-    return failure;
-  } catch (const std::bad_alloc&) {
-    return failure;
-  }
-}
-
-// The same for operations that answer whether they succeeded: true when the body gives no answer,
-// false after an exception.
-template <class Body>
-bool GuardBool(Body&& body) {
-  return GuardOr(false, [&] {
-    if constexpr (std::is_void_v<decltype(body())>) {
-      body();
-      return true;
-    } else {
-      return static_cast<bool>(body());
-    }
-  });
 }
 
 }  // namespace Vrel

@@ -112,11 +112,10 @@ std::shared_ptr<XmlTree> ParseBytes(std::string_view bytes, int options, bool ke
   xmlDoc* document =
       xmlCtxtReadMemory(parser.get(), bytes.data(), static_cast<int>(bytes.size()), nullptr,
                         nullptr, options | XML_PARSE_NONET | XML_PARSE_BIG_LINES);
-  if (!document) {
-    if (parser->errNo == XML_ERR_NO_MEMORY) throw std::bad_alloc();
-    return nullptr;
-  }
-  const std::shared_ptr<XmlTree> tree = TakeOver(document);
+  const std::shared_ptr<XmlTree> tree = document ? TakeOver(document) : nullptr;
+  // The parser leaves out what it has no memory for.
+  if (parser->errNo == XML_ERR_NO_MEMORY) throw std::bad_alloc();
+  if (!tree) return nullptr;
   if (xmlDtd* types = document->intSubset) {
     xmlUnlinkNode(reinterpret_cast<xmlNode*>(types));
     xmlFreeDtd(types);

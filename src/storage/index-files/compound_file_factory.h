@@ -1,7 +1,7 @@
 // The components of an index as files of a locator's storage.
 //
 //   auto factory = MakeEngineObject<CCompoundFileFactory>();
-//   if (!factory->Init(opener.Get())) return false;
+//   factory->Init(opener.Get());
 //
 // Several threads may look for files and open them in a storage that is only read.
 #ifndef STORAGE_INDEX_FILES_COMPOUND_FILE_FACTORY_H_
@@ -14,14 +14,14 @@ namespace Vrel {
 
 class CCompoundFileFactory final : public EngineObject<CSimpleFileFactoryI> {
  public:
-  // The storage stays open as long as the factory.
-  bool Init(LE::IFileStorageOpener* opener);
+  // The storage stays open as long as the factory. Throws its failure.
+  void Init(LE::IFileStorageOpener* opener);
 
-  // Saves what was written. All files are closed before.
-  bool Commit();
+  // Saves what was written. All files are closed before. Throws the failure of the storage.
+  void Commit();
 
   HRESULT OpenFile(const char16_t* name, bool read_only, LE::ISequentialFile** out) override;
-  bool ListFiles(std::vector<String>* names) override;
+  std::vector<String> ListFiles() override;
   bool Exists(const char16_t* name) override;
   const char16_t* GetPath() override;
   bool IsMapped() override { return false; }

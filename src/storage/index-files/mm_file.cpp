@@ -62,7 +62,7 @@ CMMFile::CMMFile(const String& path) {
   if (size_ == 0) return;
   if (CanBeCutByOthers(file_)) file_ = CopyOf(file_, size_);
   void* const memory = mmap(nullptr, size_, PROT_READ, MAP_SHARED, file_.Descriptor(), 0);
-  if (memory == MAP_FAILED && errno == ENOMEM) throw CMemoryException();
+  if (memory == MAP_FAILED && errno == ENOMEM) throw std::bad_alloc();
   if (memory == MAP_FAILED) SetLastError(SystemErrorFromErrno(errno, SystemCall::kOther));
   check(memory != MAP_FAILED);
   mapping_ = {static_cast<uint8_t*>(memory), ReturnPages{size_}};

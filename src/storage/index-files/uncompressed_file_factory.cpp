@@ -33,33 +33,32 @@ String ReadName(CMMFStream& table) {
 }  // namespace
 
 bool CUncompressedFileFactory::Init(const String& path) {
-  return GuardBool([&] {
-    if (!IsContainer(path)) return false;
-    const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
-    const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
-    uint32_t version, count;
-    table->ReadUInt32(&version);
-    if (version != kVersion) return false;
-    table->ReadUInt32(&count);
-    std::map<String, Range> components;
-    for (; count > 0; --count) {
-      Range range;
-      table->ReadUInt64(&range.begin);
-      table->ReadUInt64(&range.end);
-      if (range.begin > range.end || range.end > file->GetSize()) return false;
-      components.emplace(ReadName(*table), range);  // the first of two with one name counts
-    }
-    path_ = path;
-    file_ = file;
-    components_ = std::move(components);
-    return true;
-  });
+  if (!IsContainer(path)) return false;
+  const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
+  const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
+  uint32_t version, count;
+  table->ReadUInt32(&version);
+  if (version != kVersion) throw CArchiveException();  // another file meanwhile
+  table->ReadUInt32(&count);
+  std::map<String, Range> components;
+  for (; count > 0; --count) {
+    Range range;
+    table->ReadUInt64(&range.begin);
+    table->ReadUInt64(&range.end);
+    if (range.begin > range.end || range.end > file->GetSize()) throw CArchiveException();
+    components.emplace(ReadName(*table), range);  // the first of two with one name counts
+  }
+  path_ = path;
+  file_ = file;
+  components_ = std::move(components);
+  return true;
 }
 
-bool CUncompressedFileFactory::ListFiles(std::vector<String>* names) {
-  names->clear();
-  for (const auto& [name, range] : components_) names->push_back(name);
-  return !names->empty();
+std::vector<String> CUncompressedFileFactory::ListFiles() {
+  if (components_.empty()) throw CNotSupportedException();
+  std::vector<String> names;
+  for (const auto& [name, range] : components_) names.push_back(name);
+  return names;
 }
 
 bool CUncompressedFileFactory::Exists(const char16_t* name) {

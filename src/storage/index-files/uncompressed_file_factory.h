@@ -21,11 +21,11 @@ namespace Vrel {
 //   the components, anywhere behind
 class CUncompressedFileFactory final : public EngineObject<CSimpleFileFactoryI> {
  public:
-  // False, and the factory as it was, unless there is a sound container at the path.
+  // False when there is no container at the path. Throws, and the factory is as it was, when that cannot be read.
   bool Init(const String& path);
 
   HRESULT OpenFile(const char16_t*, bool, LE::ISequentialFile**) override { return E_NOTIMPL; }
-  bool ListFiles(std::vector<String>* names) override;  // false for an empty container
+  std::vector<String> ListFiles() override;  // an empty container is refused
   bool Exists(const char16_t* name) override;
   const char16_t* GetPath() override { return file_ ? path_.c_str() : nullptr; }
   bool IsMapped() override { return true; }

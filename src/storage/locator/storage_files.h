@@ -46,13 +46,7 @@ class PlainFile final : public ComObject<ISequentialFile> {
  private:
   template <class Body>
   static HRESULT Run(Body&& body) {
-    return Guard([&] {
-      try {
-        return body() ? S_OK : E_FAIL;
-      } catch (const CFileException& failure) {
-        return failure.error ? HResultFromSystemError(failure.error) : E_FAIL;
-      }
-    });
+    return Guard([&] { return body() ? S_OK : E_FAIL; });
   }
 
   CFile file_;

@@ -12,7 +12,7 @@ void CTmpFileBlocks::Create(std::u16string_view path, uint32_t record_size, uint
   const uint64_t count = std::max(cached_blocks, 2u) + 1;
   record_size_ = record_size;
   for (shift_ = std::min(shift, 30u);; --shift_) {
-    if (shift_ < 1) throw CMemoryException();
+    if (shift_ < 1) throw std::bad_alloc();
     if (GetBlockSize() <= kMaxBlock && (memory_ = TakePages(count * GetBlockSize()))) break;
   }
   if (!file_.CreateScratch(path)) throw CFileException(LastError(), path);

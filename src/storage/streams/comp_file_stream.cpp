@@ -12,6 +12,7 @@ namespace Vrel {
 namespace {
 
 [[noreturn]] void ThrowFileError(HRESULT hr, const String& name) {
+  if (hr == E_OUTOFMEMORY) ThrowStatus(hr);
   constexpr HRESULT kSystem = HResultFromSystemError(0x10000);
   uint32_t error = kErrorOther;
   if ((hr & ~0xFFFF) == kSystem) error = hr & 0xFFFF;

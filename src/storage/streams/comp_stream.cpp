@@ -6,7 +6,7 @@ namespace Vrel {
 
 CZWordStream::CZWordStream(Mode mode, uint32_t capacity)
     : CZStream(mode), capacity_(capacity), count_(capacity) {
-  if (capacity == 0) throw CMemoryException();
+  if (capacity == 0) throw std::bad_alloc();
   buffer_ = std::make_unique_for_overwrite<uint32_t[]>(capacity);
 }
 

@@ -5,20 +5,16 @@
 
 namespace Vrel {
 
-bool CreateIndexComponentStream(const String& name, uint32_t words, bool use_factory,
-                                CSimpleFileFactoryI* factory, CHndl<IStreamAdapter>* out) {
-  return GuardBool([&] {
-    if (factory && factory->IsMapped()) {
-      CHndl<CMMFStream> stream;
-      if (!OpenIndexFileStream(factory, name, &stream)) return false;
-      *out = std::move(stream);
-      return true;
-    }
-    auto stream = MakeEngineObject<CCompFileStream>(CZStream::kReading);
-    stream->Open(name, words, use_factory ? factory : nullptr);
-    *out = MakeEngineObject<CCompressedStream>(std::move(stream));
-    return true;
-  });
+CHndl<IStreamAdapter> CreateIndexComponentStream(const String& name, uint32_t words,
+                                                 bool use_factory, CSimpleFileFactoryI* factory) {
+  if (factory && factory->IsMapped()) {
+    CHndl<CMMFStream> stream;
+    CheckDone(OpenIndexFileStream(factory, name, &stream));
+    return stream;
+  }
+  auto stream = MakeEngineObject<CCompFileStream>(CZStream::kReading);
+  stream->Open(name, words, use_factory ? factory : nullptr);
+  return MakeEngineObject<CCompressedStream>(std::move(stream));
 }
 
 CHndl<CCompFileStream> GetBitStream(const CHndl<IStreamAdapter>& stream) {

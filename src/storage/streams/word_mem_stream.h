@@ -36,7 +36,7 @@ class CZWordMemStream final : public CZWordStream {
   void Refill() override { throw CArchiveException(); }  // all words are in the buffer
   void WriteBuffer() override {
     uint32_t capacity = capacity_ * 2;
-    if (capacity < capacity_) throw CMemoryException();
+    if (capacity < capacity_) throw std::bad_alloc();
     auto larger = std::make_unique_for_overwrite<uint32_t[]>(capacity);
     std::copy_n(buffer_.get(), position_, larger.get());
     buffer_ = std::move(larger);

@@ -37,7 +37,7 @@ Message Compile(const String& path) {
   if (!compiler.HasLocator()) return kNoDefinition;
   if (!CanWriteWholeFile(path + u".locb")) return kNotOpened;
   std::string rules;
-  if (Failed(Guard([&] { rules = compiler.Compile(); }))) return kNotWritten;
+  if (!Try([&] { rules = compiler.Compile(); })) return kNotWritten;
   return WriteWholeFile(path + u".locb", rules) ? kNoMessage : kNotWritten;
 }
 

@@ -280,7 +280,7 @@ HRESULT ReferenceDataTable::NameIndexes(ITableName* dataset, ITable* table,
   const String suffix = MakeValidName(number >= 0 ? Format(u"%d", number) : name.Str());
   for (const auto& index : indexes_) {
     String index_name;
-    if (Failed(index->NameFor(dataset, suffix, &index_name))) return E_FAIL;
+    if (HRESULT hr = index->NameFor(dataset, suffix, &index_name); Failed(hr)) return hr;
     changes->emplace_back(index->Key(), Variant(index_name));
   }
   return S_OK;

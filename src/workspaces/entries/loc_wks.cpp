@@ -135,10 +135,9 @@ HRESULT LocWks::GetLocators(int32_t kind, const char16_t* category, IEnumLocator
     LocatorEnumerator::Items locators;
     for (const Entry& entry : ListEntries(kind, ViewOf(category), /*with_properties=*/true)) {
       ComPtr<ILocator> locator;
-      Guard([&] { locator = entry->Open().As<ILocator>(); });  // broken ones are left out
+      Try([&] { locator = entry->Open().As<ILocator>(); });  // broken ones are left out
       if (locator) locators.push_back(std::move(locator));
     }
-    SetErrorInfo(nullptr);
     *out = MakeObject<LocatorEnumerator>(std::move(locators)).Detach();
   });
 }
@@ -264,7 +263,7 @@ HRESULT LocWks::DeleteLocator(const char16_t* name) {
     const auto [claim, entry] = ClaimEntry(LocInfoBase::kAnyType, name);
     if (!entry->IsStyle()) {
       ComPtr<ILocatorEvents> events;
-      Guard([&] { events = entry->Open().As<ILocatorEvents>(); });
+      Try([&] { events = entry->Open().As<ILocatorEvents>(); });
       if (events && events->OnDelete(0) == E_ACCESSDENIED) throw StatusError{E_ACCESSDENIED};
     }
     DeleteDependents(BuildQualifiedLocatorName(*entry));

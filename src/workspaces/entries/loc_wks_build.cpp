@@ -175,7 +175,7 @@ void LocWks::BuildSuggestionsOf(LocInfoBase* entry, IPropertySet* properties,
   Check(CreateInstance(kIndexBuilderClass, builder.Out()));
   Check(LE::ProgressIndicator::Create(tracker, progress.Out()));
   CTempFolderPath folder;
-  if (!folder.Create()) throw StatusError{E_FAIL};
+  if (!folder.Create()) throw StatusError{HResultFromSystemError(LastError())};
   const ComPtr<ILocator> locator = entry->Open().As<ILocator>();
   Check(builder->BuildSuggestionsIndex(locator.Get(), folder.c_str(), progress.Get()));
   Check(SetPropertyBoolText(properties, kUseSuggestions, true));

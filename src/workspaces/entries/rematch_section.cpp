@@ -123,7 +123,7 @@ void RematchSection::PutText(std::u16string_view name, std::u16string_view text)
 
 void RematchSection::PutTexts(std::u16string_view name, const VARIANT& value) {
   StringArray texts;
-  if (Failed(GetBstrArrayFromVariant(value, &texts))) throw StatusError{E_FAIL};
+  Check(GetBstrArrayFromVariant(value, &texts));
   const String path = kPrefix + EscapeName(name);
   for (size_t i = 0; i < texts.size(); ++i) PutElement(path + Format(u"[%u]", i), texts[i]);
 }

@@ -97,7 +97,7 @@ void LocatorWorkspace::ReplaceLocator(const String& name, ILocator* locator,
   LocInfoBase* const entry = claimed.entry.get();
   const String stored_name = entry->GetName();
   ComPtr<ILocatorEvents> old;
-  Guard([&] { old = entry->Open().As<ILocatorEvents>(); });
+  Try([&] { old = entry->Open().As<ILocatorEvents>(); });
   entry->SetFromLocator(locator);
   entry->SetName(stored_name);
   entry->SetProperties(properties);

@@ -61,7 +61,7 @@ SecondNames::SecondNames(const String& folder, const String& old_name, const Str
 
 // Without memory the second names stay.
 SecondNames::~SecondNames() {
-  GuardBool([&] { KeepOneName(folder_ + old_name_, folder_ + new_name_); });
+  Guard([&] { KeepOneName(folder_ + old_name_, folder_ + new_name_); });
 }
 
 void SecondNames::Finish(const String& folder, const String& file) {

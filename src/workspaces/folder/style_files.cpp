@@ -37,7 +37,9 @@ StyleFiles::StyleFiles(const String& folder, StyleReader read) : read_(read) {
 std::vector<ComPtr<ILocator>> StyleFiles::Read(const String& path) {
   std::vector<ComPtr<ILocator>> found;
   ComPtr<IUnknownEnum> styles;
-  if (Failed(read_(path.c_str(), styles.Out())) || !styles) {
+  const HRESULT hr = read_(path.c_str(), styles.Out());
+  if (hr == E_OUTOFMEMORY) ThrowStatus(hr);
+  if (Failed(hr) || !styles) {
     const String why = TakeErrorText();
     const String name = FileSystemPath(path).GetName();
     faults_.push_back(u"The styles of " + name + u" cannot be read" +

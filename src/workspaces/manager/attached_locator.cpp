@@ -199,7 +199,7 @@ bool HasLocatorInDatabase(ITableName* table) {
   Check(table->GetName(name.Out()));
   const auto locators = MakeObject<DatabaseLocatorWorkspace>(workspace.Get());
   size_t count = 0;
-  Guard([&] { count = locators->ListAttached(name).size(); });
+  Try([&] { count = locators->ListAttached(name).size(); });
   return count == 1;
 }
 

@@ -29,7 +29,7 @@ namespace {
 // Whether the broker reads a file with this content: a document with names or categories, priorities,
 // or ready answers.
 bool IsBrokerFile(const String& path) {
-  return Succeeded(Guard([&] {
+  return Try([&] {
     ComPtr<IXMLDOMDocument> document;
     ComPtr<IXMLDOMNode> top;
     if (Succeeded(LoadXmlDocument(path.c_str(), /*resolve_includes=*/false, document.Out()))) {
@@ -40,7 +40,7 @@ bool IsBrokerFile(const String& path) {
     const auto factory = CreateObject<IWorkspaceFactory>(kFileWorkspaceFactoryClass);
     ComPtr<IWorkspace> answers;
     return factory ? factory->OpenFromPath(path.c_str(), 0, answers.Out()) : E_FAIL;
-  }));
+  });
 }
 
 // Calls visit(entry, path) for what lies in a folder, but for links.
@@ -96,7 +96,6 @@ void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relati
     const bool is_folder = FolderExists(*path);
     if (!is_folder && !FileExists(*path)) return;
     if (!is_folder && !IsBrokerFile(*path)) {
-      SetErrorInfo(nullptr);
       LocatorLogW(u"The broker's file %s is not copied: brokers read no such file.\n", *path);
       return;
     }

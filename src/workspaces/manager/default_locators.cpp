@@ -123,13 +123,12 @@ HRESULT ReadList(const String& path, ILocatorManager2* manager, bool from_portal
       String name;
       Check(GetXmlNodeName(child.Get(), &name));
       // One that is not there is left out.
-      Guard([&] {
+      Try([&] {
         if (name == u"locator_ref" && !from_portal) {
           items->push_back(ReadReference<Item>(child.Get(), manager));
         }
         if (name == u"portal_locators") ReadPortal(child.Get(), items);
       });
-      SetErrorInfo(nullptr);
     }
   });
 }
@@ -165,7 +164,7 @@ std::vector<ComPtr<Item>> ReadDefaultLocators(ILocatorManager2* manager, bool fr
     append_system = true;
     // When the user's file cannot be written, the installation's locators are still found.
     if (!FileExists(users_file)) {
-      Guard([&] {
+      Try([&] {
         WriteExplanation(users_file, systems_file, systems_folder + u"DefaultLocators.xsd");
       });
     }

@@ -246,7 +246,7 @@ ComPtr<IName> LocatorCatalogPathParser::MakeLocatorName(const Target& target) {
     locator.resize(locator.size() - kServiceSuffix.size());
   }
   ComPtr<ILocatorName> name;
-  if (Failed(workspace->GetLocatorName(locator.c_str(), name.Out()))) throw StatusError{E_FAIL};
+  Check(workspace->GetLocatorName(locator.c_str(), name.Out()));
   const auto shown = name.As<ILocatorDisplayName>();
   if (shown && !target.display_name.empty()) {
     Check(shown->SetDisplayName(target.display_name.c_str()));
@@ -257,16 +257,17 @@ ComPtr<IName> LocatorCatalogPathParser::MakeLocatorName(const Target& target) {
 HRESULT LocatorCatalogPathParser::CanParse(const char16_t* path, VARIANT_BOOL* out) {
   if (!path) return E_INVALIDARG;
   if (!out) return E_POINTER;
-  *out = ToVariantBool(Succeeded(Guard([&] { Read(path); })));
-  return S_OK;
+  return Guard([&] { *out = ToVariantBool(Try([&] { Read(path); })); });
 }
 
 HRESULT LocatorCatalogPathParser::Parse(const char16_t* path, IName** out) {
   if (!path) return E_INVALIDARG;
   if (!out) return E_POINTER;
   *out = nullptr;
-  const HRESULT hr = Guard([&] { *out = MakeLocatorName(Read(path)).Detach(); });
-  return Succeeded(hr) && *out ? S_OK : S_FALSE;
+  return Guard([&] {
+    Try([&] { *out = MakeLocatorName(Read(path)).Detach(); });
+    return *out ? S_OK : S_FALSE;
+  });
 }
 
 // ---- Data elements -----------------------------------------------------------------------------

@@ -186,7 +186,7 @@ HRESULT DiscoverPortalGeocodeServices(std::vector<ComPtr<ILocatorName>>* names) 
     for (const Service& each : services) {
       String server, service;
       Check(SplitServiceUrl(each.address, &server, &service));
-      Guard([&] {
+      Try([&] {
         ComPtr<ILocatorName> name = NameService(server, service);
         const auto shown = name.As<IPortalLocatorDisplayName>();
         if (shown && !each.title.empty()) Check(shown->SetPortalDisplayName(each.title.c_str()));

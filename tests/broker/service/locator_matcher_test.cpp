@@ -273,7 +273,8 @@ TEST_F(LocatorMatcher, KnowsTheWordsOfARealLocator) {
   const auto storage = MakeObject<LE::FolderStorageOpener>(town.folder / u"Streets.lox");
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   const auto index = MakeEngineObject<CGGDataManager>();
-  ASSERT_TRUE(files->Init(storage.Get()) && index->LoadIndexDirectory(files));
+  files->Init(storage.Get());
+  index->LoadIndexDirectory(files);
   std::vector<uint32_t> fields;
   for (uint32_t i = 0; i < index->GetDictionaryCount(); ++i) {
     CHndl<CGGDictionaryI> keys;

@@ -33,7 +33,7 @@ struct Gazetteer : BuildOutput {
     BuildL1Dictionaries(*builder, u"Type");
     BuildL1Dictionaries(*builder, u"City");
     BuildReverseRelationship(*builder, fields);
-    EXPECT_TRUE(index->LoadIndexDirectory(files));
+    index->LoadIndexDirectory(files);
   }
 
   HRESULT Read() {

@@ -81,14 +81,14 @@ struct Source {
     }
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     const auto builder = MakeEngineObject<CGGIdxBuilder>();
-    ASSERT_TRUE(files->Init(MakeObject<StorageFile>(folder / (name + u".lox"), "wb").Get()));
+    files->Init(MakeObject<StorageFile>(folder / (name + u".lox"), "wb").Get());
     builder->Init(
         MakeEngineObject<MadeRecords>(ToWide(folder.Native()), StringArray{u"Shape"}, made), files,
         folder / u"build");
     StoreDataFieldsInfo(*builder);
     StoreShapes(*builder);
     BuildReverseRelationship(*builder, {u"Shape"});
-    ASSERT_TRUE(files->Commit());
+    files->Commit();
 
     SLocatorInfo& locator = locators.emplace_back();
     const HRESULT hr = Guard([&] { InitLocatorInfo(workspace, name, &locator); });
@@ -121,8 +121,8 @@ struct Source {
     if (Failed(hr)) return hr;
     const auto files = MakeEngineObject<CCompoundFileFactory>();
     index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(path).Get()));
-    EXPECT_TRUE(index->LoadIndexDirectory(files));
+    files->Init(MakeObject<LE::FolderStorageOpener>(path).Get());
+    index->LoadIndexDirectory(files);
     index->LoadDeferredComponents();
     return hr;
   }

@@ -321,9 +321,10 @@ TEST_F(DataManager, ExtractsAnArea) {
   EXPECT_EQ(extract(0, 180, nullptr, scratch.c_str()), E_INVALIDARG);
   EXPECT_EQ(extract(0, 180, target.Get(), nullptr), E_INVALIDARG);
   const auto nowhere = MakeObject<StorageFile>(towns_.folder / u"none/extract.lox", "wb");
-  EXPECT_EQ(extract(0, 180, nowhere.Get(), scratch.c_str()), E_FAIL);
+  EXPECT_EQ(extract(0, 180, nowhere.Get(), scratch.c_str()),
+            HResultFromSystemError(kErrorPathNotFound));
   EXPECT_EQ(extract(0.1, 0.2, target.Get(), scratch.c_str()), S_FALSE);
-  EXPECT_EQ(extract(0, 0, target.Get(), scratch.c_str()), HRESULT(0x80040219));  // an empty area
+  EXPECT_EQ(ReasonOf(extract(0, 0, target.Get(), scratch.c_str())), u"The area is empty.");
 
   ASSERT_EQ(extract(0, 180, target.Get(), scratch.c_str()), S_OK);
   const auto extracted = MakeObject<StorageFile>(path, "rb");

@@ -328,7 +328,7 @@ TEST_F(Search, IsUsedAgainByOthers) {
 TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
   CGGSearch* const earlier = search_.Get();
   ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare());
-  ASSERT_TRUE(index_->Reload());
+  index_->Reload();
   EXPECT_THAT(FindAll(), ElementsAre(Having({{kCity, u"City 1"}})));
   CHndl<CGGSearch> later = index_->CreateSearch(nullptr);
   CGGSearch* const kept = later.Get();

@@ -16,7 +16,7 @@ TEST(WholeIndexThreads, AnswersAsAScanOfItsRecords) {
   BuildOutput output;
   ASSERT_TRUE(addresses.Build(output.files, ToWide(output.folder.Native())));
   const auto index = MakeEngineObject<CGGDataManager>();
-  ASSERT_TRUE(index->LoadIndexDirectory(output.files));
+  index->LoadIndexDirectory(output.files);
   EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
   index->SetMemoryBudget(1);
   EXPECT_THAT(addresses.Ask(*index, 8, 4), testing::IsEmpty());
@@ -41,7 +41,7 @@ TEST(DamagedIndex, IsRefusedOrAnswers) {
       bytes[place] = static_cast<char>(random() % 2 ? bytes[place] ^ 1 << random() % 8 : random());
     }
     const auto index = MakeEngineObject<CGGDataManager>();
-    if (index->LoadIndexDirectory(output.files)) {
+    if (Try([&] { index->LoadIndexDirectory(output.files); })) {
       ++opened;
       addresses.Ask(*index, 1, 3);
     }

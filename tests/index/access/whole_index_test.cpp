@@ -27,6 +27,7 @@
 #include "made_records.h"
 #include "memory_storage.h"
 #include "module/core/basic_enumerator.h"
+#include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/geometry/geometry.h"
 #include "storage/container_fixture.h"
@@ -92,7 +93,7 @@ struct WholeIndex : testing::Test {
     auto builder = MakeEngineObject<CGGIdxBuilder>();
     const StringArray city_street = {u"City", u"Street"}, zip_street = {u"Zip", u"Street"};
     const std::pair<const char*, std::function<void()>> steps[] = {
-        {"open the storage", [&] { CheckDone(files->Init(storage ? storage : file.Get())); }},
+        {"open the storage", [&] { files->Init(storage ? storage : file.Get()); }},
         {"read all records",
          [&] { builder->Init(source, files, folder / u"build", {.wide = wide}, tracker); }},
         {"store the fields", [&] { StoreDataFieldsInfo(*builder); }},
@@ -108,15 +109,15 @@ struct WholeIndex : testing::Test {
     SetLastError(0);
     testing::AssertionResult result = testing::AssertionSuccess();
     for (const auto& [name, step] : steps) {
-      if (GuardBool(step)) continue;
+      if (Try(step)) continue;
       result = testing::AssertionFailure()
                << "Step \"" << name << "\" failed with error " << LastError() << "; the disk has "
                << std::filesystem::space(folder.Native()).available << " bytes left.";
       break;
     }
     builder.Reset();
-    if (!files->Commit() && result) {
-      result = testing::AssertionFailure() << "Commit failed with error " << LastError();
+    if (const HRESULT hr = StatusOf([&] { files->Commit(); }); Failed(hr) && result) {
+      result = testing::AssertionFailure() << "Commit failed. " << ToUtf8(ReasonOf(hr));
     }
     return result;
   }

@@ -104,9 +104,9 @@ uint32_t FirstId(CGGRelationshipI& relationship) {
 
 class DataManager : public testing::Test {
  protected:
-  DataManager() { EXPECT_TRUE(files_->Init(storage_.Get())); }
+  DataManager() { files_->Init(storage_.Get()); }
   bool Open(const IndexOptions& options = {}) {
-    return index_->LoadIndexDirectory(files_, folder_ / u"", options);
+    return Try([&] { index_->LoadIndexDirectory(files_, folder_ / u"", options); });
   }
   uint32_t IdByName(const char16_t* name) {
     CHndl<CGGRelationshipI> relationship;
@@ -162,7 +162,7 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
 }
 
 TEST_F(DataManager, OpensAllOrNothing) {
-  EXPECT_FALSE(index_->LoadIndexDirectory({}));
+  EXPECT_THROW(index_->LoadIndexDirectory({}), CNotSupportedException);
   storage_->files["3.rel"] = Relationship({3}, {7});
   ASSERT_TRUE(Open());
   // The form of a container outside of one, and damaged files.
@@ -176,10 +176,10 @@ TEST_F(DataManager, OpensAllOrNothing) {
     EXPECT_FALSE(Open()) << name;
     EXPECT_EQ(index_->GetRelationshipCount(), 0);
     storage_->files.erase(name);
-    EXPECT_TRUE(index_->Reload()) << name;
+    index_->Reload();
   }
   storage_->failure = E_FAIL;  // of the listing
-  EXPECT_FALSE(index_->Reload());
+  EXPECT_FALSE(Try([&] { index_->Reload(); }));
 }
 
 TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
@@ -196,14 +196,13 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
       if (!Open()) return;
       ++opened;
       CHndl<CGGDictionaryI> keys;
-      GuardBool([&] {
+      Try([&] {
         if (!index_->GetDictionary(0, &keys)) return;
         keys->GetWordFrequency(1);
         Words(*keys);
       });
       CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
-      if (index_->GetHelpingCache(2, &cache))
-        GuardBool([&] { cache->GetAt(cache->GetCount() - 1); });
+      if (index_->GetHelpingCache(2, &cache)) Try([&] { cache->GetAt(cache->GetCount() - 1); });
       CHndl<CDataFieldsInfo> fields;
       const char16_t* text;
       ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
@@ -218,7 +217,7 @@ TEST_F(DataManager, KeepsNothingOfAnEarlierIndex) {
       {"3.rel", Relationship({3}, {7})}, {"2.bounds", kBounds}, {"_.cntrs", kCounters}};
   ASSERT_TRUE(Open());
   storage_->files = {{"5.rel", Relationship({5}, {8})}};
-  ASSERT_TRUE(index_->Reload());
+  index_->Reload();
   ShapeExtent extent;
   EXPECT_FALSE(index_->GetExtent(&extent));
   EXPECT_EQ(index_->GetRecordCount(), 0);
@@ -419,7 +418,7 @@ TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
     return bytes;
   };
   EXPECT_GT(limit(uint64_t{4} << 30), limit(0));
-  ASSERT_TRUE(index_->Reload());
+  index_->Reload();
   EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
 }
 
@@ -446,7 +445,10 @@ TEST_F(DataManager, ReadsAContainerInPlace) {
   const auto open = [&](const std::vector<std::pair<String, std::string>>& components) {
     WriteBytes(folder_ / u"town.dat", MakeContainer(components));
     auto files = MakeEngineObject<CUncompressedFileFactory>();
-    return files->Init(folder_ / u"town.dat") && index_->LoadIndexDirectory(files);
+    return Try([&] {
+      CheckDone(files->Init(folder_ / u"town.dat"));
+      index_->LoadIndexDirectory(files);
+    });
   };
   ASSERT_TRUE(open({{u"3.UREL", relationship}, {u"datafieldsinfo.ufld", kFields}}));
   EXPECT_EQ(IdByName(u"3.urel"), 7);

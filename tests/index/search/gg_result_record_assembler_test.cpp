@@ -91,7 +91,7 @@ class FoundIds final : public EngineObject<CGGSearchResultI> {
 class ResultRecords : public testing::Test {
  protected:
   ResultRecords() {
-    EXPECT_TRUE(files_->Init(storage_.Get()));
+    files_->Init(storage_.Get());
     ShapeFixture shapes{.block_size = 1};
     for (double x : {10, 20, 30}) shapes.Add({{{x, 50}}});
     storage_->files = {{"2.ggd", Dictionary(2, {u"Aarau", u"Bern", u"Chur"})},
@@ -103,7 +103,8 @@ class ResultRecords : public testing::Test {
   }
   bool Open() {
     rows_ = MakeEngineObject<CGGResultRecordAssembler>();
-    return index_->LoadIndexDirectory(files_) && rows_->Init(*index_);
+    index_->LoadIndexDirectory(files_);
+    return rows_->Init(*index_);
   }
   Ids Rest() {
     Ids ids;

@@ -250,7 +250,7 @@ TEST_F(SoundexLikeStrategyTest, ScoringTablePricesErrors) {
 
 TEST_F(SoundexLikeStrategyTest, RefusesTablesThatFail) {
   spelling_->penalties_result = E_UNEXPECTED;
-  EXPECT_EQ(CreateSoundexLikeStrategy(spelling_.Get(), nullptr, strategy_.Out()), E_FAIL);
+  EXPECT_EQ(CreateSoundexLikeStrategy(spelling_.Get(), nullptr, strategy_.Out()), E_UNEXPECTED);
   EXPECT_FALSE(strategy_);
   // Each letter of such a group may stand for each: gigabytes.
   spelling_->penalties_result = S_OK;

@@ -41,7 +41,7 @@ class BrokerIndex : public testing::Test {
     BuildL1Dictionaries(*builder_, u"Street");
     BuildL1Dictionaries(*builder_, u"City");
     BuildReverseRelationship(*builder_, {u"City", u"Street"});
-    ASSERT_TRUE(index_->LoadIndexDirectory(build_.files));
+    index_->LoadIndexDirectory(build_.files);
   }
 
   static std::vector<std::pair<String, uint32_t>> Words(CGGDataManager& broker) {
@@ -57,7 +57,7 @@ class BrokerIndex : public testing::Test {
   CHndl<CGGDataManager> OpenOutput() const {
     BuildOutput none;
     auto index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(index->LoadIndexDirectory(none.files, folder_));
+    index->LoadIndexDirectory(none.files, folder_);
     return index;
   }
   String Report(std::u16string_view name) const {

@@ -24,9 +24,11 @@ struct Build : BuildOutput {
     return MakeSource({u"Tree", u"Shape"}, {{{u"Elm"}, PointShape(1, 2)}, {{u"Oak"}}});
   }
   bool Init(const CHndl<IndexRecords>& source, const BuildTracker& tracker = {}) {
-    return GuardBool([&] { builder->Init(source, files, scratch, {}, tracker); });
+    return Try([&] { builder->Init(source, files, scratch, {}, tracker); });
   }
-  bool Opens() const { return MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); }
+  bool Opens() const {
+    return Try([&] { MakeEngineObject<CGGDataManager>()->LoadIndexDirectory(files); });
+  }
 
   CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
 };
@@ -57,7 +59,7 @@ TEST(IdxBuilder, DescribesTheFields) {
   context.tracker = MakeObject<Tracker>().Get();
   const auto index = MakeEngineObject<CGGDataManager>();
   EXPECT_THROW(CopyDataFieldsInfo(context, *index), CException);
-  ASSERT_TRUE(index->LoadIndexDirectory(build.files));
+  index->LoadIndexDirectory(build.files);
   CopyDataFieldsInfo(context, *index);
   EXPECT_EQ(extract.storage->files["datafieldsinfo.fld"], bytes);
 }
@@ -101,7 +103,8 @@ TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
   const auto index = MakeEngineObject<CGGDataManager>();
   CHndl<CGGReverseRelationship> values;
   String tree;
-  ASSERT_TRUE(index->LoadIndexDirectory(build.files) && index->GetReverseRelationship(0, &values));
+  index->LoadIndexDirectory(build.files);
+  ASSERT_TRUE(index->GetReverseRelationship(0, &values));
   ASSERT_TRUE(values->GetValueText(1, 0, &tree));
   EXPECT_EQ(tree, u"Yew");
 }
@@ -146,7 +149,7 @@ TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
     StoreShapes(*build.builder);
     EXPECT_TRUE(build.Opens());
     if (is_disk_full) build.storage->failure = HResultFromSystemError(kErrorDiskFull);
-    const bool is_built = GuardBool([&] { BuildL1Dictionaries(*build.builder, u"Tree"); });
+    const bool is_built = Try([&] { BuildL1Dictionaries(*build.builder, u"Tree"); });
     EXPECT_EQ(is_built, !is_disk_full);
     build.storage->failure = S_OK;
     build.builder.Reset();
@@ -157,7 +160,7 @@ TEST(IdxBuilder, LeavesNoHalfIndexThatOpens) {
 TEST(IdxBuilder, StopsWhereverItIsCancelled) {
   const auto run = [](const ComPtr<Tracker>& tracker) {
     Build build;
-    return build.Init(build.MakeTrees(), tracker.Get()) && GuardBool([&] {
+    return build.Init(build.MakeTrees(), tracker.Get()) && Try([&] {
              StoreDataFieldsInfo(*build.builder);
              StoreShapes(*build.builder);
              BuildL1Dictionaries(*build.builder, u"Tree", {}, u" ");

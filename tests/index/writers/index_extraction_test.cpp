@@ -74,7 +74,7 @@ struct Index : BuildOutput {
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
-    return index->LoadIndexDirectory(files) ? index : nullptr;
+    return Try([&] { index->LoadIndexDirectory(files); }) ? index : nullptr;
   }
 };
 
@@ -86,7 +86,7 @@ Answer Extract(const CHndl<CGGDataManager>& from, IGeometry* selection, const In
   builder->InitForDataManager(to.files, to.scratch, tracker);
   const uint64_t budget = from->GetMemoryBudget();
   bool is_any = false;
-  const bool is_done = GuardBool([&] { is_any = ExtractIndex(*builder, *from, selection); });
+  const bool is_done = Try([&] { is_any = ExtractIndex(*builder, *from, selection); });
   EXPECT_EQ(from->GetMemoryBudget(), budget);
   return is_any ? kExtracted : is_done ? kNothingSelected : kFailed;
 }
@@ -209,7 +209,8 @@ TEST(IndexExtraction, TakesAMappedContainer) {
                                   0.5, 1, 2, 0.75, 2)}}));
   const auto files = MakeEngineObject<CUncompressedFileFactory>();
   const auto container = MakeEngineObject<CGGDataManager>();
-  ASSERT_TRUE(files->Init(folder / u"town.dat") && container->LoadIndexDirectory(files));
+  ASSERT_TRUE(files->Init(folder / u"town.dat"));
+  container->LoadIndexDirectory(files);
   Index extract;
   ASSERT_EQ(Extract(container, Box(0, 0, 9, 9).Get(), extract), kExtracted);
 

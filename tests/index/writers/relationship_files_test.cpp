@@ -28,10 +28,8 @@ struct Output : BuildOutput {
 
   template <class T, class... Options>
   CHndl<T> Load(const String& name, Options... options) const {
-    CHndl<IStreamAdapter> stream;
     auto component = MakeEngineObject<T>();
-    EXPECT_TRUE(CreateIndexComponentStream(name, 4096, true, files.Get(), &stream));
-    component->Load(stream, options...);
+    component->Load(CreateIndexComponentStream(name, 4096, true, files.Get()), options...);
     return component;
   }
 

@@ -36,7 +36,7 @@ struct Build : BuildOutput {
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(index->LoadIndexDirectory(files));
+    index->LoadIndexDirectory(files);
     return index;
   }
 

@@ -42,7 +42,9 @@ struct Trees : BuildOutput {
     BuildL1Dictionaries(*builder, u"Age");
     BuildReverseRelationship(*builder, {u"Tree", u"Age", u"Shape"});
   }
-  bool Open() { return index->LoadIndexDirectory(files); }
+  bool Open() {
+    return Try([&] { index->LoadIndexDirectory(files); });
+  }
   std::vector<uint32_t> Nearest(size_t count, const CHndl<CGGSearchResultI>& ids) {
     std::vector<uint32_t> found;
     for (uint32_t id; found.size() < count && ids->Next(&id);) found.push_back(id);
@@ -101,7 +103,7 @@ TEST(SpatialIndexStep, EndsTheIndex) {
     Trees trees;
     trees.BuildUpToValues(tracker.Get());
     if (is_cancelled) tracker->cancel_at = tracker->questions + 1;
-    EXPECT_THROW(BuildSpatialIndex(*trees.builder, MakeList({item})), CException);
+    EXPECT_FALSE(Try([&] { BuildSpatialIndex(*trees.builder, MakeList({item})); }));
     trees.builder.Reset();
     EXPECT_FALSE(trees.Open());
   }

@@ -16,7 +16,8 @@ namespace {
 
 CHndl<CCompoundFileFactory> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  return files->Init(MakeObject<StorageFile>(path, mode).Get()) ? files : nullptr;
+  files->Init(MakeObject<StorageFile>(path, mode).Get());
+  return files;
 }
 
 enum Field : uint32_t { kStreet, kShape, kNumber, kNote };
@@ -77,11 +78,11 @@ void TestBuild(bool wide, bool is_ended) {
   BuildReverseRelationship(*builder, fields);
   if (is_ended) BuildSpatialIndex(*builder, {});
   builder.Reset();
-  EXPECT_TRUE(files->Commit());
+  files->Commit();
 
   const int result = InChild(false, [&] {
     const auto index = MakeEngineObject<CGGDataManager>();
-    if (!index->LoadIndexDirectory(OpenFiles(path, "rb"))) return 1;
+    if (!Try([&] { index->LoadIndexDirectory(OpenFiles(path, "rb")); })) return 1;
     return CountRight(*index) == kCount ? 0 : 2;
   });
   EXPECT_EQ(result, is_ended ? 0 : 1);

@@ -30,7 +30,7 @@ class SuggestionWriters : public testing::Test {
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
-    EXPECT_TRUE(index->LoadIndexDirectory(output_.files, folder_));
+    index->LoadIndexDirectory(output_.files, folder_);
     return index;
   }
   std::string Bytes(std::u16string_view name) const { return FileBytes(JoinPath(folder_, name)); }
@@ -148,10 +148,8 @@ TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
   for (bool is_empty : {false, true}) {
     if (is_empty) labels.clear();
     BuildAddressLabels(Texts(labels), folder_, u"Labels");
-    CHndl<IStreamAdapter> stream;
-    ASSERT_TRUE(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, false, nullptr, &stream));
     LabelTextStore texts;
-    texts.Load(stream);
+    texts.Load(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, false, nullptr));
     ASSERT_EQ(texts.GetCount(), labels.size());
     String text;
     for (uint32_t i = 0; i < labels.size(); ++i) {

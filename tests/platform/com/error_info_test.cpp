@@ -131,6 +131,34 @@ TEST(ErrorInfo, EveryFailureHasAReason) {
             u"The line is cut.");
 }
 
+TEST(ErrorInfo, GuessesNothingWithoutMemory) {
+  constexpr const char16_t* kReason = u"There is not enough memory.";
+  FailWith(E_FAIL, u"earlier");
+  EXPECT_EQ(ReasonOf(FailWith(E_OUTOFMEMORY, u"It may be damaged.")), kReason);
+  const HRESULT hr = Guard([] {
+    FailWith(E_FAIL, u"There is none, so another one is made.");
+    throw std::bad_alloc();
+  });
+  EXPECT_EQ(ReasonOf(hr), kReason);
+}
+
+TEST(ErrorInfo, TellsWhichFileFailed) {
+  const HRESULT hr = Guard([] { throw CFileException(kErrorDiskFull, u"/a.loc"); });
+  EXPECT_EQ(hr, HResultFromSystemError(kErrorDiskFull));
+  EXPECT_EQ(ReasonOf(hr), u"The disk is full: /a.loc.");
+}
+
+TEST(Try, DoesWithoutWhatFailsButNotWithoutMemory) {
+  EXPECT_TRUE(Try([] {}));
+  EXPECT_TRUE(Try([] { return S_FALSE; }));
+  EXPECT_FALSE(Try([] { return false; }));
+  EXPECT_FALSE(Try([] { throw CNotSupportedException(); }));
+  EXPECT_FALSE(Try([] { return FailWith(E_FAIL, u"There is none."); }));
+  EXPECT_EQ(TakeErrorText(), u"");
+  EXPECT_THROW(Try([] { return E_OUTOFMEMORY; }), std::bad_alloc);
+  EXPECT_THROW(Try([] { Check(E_OUTOFMEMORY); }), std::bad_alloc);
+}
+
 TEST(ErrorInfo, AListJoinsItsRecords) {
   ComPtr<IErrorList> list;
   ASSERT_EQ(CreateInstance(kErrorListClass, list.Out()), S_OK);

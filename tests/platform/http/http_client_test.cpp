@@ -8,6 +8,7 @@
 
 #include "http_server.h"
 #include "in_child.h"
+#include "platform/com/failure.h"
 #include "platform/http/json_client.h"
 #include "platform/system/files.h"
 #include "temp_folder.h"
@@ -62,8 +63,9 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/never?secret=1"), &answer));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
+  const String reason = ReasonOf(E_FAIL);
   EXPECT_EQ(u"http://127.0.0.1:" + ToWide(std::to_string(server.Port())) + u": ",
-            answer.error.substr(0, answer.error.find(u' ') + 1));
+            reason.substr(0, reason.find(u' ') + 1));
   client.SetTimeout(20);
   EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/cut"), &answer));
   EXPECT_EQ("", answer.body);
@@ -171,7 +173,7 @@ TEST(HttpClient, CertificatesAreChecked) {
   client.SetTimeout(60);
   HttpAnswer answer;
   EXPECT_EQ(E_FAIL, client.Get(Format(u"https://127.0.0.1:%d/secret", port), &answer));
-  EXPECT_THAT(ToUtf8(answer.error), testing::HasSubstr("certificate"));
+  EXPECT_THAT(ToUtf8(ReasonOf(E_FAIL)), testing::HasSubstr("certificate"));
   std::string process;
   ASSERT_TRUE(ReadWholeFile(ToWide(base + ".pid"), &process));
   kill(std::stoi(process), SIGTERM);
@@ -194,7 +196,7 @@ TEST(HttpClientThreads, EveryAnswerBelongsToItsRequest) {
       for (int k = 0; k < 30; ++k) {
         HttpAnswer answer;
         const String path = Format(u"/%d/%d", i, k);
-        EXPECT_EQ(S_OK, client.Get(server.Address(path), &answer)) << ToUtf8(answer.error);
+        EXPECT_EQ(S_OK, client.Get(server.Address(path), &answer)) << ToUtf8(ReasonOf(E_FAIL));
         EXPECT_EQ(ToUtf8(path), answer.body);
       }
     });

@@ -2,25 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include <limits>
-#include <stdexcept>
-#include <vector>
-
 namespace Vrel {
 
 namespace {
-
-TEST(GuardOr, TurnsEngineFailuresIntoItsValueAndLetsOthersPass) {
-  const auto run = [](auto body) { return GuardOr(-1, body); };
-  EXPECT_EQ(7, run([] { return 7; }));
-  EXPECT_EQ(-1, run([]() -> int { throw CArchiveException(); }));
-  EXPECT_EQ(-1, run([]() -> int { throw CMemoryException(); }));
-  EXPECT_EQ(-1, run([]() -> int { throw std::bad_alloc(); }));
-  EXPECT_THROW(run([]() -> int { throw std::out_of_range("key"); }), std::out_of_range);
-  EXPECT_TRUE(GuardBool([] {}));
-  EXPECT_FALSE(GuardBool([] { return false; }));
-  EXPECT_FALSE(GuardBool([] { throw CNotSupportedException(); }));
-}
 
 TEST(CException, GivesItsTextCutToTheBuffer) {
   const CFileException missing(kErrorNotFound, u"a.loc");

@@ -5,8 +5,10 @@
 #include <random>
 #include <thread>
 
+#include "full_disk.h"
 #include "in_child.h"
 #include "memory_storage.h"
+#include "platform/com/failure.h"
 #include "storage/container_fixture.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/uncompressed_file_factory.h"
@@ -39,9 +41,7 @@ TEST(UncompressedFileFactory, OpensTheComponentsOfAContainer) {
   EXPECT_EQ(nullptr, factory->GetPath());
   ASSERT_TRUE(factory->Init(path));
   EXPECT_EQ(path, factory->GetPath());
-  std::vector<String> names = {u"old"};
-  EXPECT_TRUE(factory->ListFiles(&names));
-  EXPECT_THAT(names, ElementsAre(u"3.uggd", u"none", u"Ä.urel"));
+  EXPECT_THAT(factory->ListFiles(), ElementsAre(u"3.uggd", u"none", u"Ä.urel"));
   EXPECT_TRUE(factory->Exists(u"ä.UREL"));
   EXPECT_FALSE(factory->Exists(u"4.uggd"));
 
@@ -58,8 +58,7 @@ TEST(UncompressedFileFactory, OpensTheComponentsOfAContainer) {
   // The next container takes nothing from those who still read the old one.
   WriteBytes(folder / u"other", MakeContainer({}));
   EXPECT_TRUE(factory->Init(folder / u"other"));
-  EXPECT_FALSE(factory->ListFiles(&names));
-  EXPECT_THAT(names, IsEmpty());
+  EXPECT_THROW(factory->ListFiles(), CNotSupportedException);
   first->Seek(0);
   EXPECT_EQ("one", ReadAll(*first));
 }
@@ -84,8 +83,8 @@ TEST(UncompressedFileFactory, RefusesOtherFiles) {
   };
   for (const auto& c : cases) {
     WriteBytes(folder / u"index", c.bytes);
-    EXPECT_EQ(c.sound, MakeEngineObject<CUncompressedFileFactory>()->Init(folder / u"index"))
-        << c.what;
+    const auto factory = MakeEngineObject<CUncompressedFileFactory>();
+    EXPECT_EQ(c.sound, Try([&] { return factory->Init(folder / u"index"); })) << c.what;
   }
   EXPECT_FALSE(MakeEngineObject<CUncompressedFileFactory>()->Init(folder / u""));
 }
@@ -121,6 +120,12 @@ TEST(UncompressedFileFactory, OfAnotherUserMayBeCutMeanwhile) {
   const std::string bytes(100'000, 'x');
   WriteBytes(folder / u"index", MakeContainer({{u"3.urel", bytes}}));
   ASSERT_EQ(0, chown(NativePath(folder / u"index").c_str(), 65534, 65534));
+  {
+    const FullDisk full(4096);
+    const HRESULT hr =
+        Guard([&] { MakeEngineObject<CUncompressedFileFactory>()->Init(folder / u"index"); });
+    EXPECT_THAT(ToUtf8(ReasonOf(hr)), testing::HasSubstr("has no room for a copy of"));
+  }
   EXPECT_EQ(7, InChild(false, [&] {
               const auto factory = MakeEngineObject<CUncompressedFileFactory>();
               CHndl<CMMFStream> stream;
@@ -152,9 +157,12 @@ TEST(UncompressedFileFactory, StandsCutAndChangedFiles) {
     }
     WriteBytes(folder / u"index", bytes);
     const auto factory = MakeEngineObject<CUncompressedFileFactory>();
-    if (!factory->Init(folder / u"index")) continue;
-    std::vector<String> names;
-    factory->ListFiles(&names);
+    StringArray names;
+    const bool is_read = Try([&] {
+      CheckDone(factory->Init(folder / u"index"));
+      names = factory->ListFiles();
+    });
+    if (!is_read) continue;
     for (const String& name : names) {
       CHndl<CMMFStream> stream;
       ASSERT_TRUE(OpenIndexFileStream(factory.Get(), name, &stream));
@@ -213,10 +221,10 @@ TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
   const auto opener = MakeObject<MemoryStorageOpener>();
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
   ComPtr<LE::ISequentialFile> file;
-  EXPECT_FALSE(factory->Init(nullptr));
+  EXPECT_EQ(E_FAIL, StatusOf([&] { factory->Init(nullptr); }));
   EXPECT_EQ(E_FAIL, factory->OpenFile(u"ä.ggd", true, file.Out()));
   EXPECT_EQ(nullptr, factory->GetPath());
-  ASSERT_TRUE(factory->Init(opener.Get()));
+  factory->Init(opener.Get());
   CCompFileStream out(CZStream::kWriting);
   out.Open(u"ä.ggd", 2, factory.Get());
   for (uint32_t i = 0; i < 5; ++i) out.WriteUInt32(i);
@@ -225,9 +233,7 @@ TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
   out.Close();
   EXPECT_EQ(NumberBytes(0, 9, 2, 3, 4), opener->files["ä.ggd"]);
   EXPECT_EQ(1, opener->opened);
-  std::vector<String> names;
-  EXPECT_TRUE(factory->ListFiles(&names));
-  EXPECT_THAT(names, ElementsAre(u"ä.ggd"));
+  EXPECT_THAT(factory->ListFiles(), ElementsAre(u"ä.ggd"));
   EXPECT_TRUE(factory->Exists(u"Ä.GGD"));
   EXPECT_FALSE(factory->Exists(u"b.ggd"));
   EXPECT_EQ(String(u"/town.lox"), factory->GetPath());
@@ -236,13 +242,13 @@ TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
 TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
   const auto opener = MakeObject<MemoryStorageOpener>();
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(factory->Init(opener.Get()));
-  CHndl<IStreamAdapter> stream;
-  EXPECT_FALSE(CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get(), &stream));
+  factory->Init(opener.Get());
+  const auto open = [&] { return CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get()); };
+  EXPECT_THROW(open(), CFileException);
 
   opener->files["3.ggd"] = NumberBytes(1, 2, 3, 4);
   opener->good_reads = 0;
-  ASSERT_TRUE(CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get(), &stream));
+  const CHndl<IStreamAdapter> stream = open();
   uint32_t number;
   EXPECT_THROW(stream->ReadUInt32(&number), CFileException);
   opener->good_reads = -1;  // and the next attempt reads from the right place
@@ -250,8 +256,7 @@ TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
   EXPECT_EQ(1u, number);
 
   opener->failure = HResultFromSystemError(kErrorDiskFull);
-  std::vector<String> names;
-  EXPECT_FALSE(factory->ListFiles(&names));
+  EXPECT_EQ(opener->failure, StatusOf([&] { factory->ListFiles(); }));
   CCompFileStream out(CZStream::kWriting);
   out.Open(u"4.ggd", 16, factory.Get());
   out.WriteUInt32(1);

@@ -248,16 +248,16 @@ TEST(ValueStorage, SurvivesDamage) {
   const auto names = Words(*Store(texts, 32, false));
   const auto read = [](auto type, const std::vector<uint32_t>& words) {
     using T = decltype(type);
-    return GuardOr(0, [&] {
+    int blocks = 0;
+    Try([&] {
       const auto storage = Open<T>(StreamOf(words), 2);
       std::vector<T> values(32);
-      int blocks = 0;
       for (uint64_t i = 0; i < std::min<uint64_t>(storage->GetCount(), 1000); i += 32) {
         const size_t count = std::min<uint64_t>(32, storage->GetCount() - i);
-        blocks += GuardOr(0, [&] { return storage->GetRange(i, count, values.data()), 1; });
+        blocks += Try([&] { storage->GetRange(i, count, values.data()); });
       }
-      return blocks;
     });
+    return blocks;
   };
   EXPECT_EQ(read(uint32_t{}, numbers), 10);
   EXPECT_EQ(read(String{}, names), 10);

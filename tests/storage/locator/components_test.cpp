@@ -21,7 +21,7 @@ namespace {
 
 CHndl<CSimpleFileFactoryI> FilesOf(const String& path) {
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
-  EXPECT_TRUE(factory->Init(MakeObject<LE::FolderStorageOpener>(path).Get()));
+  factory->Init(MakeObject<LE::FolderStorageOpener>(path).Get());
   return factory;
 }
 
@@ -60,12 +60,11 @@ class ComponentsThreads : public testing::Test {
 template <class T>
 bool ReadsBack(const std::vector<T>& values, const String& name, CSimpleFileFactoryI* files,
                uint32_t seed) {
-  CHndl<IStreamAdapter> stream;
   for (int i = 0; i < 2000; ++i) {
     if (!files->Exists(name.c_str())) return false;
   }
-  if (!CreateIndexComponentStream(name, 4096, true, files, &stream)) return false;
-  const auto storage = MakeEngineObject<CFCCompStorage<T>>(GetBitStream(stream), 0, 20);
+  const auto storage = MakeEngineObject<CFCCompStorage<T>>(
+      GetBitStream(CreateIndexComponentStream(name, 4096, true, files)), 0, 20);
   std::mt19937 random(seed);
   bool equal = storage->GetCount() == values.size();
   for (int i = 0; i < 500; ++i) {
@@ -100,9 +99,8 @@ TEST_F(ComponentsThreads, ReadAsFromAContainer) {
   const auto container = MakeEngineObject<CUncompressedFileFactory>();
   ASSERT_TRUE(container->Init(path));
   const auto files = FilesOf(store_.path);
-  CHndl<IStreamAdapter> coded, mapped;
-  ASSERT_TRUE(CreateIndexComponentStream(u"3.ids", 64, true, files.Get(), &coded));
-  ASSERT_TRUE(CreateIndexComponentStream(u"3.ids", 64, true, container.Get(), &mapped));
+  const auto coded = CreateIndexComponentStream(u"3.ids", 64, true, files.Get()),
+             mapped = CreateIndexComponentStream(u"3.ids", 64, true, container.Get());
   ASSERT_EQ(coded->GetSize(), mapped->GetSize());
   std::mt19937 random(2);
   for (int i = 0; i < 2000; ++i) {

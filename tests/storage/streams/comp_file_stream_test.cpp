@@ -147,7 +147,7 @@ TEST(CompFileStream, ReportsWhatTheFileCannotDo) {
 
   CCompFileStream writer(CZStream::kWriting);
   EXPECT_THROW(writer.SeekByte(0), CNotSupportedException);
-  EXPECT_THROW(writer.Open(folder / u"x", 0), CMemoryException);
+  EXPECT_THROW(writer.Open(folder / u"x", 0), std::bad_alloc);
   writer.Open(folder / u"x", 16);
   EXPECT_THROW(writer.SeekByte(2), CArchiveException);
 }

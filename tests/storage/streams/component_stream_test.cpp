@@ -29,13 +29,11 @@ class ComponentStreams : public testing::Test {
     opener_->files["part"] = bytes_;
     const auto compound = MakeEngineObject<CCompoundFileFactory>();
     const auto container = MakeEngineObject<CUncompressedFileFactory>();
-    EXPECT_TRUE(compound->Init(opener_.Get()));
+    compound->Init(opener_.Get());
     EXPECT_TRUE(container->Init(folder_ / u"container"));
     const auto open = [](const String& name, bool use_factory, CSimpleFileFactoryI* factory) {
-      CHndl<IStreamAdapter> stream;
-      EXPECT_FALSE(CreateIndexComponentStream(name + u"x", 3, use_factory, factory, &stream));
-      EXPECT_FALSE(stream);
-      EXPECT_TRUE(CreateIndexComponentStream(name, 3, use_factory, factory, &stream));
+      EXPECT_FALSE(Try([&] { CreateIndexComponentStream(name + u"x", 3, use_factory, factory); }));
+      const auto stream = CreateIndexComponentStream(name, 3, use_factory, factory);
       EXPECT_EQ(0u, stream->Tell());
       return stream;
     };

@@ -36,8 +36,8 @@ using testing::ElementsAre;
 CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& folder = {}) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
-  EXPECT_TRUE(files->Init(storage));
-  EXPECT_TRUE(index->LoadIndexDirectory(files, folder));
+  files->Init(storage);
+  index->LoadIndexDirectory(files, folder);
   index->LoadDeferredComponents();
   return index;
 }

@@ -22,40 +22,33 @@ bool SpatIndex::Exists(CSimpleFileFactoryI& files, uint32_t field) {
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-HRESULT SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
-                        const SCoordref& coordref) {
-  return Guard([&] {
-    if (!files) throw StatusError{E_POINTER};
-    coordref_ = coordref;
-    const bool is_mapped = files->IsMapped();
-    const auto open = [&](const char16_t* part) {
-      CHndl<IStreamAdapter> stream;
-      const String name = SpatialIndexFileName(part, field, is_mapped);
-      if (!CreateIndexComponentStream(name, CCompFileStream::kComponentWords, true, files.Get(),
-                                      &stream)) {
-        throw CNotSupportedException();
-      }
-      return stream;
-    };
-    const auto open_list = [&](const char16_t* part, uint64_t size) {
-      const CHndl<IStreamAdapter> stream = open(part);
-      uint64_t count = stream->GetSize() / size;
-      if (is_mapped) {
-        stream->ReadUInt64(&count);
-      } else if (stream->GetSize() % size != 0) {
-        throw CArchiveException();
-      }
-      const uint64_t offset = stream->Tell();
-      if (count > std::min<uint64_t>((stream->GetSize() - offset) / size, kNoId)) {
-        throw CArchiveException();
-      }
-      return Source{stream, count, offset};
-    };
-    OpenCells(open(u"cell"));
-    values_source_ = open_list(u"val", sizeof(Value));
-    const Source records = open_list(u"rec", sizeof(uint32_t));
-    records_ = MakeEngineObject<SpatialRecords>(records.stream, records.count, records.offset);
-  });
+void SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
+                     const SCoordref& coordref) {
+  if (!files) throw StatusError{E_POINTER};
+  coordref_ = coordref;
+  const bool is_mapped = files->IsMapped();
+  const auto open = [&](const char16_t* part) {
+    return CreateIndexComponentStream(SpatialIndexFileName(part, field, is_mapped),
+                                      CCompFileStream::kComponentWords, true, files.Get());
+  };
+  const auto open_list = [&](const char16_t* part, uint64_t size) {
+    const CHndl<IStreamAdapter> stream = open(part);
+    uint64_t count = stream->GetSize() / size;
+    if (is_mapped) {
+      stream->ReadUInt64(&count);
+    } else if (stream->GetSize() % size != 0) {
+      throw CArchiveException();
+    }
+    const uint64_t offset = stream->Tell();
+    if (count > std::min<uint64_t>((stream->GetSize() - offset) / size, kNoId)) {
+      throw CArchiveException();
+    }
+    return Source{stream, count, offset};
+  };
+  OpenCells(open(u"cell"));
+  values_source_ = open_list(u"val", sizeof(Value));
+  const Source records = open_list(u"rec", sizeof(uint32_t));
+  records_ = MakeEngineObject<SpatialRecords>(records.stream, records.count, records.offset);
 }
 
 void SpatIndex::LoadLists() {

@@ -1,7 +1,7 @@
 // The spatial index of one field: which records have the key K, nearest to a point first?
 //
 //   auto index = MakeCounted<SpatIndex>();
-//   if (HRESULT hr = index->Open(files, 3, *coordref); Failed(hr)) return hr;
+//   index->Open(files, 3, *coordref);
 //   const CHndl<CGGSearchResultI> ids = SearchNear({{index, {key}}}, x, y);   // spat_index_cursor.h
 //   for (uint32_t id; ids->Next(&id);) …
 //
@@ -52,7 +52,7 @@ class SpatIndex final : public Geocoding::CReferenceCountedBase {
   // Does the field have one?
   static bool Exists(CSimpleFileFactoryI& files, uint32_t field);
   // Once, before anything else. Damage in the lists shows in the queries, which then fail.
-  HRESULT Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field, const SCoordref& coordref);
+  void Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field, const SCoordref& coordref);
   const CHndl<SpatialRecords>& GetRecords() const { return records_; }
 
   const SpatialGrid& GetGrid() const { return grid_; }

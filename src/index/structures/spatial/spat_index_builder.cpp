@@ -32,7 +32,7 @@ SpatIndexBuilder::SpatIndexBuilder(CHndl<CSimpleFileFactoryI> files, CHndl<CGGSh
 // us.
 void SpatIndexBuilder::ReadShapeInfo() {
   SpatialProjection projection;
-  CheckDone(Succeeded(projection.Init(shapes_->GetCoordref())));
+  Check(projection.Init(shapes_->GetCoordref()));
   tracker_.Show(1188);
 
   const uint32_t count = records_->GetRecordCount(), quarter = count / 4;

@@ -9,6 +9,7 @@
 #include "index/writers/relationship_file.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "module/shapes/shape_conversion.h"
+#include "platform/com/failure.h"
 #include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
 #include "storage/sort/external_sort.h"
@@ -30,9 +31,11 @@ class Selection {
       : relation_(ComPtr<IGeometry>(geometry).As<IRelation>()),
         coordref_(MakeObject<CoordrefWrp>(coordref)) {
     ComPtr<IEnvelope> envelope;
-    CheckDone(relation_ && Succeeded(geometry->GetEnvelope(envelope.Out())) &&
-              Succeeded(envelope->GetBounds(&box_.x_min, &box_.y_min, &box_.x_max, &box_.y_max)) &&
-              Succeeded(CopySpatialReference(coordref_.Get(), reference_.Out())));
+    CheckDone(!!relation_);
+    Check(geometry->GetEnvelope(envelope.Out()));
+    const HRESULT hr = envelope->GetBounds(&box_.x_min, &box_.y_min, &box_.x_max, &box_.y_max);
+    if (Failed(hr)) throw StatusError{FailWith(hr, u"The area is empty.")};
+    Check(CopySpatialReference(coordref_.Get(), reference_.Out()));
   }
 
   const XYExtent& GetBox() const { return box_; }
@@ -40,11 +43,9 @@ class Selection {
     ComPtr<IPrimitiveShape> primitive;
     ComPtr<IGeometry> geometry;
     VARIANT_BOOL is_disjoint = VARIANT_TRUE;
-    CheckDone(
-        Succeeded(PrimitiveShapeWrp::CreateInstance(shape, coordref_.Get(), primitive.Out())) &&
-        Succeeded(ShapeConversion::ToFrameworkGeometry(primitive.Get(), reference_.Get(),
-                                                       geometry.Out())) &&
-        Succeeded(relation_->IsDisjoint(geometry.Get(), &is_disjoint)));
+    Check(PrimitiveShapeWrp::CreateInstance(shape, coordref_.Get(), primitive.Out()));
+    Check(ShapeConversion::ToFrameworkGeometry(primitive.Get(), reference_.Get(), geometry.Out()));
+    Check(relation_->IsDisjoint(geometry.Get(), &is_disjoint));
     return !is_disjoint;
   }
 

@@ -53,8 +53,8 @@ struct IDataManager : IUnknown {
   virtual HRESULT GetMemoryUsage(uint32_t* limit, uint32_t* used, uint32_t* wanted) = 0;  // KB
   virtual HRESULT SetMemoryBudget(int32_t kilobytes) = 0;
   // Writes the records whose shapes touch `selection`, which has their coordinates, as an index
-  // into another locator's storage. S_FALSE: there are none; 0x80040219: failed. The folder is made
-  // when it is missing; the caller deletes it.
+  // into another locator's storage. S_FALSE: there are none. The folder is made when it is missing; the
+  // caller deletes it.
   virtual HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
                                const char16_t* scratch_folder) = 0;
   virtual HRESULT TestGeometryCoverage(IGeometry* geometry, VARIANT_BOOL* out) = 0;

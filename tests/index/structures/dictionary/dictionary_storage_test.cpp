@@ -33,7 +33,7 @@ class StoredDictionaryThreads : public testing::Test {
         CHndl<IStreamAdapter> stream;
         {
           std::lock_guard guard(opening);
-          if (!CreateIndexComponentStream(name, 1024, true, &files, &stream)) return;
+          stream = CreateIndexComponentStream(name, 1024, true, &files);
         }
         stream->Seek(8);
         const CHndl<CGGDictionaryI> dictionary = OpenTreeDictionary(stream, 7, u"");
@@ -59,7 +59,7 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
   {
     ASSERT_TRUE(CreateFolder(index));
     const auto files = MakeEngineObject<CCompoundFileFactory>();
-    ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(index).Get()));
+    files->Init(MakeObject<LE::FolderStorageOpener>(index).Get());
     CCompFileStream out(CZStream::kWriting);
     out.Open(u"7.ggd", CCompFileStream::kComponentWords, files.Get());
     out.WriteUInt32(0x00010000);
@@ -75,7 +75,7 @@ TEST_F(StoredDictionaryThreads, ReadTheLocatorsStorage) {
     ASSERT_EQ(S_OK, target->Commit());
   }
   const auto files = MakeEngineObject<CCompoundFileFactory>();
-  ASSERT_TRUE(files->Init(MakeObject<LE::FolderStorageOpener>(store_.path).Get()));
+  files->Init(MakeObject<LE::FolderStorageOpener>(store_.path).Get());
   Read(u"7.ggd", *files);
 }
 

@@ -87,19 +87,19 @@ TEST(Trees, HoldLongWords) {
 // Asks the trees for everything.
 int ReadAll(const Array& array) {
   const auto read = [](auto open) {
-    return GuardOr(0, [&] {
+    int words = 0;
+    Try([&] {
       const CHndl<CGGDictionaryI> dictionary = open();
       const uint32_t count = std::min(dictionary->GetWordCount(), 100u);
-      int words = 0;
       for (uint32_t id = 0; id < count; ++id) {
         const char16_t* word;
-        words += GuardBool([&] { return dictionary->GetWord(id, &word); });
+        words += Try([&] { return dictionary->GetWord(id, &word); });
       }
       dictionary->Search(u"abba", 4,
                          MakeEngineObject<TestStrategy>(TestRules{
                              .letters = u"abc", .errors = 2, .may_drop = true, .one_more = true}));
-      return words;
     });
+    return words;
   };
   const auto stream = CompressedTree(array);
   const int words = read([&] { return OpenTreeDictionary(stream, 0, u""); });

@@ -213,14 +213,14 @@ TEST(AddressLabelsCollection, AnswersOrFailsCleanlyWhenDamaged) {
         CHndl<IStreamAdapter> streams[3];
         for (int i = 0; i < 3; ++i) streams[i] = Open(i == which ? damaged : sound[i], is_mapped);
         auto labels = MakeEngineObject<CGGAddressLabelsCollection>();
-        if (!GuardBool([&] { labels->Load(streams[0], streams[1], streams[2]); })) continue;
+        if (!Try([&] { labels->Load(streams[0], streams[1], streams[2]); })) continue;
         std::vector<SLabelItem> items;
         std::vector<uint64_t> pairs;
         String text;
         for (uint32_t i = 0; i < 4; ++i) {
-          GuardBool([&] { return labels->GetItems(i, &items); });
-          GuardBool([&] { return labels->GetPairs(i, &pairs); });
-          GuardBool([&] { return labels->GetLabelText(i, &text); });
+          Try([&] { return labels->GetItems(i, &items); });
+          Try([&] { return labels->GetPairs(i, &pairs); });
+          Try([&] { return labels->GetLabelText(i, &text); });
         }
       }
     });

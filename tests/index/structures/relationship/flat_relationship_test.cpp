@@ -95,9 +95,9 @@ TEST(L2Relationship, AnswersOrFailsCleanlyWhenDamaged) {
   ForDamagedBytes(sound, 120, [](const std::string& bytes) {
     for (const auto& stream : {MappedComponent(bytes), CompressedComponent(bytes)}) {
       auto relationship = MakeEngineObject<CGGL2Relationship>();
-      if (!GuardBool([&] { relationship->Load(stream); })) continue;
+      if (!Try([&] { relationship->Load(stream); })) continue;
       for (uint32_t key = 0; key < 4; ++key) {
-        GuardBool([&] { Groups(*relationship, key); });
+        Try([&] { Groups(*relationship, key); });
       }
     }
   });

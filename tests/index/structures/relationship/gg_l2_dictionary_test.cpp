@@ -202,16 +202,16 @@ TEST(L2Dictionary, RefusesDamageOrAnswersCleanly) {
     const std::string bytes = ComponentBytes(MakeComponent(MakeArray(keys), mapped));
     ForDamagedBytes(bytes, 500, [&](const std::string& damaged) {
       CHndl<CGGL2Dictionary> dictionary;
-      if (!GuardBool([&] {
+      if (!Try([&] {
             dictionary = Load(mapped ? MappedComponent(damaged) : CompressedComponent(damaged));
           })) {
         return;
       }
       uint32_t id;
       const Key key = {5, 23, 117};
-      GuardBool([&] { dictionary->Lookup(key.data(), &id); });
+      Try([&] { dictionary->Lookup(key.data(), &id); });
       for (const Key& wanted : {Key{5, 23, 117}, {5, kNoId, 117}, {kNoId, kNoId, kNoId}}) {
-        GuardBool([&] { ASSERT_LE(Find(*dictionary, wanted).size(), damaged.size() * 100); });
+        Try([&] { ASSERT_LE(Find(*dictionary, wanted).size(), damaged.size() * 100); });
       }
     });
   }

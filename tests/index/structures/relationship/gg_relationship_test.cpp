@@ -119,7 +119,7 @@ TEST(Relationship, RefusesMoreKeysThanValues) {
       StoreValues<uint32_t>(Ids{keys, 2, 0}, out, 16);
     });
     const auto load = [&] { MakeEngineObject<CGGRelationship>()->Load(stream); };
-    EXPECT_EQ(GuardBool(load), keys == 2) << keys;
+    EXPECT_EQ(Try(load), keys == 2) << keys;
   }
 }
 
@@ -133,14 +133,14 @@ TEST(Relationship, AnswersOrFailsCleanlyWhenDamaged) {
     const bool is_mapped = stream->IsMapped();
     ForDamagedBytes(ComponentBytes(stream), 150, [&](const std::string& bytes) {
       auto relationship = MakeEngineObject<CGGRelationship>();
-      if (!GuardBool([&] {
+      if (!Try([&] {
             relationship->Load(is_mapped ? MappedComponent(bytes) : CompressedComponent(bytes));
           })) {
         return;
       }
       for (uint32_t key = 0; key < 40; ++key) {
         CHndl<CGGSearchResultI> result;
-        if (!GuardBool([&] { result = relationship->GetIds(key); })) continue;
+        if (!Try([&] { result = relationship->GetIds(key); })) continue;
         if (result->GetCount() > 10000) continue;
         EXPECT_EQ(ReadAll(*result).size(), result->GetCount());
       }

@@ -17,7 +17,7 @@ using Reverse = CGGReverseRelationship;
 // Empty when it is refused.
 CHndl<CGGReverseRelationship> Load(const CHndl<IStreamAdapter>& stream) {
   auto values = MakeEngineObject<CGGReverseRelationship>();
-  return GuardBool([&] { values->Load(stream); }) ? values : nullptr;
+  return Try([&] { values->Load(stream); }) ? values : nullptr;
 }
 
 // The text of each field, joined by "|"; "?" where there is none, or it cannot be read.
@@ -25,7 +25,7 @@ String Row(CGGReverseRelationship& values, uint32_t record) {
   String row, text = u"old";
   for (uint32_t field = 0; field < values.GetFieldCount(); ++field) {
     if (field > 0) row += u'|';
-    const bool is_read = GuardBool([&] { return values.GetValueText(record, field, &text); });
+    const bool is_read = Try([&] { return values.GetValueText(record, field, &text); });
     row += is_read ? text : u"?";
   }
   return row;

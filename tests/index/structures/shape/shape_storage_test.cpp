@@ -330,19 +330,19 @@ TEST(ShapeStorageThreads, AnswerAsOne) {
 
 void AskEverything(const CHndl<IStreamAdapter>& stream) {
   const auto shapes = MakeEngineObject<CGGShapeStorage>();
-  if (!GuardBool([&] { shapes->Load(stream); })) return;
+  if (!Try([&] { shapes->Load(stream); })) return;
   SShapeData shape;
   std::vector<uint32_t> found;
   for (uint32_t id = 0; id < std::min(shapes->GetShapeCount(), 50u); ++id) {
-    GuardBool([&] {
+    Try([&] {
       shapes->GetShapeData(id, &shape);
       EXPECT_EQ(shape.is_null, shape.points.empty());
     });
-    GuardBool([&] { return shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50}); });
+    Try([&] { return shapes->IsShapeBlockInExtent(id, {9, 49, 10, 50}); });
   }
-  GuardBool([&] { found = shapes->FindShapesNear(10, 50, 0.5); });
+  Try([&] { found = shapes->FindShapesNear(10, 50, 0.5); });
   for (uint32_t id : found) EXPECT_LT(id, shapes->GetShapeCount());
-  GuardBool([&] { shapes->GetBlocksInExtent({9, 49, 10, 50}); });
+  Try([&] { shapes->GetBlocksInExtent({9, 49, 10, 50}); });
 }
 
 TEST(ShapeStorage, SurvivesDamage) {

@@ -41,7 +41,7 @@ class SpatialIndexes {
  public:
   explicit SpatialIndexes(std::vector<Record> made, const String& coordref = kWgs84Text)
       : records(std::move(made)) {
-    EXPECT_TRUE(files_->Init(storage.Get()));
+    files_->Init(storage.Get());
     shapes_.coordref.text = coordref;
     shapes_.Add({});
     for (const Record& record : records) {
@@ -69,7 +69,7 @@ class SpatialIndexes {
 
   HRESULT Open(uint32_t field, Index* out) const {
     *out = MakeCounted<SpatIndex>();
-    return (*out)->Open(files_, field, shapes_.coordref);
+    return StatusOf([&] { (*out)->Open(files_, field, shapes_.coordref); });
   }
   Index Open(uint32_t field) const {
     Index index;
@@ -101,7 +101,7 @@ class SpatialIndexes {
     auto files = MakeEngineObject<CUncompressedFileFactory>();
     EXPECT_TRUE(files->Init(folder_ / u"town.dat"));
     Index mapped = MakeCounted<SpatIndex>();
-    EXPECT_EQ(mapped->Open(files, field, shapes_.coordref), S_OK);
+    mapped->Open(files, field, shapes_.coordref);
     return mapped;
   }
 
@@ -432,7 +432,7 @@ TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
   EXPECT_EQ(made.Open(3, &index), E_FAIL);
   SetCells(100.0, -10.0, 0.0, 0.0, 0, 0, 0, 0);
   EXPECT_EQ(made.Open(3, &index), E_FAIL);
-  EXPECT_EQ(made.Open(4, &index), E_FAIL);  // no such files
+  EXPECT_EQ(made.Open(4, &index), HResultFromSystemError(kErrorNotFound));
 
   SpatialIndexes sound(MakeRecords(60, kTown));
   sound.Build(3600, 1800);
@@ -442,7 +442,7 @@ TEST_F(SpatialIndexFiles, AreRefusedWhenDamaged) {
       bytes = damaged;
       if (sound.Open(3, &index) == S_OK) {
         for (uint32_t key = 0; key < 7; ++key) {
-          GuardBool([&] { Query(index, key, -72, 42.5); });
+          Try([&] { Query(index, key, -72, 42.5); });
         }
       }
     });

@@ -49,19 +49,19 @@ struct SaverFixture {
 
   void Init() { saver->Init(extent, coordref, files); }
   bool Add(const std::vector<SShpSourceShape>& shapes) {
-    return GuardBool([&] {
+    return Try([&] {
       for (const SShpSourceShape& shape : shapes) saver->AddShape(shape);
     });
   }
   bool Store() {
-    return GuardBool([&] { saver->Store(tracker.Get(), 1000); });
+    return Try([&] { saver->Store(tracker.Get(), 1000); });
   }
 
   // What a search finds. False when nothing is stored.
   bool Load() {
     storage = MakeEngineObject<CGGShapeStorage>();
     const auto stream = MakeEngineObject<CCompressedStream>(Written(files.storage, kShapes));
-    return GuardBool([&] { storage->Load(stream); });
+    return Try([&] { storage->Load(stream); });
   }
   std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& out, const char16_t* name) {
     return ValueBlocks<uint32_t>(Written(out, name), 0).DecodeAll();
