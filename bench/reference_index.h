@@ -260,7 +260,7 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
                                                kCells / 2));
   }
   BuildSpatialIndex(*builder, near);
-  if (!files->Commit()) return false;
+  files->Commit();
   report("nearest records");
   return true;
 }

@@ -8,16 +8,17 @@
 #ifndef PLATFORM_DATA_NAMES_H_
 #define PLATFORM_DATA_NAMES_H_
 
+#include <memory>
 #include <optional>
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
 struct IClassIdentifier;  // platform/data/arrays.h
 struct IPropertySet;      // platform/data/property_set.h
+struct NamingFile;        // platform/system/files.h
 
 // Something that can be opened. Answered by workspace names, dataset names and server connections.
 struct IName : IUnknown {
@@ -105,7 +106,8 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out);
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // A connection file: lines of KEY=VALUE in UTF-8, blank ones skipped; all values are texts. E_FAIL
 // for any other file. `by` as ReadWholeFile has it.
-HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, NamedBy* by = nullptr);
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out,
+                           std::shared_ptr<const NamingFile>* by = nullptr);
 
 // To whom a login belongs: on one server, another path may be that of somebody else.
 inline String OwnerOfLogin(std::u16string_view address) { return String(Trim(address)); }
