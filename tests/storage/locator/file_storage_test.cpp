@@ -174,6 +174,15 @@ TEST(StorageFile, IsWrittenByOneProcessAndReadByOthers) {
   EXPECT_EQ(0, status);
 }
 
+// An empty storage would pass for a locator without records.
+TEST(StorageFile, IsNoneBeforeItsCommit) {
+  FileStore store, left;  // by a process that was killed
+  const auto storage = store.Create(100);
+  EXPECT_EQ(S_OK, WriteItem(storage.Get(), "a", "abc"));
+  WriteBytes(left.path, FileBytes(store.path));
+  EXPECT_EQ(E_FAIL, left.TryOpen());
+}
+
 TEST(StorageFileThreads, ReadAtOnce) {
   FileStore store;
   std::vector<std::string> items;

@@ -91,7 +91,7 @@ TYPED_TEST(LocatorStorage, IsSavedWithWholeFilesOnly) {
 }
 
 TYPED_TEST(LocatorStorage, TellsOfAFullDisk) {
-  const auto storage = this->store_.Create(100'000);
+  auto storage = this->store_.Create(100'000);
   ComPtr<ISequentialFile> file;
   ASSERT_EQ(S_OK, storage->OpenFile("a", "wb", file.Out()));
   {
@@ -100,6 +100,8 @@ TYPED_TEST(LocatorStorage, TellsOfAFullDisk) {
     EXPECT_FALSE(written && Succeeded(storage->Commit()));
   }
   EXPECT_TRUE(Failed(storage->Commit()));
+  file.Reset();
+  storage.Reset();  // nobody else opens a file that is being written
   EXPECT_TRUE(Failed(this->store_.TryOpen()));
 }
 

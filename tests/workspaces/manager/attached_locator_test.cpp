@@ -162,7 +162,7 @@ TEST_F(AttachTest, AFailureLeavesTheMetadata) {
   const auto locator = OpenStreets();
   static_cast<TestLocator*>(locator.Get())
       ->properties->SetProperty(u"Object", Variant(NewPropertySet()));
-  EXPECT_TRUE(Failed(Attach(matched, locator, u"Other")));
+  EXPECT_EQ(DISP_E_TYPEMISMATCH, Attach(matched, locator, u"Other"));
   ComPtr<IAttachedLocator> attached;
   BString columns;
   ASSERT_EQ(S_OK, Get(matched, &attached));
