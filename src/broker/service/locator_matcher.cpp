@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 #include "broker/service/address_recognizer.h"
 #include "broker/service/phrase_rating_cntr.h"
@@ -11,9 +10,7 @@
 #include "module/values/objects.h"
 #include "module/values/units.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/path.h"
-#include "platform/data/arrays.h"
 #include "platform/system/files.h"
 
 namespace Vrel {

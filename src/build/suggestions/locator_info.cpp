@@ -1,7 +1,5 @@
 #include "build/suggestions/locator_info.h"
 
-#include <algorithm>
-
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "module/values/texts.h"
 #include "platform/com/com_object.h"

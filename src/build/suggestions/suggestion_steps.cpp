@@ -1,7 +1,5 @@
 #include "build/suggestions/suggestion_steps.h"
 
-#include <algorithm>
-
 #include "build/suggestions/build_log.h"
 #include "index/search/component_files.h"
 #include "index/writers/folder_component.h"

@@ -26,7 +26,6 @@
 #include "module/workspaces/metadata.h"
 #include "module/xml/xml.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/data/workspace.h"
 #include "platform/system/files.h"

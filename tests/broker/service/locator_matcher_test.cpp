@@ -4,12 +4,9 @@
 
 #include "broker/service/single_word_rating_cntr.h"
 #include "file_locators.h"
-#include "module/values/variants.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
-#include "platform/data/arrays.h"
 #include "platform/geometry/geometry.h"
-#include "platform/system/temp_folder_path.h"
 #include "recognition_data.h"
 
 namespace Vrel {

@@ -4,7 +4,6 @@
 
 #include "index/build_output.h"
 #include "index/search/gg_data_manager.h"
-#include "index/structures/dictionary/gg_s_dictionary.h"
 #include "index/writers/gg_idx_builder.h"
 #include "made_records.h"
 #include "storage/container_fixture.h"

@@ -9,7 +9,6 @@
 #include "platform/data/fields.h"
 #include "platform/data/tables.h"
 #include "recording_progress.h"
-#include "storage/container_fixture.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/storage_workspace.h"
 #include "storage/locator/stores.h"
