@@ -77,6 +77,7 @@ bool LocatorEngine::SetProperties(IPropertySet* properties) {
   if (!SameContent(DataProperties(properties).Get(), data_.Get())) return false;
   matcher_.reset();
   index_place_.reset();
+  properties_.Reset();  // until all is taken over: what fails on the way is done again
   settings_ = EngineSettings(properties);
   inputs_ = DescribeInputs(settings_);
   outputs_ = DescribeOutputs(settings_);

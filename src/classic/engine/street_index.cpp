@@ -105,7 +105,7 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
   sqlite3* db = nullptr;
   const int result = OpenSqlite(path.c_str(), flags, &db);
   Database opened(db);
-  if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+  Check(HResultFromSqlite(result));
   return opened;
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "classic/engine/engine_client.h"
+#include "classic/engine/street_index.h"
 #include "full_disk.h"
 #include "in_child.h"
 #include "killed_process.h"
@@ -206,6 +207,16 @@ TEST(IndexFileTest, TellsThatItIsDamaged) {
 }
 
 // By another user SQLite reads it in its own way, and the check sums hold all the same.
+TEST(IndexFileTest, TellsThatMemoryRanOut) {
+  EngineClient engine;
+  ASSERT_EQ(0, BuildIndex(engine.properties));
+  const ReferenceTable table{EngineSettings(engine.properties.Get())};
+  const int64_t limit = sqlite3_hard_heap_limit64(1);
+  const int32_t code = CodeOf([&] { StreetIndex(engine.IndexFile(), table); });
+  sqlite3_hard_heap_limit64(limit);
+  EXPECT_EQ(LE_NO_MEMORY, code);
+}
+
 TEST(IndexFileTest, IsReadByThoseWhoCannotWriteIt) {
   EngineClient engine;
   ASSERT_EQ(0, InChild(false, [&] { return BuildIndex(engine.properties); }));
