@@ -7,7 +7,6 @@
 #include "classic/engine/soundex.h"
 #include "engine/plugins/shapes.h"
 #include "module/shapes/polyline.h"
-#include "platform/core/create.h"
 #include "platform/core/plain_text.h"
 
 namespace Vrel {

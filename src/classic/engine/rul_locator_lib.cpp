@@ -4,7 +4,6 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/properties.h"
-#include "platform/core/create.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "storage/locator/locator_storage.h"

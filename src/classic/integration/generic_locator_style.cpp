@@ -1,7 +1,5 @@
 #include "classic/integration/generic_locator_style.h"
 
-#include "platform/core/values.h"
-
 namespace Vrel {
 
 HRESULT GenericLocatorStyle::SetProperties(IPropertySet* properties) {

@@ -10,7 +10,6 @@
 #include "interfaces/index/search/index_relationship.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
-#include "platform/core/create.h"
 
 namespace Vrel {
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
-#include <optional>
 
 #include "engine/plugins/candidate.h"
 #include "module/shapes/wgs84.h"

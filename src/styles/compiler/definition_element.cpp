@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/definition/definition_xml.h"
-#include "module/xml/xml.h"
 #include "platform/com/com_object.h"
 #include "platform/core/values.h"
 

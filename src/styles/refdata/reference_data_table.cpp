@@ -6,7 +6,6 @@
 #include "module/values/texts.h"
 #include "module/values/variants.h"
 #include "module/workspaces/workspace_description.h"
-#include "platform/core/create.h"
 #include "platform/data/arrays.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
