@@ -135,7 +135,7 @@ struct SqlQuery::Compiled {
     sqlite3* db = nullptr;
     int result = OpenSqlite(":memory:", SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, &db);
     made.db.reset(db);
-    if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+    Check(HResultFromSqlite(result));
     sqlite3_limit(db, SQLITE_LIMIT_LENGTH, kLongestText);
     std::string row;
     for (size_t i = 0; i < columns.size(); ++i) {

@@ -90,10 +90,7 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
   check(FollowLinks(named, &path, &by) && MayRead(by, path, FileRights(path)));
   std::string key = FileKey(path);
   // No lock is held yet, so only callers that open this file wait.
-  if (const int result = WaitForOwnJournal(key.substr(key.find('/')) + "-journal");
-      result != SQLITE_OK) {
-    throw StatusError{HResultFromSqlite(result)};
-  }
+  Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
   std::shared_ptr<Store> store;
   {
     std::lock_guard guard(Stores().lock);

@@ -115,10 +115,9 @@ void AddShapeFunctions(sqlite3* db) {
       {"ST_MaxY", SqlBound<&Bounds::y_max>},
   };
   for (const Function& function : kFunctions) {
-    int result = sqlite3_create_function(db, function.name, 1,
-                                         SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS,
-                                         nullptr, function.call, nullptr, nullptr);
-    if (result != SQLITE_OK) throw StatusError{HResultFromSqlite(result)};
+    Check(HResultFromSqlite(sqlite3_create_function(
+        db, function.name, 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
+        function.call, nullptr, nullptr)));
   }
 }
 
