@@ -1,15 +1,12 @@
 #include "module/diag/logger.h"
 
-#include <algorithm>
 #include <atomic>
-#include <iterator>
 #include <map>
 #include <mutex>
 
 #include "module/diag/locator_log.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
-#include "platform/core/path.h"
 #include "platform/system/clock.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"

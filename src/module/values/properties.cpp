@@ -4,12 +4,10 @@
 
 #include "interfaces/locators/locator_impl.h"
 #include "interfaces/locators/locator_settings_copy.h"
-#include "module/values/objects.h"
 #include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/data/property_set.h"
-#include "platform/geometry/geometry.h"
 
 namespace Vrel {
 

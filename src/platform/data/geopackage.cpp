@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/metadata_table.h"
 #include "platform/data/stored_shape.h"

@@ -183,9 +183,9 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     const auto fail = [&](const char* reason, HRESULT code = E_FAIL) {
       return FailWith(code, ToWide(url ? server + ": " + reason : reason));
     };
-    const HRESULT unusable = redirects ? E_FAIL : E_INVALIDARG;
-    if (!IsWeb(scheme) || host.empty())
-      return fail("This is no address of a web server.", unusable);
+    if (!IsWeb(scheme) || host.empty()) {
+      return fail("This is no address of a web server.", redirects ? E_FAIL : E_INVALIDARG);
+    }
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";

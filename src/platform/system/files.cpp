@@ -19,7 +19,6 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
-#include <ranges>
 #include <utility>
 
 #include "platform/com/com_object.h"
@@ -28,7 +27,6 @@
 #include "platform/system/descriptors.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
-#include "platform/system/process.h"
 
 namespace Vrel {
 

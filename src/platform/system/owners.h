@@ -7,9 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <string>
-#include <vector>
 
 #include "platform/system/descriptors.h"
 

@@ -11,7 +11,6 @@
 #include "module/values/properties.h"
 #include "module/workspaces/metadata.h"
 #include "platform/com/failure.h"
-#include "platform/core/create.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/privacy.h"
@@ -210,8 +209,7 @@ HRESULT LocWks::SaveLocator(ILocator* locator) {
     const auto [claim, entry] =
         ClaimEntry(is_style ? LocInfoBase::kStyle : LocInfoBase::kLocator, name.Str());
     if (!is_style) {
-      GUID
-          clsid;  // without it, of a host's locator that does not tell its settings, nothing would open
+      GUID clsid;  // a host's locator may tell none, and what is stored without it never opens
       Check(GetPropertyClsid(properties.Get(), u"CLSID", &clsid));
       CopyBuildProperties(entry->GetProperties().Get(), properties.Get());
     }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "module/values/secrets.h"
-#include "platform/com/com_object.h"
 #include "platform/core/path.h"
 #include "platform/data/property_set.h"
 #include "platform/system/errors.h"

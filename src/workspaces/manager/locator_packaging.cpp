@@ -1,7 +1,6 @@
 #include "workspaces/manager/locator_packaging.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 
 #include "interfaces/locators/composite_locator.h"
@@ -24,7 +23,6 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/data/names.h"
-#include "platform/geometry/geometry.h"
 #include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"

@@ -10,7 +10,6 @@
 #include "module/com/module.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
-#include "module/values/variants.h"
 #include "platform/com/com_object.h"
 #include "platform/core/create.h"
 #include "platform/data/property_set.h"
