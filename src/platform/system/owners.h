@@ -1,4 +1,5 @@
-// In a folder such as /tmp everybody can put something where a user expects his own.
+// Who has made a file, and what the user may do with it: in a folder such as /tmp everybody can put something where he
+// expects his own.
 #ifndef PLATFORM_SYSTEM_OWNERS_H_
 #define PLATFORM_SYSTEM_OWNERS_H_
 
