@@ -94,6 +94,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   HRESULT GetReverseGeocodingMethod(const char16_t* name, bool* use_spatial_search,
                                     IPluginMethod** method_or_null) override;
   HRESULT GetDataSourceMode(int32_t* out) override;
+  HRESULT Reserved() override { return E_NOTIMPL; }
   HRESULT GetDataSourceName(IWorkspaceName** out) override;
   HRESULT CreateNormalizer(int32_t field, IStandardizer** out) override;
   HRESULT GetMinimumMatchScore(double* out) override;

@@ -73,6 +73,7 @@ struct IConfiguration : IUnknown {
   virtual HRESULT GetReverseGeocodingMethod(const char16_t* name, bool* use_spatial_search,
                                             IPluginMethod** method_or_null) = 0;
   virtual HRESULT GetDataSourceMode(int32_t* out) = 0;  // a DataSourceMode
+  virtual HRESULT Reserved() = 0;  // E_NOTIMPL: keeps the place of those behind it
   virtual HRESULT GetDataSourceName(IWorkspaceName** out) = 0;
   virtual HRESULT CreateNormalizer(int32_t field, IStandardizer** out) = 0;
   virtual HRESULT GetMinimumMatchScore(double* out) = 0;
