@@ -52,6 +52,8 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
     *flags = in_extent;
     return extent_status;
   }
+  HRESULT GetLocatorNames(IStringList*) override { return E_NOTIMPL; }  // for hosts
+  HRESULT RecognizeFlags(const char16_t*, uint32_t*) override { return E_NOTIMPL; }
   HRESULT Recognize(const char16_t*, uint32_t* flags, std::u16string* description) override {
     *description = u"as told";
     *flags = recognized;

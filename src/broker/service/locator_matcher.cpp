@@ -199,6 +199,14 @@ HRESULT CLocatorMatcher::FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* 
   });
 }
 
+HRESULT CLocatorMatcher::GetLocatorNames(IStringList* names) {
+  if (!names) return E_INVALIDARG;
+  return Guard([&] {
+    Check(names->RemoveAll());
+    for (const LocatorFreqData& locator : data_->locators) Check(names->Add(locator.name.c_str()));
+  });
+}
+
 HRESULT CLocatorMatcher::Recognize(const char16_t* text, uint32_t* flags,
                                    std::u16string* description) {
   if (!flags || !description) return E_POINTER;
@@ -206,6 +214,11 @@ HRESULT CLocatorMatcher::Recognize(const char16_t* text, uint32_t* flags,
     HmAutoLock guard(one_at_a_time_);
     *flags = data_->recognizer->Recognize(Beginning(text), description);
   });
+}
+
+HRESULT CLocatorMatcher::RecognizeFlags(const char16_t* text, uint32_t* flags) {
+  String description;
+  return Recognize(text, flags, &description);
 }
 
 HRESULT CLocatorMatcher::TextsAgree(const char16_t* first, const char16_t* second, bool* out) {

@@ -66,7 +66,9 @@ class CLocatorMatcher final : public ComObject<CLocatorMatcherI> {
                      LocatorRatingList* counts) override;
   HRESULT RateByPoint(const double point[2], double distance, LocatorRatingList* ratings) override;
   HRESULT FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* flags) override;
+  HRESULT GetLocatorNames(IStringList* names) override;
   HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) override;
+  HRESULT RecognizeFlags(const char16_t* text, uint32_t* flags) override;
   HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) override;
 
  private:

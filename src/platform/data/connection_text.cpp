@@ -156,6 +156,10 @@ HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out) {
   });
 }
 
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out) {
+  return ReadConnectionFile(path, out, nullptr);
+}
+
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out, NamedBy* by) {
   return GuardOut(out, [&] {
     const OpenedStores stores;

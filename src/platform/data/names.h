@@ -106,8 +106,9 @@ HRESULT WriteConnectionText(IPropertySet* properties, BSTR* out);
 HRESULT ReadConnectionText(const char16_t* text, IPropertySet** out);
 // A connection file: lines of KEY=VALUE in UTF-8, blank ones skipped; all values are texts. E_FAIL
 // for any other file. `by` as ReadWholeFile has it.
+HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out);
 HRESULT ReadConnectionFile(const char16_t* path, IPropertySet** out,
-                           std::shared_ptr<const NamingFile>* by = nullptr);
+                           std::shared_ptr<const NamingFile>* by);
 
 // To whom a login belongs: on one server, another path may be that of somebody else.
 inline String OwnerOfLogin(std::u16string_view address) { return String(Trim(address)); }

@@ -23,6 +23,7 @@ namespace Vrel {
 struct HttpAnswer {
   int32_t status = 0;  // 0 without an answer
   std::string body;    // decoded; may hold zeros
+  String error;        // why there is none: the sentence of the failure
 };
 
 class HttpClient {

@@ -78,6 +78,14 @@ TEST_F(LocatorMatcher, RatesByTheWordsThatALocatorKnowsAndThenByTheirFrequency) 
   EXPECT_THAT(Words(u"10115"), ratings(0, 100, 0));
   EXPECT_THAT(Words(u"Nowhere"), ratings(0, 0, 0));
   EXPECT_THAT(Words(u"12 North St"), ratings(1, 1, 1)) << "anybody may have it";
+
+  const auto names = CreateObject<IStringList>(kStringListClass);
+  names->Add(u"old");
+  ASSERT_EQ(S_OK, matcher_->GetLocatorNames(names.Get()));
+  BString first;
+  EXPECT_EQ(3, CountOf(names.Get()));
+  names->Element(0, first.Out());
+  EXPECT_EQ(u"B", first.Str());
 }
 
 // A town is one place, but stands in the address of each of its houses. And a house stands in one locator,

@@ -64,6 +64,7 @@ TEST(HttpClient, OnlyWholeAnswersCount) {
   EXPECT_EQ(E_FAIL, client.Get(server.Address(u"/never?secret=1"), &answer));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::minutes(1));
   const String reason = ReasonOf(E_FAIL);
+  EXPECT_EQ(reason, answer.error);
   EXPECT_EQ(u"http://127.0.0.1:" + ToWide(std::to_string(server.Port())) + u": ",
             reason.substr(0, reason.find(u' ') + 1));
   client.SetTimeout(20);

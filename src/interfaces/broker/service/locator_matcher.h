@@ -14,6 +14,7 @@
 namespace Vrel {
 
 struct IEnvelope;
+struct IStringList;
 
 struct LocatorRating {
   std::u16string name;
@@ -50,8 +51,10 @@ struct CLocatorMatcherI : IUnknown {
                               LocatorRatingList* ratings) = 0;
   // 1 or 0 for each locator; 0 when its extent is not known.
   virtual HRESULT FlagByExtent(IEnvelope* extent, std::vector<uint32_t>* flags) = 0;
+  virtual HRESULT GetLocatorNames(IStringList* names) = 0;  // fills the caller's list
   // What the text looks like.
   virtual HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) = 0;
+  virtual HRESULT RecognizeFlags(const char16_t* text, uint32_t* flags) = 0;
   virtual HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) = 0;
 };
 
