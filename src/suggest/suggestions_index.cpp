@@ -37,7 +37,7 @@ void ReadEntries(const char16_t* name, const CHndl<CSimpleFileFactoryI>& files,
                  std::vector<Entry>* entries, Read&& read) {
   entries->clear();
   if (!files->Exists(name)) return;
-  ComponentReader in(CreateIndexComponentStream(name, kReadWords, true, files.Get()));
+  ComponentReader in(CreateIndexComponentStream(name, kReadWords, files.Get()));
   if (in.Read<uint32_t>() != kComponentVersion) return;
   for (uint32_t count = in.Read<uint32_t>(); count > 0; --count) entries->push_back(read(in));
 }
@@ -241,7 +241,7 @@ void SuggestionsIndex::LoadRanks(const CHndl<CSimpleFileFactoryI>& files) {
   const uint32_t count = labels->GetLabelCount();
   if (files->IsMapped()) {
     const CHndl<IStreamAdapter> stream =
-        CreateIndexComponentStream(u"LabelsUncInfo.lui", kReadWords, true, files.Get());
+        CreateIndexComponentStream(u"LabelsUncInfo.lui", kReadWords, files.Get());
     ComponentReader in(stream);
     in.Read<uint32_t>();
     if (in.Read<uint32_t>() != count) throw CNotSupportedException();

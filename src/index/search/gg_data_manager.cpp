@@ -226,7 +226,7 @@ CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   constexpr uint32_t kWords = 1024;
   const CHndl<IStreamAdapter> stream =
       CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name), kWords,
-                                 file.in_factory, file.in_factory ? files_.Get() : nullptr);
+                                 file.in_factory ? files_.Get() : nullptr);
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
   return stream;
@@ -556,8 +556,9 @@ uint32_t CGGDataManager::GetReverseRelationshipCount() {
 bool CGGDataManager::GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationship>* out) {
   HmAutoLock guard(lock_);
   if (!CopyComponent(components_.reverse_relationships, index, out)) return false;
-  if (IsMapped())
+  if (IsMapped()) {
     *out = Read<CGGReverseRelationship>(components_.reverse_relationships[index].file);
+  }
   return true;
 }
 

@@ -6,14 +6,14 @@
 namespace Vrel {
 
 CHndl<IStreamAdapter> CreateIndexComponentStream(const String& name, uint32_t words,
-                                                 bool use_factory, CSimpleFileFactoryI* factory) {
+                                                 CSimpleFileFactoryI* factory) {
   if (factory && factory->IsMapped()) {
     CHndl<CMMFStream> stream;
     CheckDone(OpenIndexFileStream(factory, name, &stream));
     return stream;
   }
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kReading);
-  stream->Open(name, words, use_factory ? factory : nullptr);
+  stream->Open(name, words, factory);
   return MakeEngineObject<CCompressedStream>(std::move(stream));
 }
 

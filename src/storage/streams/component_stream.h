@@ -1,7 +1,7 @@
 // Opens the components of an index for whoever reads them as values.
 //
 //   const CHndl<IStreamAdapter> stream =
-//       CreateIndexComponentStream(u"labels.lfo", 4096, true, factory);
+//       CreateIndexComponentStream(u"labels.lfo", 4096, factory);
 #ifndef STORAGE_STREAMS_COMPONENT_STREAM_H_
 #define STORAGE_STREAMS_COMPONENT_STREAM_H_
 
@@ -13,11 +13,11 @@
 
 namespace Vrel {
 
-// A new stream at the component's start, read in place when the factory's container is mapped. Else
-// it has a buffer of `words` words, and without `use_factory` the name is the path of a plain file.
+// A new stream at the start of a component of the factory or, without one, of a plain file at that
+// path. One of a mapped container is read in place, others through a buffer of `words` words.
 // Throws when there is no such component, or it cannot be opened.
 CHndl<IStreamAdapter> CreateIndexComponentStream(const String& name, uint32_t words,
-                                                 bool use_factory, CSimpleFileFactoryI* factory);
+                                                 CSimpleFileFactoryI* factory);
 
 // A component that is read through a buffer.
 class CCompressedStream final : public EngineObject<IStreamAdapter> {

@@ -29,7 +29,7 @@ struct Output : BuildOutput {
   template <class T, class... Options>
   CHndl<T> Load(const String& name, Options... options) const {
     auto component = MakeEngineObject<T>();
-    component->Load(CreateIndexComponentStream(name, 4096, true, files.Get()), options...);
+    component->Load(CreateIndexComponentStream(name, 4096, files.Get()), options...);
     return component;
   }
 

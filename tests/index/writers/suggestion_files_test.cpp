@@ -149,7 +149,7 @@ TEST_F(SuggestionWriters, KeepLabelsOfManyWords) {
     if (is_empty) labels.clear();
     BuildAddressLabels(Texts(labels), folder_, u"Labels");
     LabelTextStore texts;
-    texts.Load(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, false, nullptr));
+    texts.Load(CreateIndexComponentStream(folder_ + u"Labels.csa", 64, nullptr));
     ASSERT_EQ(texts.GetCount(), labels.size());
     String text;
     for (uint32_t i = 0; i < labels.size(); ++i) {

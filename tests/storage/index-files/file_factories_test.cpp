@@ -243,7 +243,7 @@ TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
   const auto opener = MakeObject<MemoryStorageOpener>();
   const auto factory = MakeEngineObject<CCompoundFileFactory>();
   factory->Init(opener.Get());
-  const auto open = [&] { return CreateIndexComponentStream(u"3.ggd", 16, true, factory.Get()); };
+  const auto open = [&] { return CreateIndexComponentStream(u"3.ggd", 16, factory.Get()); };
   EXPECT_THROW(open(), CFileException);
 
   opener->files["3.ggd"] = NumberBytes(1, 2, 3, 4);

@@ -64,7 +64,7 @@ bool ReadsBack(const std::vector<T>& values, const String& name, CSimpleFileFact
     if (!files->Exists(name.c_str())) return false;
   }
   const auto storage = MakeEngineObject<CFCCompStorage<T>>(
-      GetBitStream(CreateIndexComponentStream(name, 4096, true, files)), 0, 20);
+      GetBitStream(CreateIndexComponentStream(name, 4096, files)), 0, 20);
   std::mt19937 random(seed);
   bool equal = storage->GetCount() == values.size();
   for (int i = 0; i < 500; ++i) {
@@ -99,8 +99,8 @@ TEST_F(ComponentsThreads, ReadAsFromAContainer) {
   const auto container = MakeEngineObject<CUncompressedFileFactory>();
   ASSERT_TRUE(container->Init(path));
   const auto files = FilesOf(store_.path);
-  const auto coded = CreateIndexComponentStream(u"3.ids", 64, true, files.Get()),
-             mapped = CreateIndexComponentStream(u"3.ids", 64, true, container.Get());
+  const auto coded = CreateIndexComponentStream(u"3.ids", 64, files.Get()),
+             mapped = CreateIndexComponentStream(u"3.ids", 64, container.Get());
   ASSERT_EQ(coded->GetSize(), mapped->GetSize());
   std::mt19937 random(2);
   for (int i = 0; i < 2000; ++i) {

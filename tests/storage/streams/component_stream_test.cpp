@@ -31,14 +31,14 @@ class ComponentStreams : public testing::Test {
     const auto container = MakeEngineObject<CUncompressedFileFactory>();
     compound->Init(opener_.Get());
     EXPECT_TRUE(container->Init(folder_ / u"container"));
-    const auto open = [](const String& name, bool use_factory, CSimpleFileFactoryI* factory) {
-      EXPECT_FALSE(Try([&] { CreateIndexComponentStream(name + u"x", 3, use_factory, factory); }));
-      const auto stream = CreateIndexComponentStream(name, 3, use_factory, factory);
+    const auto open = [](const String& name, CSimpleFileFactoryI* factory) {
+      EXPECT_FALSE(Try([&] { CreateIndexComponentStream(name + u"x", 3, factory); }));
+      const auto stream = CreateIndexComponentStream(name, 3, factory);
       EXPECT_EQ(0u, stream->Tell());
       return stream;
     };
-    return {open(folder_ / u"part", false, compound.Get()), open(u"part", true, compound.Get()),
-            open(u"part", false, container.Get())};
+    return {open(folder_ / u"part", nullptr), open(u"part", compound.Get()),
+            open(u"part", container.Get())};
   }
 
   std::string bytes_ = std::string(400, '\0');

@@ -29,7 +29,7 @@ void SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
   const bool is_mapped = files->IsMapped();
   const auto open = [&](const char16_t* part) {
     return CreateIndexComponentStream(SpatialIndexFileName(part, field, is_mapped),
-                                      CCompFileStream::kComponentWords, true, files.Get());
+                                      CCompFileStream::kComponentWords, files.Get());
   };
   const auto open_list = [&](const char16_t* part, uint64_t size) {
     const CHndl<IStreamAdapter> stream = open(part);

@@ -33,7 +33,7 @@ class StoredDictionaryThreads : public testing::Test {
         CHndl<IStreamAdapter> stream;
         {
           std::lock_guard guard(opening);
-          stream = CreateIndexComponentStream(name, 1024, true, &files);
+          stream = CreateIndexComponentStream(name, 1024, &files);
         }
         stream->Seek(8);
         const CHndl<CGGDictionaryI> dictionary = OpenTreeDictionary(stream, 7, u"");
