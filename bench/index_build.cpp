@@ -67,11 +67,11 @@ double Build(uint32_t count, const fs::path& folder) {
   if (records.count == 0) return -1;
   const auto start = Clock::now();
   auto step_start = start;
-  const bool done = BuildIndex(records, folder, [&](const char* step) {
+  BuildIndex(records, folder, [&](const char* step) {
     std::printf("  %-22s %5.1f s\n", step, Seconds(step_start));
     step_start = Clock::now();
   });
-  return done ? Seconds(start) : -1;
+  return Seconds(start);
 }
 
 double Open(const fs::path& folder) {

@@ -248,9 +248,7 @@ int main(int argc, char** argv) {
     if (records.count == 0) return std::fprintf(stderr, "no reference data\n"), 1;
     const std::filesystem::path folder = std::filesystem::path(argv[1]) / name;
     std::filesystem::create_directories(folder);
-    if (!BuildIndex(records, folder, [](const char*) {})) {
-      return std::fprintf(stderr, "the build of the %s failed\n", name), 1;
-    }
+    BuildIndex(records, folder, [](const char*) {});
     const ComPtr<IDataManager> index = OpenIndex(IndexPath(folder));
     if (!index) return std::fprintf(stderr, "the index of the %s does not open\n", name), 1;
     std::printf("%s, %u records\n", name, records.count);

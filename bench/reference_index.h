@@ -2,7 +2,7 @@
 //
 //   const ReferenceRecords addresses = ReadAddresses(1'000'000);
 //   if (addresses.count == 0) …                              // no reference data
-//   if (!BuildIndex(addresses, folder, [](const char* step) { … })) …
+//   BuildIndex(addresses, folder, [](const char* step) { … });
 //   CHndl<CCompoundFileFactory> files = OpenFiles(IndexPath(folder), "rb");
 #ifndef BENCH_REFERENCE_INDEX_H_
 #define BENCH_REFERENCE_INDEX_H_
@@ -206,16 +206,15 @@ inline String IndexPath(const std::filesystem::path& folder) {
   return ToWide((folder / "index.lox").native());
 }
 
-// Null when there is no storage.
 inline CHndl<CCompoundFileFactory> OpenFiles(const String& path, const char* mode) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   files->Init(MakeObject<StorageFile>(path, mode).Get());
   return files;
 }
 
-// Calls report(step) after each step.
+// Calls report(step) after each step. Throws what fails.
 template <class Report>
-bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& folder,
+void BuildIndex(const ReferenceRecords& records, const std::filesystem::path& folder,
                 Report&& report) {
   struct Scratch {  // for the build alone
     explicit Scratch(std::filesystem::path folder) : path(std::move(folder)) {
@@ -262,7 +261,6 @@ bool BuildIndex(const ReferenceRecords& records, const std::filesystem::path& fo
   BuildSpatialIndex(*builder, near);
   files->Commit();
   report("nearest records");
-  return true;
 }
 
 }  // namespace Vrel

@@ -17,7 +17,6 @@ namespace Vrel {
 
 using Geocoding::CallTrace;
 using Geocoding::kLogAboveNormal;
-using Geocoding::kLogCritical;
 
 template <class Load>
 HRESULT CGGCompleter::Initialize(Logger log, Load&& load) {

@@ -17,7 +17,6 @@
 #include "interfaces/locators/completer.h"
 #include "module/com/module.h"
 #include "module/core/basic_enumerator.h"
-#include "module/values/properties.h"
 #include "platform/com/failure.h"
 #include "platform/data/property_set.h"
 #include "storage/index-files/compound_file_factory.h"

@@ -6,8 +6,9 @@
 // The folder gets an index of its own:
 //
 //   0.ggd                     the words of all chosen fields, in capitals (dictionary_file.h)
-//   0.frqb, 0.lfrq            uint32 version, 0; how many records each word stands for, at least 1, and
-//                             how often each of the 65536 units stands in them: value storages of uint32
+//   0.frqb, 0.lfrq            uint32 version, 0; how many records each word stands for, at least 1,
+//                             and how often each of the 65536 units stands in them: value storages
+//                             of uint32
 //   _.cntrs                   uint32 version, 1, 0xFFFFFFFF, number of records
 //   2.bounds                  uint32 version, field of the shapes; double x, y, z, m of all shapes,
 //                             each from and to; missing when there are no shapes
@@ -21,8 +22,8 @@
 
 namespace Vrel {
 
-// Makes the last folder of the path when it is missing. Throws for a field without a dictionary; what was
-// written before a failure stays. Nobody may reload the index meanwhile.
+// Makes the last folder of the path when it is missing. Throws for a field without a dictionary;
+// what was written before a failure stays. Nobody may reload the index meanwhile.
 void StoreBrokerIndex(CGGDataManager& index, const std::vector<uint32_t>& fields,
                       const String& folder);
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/core/plain_text.h"
-
 namespace Vrel {
 
 void FieldValues::Add(std::u16string_view value) {

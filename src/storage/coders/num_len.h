@@ -196,10 +196,8 @@ class NumLenDecompDisp {
 
 using CNumLenCompDispatcher = NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
 using CNumLenCompDispatcher2 = NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;
-using CNumLenCompDispatcher64 = NumLenCompDisp<uint64_t, HeaderLayout::kSecond>;
 using CNumLenDecompDispatcher = NumLenDecompDisp<uint32_t, HeaderLayout::kFirst>;
 using CNumLenDecompDispatcher2 = NumLenDecompDisp<uint32_t, HeaderLayout::kSecond>;
-using CNumLenDecompDispatcher64 = NumLenDecompDisp<uint64_t, HeaderLayout::kSecond>;
 
 extern template class NumLenCompDisp<uint32_t, HeaderLayout::kFirst>;
 extern template class NumLenCompDisp<uint32_t, HeaderLayout::kSecond>;

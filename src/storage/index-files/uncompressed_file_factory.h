@@ -21,7 +21,8 @@ namespace Vrel {
 //   the components, anywhere behind
 class CUncompressedFileFactory final : public EngineObject<CSimpleFileFactoryI> {
  public:
-  // False when there is no container at the path. Throws, and the factory is as it was, when that cannot be read.
+  // False when there is no container at the path. Throws, and the factory is as it was, when that
+  // cannot be read.
   bool Init(const String& path);
 
   HRESULT OpenFile(const char16_t*, bool, LE::ISequentialFile**) override { return E_NOTIMPL; }

@@ -12,7 +12,6 @@
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
-#include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"

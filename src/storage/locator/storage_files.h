@@ -68,9 +68,9 @@ class ItemFile : public ComObject<ISequentialFile> {
   int64_t position_ = 0;
 };
 
-// Writes an item through a buffer of one segment. What is written reaches the storage when the segment
-// is full, when another one is needed and at Close. The item is there for readers only after Close:
-// a release or a failure leaves half of it, with which the storage is not saved.
+// Writes an item through a buffer of one segment. What is written reaches the storage when the
+// segment is full, when another one is needed and at Close. The item is there for readers only after
+// Close: a release or a failure leaves half of it, with which the storage is not saved.
 class ItemWriter final : public ItemFile {
  public:
   ItemWriter(ComPtr<FTblStorage> storage, int32_t id, uint32_t segment_size);
