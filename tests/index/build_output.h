@@ -15,6 +15,7 @@
 #include "memory_storage.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/index-files/fc_comp_storage.h"
+#include "storage/locator/folder_storage.h"
 #include "storage/streams/comp_file_stream.h"
 #include "temp_folder.h"
 
@@ -32,6 +33,13 @@ struct BuildOutput {
   ComPtr<MemoryStorageOpener> storage = MakeObject<MemoryStorageOpener>();
   CHndl<CSimpleFileFactoryI> files;
 };
+
+// The components that lie in a folder as plain files.
+inline CHndl<CSimpleFileFactoryI> OpenFolder(const String& folder) {
+  auto files = MakeEngineObject<CCompoundFileFactory>();
+  files->Init(MakeObject<LE::FolderStorageOpener>(folder).Get());
+  return files;
+}
 
 // All values of the storage that begins at the byte. Without a factory the name is a path.
 template <class T>

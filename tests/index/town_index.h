@@ -37,7 +37,7 @@ struct TownIndex : BuildOutput {
 
   CHndl<CGGDataManager> Open(const IndexOptions& options = {}) const {
     auto index = MakeEngineObject<CGGDataManager>();
-    index->LoadIndexDirectory(files, {}, options);
+    index->LoadIndexDirectory(files, options);
     return index;
   }
 

@@ -51,7 +51,7 @@ IndexOptions ReadOptions(const IndexSource& source) {
 class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearches> {
  public:
   explicit DataManager(const IndexSource& source) : files_(OpenFiles(source.storage)) {
-    index_->LoadIndexDirectory(files_, {}, ReadOptions(source));
+    index_->LoadIndexDirectory(files_, ReadOptions(source));
     CheckFields(*source.definition);
   }
 

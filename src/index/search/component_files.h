@@ -4,7 +4,7 @@
 //   ComponentName(3, kDictionaryExt)                      // 3.ggd
 //   ComponentName({3, 5}, kRelationshipExt)               // 3_5.rel, fields in the writer's order
 //
-// Files begin with uint32 0x00010000, but for helping caches and shapes. In an uncompressed
+// Files begin with uint32 0x00010000, but for shapes. In an uncompressed
 // container most kinds have a form of their own, with a "u" behind the dot: 3.uggd.
 #ifndef INDEX_SEARCH_COMPONENT_FILES_H_
 #define INDEX_SEARCH_COMPONENT_FILES_H_
@@ -34,7 +34,6 @@ inline constexpr char16_t kLetterFrequenciesExt[] = u".lfrq";
 inline constexpr char16_t kL2DictionaryExt[] = u".l2d";  // compound keys of several fields
 inline constexpr char16_t kRelationshipExt[] = u".rel";
 inline constexpr char16_t kReverseRelationshipExt[] = u".rev";
-inline constexpr char16_t kHelpingCacheExt[] = u".ggh";  // the key of each record
 inline constexpr char16_t kShapesExt[] = u".shs";
 
 // Of a suggestions index.

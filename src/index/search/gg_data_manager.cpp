@@ -16,8 +16,6 @@
 #include "module/core/basic_enumerator.h"
 #include "module/diag/locator_log.h"
 #include "platform/com/com_object.h"
-#include "platform/core/path.h"
-#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -116,7 +114,6 @@ const Index::Kind Index::kKinds[] = {
     {kL2RelationshipExt, &Index::Load<CGGL2Relationship, &Components::l2_relationships>, {}, false},
     {kFrequenciesExt, &Index::LoadFrequencies<&Components::frequencies>},
     {kLetterFrequenciesExt, &Index::LoadFrequencies<&Components::letter_frequencies>},
-    {kHelpingCacheExt, &Index::LoadHelpingCache},
     {kDataFieldsExt, &Index::LoadDataFields, {}, false},
     {u".ufld", &Index::LoadDataFields, {}, false},
     {kBoundsExt, &Index::LoadBounds, {}, false},
@@ -141,66 +138,37 @@ bool CGGDataManager::IsComponent(const String& name) {
 // ---- Opening an index --------------------------------------------------------------------------
 
 CGGDataManager::CGGDataManager() = default;
-CGGDataManager::~CGGDataManager() { Unload(); }
+CGGDataManager::~CGGDataManager() = default;
 
 void CGGDataManager::LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
-                                        const String& folder, const IndexOptions& options) {
-  if (!files) throw CNotSupportedException();
+                                        const IndexOptions& options) {
+  if (!files || files_) throw CNotSupportedException();
   HmAutoLock guard(lock_);
-  Unload();
   files_ = files;
-  folder_ = folder;
   options_ = options;
-  try {
-    std::vector<FolderEntry> entries;
-    if (!folder_.empty() && FolderExists(folder_)) CheckDone(ListFolder(folder_, u"*", &entries));
-    for (const FolderEntry& entry : entries) {
-      if (!entry.is_folder) LoadFile(entry.name, false);
+  for (const String& name : files_->ListFiles()) {
+    if (IsSuggestionFile(name)) {
+      components_.deferred.push_back(name);
+    } else {
+      LoadFile(name);
     }
-    for (const String& name : files_->ListFiles()) {
-      if (IsSuggestionFile(name)) {
-        components_.deferred.push_back(name);
-      } else {
-        LoadFile(name, true);
-      }
-    }
-    LoadSpatialIndexes();
-    AttachWords();
-    AttachFrequencies();
-    SetMemoryBudget(kOpenedBudget);
-  } catch (...) {
-    Unload();
-    throw;
   }
-}
-
-void CGGDataManager::Reload() {
-  HmAutoLock guard(lock_);
-  LoadIndexDirectory(files_, folder_, options_);
-}
-
-void CGGDataManager::Unload() {
-  HmAutoLock guard(lock_);
-  std::list<std::unique_ptr<CGGSearch>> searches;
-  {
-    HmAutoLock search_guard(search_lock_);
-    searches.swap(idle_searches_);
-    ++opening_;
-  }
-  memory_.ReleaseAll();
-  components_ = Components();
+  LoadSpatialIndexes();
+  AttachWords();
+  AttachFrequencies();
+  SetMemoryBudget(kOpenedBudget);
 }
 
 void CGGDataManager::LoadDeferredComponents() {
   HmAutoLock guard(lock_);
   for (StringArray& left = components_.deferred; !left.empty(); left.erase(left.begin())) {
-    LoadFile(left.front(), true);
+    LoadFile(left.front());
   }
 }
 
 // ---- Reading files -----------------------------------------------------------------------------
 
-void CGGDataManager::LoadFile(const String& name, bool in_factory) {
+void CGGDataManager::LoadFile(const String& name) {
   const size_t dot = name.rfind(u'.');
   if (dot == String::npos) return;
   String extension = name.substr(dot);
@@ -212,8 +180,8 @@ void CGGDataManager::LoadFile(const String& name, bool in_factory) {
   }
   if (!kind || (is_twin && !kind->has_twin)) return;
   try {
-    CheckDone(!kind->has_twin || is_twin == (in_factory && IsMapped()));
-    (this->*kind->load)({name, in_factory, kind});
+    CheckDone(!kind->has_twin || is_twin == IsMapped());
+    (this->*kind->load)({name, kind});
   } catch (...) {
     LocatorLog("Index component %s cannot be read.\n", name);
     throw;
@@ -224,9 +192,7 @@ CHndl<IStreamAdapter> CGGDataManager::Open(const File& file) {
   // Requests read a few bytes at many places, a hundred for each suggestion: with 16 KB they take a
   // tenth longer. Where much is read in order, the locator's storage reads ahead.
   constexpr uint32_t kWords = 1024;
-  const CHndl<IStreamAdapter> stream =
-      CreateIndexComponentStream(file.in_factory ? file.name : JoinPath(folder_, file.name), kWords,
-                                 file.in_factory ? files_.Get() : nullptr);
+  const CHndl<IStreamAdapter> stream = CreateIndexComponentStream(file.name, kWords, files_.Get());
   ComponentReader in(stream);
   for (uint32_t i = file.kind->dropped_words[stream->IsMapped()]; i > 0; --i) in.Read<uint32_t>();
   return stream;
@@ -237,9 +203,7 @@ CGGDataManager::LabelStreams CGGDataManager::OpenLabels(const File& file) {
   File texts = file, pairs = file;
   ReplaceAll(&texts.name, kLabelsExt, kLabelTextsExt);
   ReplaceAll(&pairs.name, kLabelsExt, kLabelPairsExt);
-  const bool has_pairs = file.in_factory ? files_->Exists(pairs.name.c_str())
-                                         : FileExists(JoinPath(folder_, pairs.name));
-  return {Open(file), Open(texts), has_pairs ? Open(pairs) : nullptr};
+  return {Open(file), Open(texts), files_->Exists(pairs.name.c_str()) ? Open(pairs) : nullptr};
 }
 
 template <class T>
@@ -296,15 +260,6 @@ void CGGDataManager::LoadFrequencies(const File& file) {
     numbers = MakeEngineObject<CFastStorage<uint32_t>>(GetBitStream(stream), in.Tell());
   }
   (components_.*kList).push_back({field, std::move(numbers)});
-}
-
-// Read in the order of the records: one decoded block is enough.
-void CGGDataManager::LoadHelpingCache(const File& file) {
-  const CHndl<IStreamAdapter> stream = Open(file);
-  ComponentReader in(stream);
-  const uint32_t field = in.Read<uint32_t>();
-  components_.helping_caches.push_back(
-      {field, OpenComponentValues<uint32_t>(stream, in.Tell(), nullptr, 1)});
 }
 
 void CGGDataManager::LoadDataFields(const File& file) {
@@ -399,22 +354,13 @@ void CGGDataManager::AttachFrequencies() {
   attach(components_.letter_frequencies, &CGGDictionaryI::SetCharFrequencies);
 }
 
-bool CGGDataManager::GetHelpingCache(uint32_t field, Numbers* out) {
-  HmAutoLock guard(lock_);
-  const auto& caches = components_.helping_caches;
-  const uint32_t i = Find(caches, [&](const FieldNumbers& cache) { return cache.field == field; });
-  if (i == caches.size()) return false;
-  *out = caches[i].numbers;
-  return true;
-}
-
 // ---- Searches ----------------------------------------------------------------------------------
 
 CHndl<CGGSearch> CGGDataManager::CreateSearch(SearchClock* clock) {
   std::unique_ptr<CGGSearch> search = TakeIdleSearch();
   if (!search) {
     HmAutoLock guard(lock_);
-    search = std::make_unique<CGGSearch>(*this, opening_);
+    search = std::make_unique<CGGSearch>(*this);
   }
   search->Reset();
   return search.release()->HandOut(CHndl<CGGDataManager>(this), clock);
@@ -432,7 +378,7 @@ void CGGDataManager::ReturnSearch(CGGSearch* search) {
   std::unique_ptr<CGGSearch> returned(search);  // deleted without the lock, unless it is kept
   Guard([&] {
     HmAutoLock guard(search_lock_);
-    if (returned->GetOpening() == opening_) idle_searches_.push_back(std::move(returned));
+    idle_searches_.push_back(std::move(returned));
   });
 }
 

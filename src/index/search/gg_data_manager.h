@@ -1,11 +1,9 @@
 // Opens an index and keeps its components.
 //
 //   auto index = MakeEngineObject<CGGDataManager>();
-//   index->LoadIndexDirectory(files, folder);
+//   index->LoadIndexDirectory(files);
 //   CHndl<CGGDictionaryI> streets;
 //   if (!index->GetDictionaryByField(3, &streets)) …
-//
-// A build opens its own output so, and calls Reload to see what it has written since.
 #ifndef INDEX_SEARCH_GG_DATA_MANAGER_H_
 #define INDEX_SEARCH_GG_DATA_MANAGER_H_
 
@@ -57,20 +55,13 @@ class CGGDataManager final : public EngineObject<> {
   CGGDataManager();
   ~CGGDataManager() override;
 
-  // The components that `files` has and, unless `folder` is empty, those that lie there as plain
-  // files. Throws, and nothing is open, when one of them cannot be read. What was open before goes.
-  void LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files, const String& folder = {},
+  // Once. Throws when a component cannot be read; the object is then of no use.
+  void LoadIndexDirectory(const CHndl<CSimpleFileFactoryI>& files,
                           const IndexOptions& options = {});
-  void Reload();  // the same index again, as it is now
-  void Unload();
   // Whether a file with this name is one of an index.
   static bool IsComponent(const String& name);
   // Components with names of their own stay unread until this call.
   void LoadDeferredComponents();
-
-  // The key of each record in the field's dictionary, kNoId for a record without one. Only while an
-  // index is built.
-  bool GetHelpingCache(uint32_t field, CHndl<QBIndex::CReadOnlyArrayI<uint32_t>>* out);
 
   // Without a clock there is no limit; when it expires, the search ends with what it has. Searches
   // are pooled: the last release of one calls ReturnSearch.
@@ -137,7 +128,6 @@ class CGGDataManager final : public EngineObject<> {
 
   struct File {
     String name;
-    bool in_factory;  // else a plain file in the folder
     const Kind* kind;
   };
   // A component, and where it was read: some are read again for each caller.
@@ -169,20 +159,19 @@ class CGGDataManager final : public EngineObject<> {
     List<CGGReverseRelationship> reverse_relationships;
     List<CGGShapeStorage> shape_storages;
     List<CGGAddressLabelsCollection> label_collections;
-    std::vector<FieldNumbers> helping_caches;
     std::vector<FieldNumbers> frequencies;  // of the keys in a field's dictionary
     std::vector<FieldNumbers> letter_frequencies;
     CHndl<CDataFieldsInfo> data_fields;
     std::vector<Geocoding::CRefHandle<SpatIndex>> spatial_indexes;  // by field; some empty
     std::optional<ShapeExtent> extent;
     uint32_t record_count = 0;  // for an index without stored values
-    StringArray deferred;       // in the factory
+    StringArray deferred;       // files that are not read yet
   };
 
   // ---- Opening ----
 
   // A file of no known kind is left alone.
-  void LoadFile(const String& name, bool in_factory);
+  void LoadFile(const String& name);
   // Throws when the component cannot be read, as all that follow.
   template <class T>
   CHndl<T> Read(const File& file);
@@ -197,7 +186,6 @@ class CGGDataManager final : public EngineObject<> {
   void LoadDictionary(const File& file);
   template <auto kList>
   void LoadFrequencies(const File& file);
-  void LoadHelpingCache(const File& file);
   void LoadDataFields(const File& file);
   void LoadBounds(const File& file);
   void LoadCounters(const File& file);
@@ -219,16 +207,14 @@ class CGGDataManager final : public EngineObject<> {
 
   HmCriticalSection lock_;  // taken before the locks of components, memory and searches
   CHndl<CSimpleFileFactoryI> files_;
-  String folder_;
   IndexOptions options_;
   MemoryManager memory_;
   uint64_t memory_budget_ = 0;  // in bytes
   Components components_;
 
   HmCriticalSection search_lock_;
-  // The oldest first. A list, since an empty one takes no memory: closing has to work without.
+  // The oldest first.
   std::list<std::unique_ptr<CGGSearch>> idle_searches_;
-  uint64_t opening_ = 0;  // counts the openings; searches of an earlier one are not used again
 };
 
 }  // namespace Vrel

@@ -47,8 +47,7 @@ bool CGGSearchResult::Next(uint32_t* id) {
 
 // ---- The object --------------------------------------------------------------------------------
 
-CGGSearch::CGGSearch(CGGDataManager& index, uint64_t opening)
-    : opening_(opening), rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
+CGGSearch::CGGSearch(CGGDataManager& index) : rows_(MakeEngineObject<CGGResultRecordAssembler>()) {
   if (!rows_->Init(index)) throw StatusError{E_FAIL};  // it has no stored values
   for (uint32_t i = 0; i < index.GetRelationshipCount(); ++i) {
     Path path;

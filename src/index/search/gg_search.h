@@ -64,9 +64,8 @@ class CGGSearchResult final : public EngineObject<CGGSearchResultI> {
 // Prepare begins anew.
 class CGGSearch final : private CMyUnknownI {
  public:
-  // For the index as it is open now. Throws CException when a component cannot be read.
-  CGGSearch(CGGDataManager& index, uint64_t opening);
-  uint64_t GetOpening() const { return opening_; }  // which opening of the index it belongs to
+  // Throws CException when a component cannot be read.
+  explicit CGGSearch(CGGDataManager& index);
   // The first reference is the caller's; the last one returns the search to the index.
   CHndl<CGGSearch> HandOut(const CHndl<CGGDataManager>& index, SearchClock* clock);
   CMyUnknownI* GetUnknown() { return this; }
@@ -118,7 +117,6 @@ class CGGSearch final : private CMyUnknownI {
   bool FindAroundLocation();
   bool IsStopped();  // the time is up
 
-  const uint64_t opening_;
   std::vector<Path> paths_;
   const CHndl<CGGResultRecordAssembler> rows_;
   std::atomic<uint32_t> reference_count_{0};

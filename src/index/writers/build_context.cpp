@@ -1,6 +1,6 @@
 #include "index/writers/build_context.h"
 
-#include "index/search/gg_data_manager.h"
+#include "interfaces/index/structures/gg_search_result.h"
 #include "platform/system/errors.h"
 
 namespace Vrel {
@@ -18,10 +18,18 @@ std::vector<uint32_t> BuildContext::FindFields(const StringArray& names) const {
   return fields;
 }
 
-void BuildContext::Reload() const {
-  constexpr uint64_t kMemory = 64 << 20;  // bytes for caches: steps read in order, and once
-  index->Reload();
-  index->SetMemoryBudget(kMemory);
+// They are read in order, so a small block is enough.
+RecordKeys& BuildContext::AddKeys(uint32_t field) {
+  constexpr uint32_t kShift = 14, kCachedBlocks = 2;
+  RecordKeys& added = record_keys[field];
+  added.keys.Create(ScratchPath(Format(u"%u.keys", field)), kShift, kCachedBlocks);
+  return added;
+}
+
+RecordKeys& BuildContext::GetKeys(uint32_t field) {
+  const auto found = record_keys.find(field);
+  if (found == record_keys.end()) throw CNotSupportedException();
+  return found->second;
 }
 
 CHndl<CCompFileStream> BuildContext::CreateComponent(const String& name) const {

@@ -5,7 +5,7 @@
 //   void BuildL1Relationship(BuildContext& build, const String& field_name) {
 //     build.StartStep();
 //     const uint32_t field = build.FindField(field_name);
-//     build.Reload();                                     // to read what earlier steps wrote
+//     RecordKeys& records = build.GetKeys(field);         // found by an earlier step
 //     …
 //     pairs.Create(build.ScratchPath(u"l2rhc.la"));
 //     const CHndl<CCompFileStream> out = build.CreateComponent(ComponentName(field, u".rel"));
@@ -22,17 +22,18 @@
 #define INDEX_WRITERS_BUILD_CONTEXT_H_
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "index/writers/index_records.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "platform/core/path.h"
+#include "storage/sort/tmp_file_array.h"
 #include "storage/streams/comp_file_stream.h"
 #include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
 
-class CGGDataManager;
 class CGGShapeSaver;
 
 // How components are laid out. Block sizes count values; below 1 stands for the default.
@@ -44,20 +45,28 @@ struct IndexBuildOptions {
   bool wide = false;  // the index's 64-bit flag: components may have 4 GiB and more
 };
 
+// The key that each record has in one field, as its dictionary numbers them. The keys of the field
+// "Shape" are the stored shapes.
+struct RecordKeys {
+  uint32_t key_count = 0;
+  CTmpFileArray<uint32_t> keys;  // by record
+};
+
 struct BuildContext {
   CHndl<IndexRecords> source;  // null where no records are read, as in an extraction
   CHndl<CSimpleFileFactoryI> files;
   BuildTracker tracker;
-  String folder;  // for scratch files and helping caches
+  String folder;  // for scratch files
   IndexBuildOptions options;
-  CHndl<CGGDataManager> index;  // the components written so far, as of the last Reload
+  std::map<uint32_t, RecordKeys> record_keys;  // by field
   CHndl<CGGShapeSaver> shape_saver;
   bool is_half = false;  // components are missing
 
   // Throws CNotSupportedException without a source, CException for an unknown name.
   uint32_t FindField(const String& name) const;
   std::vector<uint32_t> FindFields(const StringArray& names) const;
-  void Reload() const;
+  RecordKeys& AddKeys(uint32_t field);  // empty
+  RecordKeys& GetKeys(uint32_t field);  // throws CNotSupportedException when there are none
 
   // A new component, open for writing. The step closes it, which reports what failed.
   CHndl<CCompFileStream> CreateComponent(const String& name) const;

@@ -21,16 +21,14 @@ void CopyDataFieldsInfo(BuildContext& build, CGGDataManager& from);
 
 // 7.shs    the shapes of field 7, "Shape"
 // 7.rel    from each shape to its records
-// 7.ggh    in the build's folder: uint32 field, then as a value storage the shape of each record
 void InitShapeSaver(BuildContext& build);  // then source->Read hands in the shapes
 void StoreShapes(BuildContext& build);
-// What a shape saver needs to write 7.shs and 7.ggh; no 7.rel.
+// What a shape saver needs to write 7.shs.
 ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field);
 
 // ---- Keys --------------------------------------------------------------------------------------
 
 // 3.ggd    the distinct values of field 3, trimmed: its keys
-// 3.ggh    in the build's folder: uint32 field, then as a value storage the key of each record
 // 3.std    the other forms of the keys, if there are any; 3.str leads from them to the keys
 // 3.ggw    with separators: the words of the keys; 3.wdr leads from them to the keys
 void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms = {},
@@ -38,8 +36,8 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name, const Ke
 
 // 7.rel      from each key of field 7 to its records
 void BuildL1Relationship(BuildContext& build, const String& field_name);
-// 3_5.l2d    the compound keys of the fields 3 and 5: the pairs of keys that occur in the records.
-//            A record without a key in one of the fields has none.
+void StoreRecordsOfKeys(BuildContext& build, uint32_t field, uint32_t units);  // within a step
+// 3_5.l2d    the compound keys of the fields 3 and 5: the pairs of keys that occur in the records
 // 3_5.rel    from each compound key to its records
 void BuildL2Relationship(BuildContext& build, const StringArray& field_names);
 
@@ -47,7 +45,7 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names);
 
 // 0_2_5.rev    the values that each record has in the fields 0, 2 and 5 (rev_rel_columns_writer.h)
 //
-// - its key, kNoId without one, when the field has a dictionary; of shapes their number;
+// - its key when the field has a dictionary; of shapes their number;
 // - else, if all values of the field are plain numbers, the number: in 32 bits when none has more
 //   than 9 digits, in 64 bits up to 19 digits, and 0 for an empty value;
 // - else the text.

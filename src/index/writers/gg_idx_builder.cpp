@@ -38,14 +38,6 @@ void CGGIdxBuilder::InitForDataManager(const CHndl<CSimpleFileFactoryI>& new_fil
   folder = new_folder;
   tracker = follower;
   CreateFolder(folder);  // or it is there
-  // The caches of an earlier build: their keys would be taken for those of these records.
-  std::vector<FolderEntry> caches;
-  CheckDone(ListFolder(folder, String(u"*") + kHelpingCacheExt, &caches));
-  for (const FolderEntry& cache : caches) {
-    CheckDone(cache.is_folder || DeleteFile(JoinPath(folder, cache.name)));
-  }
-  index = MakeEngineObject<CGGDataManager>();
-  index->LoadIndexDirectory(files, folder);
   is_half = true;
 }
 

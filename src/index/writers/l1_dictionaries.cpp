@@ -5,12 +5,13 @@
 // - back in the order of records, their numbers are the key of each record.
 // - The words of the keys are sorted and stored in the same way.
 
+#include <algorithm>
+
 #include "index/search/component_files.h"
 #include "index/writers/build_steps.h"
 #include "index/writers/dictionary_file.h"
 #include "index/writers/key_spellings.h"
 #include "index/writers/numbered_texts.h"
-#include "storage/index-files/comp_storage_writer.h"
 #include "storage/sort/external_sort.h"
 
 namespace Vrel {
@@ -39,30 +40,23 @@ void ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& key
   texts.Sort(keys, runs, build.tracker, 150);
 }
 
-void BuildHelpingCache(const BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs) {
+// Gives each record the key of its run.
+void FindKeysOfRecords(BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs) {
   const uint32_t record_count = build.source->count;
-  constexpr uint32_t kValuesPerBlock = 8192, kUnits = 650;
+  constexpr uint32_t kUnits = 650;
   ExternalSort(
       runs, [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; }, build.tracker,
       kUnits / 2);
-
-  CCompFileStream stream(CZStream::kWriting);
-  stream.Open(build.ScratchPath(ComponentName(field, kHelpingCacheExt)),
-              CCompFileStream::kComponentWords);
-  stream.WriteUInt32(field);
-  QBIndex::CCompStorageWriter<uint32_t> keys(stream, kValuesPerBlock, build.options.wide);
+  CTmpFileArray<uint32_t>& keys = build.AddKeys(field).keys;
   CProgressStepper progress(build.tracker, kUnits - kUnits / 2, record_count);
-  uint32_t record = 0;
   for (uint64_t i = 0; i < runs.GetCount(); ++i) {
     const uint32_t key = runs.At(i).first;
-    const uint32_t end = i + 1 < runs.GetCount() ? runs.At(i + 1).second : record_count;
-    for (; record < end; ++record) {
-      keys.Add(key);
+    const uint64_t end = i + 1 < runs.GetCount() ? runs.At(i + 1).second : record_count;
+    while (keys.GetCount() < end) {
+      keys.Append(key);
       progress.Tick();
     }
   }
-  keys.Finish();
-  stream.Close();
 }
 
 }  // namespace
@@ -79,7 +73,9 @@ void BuildL1Dictionaries(BuildContext& build, const String& field_name, const Ke
   runs.Create(build.ScratchPath(u"runs.la"));
   ReadKeys(build, field, keys, runs);
   StoreDictionary(build, ComponentName(field, kDictionaryExt), field, keys, 100);
-  BuildHelpingCache(build, field, runs);
+  FindKeysOfRecords(build, field, runs);
+  // Without records the dictionary has the empty key.
+  build.GetKeys(field).key_count = std::max(static_cast<uint32_t>(keys.GetCount()), 1u);
   runs.Close();
 
   if (forms) BuildStandardizedKeys(build, field, keys, forms);

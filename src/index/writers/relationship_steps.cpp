@@ -3,11 +3,8 @@
 #include <algorithm>
 
 #include "index/search/component_files.h"
-#include "index/search/gg_data_manager.h"
-#include "index/structures/relationship/gg_l2_dictionary.h"
 #include "index/writers/build_steps.h"
 #include "index/writers/l2_dictionary_file.h"
-#include "index/writers/record_keys.h"
 #include "index/writers/relationship_file.h"
 #include "storage/sort/external_sort.h"
 #include "storage/sort/record_orders.h"
@@ -17,44 +14,45 @@ namespace Vrel {
 
 namespace {
 
-// Calls use(key, begin, end) for all records that have a key in each field: those from `begin` to
-// `end` - 1 have the same ones.
+// Calls use(keys, begin, end) for all records: those from `begin` to `end` - 1 have the same keys in
+// the fields.
 template <class Use>
-void ForEachRun(const BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
+void ForEachRun(BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
                 Use&& use) {
-  RecordKeys keys(build, fields);
-  CProgressStepper progress(build.tracker, units, build.source->count);
-  std::vector<uint32_t> run(fields.size(), kNoId);
-  uint32_t begin = 0, record = 0;
-  const auto end_run = [&] {
-    if (std::find(run.begin(), run.end(), kNoId) == run.end()) use(run.data(), begin, record);
-  };
-  for (const uint32_t* key; (key = keys.Next()); ++record) {
-    if (!std::equal(run.begin(), run.end(), key)) {
-      end_run();
-      run.assign(key, key + run.size());
+  std::vector<CTmpFileArray<uint32_t>*> columns;
+  for (uint32_t field : fields) columns.push_back(&build.GetKeys(field).keys);
+  const uint32_t count = static_cast<uint32_t>(columns[0]->GetCount());
+  CProgressStepper progress(build.tracker, units, count);
+  std::vector<uint32_t> run(fields.size()), next(fields.size());
+  uint32_t begin = 0;
+  for (uint32_t record = 0; record < count; ++record) {
+    for (size_t i = 0; i < next.size(); ++i) next[i] = columns[i]->At(record);
+    if (record == 0 || next != run) {
+      if (record > 0) use(run.data(), begin, record);
+      run.swap(next);
       begin = record;
     }
     progress.Tick();
   }
-  end_run();
+  if (count > 0) use(run.data(), begin, count);
 }
 
 }  // namespace
 
-void BuildL1Relationship(BuildContext& build, const String& field_name) {
-  build.StartStep();
-  const uint32_t field = build.FindField(field_name);
-  build.Reload();
-  const uint32_t key_count = GetKeyCount(build, field);
-
+void StoreRecordsOfKeys(BuildContext& build, uint32_t field, uint32_t units) {
+  const uint32_t read_units = units / 6, sort_units = units / 2;
   IdLists records(build.ScratchPath(u"l2rhc.la"));
-  ForEachRun(build, {field}, 160, [&](const uint32_t* key, uint32_t begin, uint32_t end) {
+  ForEachRun(build, {field}, read_units, [&](const uint32_t* key, uint32_t begin, uint32_t end) {
     records.Add(*key, begin, end);
   });
-  records.Sort(build.tracker, 500);
-  StoreRelationship(build, ComponentName(field, kRelationshipExt), {field}, records, key_count,
-                    340);
+  records.Sort(build.tracker, sort_units);
+  StoreRelationship(build, ComponentName(field, kRelationshipExt), {field}, records,
+                    build.GetKeys(field).key_count, units - read_units - sort_units);
+}
+
+void BuildL1Relationship(BuildContext& build, const String& field_name) {
+  build.StartStep();
+  StoreRecordsOfKeys(build, build.FindField(field_name), 1000);
   build.EndStep();
 }
 
@@ -62,7 +60,6 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
   build.StartStep();
   const std::vector<uint32_t> fields = build.FindFields(field_names);
   if (fields.size() < 2) throw CNotSupportedException();
-  build.Reload();
 
   const uint32_t width = static_cast<uint32_t>(fields.size());
   CTmpFileRecordArray runs;  // key, first record, end
@@ -87,7 +84,7 @@ void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
   }
   runs.Close();
   StoreL2Dictionary(build, ComponentName(fields, kL2DictionaryExt), fields, keys,
-                    GetKeyCount(build, fields[0]), 200);
+                    build.GetKeys(fields[0]).key_count, 200);
   StoreRelationship(build, ComponentName(fields, kRelationshipExt), fields, records,
                     static_cast<uint32_t>(keys.GetCount()), 310);
   build.EndStep();

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "index/search/component_files.h"
-#include "index/search/gg_data_manager.h"
 #include "index/writers/build_steps.h"
-#include "index/writers/record_keys.h"
 #include "index/writers/rev_rel_columns_writer.h"
 
 namespace Vrel {
@@ -39,15 +37,11 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
   std::vector<uint32_t> fields = build.FindFields(field_names);
   std::sort(fields.begin(), fields.end());
   fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
-  build.Reload();
 
-  std::vector<uint32_t> key_fields;
   std::vector<FieldValues*> texts;  // by column; none where it holds keys
   std::vector<Type> types;
   for (uint32_t field : fields) {
-    CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
-    if (build.index->GetHelpingCache(field, &cache)) {
-      key_fields.push_back(field);
+    if (build.record_keys.contains(field)) {
       texts.push_back(nullptr);
       types.push_back(Type::kKeyId);
     } else {
@@ -64,17 +58,15 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
       build.CreateComponent(ComponentName(fields, kReverseRelationshipExt));
   CRevRelColumnsWriter values(*stream, fields, types, record_count,
                               build.options.reverse_relationship_block_size, build.options.wide);
-  RecordKeys keys(build, key_fields);
   {
     CProgressStepper progress(build.tracker, 1000, record_count);
     for (uint32_t record = 0; record < record_count; ++record) {
-      const uint32_t* key = keys.Next();
       for (uint32_t column = 0; column < fields.size(); ++column) {
-        if (!texts[column]) {
-          values.Add(column, *key++);
-          continue;
+        if (texts[column]) {
+          AddText(texts[column]->Next(), types[column], column, values);
+        } else {
+          values.Add(column, build.record_keys[fields[column]].keys.At(record));
         }
-        AddText(texts[column]->Next(), types[column], column, values);
       }
       progress.Tick();
     }

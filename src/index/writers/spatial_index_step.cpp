@@ -38,11 +38,13 @@ std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
 void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions) {
   const std::vector<Description> fields = ReadDescriptions(descriptions);
   if (fields.empty()) return void(build.is_half = false);
-  build.Reload();
+  constexpr uint64_t kMemory = 64 << 20;  // bytes for caches: all is read in order, and once
+  const auto index = MakeEngineObject<CGGDataManager>();
+  index->LoadIndexDirectory(build.files);
+  index->SetMemoryBudget(kMemory);
   CHndl<CGGShapeStorage> shapes;
   CHndl<CGGReverseRelationship> values;
-  if (!build.index->GetShapeStorage(0, &shapes) ||
-      !build.index->GetReverseRelationship(0, &values)) {
+  if (!index->GetShapeStorage(0, &shapes) || !index->GetReverseRelationship(0, &values)) {
     throw CNotSupportedException();
   }
   const int64_t range = (2 * int64_t(fields.size()) + 1) * values->GetRecordCount();

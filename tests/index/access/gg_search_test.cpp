@@ -325,20 +325,6 @@ TEST_F(Search, IsUsedAgainByOthers) {
   EXPECT_EQ(result->GetCount(), found.size());
 }
 
-TEST_F(Search, StaysWithTheIndexThatItWasMadeFor) {
-  CGGSearch* const earlier = search_.Get();
-  ASSERT_TRUE(Add(kCity, {{u"City 1", 1}}) && search_->Prepare());
-  index_->Reload();
-  EXPECT_THAT(FindAll(), ElementsAre(Having({{kCity, u"City 1"}})));
-  CHndl<CGGSearch> later = index_->CreateSearch(nullptr);
-  CGGSearch* const kept = later.Get();
-  search_.Reset();
-  later.Reset();
-  search_ = index_->CreateSearch(nullptr);
-  EXPECT_EQ(search_.Get(), kept);
-  EXPECT_NE(search_.Get(), earlier);
-}
-
 }  // namespace
 
 }  // namespace Vrel

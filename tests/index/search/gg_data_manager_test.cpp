@@ -75,13 +75,6 @@ StringArray Words(CGGDictionaryI& dictionary) {
   return words;
 }
 
-std::string HelpingCache(uint32_t field, const Numbers& keys) {
-  return Written([&](CCompFileStream& out) {
-    out.WriteUInt32(field);
-    StoreValues<uint32_t>(keys, out, 8192);
-  });
-}
-
 std::string Text(std::u16string_view text) {
   return NumberBytes(static_cast<uint32_t>(text.size())) +
          std::string(reinterpret_cast<const char*>(text.data()), text.size() * 2);
@@ -106,7 +99,8 @@ class DataManager : public testing::Test {
  protected:
   DataManager() { files_->Init(storage_.Get()); }
   bool Open(const IndexOptions& options = {}) {
-    return Try([&] { index_->LoadIndexDirectory(files_, folder_ / u"", options); });
+    index_ = MakeEngineObject<CGGDataManager>();
+    return Try([&] { index_->LoadIndexDirectory(files_, options); });
   }
   uint32_t IdByName(const char16_t* name) {
     CHndl<CGGRelationshipI> relationship;
@@ -119,19 +113,17 @@ class DataManager : public testing::Test {
   CHndl<CGGDataManager> index_ = MakeEngineObject<CGGDataManager>();
 };
 
-TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
+TEST_F(DataManager, FindsComponentsByTheirNames) {
   storage_->files = {{"3.rel", Relationship({3}, {7})},
                      {"3_5.rel", Relationship({3, 5}, {8})},
                      {"5_3.REL", Relationship({5, 3}, {9})},
+                     {"7.rel", Relationship({7}, {10})},
                      {"datafieldsinfo.fld", kFields},
                      {"2.bounds", kBounds},
                      {"_.cntrs", kCounters},
                      {"notes.txt", "no component"},
                      {"rel", "neither"},
                      {"WordToLabels.flrel", kLists}};
-  WriteBytes(folder_ / u"3.ggh", HelpingCache(3, {0, kNoId, 0}));
-  WriteBytes(folder_ / u"7.rel", Relationship({7}, {10}));
-  ASSERT_TRUE(CreateFolder(folder_ / u"x.rel"));
   ASSERT_TRUE(Open());
 
   EXPECT_EQ(index_->GetRelationshipCount(), 4);
@@ -143,11 +135,6 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
   EXPECT_EQ(FirstId(*relationship), 9);
   EXPECT_FALSE(index_->GetRelationshipByFields({5}, &relationship));
   EXPECT_FALSE(index_->GetRelationship(4, &relationship));
-
-  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> keys;
-  ASSERT_TRUE(index_->GetHelpingCache(3, &keys));
-  EXPECT_EQ(keys->GetAt(1), kNoId);
-  EXPECT_FALSE(index_->GetHelpingCache(kComponentVersion, &keys));
 
   ShapeExtent extent;
   ASSERT_TRUE(index_->GetExtent(&extent));
@@ -161,7 +148,7 @@ TEST_F(DataManager, FindsComponentsInTheStorageAndInTheFolder) {
   EXPECT_FALSE(fields->GetFieldName(2, &name));
 }
 
-TEST_F(DataManager, OpensAllOrNothing) {
+TEST_F(DataManager, RefusesDamagedComponents) {
   EXPECT_THROW(index_->LoadIndexDirectory({}), CNotSupportedException);
   storage_->files["3.rel"] = Relationship({3}, {7});
   ASSERT_TRUE(Open());
@@ -169,23 +156,20 @@ TEST_F(DataManager, OpensAllOrNothing) {
   for (const auto& [name, bytes] : std::map<std::string, std::string>{
            {"5.urel", NumberBytes(1, 5, 0)},
            {"5.rel", "short"},
-           {"5.ggh", NumberBytes(5)},
            {"datafieldsinfo.fld", NumberBytes(kComponentVersion, 2, 0x80000000, 0)},
            {"2.bounds", kBounds.substr(0, 64)}}) {
     storage_->files[name] = bytes;
     EXPECT_FALSE(Open()) << name;
-    EXPECT_EQ(index_->GetRelationshipCount(), 0);
     storage_->files.erase(name);
-    index_->Reload();
+    EXPECT_TRUE(Open());
   }
   storage_->failure = E_FAIL;  // of the listing
-  EXPECT_FALSE(Try([&] { index_->Reload(); }));
+  EXPECT_FALSE(Open());
 }
 
 TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
   const std::map<std::string, std::string> sound = {{"2.ggd", Dictionary(2, {u"Main", u"Oak"})},
                                                     {"2.frqb", FieldNumbers(2, {30, 40})},
-                                                    {"2.ggh", HelpingCache(2, {0, 1, 1, 0})},
                                                     {"datafieldsinfo.fld", kFields},
                                                     {"2.bounds", kBounds}};
   int opened = 0;
@@ -201,8 +185,6 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
         keys->GetWordFrequency(1);
         Words(*keys);
       });
-      CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> cache;
-      if (index_->GetHelpingCache(2, &cache)) Try([&] { cache->GetAt(cache->GetCount() - 1); });
       CHndl<CDataFieldsInfo> fields;
       const char16_t* text;
       ASSERT_TRUE(index_->GetDataFieldsInfo(&fields));
@@ -210,18 +192,6 @@ TEST_F(DataManager, OpensOrFailsCleanlyWhenDamaged) {
     });
   }
   EXPECT_GT(opened, 0);
-}
-
-TEST_F(DataManager, KeepsNothingOfAnEarlierIndex) {
-  storage_->files = {
-      {"3.rel", Relationship({3}, {7})}, {"2.bounds", kBounds}, {"_.cntrs", kCounters}};
-  ASSERT_TRUE(Open());
-  storage_->files = {{"5.rel", Relationship({5}, {8})}};
-  index_->Reload();
-  ShapeExtent extent;
-  EXPECT_FALSE(index_->GetExtent(&extent));
-  EXPECT_EQ(index_->GetRecordCount(), 0);
-  EXPECT_EQ(index_->GetRelationshipCount(), 1);
 }
 
 TEST_F(DataManager, ReadsSuggestionsWhenAskedAndOnlyOnce) {
@@ -323,10 +293,10 @@ TEST_F(DataManager, SharesRelationshipsAndShapes) {
   shapes.Add({{{10, 50}, {11, 51}}});
   storage_->files["7.shs"] = shapes.CompressedBytes();
   storage_->files["7.bounds"] = kBounds;
-  WriteBytes(folder_ / u"5.orel", Written([](CCompFileStream& out) {
-               for (uint32_t word : {1, 2, 3}) out.WriteUInt32(word);
-               StoreValues<uint32_t>(Numbers{1, 8}, out, 512);
-             }));
+  storage_->files["5.orel"] = Written([](CCompFileStream& out) {
+    for (uint32_t word : {1, 2, 3}) out.WriteUInt32(word);
+    StoreValues<uint32_t>(Numbers{1, 8}, out, 512);
+  });
   ASSERT_TRUE(Open());
   for (const auto& [name, id] : {std::pair{u"3.rel", 7u}, {u"5.orel", 8u}}) {
     CHndl<CGGRelationshipI> first, second;
@@ -418,8 +388,6 @@ TEST_F(DataManager, KeepsBudgetsBeyond32Bits) {
     return bytes;
   };
   EXPECT_GT(limit(uint64_t{4} << 30), limit(0));
-  index_->Reload();
-  EXPECT_EQ(index_->GetMemoryBudget(), 734003200);
 }
 
 TEST_F(DataManager, Threads) {
@@ -447,6 +415,7 @@ TEST_F(DataManager, ReadsAContainerInPlace) {
     auto files = MakeEngineObject<CUncompressedFileFactory>();
     return Try([&] {
       CheckDone(files->Init(folder_ / u"town.dat"));
+      index_ = MakeEngineObject<CGGDataManager>();
       index_->LoadIndexDirectory(files);
     });
   };

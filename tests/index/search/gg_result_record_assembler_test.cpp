@@ -103,6 +103,7 @@ class ResultRecords : public testing::Test {
   }
   bool Open() {
     rows_ = MakeEngineObject<CGGResultRecordAssembler>();
+    index_ = MakeEngineObject<CGGDataManager>();
     index_->LoadIndexDirectory(files_);
     return rows_->Init(*index_);
   }
@@ -172,7 +173,7 @@ TEST_F(ResultRecords, HaveTheTextsOfTheirFieldsAndAShape) {
   EXPECT_FALSE(rows_->Next(&row));  // no result yet
   rows_->SetResult(MakeEngineObject<FoundIds>(Ids{1, 2, 3}), nullptr);
   ASSERT_TRUE(rows_->Next(&row));
-  index_->Unload();  // rows outlive the index
+  index_.Reset();  // rows outlive the index
 
   EXPECT_EQ(row, 1);
   EXPECT_EQ(Field(row, 2), u"Aarau");

@@ -54,9 +54,8 @@ class BrokerIndex : public testing::Test {
     return words;
   }
   CHndl<CGGDataManager> OpenOutput() const {
-    BuildOutput none;
     auto index = MakeEngineObject<CGGDataManager>();
-    index->LoadIndexDirectory(none.files, folder_);
+    index->LoadIndexDirectory(OpenFolder(folder_));
     return index;
   }
   String Report(std::u16string_view name) const {

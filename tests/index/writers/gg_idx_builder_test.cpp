@@ -80,33 +80,15 @@ TEST(IdxBuilder, NumbersTheValuesOfAField) {
   EXPECT_THAT(
       ReadValues<uint32_t>(build.files, u"0.ggd", 8),
       ElementsAre(19, 0, 0, 0, 1, 1, 0, 1, 1, 1, 0, 4, 0, 1, 2, 0, u'B', 1, 7, 0, 1, 1, u'A', 12));
-  const String cache = JoinPath(build.scratch, u"2.ggh");
-  EXPECT_EQ(FileBytes(cache).substr(0, 4), NumberBytes(2));
   // An empty value is a key, too.
-  EXPECT_THAT(ReadValues<uint32_t>({}, cache, 4), ElementsAre(1, 1, 2, 0));
-  EXPECT_THAT(ReadValues<uint32_t>({}, JoinPath(build.scratch, u"0.ggh"), 4),
-              ElementsAre(1, 1, 0, 1));
-}
-
-// The keys of that one belong to other records.
-TEST(IdxBuilder, TakesNothingFromAnEarlierBuildInTheFolder) {
-  Build before;
-  ASSERT_TRUE(before.Init(before.MakeTrees()));
-  StoreShapes(*before.builder);
-  BuildL1Dictionaries(*before.builder, u"Tree");
-  Build build;
-  build.scratch = before.scratch;
-  ASSERT_TRUE(build.Init(build.MakeSource({u"Tree", u"Shape"}, {{{u"Ash"}}, {{u"Yew"}}})));
-  StoreDataFieldsInfo(*build.builder);
-  StoreShapes(*build.builder);
-  BuildReverseRelationship(*build.builder, {u"Tree"});
-  const auto index = MakeEngineObject<CGGDataManager>();
-  CHndl<CGGReverseRelationship> values;
-  String tree;
-  index->LoadIndexDirectory(build.files);
-  ASSERT_TRUE(index->GetReverseRelationship(0, &values));
-  ASSERT_TRUE(values->GetValueText(1, 0, &tree));
-  EXPECT_EQ(tree, u"Yew");
+  for (const auto& [field, keys] :
+       std::map<uint32_t, std::vector<uint32_t>>{{2, {1, 1, 2, 0}}, {0, {1, 1, 0, 1}}}) {
+    CTmpFileArray<uint32_t>& found = build.builder->GetKeys(field).keys;
+    ASSERT_EQ(found.GetCount(), keys.size());
+    for (size_t record = 0; record < keys.size(); ++record) {
+      EXPECT_EQ(found.At(record), keys[record]);
+    }
+  }
 }
 
 TEST(IdxBuilder, MayHaveNothingButShapes) {

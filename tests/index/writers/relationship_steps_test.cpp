@@ -10,7 +10,6 @@
 #include "index/writers/gg_idx_builder.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 #include "made_records.h"
-#include "storage/index-files/comp_storage_writer.h"
 #include "storage/test_tracker.h"
 
 namespace Vrel {
@@ -69,7 +68,8 @@ MadeRecord MakeAddress(uint32_t record) {
   return {{record % 7 ? Format(u"Straße %u", record / 90) : u"",
            Format("City %u", mixed % 3 ? record / 700 : mixed % 40), Format("%u", mixed % 300), u"",
            Format("%u", 1000000000u + mixed), u"20000000000000000000",
-           record % 5 ? Format("%u", mixed) : u""}};
+           record % 5 ? Format("%u", mixed) : u""},
+          PointShape(mixed % 30, 50)};
 }
 const StringArray kAddressFields = {u"Street", u"City", u"Number", u"Shape",
                                     u"Phone",  u"Long", u"Floor"};
@@ -116,8 +116,18 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
     EXPECT_EQ(id + 1, by_both.size());
 
     CHndl<CGGReverseRelationship> values;
+    CHndl<CGGRelationshipI> of_shape;
+    std::map<uint32_t, Ids> by_shape;
     ASSERT_TRUE(index->GetReverseRelationship(0, &values));
     ASSERT_EQ(values->GetRecordCount(), kCount);
+    for (uint32_t i = 0; i < kCount; ++i) {
+      uint32_t shape;
+      ASSERT_TRUE(values->GetUInt32(i, 3, &shape));
+      by_shape[shape].push_back(i);
+    }
+    ASSERT_TRUE(index->GetRelationshipByFields({3}, &of_shape));
+    ASSERT_EQ(of_shape->GetKeyCount(), 30);
+    for (const auto& [shape, ids] : by_shape) EXPECT_EQ(GetIds(*of_shape, shape), ids);
     const Type types[] = {Type::kKeyId,  Type::kKeyId, Type::kKeyId, Type::kKeyId,
                           Type::kUInt64, Type::kText,  Type::kText};
     for (uint32_t field = 0; field < std::size(types); ++field) {
@@ -139,26 +149,18 @@ TEST(RelationshipSteps, LeadFromKeysToRecordsAndBack) {
   }
 }
 
-TEST(RelationshipSteps, LeaveOutRecordsWithoutAKey) {
+TEST(RelationshipSteps, FoldNeighbours) {
   Build build({u"Street", u"City", u"Shape"},
-              {{{u"A", u"X"}}, {{u"A", u"Y"}}, {{u"B", u"Y"}}, {{u"C", u"Y"}}, {{u"A", u"Y"}}},
+              {{{u"A", u"X"}}, {{u"A", u"Y"}}, {{u"B", u"Y"}}, {{u"B", u"Y"}}, {{u"A", u"Y"}}},
               {u"Street", u"City"});
-  {
-    CCompFileStream cache(CZStream::kWriting);
-    cache.Open(JoinPath(build.scratch, u"1.ggh"), 64);
-    cache.WriteUInt32(1);
-    StoreValues<uint32_t>(Ids{0, kNoId, kNoId, 1, 1}, cache, 8192);
-    cache.Close();
-  }
   BuildL1Relationship(*build.builder, u"City");
   BuildL2Relationship(*build.builder, {u"Street", u"City"});
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"1.rel", 12),
-              ElementsAre(2, 3, 5, 1, 0, 1, 3 | 0x80000000));
-  // "B" has a place, but no node below it has a key.
+              ElementsAre(2, 3, 5, 1, 0, 3, 0xFFFFFFFF, 1, 4));
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.l2d", 20),
-              ElementsAre(2, 3, 5, 9, 11, 0, 2, 0, 1, 2, 0, 2, 1, 1));
+              ElementsAre(2, 2, 4, 8, 0, 2, 0, 1, 2, 1, 1));
   EXPECT_THAT(ReadValues<uint32_t>(build.files, u"0_1.rel", 16),
-              ElementsAre(3, 4, 6, 8, 1, 0, 1, 4, 1, 3));
+              ElementsAre(3, 4, 6, 9, 1, 0, 2, 1, 4, 1, 2 | 0x80000000));
 }
 
 TEST(RelationshipSteps, TakeNoRecordsAtAll) {

@@ -30,7 +30,8 @@ class SuggestionWriters : public testing::Test {
   }
   CHndl<CGGDataManager> Open() const {
     auto index = MakeEngineObject<CGGDataManager>();
-    index->LoadIndexDirectory(output_.files, folder_);
+    index->LoadIndexDirectory(OpenFolder(folder_));
+    index->LoadDeferredComponents();
     return index;
   }
   std::string Bytes(std::u16string_view name) const { return FileBytes(JoinPath(folder_, name)); }

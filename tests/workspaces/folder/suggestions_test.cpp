@@ -33,11 +33,11 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 
-CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage, const String& folder = {}) {
+CHndl<CGGDataManager> OpenIndex(LE::IFileStorageOpener* storage) {
   const auto files = MakeEngineObject<CCompoundFileFactory>();
   auto index = MakeEngineObject<CGGDataManager>();
   files->Init(storage);
-  index->LoadIndexDirectory(files, folder);
+  index->LoadIndexDirectory(files);
   index->LoadDeferredComponents();
   return index;
 }
@@ -699,9 +699,7 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
   EXPECT_TRUE(files == again);
   ASSERT_TRUE(DeleteFile(towns.folder / u"out/Business.ggd"));
 
-  TempFolder none;
-  const auto index = OpenIndex(MakeObject<LE::FolderStorageOpener>(ToWide(none.Native())).Get(),
-                               towns.folder / u"out");
+  const auto index = OpenIndex(MakeObject<LE::FolderStorageOpener>(towns.folder / u"out").Get());
   EXPECT_THAT(WordsOf(index, SuggestionFiles::kAddresses),
               ElementsAre(u"ELM SPRINGFIELD MA 01101", u"FIR SPRINGFIELD MA 01101",
                           u"OAK SPRINGFIELD MA 01101"));

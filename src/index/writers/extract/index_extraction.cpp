@@ -67,16 +67,14 @@ class IndexExtraction {
   CHndl<CGGShapeStorage> shapes_;
 
   Renumbering records_;
-  CTmpFileArray<UIntPair> record_shapes_;  // {shape, record}, as the extract numbers them
   std::vector<Index> indexes_;
   std::map<uint32_t, Renumbering> keys_;  // by field, of its dictionary
 };
 
 bool IndexExtraction::Run(IGeometry* selection) {
   bool is_any = false;
-  Copy(NameOf(shapes_), "shape storage", [&] {
-    is_any = ExtractShapes(build_, *shapes_, *values_, selection, &records_, &record_shapes_);
-  });
+  Copy(NameOf(shapes_), "shape storage",
+       [&] { is_any = ExtractShapes(build_, *shapes_, *values_, selection, &records_); });
   if (!is_any) return false;
   CopyDataFieldsInfo(build_, source_);
   CopyIndexes();
@@ -271,7 +269,8 @@ void IndexExtraction::CopyValues() {
     std::vector<uint32_t> fields;
     std::vector<Type> types;
     std::vector<const Renumbering*> keys;  // none for a column of plain numbers
-    const uint32_t shape_column = values_->FindField(shapes_->GetShapeFieldNumber());
+    const uint32_t shape_field = shapes_->GetShapeFieldNumber();
+    CTmpFileArray<uint32_t>& shapes = build_.GetKeys(shape_field).keys;
     for (uint32_t column = 0; column < values_->GetFieldCount(); ++column) {
       fields.push_back(values_->GetDataFieldIndex(column));
       // Only mapped containers have doubles, which are shown as their text is.
@@ -290,8 +289,8 @@ void IndexExtraction::CopyValues() {
       const uint32_t number = records_[record];
       if (number == kNoId) continue;
       for (uint32_t column = 0; column < fields.size(); ++column) {
-        if (column == shape_column) {
-          values.Add(column, record_shapes_.At(number).first);
+        if (fields[column] == shape_field) {
+          values.Add(column, shapes.At(number));
         } else if (types[column] == Type::kKeyId) {
           uint32_t value;
           CheckDone(values_->GetUInt32(record, column, &value));

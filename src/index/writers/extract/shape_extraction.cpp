@@ -1,28 +1,18 @@
 #include "index/writers/extract/shape_extraction.h"
 
-#include "index/search/component_files.h"
-#include "index/search/gg_data_manager.h"
 #include "index/structures/component.h"
 #include "index/structures/shape/coordref_wrp.h"
 #include "index/structures/shape/primitive_shape_wrp.h"
 #include "index/writers/build_steps.h"
-#include "index/writers/relationship_file.h"
 #include "index/writers/shape/gg_shape_saver.h"
 #include "module/shapes/shape_conversion.h"
 #include "platform/com/failure.h"
 #include "platform/geometry/geometry.h"
-#include "platform/system/files.h"
 #include "storage/sort/external_sort.h"
 
 namespace Vrel {
 
 namespace {
-
-// A scratch file of the shape saver, deleted with the object.
-struct ScratchFile {
-  ~ScratchFile() { DeleteFile(path); }
-  const String path;
-};
 
 // A geometry beside shapes of a storage, whose coordinates it has.
 class Selection {
@@ -102,52 +92,35 @@ Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationship& val
   return records;
 }
 
-// Puts the numbers that the saver gave the shapes in place of their places.
-void RenumberShapes(const BuildContext& build, uint32_t shape_field,
-                    CTmpFileArray<UIntPair>& shapes) {
-  ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
-  build.Reload();
-  CHndl<QBIndex::CReadOnlyArrayI<uint32_t>> numbers;
-  CheckDone(build.index->GetHelpingCache(shape_field, &numbers));
-  for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
-    const UIntPair item = shapes.At(i);
-    shapes.Set(i, {numbers->GetAt(item.first), item.second});
-  }
-}
-
-void StoreRecordsOfShapes(const BuildContext& build, uint32_t shape_field, uint32_t shape_count,
-                          CTmpFileArray<UIntPair>& shapes) {
-  ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
-  IdLists records(build.ScratchPath(u"l1rel.la"));
-  for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
-    const UIntPair item = shapes.At(i);
-    records.Add(item.first, item.second);
-  }
-  StoreRelationship(build, ComponentName(shape_field, kRelationshipExt), {shape_field}, records,
-                    shape_count, 50);
-}
-
 }  // namespace
 
 bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
-                   IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes) {
+                   IGeometry* selection, Renumbering* records) {
   const uint32_t field = from.GetShapeFieldNumber();
-  const ScratchFile scratch_files[] = {{build.ScratchPath(ComponentName(field, u".tmp"))},
-                                       {build.ScratchPath(ComponentName(field, kHelpingCacheExt))}};
   const auto saver = MakeEngineObject<CGGShapeSaver>();
   saver->Init(from.GetAxes(), from.GetCoordref(), CreateShapeFiles(build, field));
   const Renumbering selected =
       SelectShapes(build, from, Selection(selection, from.GetCoordref()), *saver);
   if (selected.GetCount() == 0) return false;
-  saver->Store(build.tracker, 300);
+  CTmpFileArray<uint32_t> numbers;  // of the selected shapes in the extract
+  numbers.Create(build.ScratchPath(u"numbers.la"));
+  saver->Store(build.tracker, 300, &numbers);
   saver->Close();
 
-  shapes->Create(build.ScratchPath(u"shpidmap.la"));
-  *records = SelectRecords(build, values, field, selected, *shapes);
-  RenumberShapes(build, field, *shapes);
-  StoreRecordsOfShapes(build, field, saver->GetShapeCount(), *shapes);
+  CTmpFileArray<UIntPair> shapes;  // {shape, record}
+  shapes.Create(build.ScratchPath(u"shpidmap.la"));
+  *records = SelectRecords(build, values, field, selected, shapes);
+  ExternalSort(shapes, CompareUIntPairLess(), build.tracker, 50);
+  for (uint64_t i = 0; i < shapes.GetCount(); ++i) {
+    const UIntPair item = shapes.At(i);
+    shapes.Set(i, {numbers.At(item.first), item.second});
+  }
   const auto by_record = [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; };
-  ExternalSort(*shapes, by_record, build.tracker, 50);
+  ExternalSort(shapes, by_record, build.tracker, 50);
+  RecordKeys& keys = build.AddKeys(field);
+  keys.key_count = saver->GetShapeCount();
+  for (uint64_t i = 0; i < shapes.GetCount(); ++i) keys.keys.Append(shapes.At(i).first);
+  StoreRecordsOfKeys(build, field, 100);
   return true;
 }
 

@@ -1,13 +1,12 @@
 // The first step of an extraction: which records go into the extract, and their shapes.
 //
 //   Renumbering records;
-//   CTmpFileArray<UIntPair> shapes;
-//   if (!ExtractShapes(build, *from, *values, selection, &records, &shapes)) …    // none is there
+//   if (!ExtractShapes(build, *from, *values, selection, &records)) …             // none is there
 //
 // - The shapes that have something in common with the selection go to a shape saver, which numbers
 //   them anew.
 // - The records that have one of them stay.
-// - Sorting brings the numbers of the saver to the records, and the records to the shapes.
+// - Sorting brings the numbers of the saver to the records.
 #ifndef INDEX_WRITERS_EXTRACT_SHAPE_EXTRACTION_H_
 #define INDEX_WRITERS_EXTRACT_SHAPE_EXTRACTION_H_
 
@@ -21,11 +20,10 @@
 namespace Vrel {
 
 // Writes 7.shs and 7.rel of the shapes' field 7. The selection has the coordinates of the shapes.
-// Fills `records`, and `shapes` with {shape, record} for each record of the extract, in their order
-// and as they are numbered there. False, and nothing is good for anything, when no shape lies in
-// the selection; all failures throw.
+// Fills `records`, and the build knows the shape of each record of the extract. False, and nothing is
+// good for anything, when no shape lies in the selection; all failures throw.
 bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
-                   IGeometry* selection, Renumbering* records, CTmpFileArray<UIntPair>* shapes);
+                   IGeometry* selection, Renumbering* records);
 
 }  // namespace Vrel
 

@@ -21,7 +21,7 @@ void CGGShapeSaver::Init(const ShapeExtent& extent, const SCoordref& coordref,
 
 void CGGShapeSaver::Init(const ShapeAxes& axes, const SCoordref& coordref,
                          const ShapeSaverFiles& files) {
-  CheckDone(files.shape_block_size > 0 && files.storage && files.helping_cache);
+  CheckDone(files.shape_block_size > 0 && files.storage);
   files_ = files;
   coordref_ = coordref;
   axes_ = axes;
@@ -76,7 +76,8 @@ SPolyShape CGGShapeSaver::ToSteps(const SShpSourceShape& shape, const ShapeAxis&
 
 // ---- Storing them ------------------------------------------------------------------------------
 
-void CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units) {
+void CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units,
+                          CTmpFileArray<uint32_t>* numbers) {
   const auto check = [&] {
     if (!tracker.Continue()) throw CException();
   };
@@ -86,7 +87,7 @@ void CGGShapeSaver::Store(const BuildTracker& tracker, uint32_t units) {
   check();
 
   const std::vector<SShapeBlock> stored = StoreBlocks(blocks, tracker, store_units / 2);
-  StoreMaps(blocks, tracker, store_units - store_units / 2);
+  TellNumbers(blocks, tracker, store_units - store_units / 2, numbers);
   check();
 
   // Last of all: without its tables nobody opens the storage.
@@ -121,77 +122,33 @@ std::vector<SShapeBlock> CGGShapeSaver::StoreBlocks(ShapeBlocks& blocks,
   return stored;
 }
 
-void CGGShapeSaver::StoreMaps(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units) {
-  const uint32_t fifth = units / 5;
-  CTmpFileArray<UIntPair> numbers;  // {group, stored shape}
-  numbers.Create(JoinPath(files_.folder, u"uniqRecsMap.la"));
-  for (uint32_t i = 0; i < shape_count_; ++i) numbers.Append({blocks.GetShapes().At(i).group, i});
-  ExternalSort(numbers, CompareUIntPairLess(), tracker, fifth);
+void CGGShapeSaver::TellNumbers(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units,
+                                CTmpFileArray<uint32_t>* numbers) const {
+  const uint32_t third = units / 3;
+  CTmpFileArray<UIntPair> stored;  // {group, its number}
+  stored.Create(JoinPath(files_.folder, u"uniqRecsMap.la"));
+  for (uint32_t i = 0; i < shape_count_; ++i) stored.Append({blocks.GetShapes().At(i).group, i});
+  ExternalSort(stored, CompareUIntPairLess(), tracker, third);
 
-  CTmpFileArray<UIntPair> records;  // {stored shape, record}
-  records.Create(JoinPath(files_.folder, u"recToShp.la"));
+  CTmpFileArray<UIntPair> added;  // {added shape, its number}
+  added.Create(JoinPath(files_.folder, u"recToShp.la"));
   for (uint64_t i = 0; i < blocks.GetMembers().GetCount(); ++i) {
     const UIntPair member = blocks.GetMembers().At(i);
-    records.Append({numbers.At(member.first).second, member.second});
+    added.Append({member.second, stored.At(member.first).second});
   }
-  numbers.Close();
-
-  if (files_.relationship) {
-    ExternalSort(records, CompareUIntPairLess(), tracker, fifth);
-    StoreRecordsOfShapes(records, tracker, fifth);
-    units -= 2 * fifth;
-  }
-  const auto by_record = [](const UIntPair& a, const UIntPair& b) { return a.second < b.second; };
-  ExternalSort(records, by_record, tracker, fifth);
-  QBIndex::CCompStorageWriter<uint32_t> shapes(*files_.helping_cache, 1 << 16, files_.wide);
-  CProgressStepper progress(tracker, units - 2 * fifth, records.GetCount());
-  for (uint64_t i = 0; i < records.GetCount(); ++i) {
-    shapes.Add(records.At(i).first);
+  ExternalSort(added, CompareUIntPairLess(), tracker, third);
+  CProgressStepper progress(tracker, units - 2 * third, added.GetCount());
+  for (uint64_t i = 0; i < added.GetCount(); ++i) {
+    numbers->Append(added.At(i).second);
     progress.Tick();
   }
-  shapes.Finish();
-}
-
-// The records of each shape follow each other in `records`.
-void CGGShapeSaver::StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records,
-                                         const BuildTracker& tracker, uint32_t units) {
-  const uint64_t count = records.GetCount();
-  if (1 + 2 * uint64_t{shape_count_} + count > UINT32_MAX) throw CNotSupportedException();
-  QBIndex::CCompStorageWriter<uint32_t> values(*files_.relationship, files_.relationship_block_size,
-                                               files_.wide);
-  CProgressStepper progress(tracker, units, 2 * count);
-  const auto find_end = [&](uint64_t begin) {
-    uint64_t end = begin;
-    for (const uint32_t shape = records.At(begin).first;
-         end < count && records.At(end).first == shape; ++end) {
-      progress.Tick();
-    }
-    return end;
-  };
-
-  values.Add(shape_count_);
-  uint32_t place = 1 + shape_count_;
-  for (uint64_t begin = 0, end; begin < count; begin = end) {
-    end = find_end(begin);
-    values.Add(place);
-    place += static_cast<uint32_t>(1 + end - begin);
-  }
-  for (uint64_t begin = 0, end; begin < count; begin = end) {
-    end = find_end(begin);
-    values.Add(static_cast<uint32_t>(end - begin));
-    for (uint64_t i = begin; i < end; ++i) values.Add(records.At(i).second);
-  }
-  values.Finish();
 }
 
 // ---- Closing -----------------------------------------------------------------------------------
 
 void CGGShapeSaver::Close() {
   shapes_.reset();
-  for (CHndl<CCompFileStream>* stream :
-       {&files_.storage, &files_.helping_cache, &files_.relationship}) {
-    if (*stream) (*stream)->Close();
-  }
+  files_.storage->Close();
 }
 
 }  // namespace Vrel

@@ -1,17 +1,18 @@
-// Turns the shapes of all records into the shape storage of an index, and into the maps between
-// records and stored shapes.
+// Turns the shapes of all records into the shape storage of an index.
 //
 //   auto saver = MakeEngineObject<CGGShapeSaver>();
 //   saver->Init(extent, coordref, files);
 //   for (…) saver->AddShape(shape);                                // one for each record
 //   if (saver->GetShapeCount() != record_count) return false;
-//   saver->Store(tracker, 1000);
+//   CTmpFileArray<uint32_t> stored;                                // the shape of each record
+//   …
+//   saver->Store(tracker, 1000, &stored);
 //   saver->Close();
 //
 // - AddShape turns coordinates into steps and keeps the shape in a scratch file.
 // - Store keeps one of equal shapes and puts neighbours into blocks;
 // - it codes the blocks into the storage, in whose order the shapes are numbered;
-// - and it writes the shape of each record, and the records of each shape.
+// - and it tells the shape of each record.
 //
 // In memory is a block at a time. After a failure, which throws, the files are good for nothing, and
 // the caller deletes them.
@@ -24,18 +25,12 @@
 
 namespace Vrel {
 
-// Where a shape saver writes. The streams are open for writing.
+// Where a shape saver writes.
 struct ShapeSaverFiles {
-  CHndl<CCompFileStream> storage;  // ".shs", empty
-  // From its position on, the shape of each record: a value storage.
-  CHndl<CCompFileStream> helping_cache;
-  // From its position on, the records of each shape, or null. A value storage, too: the number of
-  // shapes; for each the place of its list in these values; the lists, their lengths in front.
-  CHndl<CCompFileStream> relationship;
-  String folder;              // for scratch files, which go by themselves
-  uint32_t field_number = 0;  // the field that holds a record's shape id
+  CHndl<CCompFileStream> storage;  // ".shs", empty and open for writing
+  String folder;                   // for scratch files, which go by themselves
+  uint32_t field_number = 0;       // the field that holds a record's shape id
   uint32_t shape_block_size = 1000;
-  uint32_t relationship_block_size = 1024;
   bool wide = false;  // the index's 64-bit flag
 };
 
@@ -48,9 +43,10 @@ class CGGShapeSaver final : public EngineObject<> {
 
   // A shape with an x or y that is no number has no place and counts as null.
   void AddShape(const SShpSourceShape& shape);
-  // Adds the units to the progress. Throws CException when the build is cancelled.
-  void Store(const BuildTracker& tracker, uint32_t units);
-  // Closes the streams and reports what failed.
+  // Appends the number of each added shape in the storage. Adds the units to the progress. Throws
+  // CException when the build is cancelled.
+  void Store(const BuildTracker& tracker, uint32_t units, CTmpFileArray<uint32_t>* numbers);
+  // Closes the storage and reports what failed.
   void Close();
   uint32_t GetShapeCount() const { return shape_count_; }  // added; after Store, stored
 
@@ -59,9 +55,8 @@ class CGGShapeSaver final : public EngineObject<> {
                      const ShapeAxis& y_axis, double SShapePoint::*y) const;
   std::vector<SShapeBlock> StoreBlocks(ShapeBlocks& blocks, const BuildTracker& tracker,
                                        uint32_t units);
-  void StoreMaps(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units);
-  void StoreRecordsOfShapes(CTmpFileArray<UIntPair>& records, const BuildTracker& tracker,
-                            uint32_t units);
+  void TellNumbers(ShapeBlocks& blocks, const BuildTracker& tracker, uint32_t units,
+                   CTmpFileArray<uint32_t>* numbers) const;
 
   ShapeSaverFiles files_;
   SCoordref coordref_;

@@ -36,12 +36,8 @@ SShpSourceShape Square(double x, double y, double half) {
 
 struct SaverFixture {
   SaverFixture() {
-    const std::pair<CHndl<CCompFileStream>*, const char16_t*> streams[] = {
-        {&files.storage, kShapes}, {&files.helping_cache, kCache}, {&files.relationship, kRecords}};
-    for (const auto& [stream, name] : streams) {
-      *stream = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-      (*stream)->Open(folder / name, 256);
-    }
+    files.storage = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    files.storage->Open(folder / u"shapes", 256);
     files.folder = folder / u"";
     files.field_number = 7;
     files.shape_block_size = 10;
@@ -54,23 +50,20 @@ struct SaverFixture {
     });
   }
   bool Store() {
-    return Try([&] { saver->Store(tracker.Get(), 1000); });
+    return Try([&] {
+      CTmpFileArray<uint32_t> numbers;
+      numbers.Create(folder / u"numbers");
+      saver->Store(tracker.Get(), 1000, &numbers);
+      for (uint64_t i = 0; i < numbers.GetCount(); ++i) shape_of.push_back(numbers.At(i));
+    });
   }
 
   // What a search finds. False when nothing is stored.
   bool Load() {
     storage = MakeEngineObject<CGGShapeStorage>();
-    const auto stream = MakeEngineObject<CCompressedStream>(Written(files.storage, kShapes));
-    return Try([&] { storage->Load(stream); });
-  }
-  std::vector<uint32_t> ReadValues(const CHndl<CCompFileStream>& out, const char16_t* name) {
-    return ValueBlocks<uint32_t>(Written(out, name), 0).DecodeAll();
-  }
-  CHndl<CCompFileStream> Written(const CHndl<CCompFileStream>& out, const char16_t* name) {
-    out->Close();
-    auto in = MakeEngineObject<CCompFileStream>(CZStream::kReading);
-    in->Open(folder / name, 256);
-    return in;
+    files.storage->Close();
+    return Try(
+        [&] { storage->Load(CreateIndexComponentStream(folder / u"shapes", 256, nullptr)); });
   }
 
   // All of it, for shapes that give no reason to fail.
@@ -80,13 +73,9 @@ struct SaverFixture {
     EXPECT_EQ(saver->GetShapeCount(), shapes.size());
     ASSERT_TRUE(Store() && Load());
     EXPECT_EQ(std::accumulate(tracker->steps.begin(), tracker->steps.end(), int64_t{0}), 1000);
-    shape_of = ReadValues(files.helping_cache, kCache);
-    records_of = ReadValues(files.relationship, kRecords);
     ASSERT_EQ(shape_of.size(), shapes.size());
     EXPECT_EQ(saver->GetShapeCount(), storage->GetShapeCount());
   }
-
-  static constexpr char16_t kShapes[] = u"shapes", kCache[] = u"cache", kRecords[] = u"records";
 
   TempFolder folder;
   // One step is 1.
@@ -96,7 +85,7 @@ struct SaverFixture {
   ComPtr<Tracker> tracker = MakeObject<Tracker>();
   CHndl<CGGShapeSaver> saver = MakeEngineObject<CGGShapeSaver>();
   CHndl<CGGShapeStorage> storage;
-  std::vector<uint32_t> shape_of, records_of;
+  std::vector<uint32_t> shape_of;
 };
 
 TEST(GGShapeSaver, GivesEachRecordItsShape) {
@@ -141,18 +130,6 @@ TEST(GGShapeSaver, GivesEachRecordItsShape) {
         }
       }
     }
-    // The other way round.
-    const std::vector<uint32_t>& lists = build.records_of;
-    ASSERT_EQ(lists[0], build.storage->GetShapeCount());
-    uint32_t records = 0;
-    for (uint32_t shape = 0; shape < lists[0]; ++shape) {
-      const uint32_t list = lists[1 + shape];
-      for (uint32_t i = 1; i <= lists[list]; ++i, ++records) {
-        ASSERT_EQ(build.shape_of[lists[list + i]], shape);
-        ASSERT_TRUE(i == 1 || lists[list + i - 1] < lists[list + i]);
-      }
-    }
-    EXPECT_EQ(records, shapes.size());
   }
 }
 
@@ -185,10 +162,6 @@ TEST(GGShapeSaver, StoresEqualShapesOnce) {
     build.Build(test.shapes);
     EXPECT_EQ(build.shape_of, test.shape_of);
   }
-
-  SaverFixture build;
-  build.Build({point, point});
-  EXPECT_THAT(build.records_of, ElementsAre(1, 2, 2, 0, 1));
 }
 
 TEST(GGShapeSaver, MakesBlocksOfNeighbours) {
@@ -242,7 +215,6 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
 
   SaverFixture extract;
   extract.coordref = source.coordref;
-  extract.files.relationship.Reset();  // written by whoever makes the extract
   extract.saver->Init(source.storage->GetAxes(), extract.coordref, extract.files);
   for (uint32_t id = 0; id < 300; ++id) {
     SShapeData shape;
@@ -250,12 +222,10 @@ TEST(GGShapeSaver, KeepsTheStepsOfAnotherStorage) {
     extract.saver->AddShape(shape);
   }
   ASSERT_TRUE(extract.Store() && extract.Load());
-  const std::vector<uint32_t> shape_of =
-      extract.ReadValues(extract.files.helping_cache, SaverFixture::kCache);
   for (uint32_t id = 0; id < 300; ++id) {
     SShapeData was, is;
     ASSERT_TRUE(source.storage->GetShapeData(id, &was));
-    ASSERT_TRUE(extract.storage->GetShapeData(shape_of[id], &is));
+    ASSERT_TRUE(extract.storage->GetShapeData(extract.shape_of[id], &is));
     ASSERT_THAT((std::array{is.points[0].x, is.points[0].y, is.points[0].z, is.points[0].m}),
                 ElementsAre(was.points[0].x, was.points[0].y, was.points[0].z, was.points[0].m));
   }
@@ -302,7 +272,6 @@ TEST(GGShapeSaver, StoresNothingWhenThereIsNothing) {
   SaverFixture build;
   build.Build({});
   EXPECT_EQ(build.storage->GetShapeCount(), 0);
-  EXPECT_THAT(build.records_of, ElementsAre(0));
 }
 
 TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
@@ -326,13 +295,10 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
     shape.parts = {1000000};
     EXPECT_FALSE(build.Add(std::vector(100, shape)));
   }
-  // A full disk, behind each of the streams.
-  for (int i = 0; i < 3; ++i) {
-    SaverFixture build;
-    CHndl<CCompFileStream>* streams[] = {&build.files.storage, &build.files.helping_cache,
-                                         &build.files.relationship};
-    *streams[i] = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
-    (*streams[i])->Open(u"/dev/full", 4);
+  {
+    SaverFixture build;  // on a full disk
+    build.files.storage = MakeEngineObject<CCompFileStream>(CZStream::kWriting);
+    build.files.storage->Open(u"/dev/full", 4);
     build.Init();
     EXPECT_FALSE(build.Add(shapes) && build.Store());
     EXPECT_THROW(build.saver->Close(), CException);
@@ -350,7 +316,7 @@ TEST(GGShapeSaver, ReportsFailuresAndLeavesNoStorage) {
     if (is_stored) break;
     ++questions;
   }
-  EXPECT_GT(questions, 5);
+  EXPECT_GT(questions, 4);
 }
 
 }  // namespace
