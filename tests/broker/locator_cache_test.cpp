@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "author_of.h"
 #include "composite/participant_settings.h"
 #include "interfaces/locators/address_geocoding.h"
 #include "interfaces/locators/address_inputs.h"
@@ -275,7 +276,7 @@ TEST_F(LocatorCacheTest, LiesWhereTheUserSaysNotWhereOthersDo) {
   Write("<Cache/>");
   for (const uid_t maker : {0, 65534}) {
     ASSERT_EQ(0, chown(NativePath(path).c_str(), maker, maker));
-    const OnBehalfOf by(AskWhoNames(NativePath(path)));
+    const OnBehalfOf by(AuthorOf(NativePath(path)));
     EXPECT_EQ(maker == 0, bool(CLocatorCache::Open(settings.Get(), nullptr, u"B"))) << maker;
   }
 }

@@ -8,6 +8,7 @@
 
 #include "composite/composite_locator.h"
 #include "file_locators.h"
+#include "interfaces/workspaces/names/enum_locator.h"
 #include "module/values/field_names.h"
 #include "module/values/variants.h"
 #include "module/workspaces/test_locators.h"
@@ -159,6 +160,16 @@ TEST_F(StoredComposite, NobodyCopiesAClosedOneThatAColleagueNames) {
                                             (town_.folder / u"other/deep").c_str(), copy.Out());
     EXPECT_EQ(maker == 0, hr == S_OK) << ToUtf8(TakeErrorText());
     EXPECT_EQ(maker == 0, FileExists(town_.folder / u"other/deep/00/Streets.loc"));
+    // The names that it gives to a host lead there for him, too.
+    ComPtr<ICompositeLocatorImpl> composite;
+    ComPtr<IEnumLocatorName> names;
+    ComPtr<IEnumBSTR> texts;
+    ComPtr<ILocatorName> name;
+    ComPtr<ILocator> participant;
+    ASSERT_EQ(S_OK, OpenName(NameIn(u"town", u"Town").Get(), composite.Out()));
+    ASSERT_EQ(S_OK, composite->GetParticipantNames(names.Out(), texts.Out()));
+    ASSERT_EQ(S_OK, names->Next(name.Out()));
+    EXPECT_EQ(maker == 0, Succeeded(OpenName(name.Get(), participant.Out())));
   }
 }
 

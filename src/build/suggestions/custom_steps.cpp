@@ -55,11 +55,19 @@ class CustomStepsBuild {
         log_(folder_, ReadLogLevel(settings_)) {}
 
   void Run() {
-    ReadOptions();
-    InitLocators();
-    const AsPrivateAs locators(locator_files_);
-    ReadWords();
-    StoreIndex();
+    std::string list;
+    NamedBy author;
+    if (!ReadWholeFile(locators_path_, &list, kLargestDocument, &author)) {
+      throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" cannot be read.")};
+    }
+    const OnBehalfOf by(author);
+    by.Check(StatusOf([&] {
+      ReadOptions();
+      InitLocators(std::move(list));
+      const AsPrivateAs originals(originals_);
+      ReadWords();
+      StoreIndex();
+    }));
     if (log_.Get()) log_.Get()->Log("Done.", Geocoding::kLogNormal);
   }
 
@@ -72,7 +80,7 @@ class CustomStepsBuild {
   }
 
   void ReadOptions();
-  void InitLocators();
+  void InitLocators(std::string list);
   void ReadWords();
   void ReadLabels(SuggestionSteps* steps);
   void StoreIndex();
@@ -89,7 +97,7 @@ class CustomStepsBuild {
   bool store_house_numbers_ = false, store_postal_codes_ = false, store_geometry_ = false;
   uint32_t threads_ = 1;
   std::vector<SLocatorInfo> locators_;
-  StringArray locator_files_;
+  StringArray originals_;  // of the index
   CIndexGenerator words_;
 };
 
@@ -100,25 +108,23 @@ void CustomStepsBuild::ReadOptions() {
   ReadFlag(settings_, u"StorePostalCodePos", &store_postal_codes_);
   ReadFlag(settings_, u"StoreGeometry", &store_geometry_);
   labels_.custom_steps = BesideLocators(u"custom_steps.xml");
+  originals_ = {locators_path_, labels_.custom_steps, BesideLocators(u"Global.loc.xml")};
   String value;
   if (FindOption(settings_, u"ThreadCount", &value)) threads_ = ToNumber<uint32_t>(value);
   if (threads_ == 0) throw StatusError{FailWith(E_FAIL, u"ThreadCount is no number of threads.")};
 }
 
-void CustomStepsBuild::InitLocators() {
-  std::string bytes;
-  if (!ReadWholeFile(locators_path_, &bytes, kLargestDocument)) {
-    throw StatusError{FailWith(E_FAIL, u"The file " + locators_path_ + u" cannot be read.")};
-  }
-  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.erase(0, 3);
-  if (bytes.ends_with('\n')) bytes.pop_back();
-  for (const String& line : DelimitedList(ToWide(bytes), u"\n", false, false)) {
+void CustomStepsBuild::InitLocators(std::string list) {
+  if (list.starts_with("\xEF\xBB\xBF")) list.erase(0, 3);
+  if (list.ends_with('\n')) list.pop_back();
+  for (const String& line : DelimitedList(ToWide(list), u"\n", false, false)) {
     SLocatorInfo& locator = locators_.emplace_back();
     locator.store_house_numbers = store_house_numbers_;
     locator.store_postal_codes = store_postal_codes_;
     locator.store_geometry = store_geometry_;
-    InitLocatorInfoFromOptions(SplitOptionLine(line), locators_path_, &locator);
-    for (const String& file : FilesOfLocator(locator.path)) locator_files_.push_back(file);
+    InitLocatorInfoFromOptions(SplitOptionLine(line), &locator);
+    for (const String& file : FilesOfLocator(locator.path)) originals_.push_back(file);
+    if (!locator.shown_texts_file.empty()) originals_.push_back(locator.shown_texts_file);
     if (log_.Get()) {
       log_.Get()->Log((u"Init locator " + locator.name + u" done").c_str(), Geocoding::kLogNormal);
     }

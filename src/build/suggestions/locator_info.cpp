@@ -6,7 +6,6 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/files.h"
-#include "platform/system/privacy.h"
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/locator_storage.h"
 
@@ -60,18 +59,13 @@ void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name,
   });
 }
 
-void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
-                                SLocatorInfo* locator) {
+void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator) {
   String folder, value;
   if (!FindOption(options, u"LocatorPath", &locator->path)) {
     throw StatusError{FailWith(E_FAIL, u"A locator of the suggestions lacks its LocatorPath.")};
   }
-  // The options may come from somebody else.
-  const OnBehalfOf by(AskWhoNames(NativePath(file)));
-  by.Check(StatusOf([&] {
-    InitLocatorInfo(OpenFolderOfLocator(locator->path), FileSystemPath(locator->path).GetBaseName(),
-                    locator);
-  }));
+  InitLocatorInfo(OpenFolderOfLocator(locator->path), FileSystemPath(locator->path).GetBaseName(),
+                  locator);
   bool has_short_labels = false;
   ReadFlag(options, u"BuildShortLabels", &has_short_labels);
   locator->custom_format = locator->name + (has_short_labels ? u"_short" : u"");
@@ -84,10 +78,11 @@ void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
     if (!FindOption(options, u"LabelAddressesFile", &value))
       value = locator->custom_format + u".laddr";
     const String path = JoinPath(folder, value);
-    if (!MayFollowLinks(NativePath(path), nullptr, OnBehalfOf::Current())) {
+    if (CFile().Open(path, FileMode::kRead)) {
+      locator->shown_texts_file = path;
+    } else if (LastError() == kErrorAccessDenied) {
       throw StatusError{E_ACCESSDENIED};
     }
-    if (FileExists(path)) locator->shown_texts_file = path;
   }
   if (FindOption(options, u"RankFieldName", &value)) {
     ReadLocatorIndex(*locator, [&](CGGDataManager& index) {

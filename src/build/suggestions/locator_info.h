@@ -55,8 +55,7 @@ struct SLocatorInfo {
 void InitLocatorInfo(ComPtr<ILocatorWorkspace> workspace, const String& name,
                      SLocatorInfo* locator);
 // Reads the options of a line of the file. Where it lacks one, what the locator keeps stays as it is.
-void InitLocatorInfoFromOptions(const StringArray& options, const String& file,
-                                SLocatorInfo* locator);
+void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locator);
 
 // Calls `read` with the index by which the locator finds addresses. Throws what fails; the sentence
 // for a damaged index names the locator.

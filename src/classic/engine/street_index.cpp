@@ -112,11 +112,11 @@ StreetIndex::Database StreetIndex::Open(const std::string& path, int flags) {
 StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : table_(table) {
   // Without a free file number, say, the index is not damaged.
   WithCode(LE_NO_REFERENCE_DATA, path, [&] {
-    std::string file = NativePath(path);
-    NamedBy by = OnBehalfOf::Current();
-    if (!FollowLinks(file, &file, &by)) throw StatusError{E_ACCESSDENIED};
-    db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
-    if (by && !MayRead(by, file, RightsOfOpened(db_.get()))) throw StatusError{E_ACCESSDENIED};
+    const auto open = [&](const std::string& file) {
+      db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
+      return RightsOfOpened(db_.get());
+    };
+    if (!OpenNamed(NativePath(path), open)) throw StatusError{E_ACCESSDENIED};
   });
   WithCode(LE_INDEX_OF_OTHER_KIND, path, [&] {
     if (HasSums(db_.get())) UseSums(db_.get());

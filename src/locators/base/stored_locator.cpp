@@ -46,6 +46,11 @@ HRESULT StoredLocator::SetLocatorWorkspaceName(ILocatorWorkspaceName* name) {
   return S_OK;
 }
 
+NamedBy NamerOf(ILocator* locator) {
+  const auto* const stored = dynamic_cast<const StoredLocator*>(locator);
+  return stored ? stored->lock_.file : OnBehalfOf::Current();
+}
+
 void StoredLocator::CopyIdentity(ILocator* source) {
   BString name, description, category;
   Check(source->GetName(name.Out()));

@@ -22,6 +22,9 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
   HRESULT GetLocatorWorkspace(ILocatorWorkspace** out) override;
   HRESULT SetLocatorWorkspaceName(ILocatorWorkspaceName* name) override;
 
+  // Who answers for what an open locator names: whoever has written the file from which it was made.
+  friend NamedBy NamerOf(ILocator* locator);
+
  protected:
   using WithFaces::WithFaces;
   StoredLocator(const StoredLocator& other);
@@ -62,6 +65,8 @@ class StoredLocator : public WithFaces<Unknown, ILocatorDataset, ILocatorDataset
   bool is_style_ = false;
   ComPtr<ILocatorWorkspaceName> workspace_name_;  // may be null
 };
+
+NamedBy NamerOf(ILocator* locator);
 
 // The members of ILocator, ILocatorImpl and ILocatorDisplayName that tell who the locator is. Base
 // offers those interfaces, or some of them, so the members are not marked as overrides. They refuse

@@ -52,10 +52,8 @@ String Describe(ILocatorWorkspaceName* workspace) {
 // Locators with this key share one open index. A rebuilt index is another file under the old path.
 String GetSharedIndexKey(ILocatorWorkspaceName* workspace, LE::IFileStorageOpener* storage) {
   const char16_t* path = nullptr;
-  String identity;
   Check(storage->GetStoragePath(&path));
-  GetFileIdentity(path, &identity);
-  return Describe(workspace) + u"\n" + path + u"\n" + identity;
+  return Describe(workspace) + u"\n" + path + u"\n" + IdentityOfIndex(path);
 }
 
 void ReadCoordinates(IQuery* parser, OpenedLocator* opened) {
@@ -196,11 +194,11 @@ HRESULT OrimundLocator::GetVersion(BSTR* out) {
 
 ComPtr<LE::Configuration> OrimundLocator::ReadDefinition() {
   const auto definition = MakeObject<LE::Configuration>();
-  const String path = GetDefinitionPath();
-  const OnBehalfOf by(AskWhoNames(NativePath(path)));
-  ComPtr<IXMLDOMDocument> own = LoadInParts(path, definition.Get());
-  if (!own) {
-    own = LoadDefinition();
+  ComPtr<IXMLDOMDocument> own = LoadInParts(GetDefinitionPath(), definition.Get());
+  const bool is_whole = !own;
+  if (is_whole) own = LoadDefinition();
+  const OnBehalfOf by(NamerOf(own.Get()));
+  if (is_whole) {
     if (custom_format_) AddCustomFormat(own.Get());
     Check(definition->LoadFromDocument(own.Get(), nullptr));
   }

@@ -82,17 +82,11 @@ std::shared_ptr<Store> Store::Connect(const std::string& path, int flags) {
 }
 
 std::shared_ptr<Store> Store::Open(const std::string& named) {
-  std::string path = named;
-  NamedBy by = OnBehalfOf::Current();
-  const auto check = [](bool is_allowed) {
-    if (!is_allowed) throw StatusError{E_ACCESSDENIED};
-  };
-  check(FollowLinks(named, &path, &by) && MayRead(by, path, FileRights(path)));
-  std::string key = FileKey(path);
-  // No lock is held yet, so only callers that open this file wait.
-  Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
   std::shared_ptr<Store> store;
-  {
+  const auto open = [&](const std::string& path) {
+    const std::string key = FileKey(path);
+    // No lock is held yet, so only callers that open this file wait.
+    Check(HResultFromSqlite(WaitForOwnJournal(key.substr(key.find('/')) + "-journal")));
     std::lock_guard guard(Stores().lock);
     auto& stores = Stores().by_file;
     std::erase_if(stores, [](auto& entry) { return entry.second.expired(); });
@@ -103,8 +97,9 @@ std::shared_ptr<Store> Store::Open(const std::string& named) {
       AddShapeFunctions(store->db());
       known = store;
     }
-  }
-  check(MayRead(by, path, *store->opened_));  // whatever others have exchanged meanwhile
+    return *store->opened_;
+  };
+  if (!OpenNamed(named, open)) throw StatusError{E_ACCESSDENIED};
   if (!store->is_checked_) {
     // The first reading may wait for another process, so the lock of all stores is released by now.
     StoreLock lock(*store);
@@ -121,6 +116,10 @@ void Store::Make(const std::string& path) {
   WriteScope write(*store, WriteScope::kSteps);
   MakeGeoPackage(*store);
   write.Commit();
+}
+
+NamedBy Store::GetNamer() const {
+  return opened_ ? AuthorOf(sqlite3_db_filename(db_, "main"), *opened_) : OnBehalfOf::Current();
 }
 
 std::shared_ptr<Store> Store::OpenTemporary() {
@@ -293,6 +292,7 @@ Transaction::Change* Store::NoteChange(const TableInfo& table) {
 void Store::WriteChanges() {
   NoticeLoss();
   if (!transaction_ || transaction_->is_lost) return;
+  const WithoutTriggers lists(*this);
   for (auto& [name, change] : transaction_->changes) {
     // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when
     // the file does not say what was.

@@ -23,10 +23,12 @@
 #include <string>
 
 #include "platform/data/sqlite.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
 struct FileRights;
+struct IDataset;  // workspace.h
 struct TableInfo;
 
 struct Bounds {
@@ -71,6 +73,7 @@ class Store {
   Store& operator=(const Store&) = delete;
 
   sqlite3* db() const { return db_; }
+  NamedBy GetNamer() const;  // who answers for what stands in the file, which may be shared
   bool IsReadOnly() const;
   template <class... Values>
   Statement Prepare(std::string_view sql, const Values&... values) {
@@ -121,6 +124,9 @@ class Store {
   std::atomic<bool> is_checked_ = false;  // it is a GeoPackage
 };
 
+// Who answers for what stands in an opened table or database, whatever has the name of its file by now.
+NamedBy NamerOf(IDataset* dataset);
+
 // For reading a file that may be a GeoPackage by other means than SQLite: the system frees all
 // locks that a process has on a file with the first descriptor that it closes. While this lives, no
 // file is opened as a store.
@@ -160,6 +166,20 @@ class [[nodiscard]] CancellableReading {
   Store& store_;
   const int longest_;  // that a value may be otherwise
   const int steps_;    // between two questions: a millisecond, or few calls of slow functions
+};
+
+// A file from others may have triggers on its lists of tables, to change the rows of other tables. While it lives, none
+// runs. Those of the tables themselves keep spatial indexes. Needs the store's lock.
+class [[nodiscard]] WithoutTriggers {
+ public:
+  explicit WithoutTriggers(Store& store) : db_(store.db()) { Set(0); }
+  ~WithoutTriggers() { Set(1); }
+  WithoutTriggers(const WithoutTriggers&) = delete;
+  WithoutTriggers& operator=(const WithoutTriggers&) = delete;
+
+ private:
+  void Set(int on) { sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr); }
+  sqlite3* const db_;
 };
 
 // One write that is no insertion of a cursor: all or nothing.

@@ -66,6 +66,7 @@ class CWorkspace final
   HRESULT GetClientHandle(QO_Connection** out) override;
 
  private:
+  friend NamedBy NamerOf(IDataset* dataset);
   CWorkspace(const GUID& factory, WorkspaceType type, String path, String user, std::string key,
              ComPtr<IPropertySet> properties, std::shared_ptr<Store> store);
   void* QueryMore(const GUID& iid) override;

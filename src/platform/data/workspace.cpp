@@ -78,15 +78,19 @@ ComPtr<CWorkspace> CWorkspace::Open(const GUID& factory, WorkspaceType type,
   }
 
   std::string native = NativePath(path.Text());
-  std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":" + Store::FileKey(native);
+  std::string key = ToUtf8(GuidToText(factory)) + ToUtf8(user) + ":";
   std::shared_ptr<Store> store;
   if (type != kFolderWorkspace) {
     store = Store::Open(native);
-  } else if (!FolderExists(path.Text())) {
+  } else if (FolderExists(path.Text())) {
+    key += Store::FileKey(native);
+  } else {
     throw StatusError{E_FAIL};
   }
   std::lock_guard guard(Workspaces().opening);
-  auto is_it = [&](const CWorkspace& workspace) { return workspace.key_ == key; };
+  auto is_it = [&](const CWorkspace& workspace) {
+    return workspace.key_ == key && workspace.store_ == store;
+  };
   if (ComPtr<CWorkspace> known = Workspaces().living.Find(is_it)) return known;
   auto workspace =
       ComPtr<CWorkspace>::Attach(new CWorkspace(factory, type, path.Text(), std::move(user),
@@ -118,6 +122,12 @@ void* CWorkspace::QueryMore(const GUID& iid) {
   if (owner_.type != kEnterpriseDatabase) return nullptr;
   if (iid == IOwnerNames::kIid) return static_cast<IOwnerNames*>(this);
   return iid == IClientConnection::kIid ? static_cast<IClientConnection*>(this) : nullptr;
+}
+
+NamedBy NamerOf(IDataset* dataset) {
+  if (const auto* table = dynamic_cast<CTable*>(dataset)) return table->store().GetNamer();
+  const auto* const workspace = dynamic_cast<CWorkspace*>(dataset);
+  return workspace && workspace->store_ ? workspace->store_->GetNamer() : OnBehalfOf::Current();
 }
 
 // ---- Workspace and dataset ---------------------------------------------------------------------

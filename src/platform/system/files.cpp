@@ -117,22 +117,21 @@ int OpenWithoutLinks(const std::string& path, int flags) {
 // A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
 // would wait for a pipe's writer, and /dev/zero has no end. What is written in place is no link and has
 // this name alone: archives can give their names to files of the user.
-OwnedFile OpenNative(const std::string& path, int flags, mode_t rights) {
-  const bool reads = (flags & O_ACCMODE) == O_RDONLY;
-  // Here already, perhaps without a name. Behind the number of a folder any path may follow.
-  const std::string_view opened = "/proc/self/fd/";
-  const bool is_open = path.starts_with(opened) && path.find('/', opened.size()) == path.npos;
+OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy* by = nullptr) {
+  const bool reads = (flags & O_ACCMODE) == O_RDONLY, is_open = IsOpened(path);
   const bool follows = reads && !(flags & O_NOFOLLOW);
-  std::error_code missing;
-  std::string end = is_open ? std::filesystem::read_symlink(path, missing).native() : path;
-  NamedBy by = OnBehalfOf::Current();
-  if (path.empty() || (follows && !is_open && !FollowLinks(path, &end, &by))) return -1;
   flags |= O_CLOEXEC | (is_open ? 0 : O_NOFOLLOW) | (reads ? O_NONBLOCK : 0);
-  OwnedFile file = BesideStreams(Retry([&] {
-    return follows && !is_open ? OpenWithoutLinks(end, flags) : open(path.c_str(), flags, rights);
-  }));
-  const int error = errno;
-  if (follows && by && !MayRead(by, end, file < 0 ? FileRights(end) : FileRights(file))) return -1;
+  OwnedFile file;
+  int error = 0;
+  const auto open_end = [&](const std::string& end) {
+    file = BesideStreams(Retry([&] {
+      return follows && !is_open ? OpenWithoutLinks(end, flags) : open(end.c_str(), flags, rights);
+    }));
+    error = errno;
+    return FileRights(file);
+  };
+  if (path.empty() || (follows && !OpenNamed(path, open_end, by))) return -1;
+  if (!follows) open_end(path);
   errno = error;
   struct stat status = {};
   if (file < 0 ? !reads && errno == ELOOP
@@ -290,7 +289,7 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
 bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most, NamedBy* by) {
   bytes->clear();
   CFile file;
-  if (!file.Open(path, FileMode::kRead)) return false;
+  if (!file.Open(path, FileMode::kRead, by)) return false;
   try {
     // One byte more than the length, so that the first reading already meets the end.
     const uint32_t piece =
@@ -304,10 +303,6 @@ bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most, 
         *bytes = {};
         return Fail(kErrorTooLarge);
       }
-    }
-    if (by) {
-      const FileRights read(file.Descriptor());
-      *by = AskWhoNames(NativePath(path), &read);
     }
     return true;
   } catch (const CFileException& failure) {
@@ -874,7 +869,7 @@ CFile& CFile::operator=(CFile&& other) noexcept {
   return *this;
 }
 
-bool CFile::Open(std::u16string_view path, FileMode mode) {
+bool CFile::Open(std::u16string_view path, FileMode mode, NamedBy* by) {
   Abort();
   const std::string native = NativePath(path);
   const bool creates = mode == FileMode::kCreate, keeps = mode == FileMode::kKeep;
@@ -884,7 +879,7 @@ bool CFile::Open(std::u16string_view path, FileMode mode) {
   const bool is_new = IsOpen();
   if (!is_new && (!creates || LastError() == kErrorAlreadyExists)) {
     const int access = mode == FileMode::kRead ? O_RDONLY : O_RDWR;
-    file_ = OpenNative(native, creates || keeps ? access | O_CREAT : access, kOwnerOnly);
+    file_ = OpenNative(native, creates || keeps ? access | O_CREAT : access, kOwnerOnly, by);
   }
   path_ = path;
   if (!IsOpen()) return false;

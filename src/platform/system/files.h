@@ -42,7 +42,7 @@ bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace);
 bool CopyFile(std::u16string_view from, std::u16string_view to);
 // All bytes of a file; false leaves nothing in them. One that has more bytes than `most`, whatever
 // it says of its length, fails with kErrorTooLarge: settings may name a file without an end. `by` becomes who answers
-// for what stands there (AskWhoNames).
+// for what stands there (privacy.h).
 bool ReadWholeFile(std::u16string_view path, std::string* bytes, uint64_t most,
                    NamedBy* by = nullptr);
 constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and lists
@@ -210,8 +210,8 @@ class CFile {
 
   // False leaves the reason in LastError. The lock against other openers is taken before a file is
   // emptied, so a refused second writer leaves the first one's data alone.
-  // A new file is readable for whom the user's mask allows it, or for its owner alone.
-  bool Open(std::u16string_view path, FileMode mode);
+  // A new file is readable for whom the user's mask allows it, or for its owner alone. `by` as ReadWholeFile has it.
+  bool Open(std::u16string_view path, FileMode mode, NamedBy* by = nullptr);
   // A new empty file, for its owner only and without a lock. Error 183 when there is one.
   bool CreateNew(std::u16string_view path);
   // A new empty file that is gone with this object, also when the process is killed: it has the

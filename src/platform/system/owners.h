@@ -60,6 +60,13 @@ struct FileRights {
   }
 };
 
+// Whether the path leads to what is open here already, perhaps without a name. Behind the number of a folder any path may
+// follow.
+inline bool IsOpened(std::string_view path) {
+  constexpr std::string_view kOpened = "/proc/self/fd/";
+  return path.starts_with(kOpened) && path.find('/', kOpened.size()) == path.npos;
+}
+
 // A descriptor of the file to which the path leads, whatever others put there meanwhile, or -1 (files.cpp).
 OwnedFile OpenToRead(const std::string& path);
 

@@ -230,17 +230,21 @@ static void AddAuthors(const std::string& file, const FileRights& rights, NamedB
   }
 }
 
-NamedBy AskWhoNames(const std::string& file, const FileRights* read) {
-  NamedBy by = OnBehalfOf::Current();
-  if (file.empty()) return by;
-  std::string end = Followed(file);
-  if (by && by->HasOwn(end)) by = nullptr;
-  FollowLinks(file, &end, &by);
-  AddAuthors(end, read ? *read : FileRights(end), &by);
+// The user answers for what he has named himself, whoever has it opened.
+static NamedBy NamerOf(const std::string& path) {
+  std::error_code error;
+  const NamedBy by = OnBehalfOf::Current();
+  return by && by->HasOwn(fs::weakly_canonical(fs::absolute(path, error), error)) ? nullptr : by;
+}
+
+NamedBy AuthorOf(const std::string& end, const FileRights& opened) {
+  NamedBy by = NamerOf(end);
+  AddAuthors(end, opened, &by);
   return by;
 }
 
-bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) {
+// Who has made the links on the way names what they lead to, too. `end` becomes the path without any.
+static bool FollowLinks(const std::string& native_path, std::string* end, NamedBy* by) {
   constexpr int kMostLinks = 40;  // as the system
   std::error_code error;
   fs::path path = fs::absolute(native_path, error), at;
@@ -279,7 +283,7 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
   const NamedBy named = OnBehalfOf::Current();
   const std::vector<FileRights> folders = FoldersAround(end, opened);
   for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
-    if (file == named.get() && (MadeByProcess().Hold(end) || file->HasOwn(end))) return true;
+    if (file == named.get() && MadeByProcess().Hold(end)) return true;
     if (CanRead(file->author, folders, opened)) continue;
     const bool can_tell = access("/proc/self/fd", X_OK) == 0;  // by FoldersAround
     Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
@@ -293,8 +297,27 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
   return true;
 }
 
-bool MayFollowLinks(const std::string& path, std::string* end, NamedBy by) {
+bool OpenNamed(const std::string& path,
+               const std::function<FileRights(const std::string& end)>& open, NamedBy* author) {
+  std::error_code error;
+  const bool is_open = IsOpened(path);
+  std::string end = is_open ? fs::read_symlink(path, error).native() : path;
+  NamedBy by = NamerOf(end);
+  if (!is_open && !FollowLinks(path, &end, &by)) return false;
+  // Nothing is said of what is closed to them, not even whether it is there.
+  if (by && !is_open && !MayRead(by, end, FileRights(end))) return false;
+  const FileRights opened = open(is_open ? path : end);
+  if (by && !MayRead(by, end, opened)) return false;
+  if (author) {
+    AddAuthors(end, opened, &by);
+    *author = std::move(by);
+  }
+  return true;
+}
+
+bool MayFollowLinks(const std::string& path, std::string* end) {
   std::string found = path;
+  NamedBy by;
   if (!FollowLinks(path, &found, &by) || !MayRead(by, found, FileRights(found))) return false;
   if (end) *end = found;
   return true;

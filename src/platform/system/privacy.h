@@ -4,7 +4,9 @@
 // Else others could have the user copy for them what they may not read. This is asked where files are opened to
 // be read (CFile, Store). Who opens what a file names only says so:
 //
-//   const OnBehalfOf by(AskWhoNames(file));
+//   NamedBy author;
+//   ReadWholeFile(file, &text, kLargestDocument, &author);
+//   const OnBehalfOf by(author);
 //   ReadWholeFile(named, &bytes, kLargestDocument);       // fails, and leaves the reason
 //
 // What opens such paths later remembers OnBehalfOf::Current() from when it was made: locators, names of workspaces, data
@@ -39,19 +41,21 @@ namespace Vrel {
 struct FileRights;
 struct Original;
 
-// All paths are native ones. The owner of a file, and all in whose names it is opened. Somebody may have exchanged it
-// since it was read: whoever knows what was open says so.
-NamedBy AskWhoNames(const std::string& file, const FileRights* read = nullptr);
+// All paths are native ones. The gate for what is read: `open` gets the path without links, opens it with none on the way
+// and tells what it has opened, whatever others exchange meanwhile. All in whose names it is read have to be able to read
+// that, and so has who has made a link on the way. False leaves the reason, also for another user's link in a folder of
+// everybody. `author` becomes who answers for what stands there.
+bool OpenNamed(const std::string& path,
+               const std::function<FileRights(const std::string& end)>& open,
+               NamedBy* author = nullptr);
+// The last for what is open already. It has that path without links.
+NamedBy AuthorOf(const std::string& end, const FileRights& opened);
 // Whether a file that was opened in the name of another one may become a part of that, as if its owner had written it.
 bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
 
-// The steps of a gate: who has made the links on the way names what they lead to, too, and all of them have to be able
-// to read what was opened there. False leaves the reason, also for another user's link in a folder of everybody.
-// `end` becomes the path without links where there are any, to be opened with none on the way.
-bool FollowLinks(const std::string& path, std::string* end, NamedBy* by);
-bool MayRead(const NamedBy& by, const std::string& end, const FileRights& opened);
-// Both, for what is opened by other means or written. Where the answer is false, `end` stays.
-bool MayFollowLinks(const std::string& path, std::string* end = nullptr, NamedBy by = {});
+// Only whether the links on the way may be followed, for what is opened by other means or written. `end` becomes the path
+// without them, and stays where the answer is false.
+bool MayFollowLinks(const std::string& path, std::string* end = nullptr);
 
 class [[nodiscard]] OnBehalfOf {
  public:

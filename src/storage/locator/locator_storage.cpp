@@ -115,7 +115,6 @@ ComPtr<LE::IFileStorage> OpenStorage(const Place& place) {
     Check(table->Open(place.database, place.name.c_str()));
     return table;
   }
-  AsPrivateAs::Add(NativePath(place.name));
   const auto file = MakeObject<LE::FileStorage>();
   Check(file->Open(place.name.c_str()));
   return file;
@@ -362,6 +361,18 @@ ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file) {
   Check(CreateInstance(kLocatorManagerClass, manager.Out()));
   Check(manager->GetLocatorWorkspaceFromPath(path.GetPath(false).c_str(), workspace.Out()));
   return workspace;
+}
+
+String IdentityOfIndex(const String& path) {
+  CFile file;
+  String identity;
+  if (!file.Open(path, FileMode::kRead) && LastError() == kErrorAccessDenied && FileExists(path)) {
+    throw StatusError{E_ACCESSDENIED};
+  }
+  if (!GetFileIdentity(Format(u"/proc/self/fd/%d", file.Descriptor()), &identity)) {
+    GetFileIdentity(path, &identity);
+  }
+  return identity;
 }
 
 StringArray FilesOfLocator(const String& file) {

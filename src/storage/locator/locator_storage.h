@@ -156,6 +156,9 @@ ComPtr<ILocatorWorkspace> OpenFolderOfLocator(std::u16string_view file);
 // What a locator in a folder may have beside its entry, the ".loc". The definition comes last:
 // where one of the others cannot be deleted, it is still there to build the locator anew.
 inline constexpr const char16_t* kFilesBesideEntry[] = {u".lox", u".locb", u".loc.xml"};
+// Tells an index that is there from all others (GetFileIdentity), for those who share it while it is open. Throws where
+// whoever names it may not read it.
+String IdentityOfIndex(const String& path);
 // All its files, from the path of one of them.
 StringArray FilesOfLocator(const String& file);
 // The table of a storage in a database.

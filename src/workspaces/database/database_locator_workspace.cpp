@@ -57,11 +57,6 @@ class DatabaseLocatorWorkspace::DatabaseLocInfo final : public LocInfoBase {
         QO_locator_deleteW(workspace_->connection_.Handle(), BuildQualifiedLocatorName(*this)));
   }
 
-  String GetPath() const override {
-    BString file;
-    workspace_->workspace_->GetPathName(file.Out());
-    return file.Str();
-  }
   ComPtr<ILocatorImpl> Open() override {
     ComPtr<ILocatorImpl> locator = LocInfoBase::Open();
     Check(locator->SetName(GetName().c_str()));

@@ -179,7 +179,11 @@ class PGDBLocatorWorkspace::PGDBLocInfo final : public LocInfoBase {
 
  protected:
   String GetWorkspaceDescription() const override { return DescribeDatabase(workspace_); }
-  String GetDefaultPath() const override { return GetPath(); }
+  String GetDefaultPath() const override {
+    BString file;
+    Check(workspace_->workspace_->GetPathName(file.Out()));
+    return file.Str();
+  }
 
  private:
   void Write() {

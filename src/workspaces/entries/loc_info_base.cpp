@@ -3,13 +3,15 @@
 #include "interfaces/locators/create_loc_style.h"
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/locator_dataset.h"
+#include "interfaces/workspaces/folder/local_locator_workspace.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
 #include "platform/core/create.h"
 #include "platform/core/values.h"
-#include "platform/system/files.h"
+#include "platform/data/store.h"
+#include "platform/data/workspace.h"
 #include "platform/system/privacy.h"
 
 namespace Vrel {
@@ -20,15 +22,12 @@ constexpr HRESULT kNoLocatorMade = static_cast<HRESULT>(0x80040205);
 
 }  // namespace
 
-String LocInfoBase::GetPath() const {
-  ComPtr<ILocatorWorkspaceName> name;
-  BString path;
-  workspace_->GetLocatorWorkspaceName(name.Out());
-  if (name) name->GetPath(path.Out());
-  return path.Str();
+NamedBy LocInfoBase::GetNamer() const {
+  const auto holder = QueryFor<IDatabaseLocatorWorkspace>(workspace_);
+  ComPtr<IWorkspace> database;
+  if (holder) Check(holder->GetDatabaseWorkspace(database.Out()));
+  return NamerOf(database.As<IDataset>().Get());
 }
-
-NamedBy LocInfoBase::GetNamer() const { return AskWhoNames(NativePath(GetPath())); }
 
 String BuildQualifiedLocatorName(const LocInfoBase& entry) {
   return entry.GetOwner().empty() ? entry.GetName() : entry.GetOwner() + u"." + entry.GetName();

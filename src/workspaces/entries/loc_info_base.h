@@ -61,7 +61,6 @@ class LocInfoBase {
   virtual void Save() = 0;
   virtual void Delete() = 0;
 
-  virtual String GetPath() const;    // of the file that holds it; empty for a database elsewhere
   virtual NamedBy GetNamer() const;  // who answers for what the properties name
 
   // ---- Opening ---------------------------------------------------------------------------------

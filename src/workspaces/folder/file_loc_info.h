@@ -26,7 +26,7 @@ class FileLocInfo final : public LocInfoBase {
 
   // E_FAIL for a file that is no entry; another code for one that cannot be read.
   HRESULT ReadFile(bool with_properties);
-  String GetPath() const override;
+  String GetPath() const;  // of its file
   NamedBy GetNamer() const override { return namer_; }
 
   void CheckCanStore() override;

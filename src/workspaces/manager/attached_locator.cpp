@@ -13,8 +13,8 @@
 #include "module/workspaces/workspaces.h"
 #include "platform/core/create.h"
 #include "platform/data/metadata.h"
+#include "platform/data/store.h"
 #include "platform/data/workspace.h"
-#include "platform/system/files.h"
 #include "platform/system/privacy.h"
 #include "workspaces/database/database_locator_workspace.h"
 #include "workspaces/entries/rematch_section.h"
@@ -110,16 +110,6 @@ ComPtr<IWorkspace> OpenFolderOfLocator(ITable* table, IPropertySet* properties) 
   return folder;
 }
 
-// The file that holds the table: a shared one may remember anything.
-std::string FileOf(ITable* table) {
-  const auto dataset = QueryFor<IDataset>(table);
-  ComPtr<IWorkspace> tables;
-  BString file;
-  if (!dataset || Failed(dataset->GetWorkspace(tables.Out()))) return {};
-  Check(tables->GetPathName(file.Out()));
-  return NativePath(file);
-}
-
 String TakeText(IPropertySet* properties, const char16_t* name) {
   String text;
   GetPropertyAsString(properties, name, &text);
@@ -157,7 +147,7 @@ ComPtr<ILocator> OpenLocatorOfMetadata(ITable* table, LocatorManager* manager,
   const ComPtr<IPropertySet> properties = NewPropertySet();
   RematchSection(metadata.Get()).CopyTo(properties.Get());
   Check(DecryptSecrets(properties.Get()));
-  const OnBehalfOf by(AskWhoNames(FileOf(table)));
+  const OnBehalfOf by(NamerOf(QueryFor<IDataset>(table).Get()));
   const ComPtr<IWorkspace> folder = OpenFolderOfLocator(table, properties.Get());
   ComPtr<ILocatorWorkspace> workspace;
   ComPtr<ILocatorWorkspaceName> workspace_name;

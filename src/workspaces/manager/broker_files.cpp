@@ -87,9 +87,9 @@ void CopyRecognitionData(const String& from, const String& to) {
 
 }  // namespace
 
-void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relative,
+void CopyBrokerFiles(const NamedBy& broker, IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder) {
-  const OnBehalfOf by(AskWhoNames(NativePath(broker)));
+  const OnBehalfOf by(broker);
   String folder;
   std::set<String> names;
   ChangeBrokerPaths(properties, [&](String* path) {

@@ -11,6 +11,7 @@
 
 #include "platform/com/com.h"
 #include "platform/core/text.h"
+#include "platform/system/files.h"
 
 namespace Vrel {
 
@@ -24,8 +25,8 @@ struct IPropertySet;
 //
 // Copies them into the folder that `make_folder` makes before the first one. The properties, which
 // have absolute paths, name the copies: relative to where that folder lies, or by the whole path.
-// `broker` is the file that names them. Throws a StatusError.
-void CopyBrokerFiles(const String& broker, IPropertySet* properties, bool relative,
+// `broker` answers for what they name. Throws a StatusError.
+void CopyBrokerFiles(const NamedBy& broker, IPropertySet* properties, bool relative,
                      const std::function<String()>& make_folder);
 
 // The metadata of a composite describe it to people: it works without them.

@@ -13,6 +13,7 @@
 #include "interfaces/workspaces/manager/locator_manager.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
+#include "locators/base/stored_locator.h"
 #include "module/com/error_records.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
@@ -308,10 +309,10 @@ bool Packager::PackageComposite(ILocator* composite, const String& name, Locator
   if (copies.empty() && (depth == 0 || options_.area)) return false;
   ComPtr<ILocatorWorkspace> source;
   Check(QueryFor<ILocatorDataset>(composite)->GetLocatorWorkspace(source.Out()));
-  const String own_name = NameOf(composite), file = FindEntryFile(source.Get(), own_name);
-  const AsPrivateAs original(FilesOfLocator(file));
+  const String own_name = NameOf(composite);
+  const AsPrivateAs original(FilesOfLocator(FindEntryFile(source.Get(), own_name)));
   if (!copies.empty()) {
-    CopyBrokerFiles(file, properties.Get(), /*relative=*/true, [&] {
+    CopyBrokerFiles(NamerOf(composite), properties.Get(), /*relative=*/true, [&] {
       const String files = JoinPath(folder, name + u" files");
       const auto made = std::make_shared<ScratchHold>();
       undo_.Add([=] { made->Delete(); });

@@ -9,6 +9,7 @@
 #include "interfaces/workspaces/entries/locator_workspace_impl.h"
 #include "interfaces/workspaces/names/locator_workspace_name.h"
 #include "locators/base/participant_walk.h"
+#include "locators/base/stored_locator.h"
 #include "module/values/objects.h"
 #include "module/values/properties.h"
 #include "platform/com/com_object.h"
@@ -92,7 +93,6 @@ void Copier::CollectParticipants(ILocatorName* name) {
   const String entry = EntryOf(workspace.Get(), text);
   if (!entry.empty() && !needed_.insert(entry).second) return;
   Check(OpenName(name, locator.Out()));
-  const OnBehalfOf by(AskWhoNames(NativePath(FindEntryFile(workspace.Get(), text.Str()))));
   ForEachStoredParticipant(locator.Get(), [&](const String&, ILocatorName* each) {
     if (IsOnServer(each)) return;
     CollectParticipants(each);
@@ -146,8 +146,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
   BString text, owner, own_name;
   Check(OpenName(WorkspaceNameOf(name).Get(), source.Out()));
   Check(composite->GetName(text.Out()));
-  const String file = FindEntryFile(source.Get(), text.Str());
-  const AsPrivateAs original(FilesOfLocator(file));
+  const AsPrivateAs original(FilesOfLocator(FindEntryFile(source.Get(), text.Str())));
   Check(target->SplitName(text.c_str(), owner.Out(), own_name.Out()));
   const String bare_name = own_name.Str();
 
@@ -158,7 +157,7 @@ ComPtr<ILocatorName> Copier::Write(ILocator* composite, ILocatorName* name, cons
     if (needed_.contains(there)) target->FailForExisting();
     ComPtr<IPropertySet> properties;
     Check(CopyLocatorPropertySet(composite, properties.Out()));
-    CopyBrokerFiles(file, properties.Get(), /*relative=*/false, [&] {
+    CopyBrokerFiles(NamerOf(composite), properties.Get(), /*relative=*/false, [&] {
       return MakeFreeFolder([&](int32_t number) {
         const String distinct = number == 0 ? bare_name : bare_name + Format(u" %d", number + 1);
         return JoinPath(folder, distinct + u" files");

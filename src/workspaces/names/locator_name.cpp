@@ -83,6 +83,7 @@ HRESULT LocatorName::SetPortalDisplayName(const char16_t* text) {
 HRESULT LocatorName::Open(IUnknown** out) {
   return GuardOut(out, [&] {
     if (!workspace_) return E_UNEXPECTED;
+    const OnBehalfOf by(file_);
     ComPtr<ILocatorWorkspace> workspace;
     Check(OpenName(workspace_.Get(), workspace.Out()));
     if (workspace.As<IDatabaseLocatorWorkspace>()) {
@@ -148,6 +149,7 @@ ComPtr<ILocatorWorkspaceImpl> LocatorName::OpenStore() {
 
 HRESULT LocatorName::GetMetadata(IPropertySet** out) {
   return GuardOut(out, [&] {
+    const OnBehalfOf by(file_);
     ComPtr<IPropertySet> stored;  // an empty document for a locator that has none yet
     const HRESULT hr = OpenStore()->GetMetadata(name_.c_str(), stored.Out());
     if (hr != kNoMetadata) Check(hr);

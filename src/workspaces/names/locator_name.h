@@ -21,6 +21,7 @@
 #include "platform/data/metadata.h"
 #include "platform/data/tables.h"
 #include "platform/geoprocessing/catalog.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -89,6 +90,7 @@ class LocatorName final : public WithFaces<Unknown, IName, ILocatorName, IPersis
   ComPtr<IName> workspace_;
   bool is_style_ = false;
   String display_name_, portal_display_name_;
+  const NamedBy file_ = OnBehalfOf::Current();  // where the name stands
 };
 
 }  // namespace Vrel

@@ -9,6 +9,7 @@
 #include <optional>
 #include <thread>
 
+#include "author_of.h"
 #include "module/diag/locator_log.h"
 #include "module/diag/recording_logger.h"
 #include "new_process.h"
@@ -150,7 +151,7 @@ TEST(CLoggerTest, WritesNothingWhereAColleagueSays) {
   settings->SetProperty(u"Path", Variant(folder / u"broker.log"));
   CRefHandle<CLoggerI> log;
   {
-    const OnBehalfOf colleague(AskWhoNames(locator));
+    const OnBehalfOf colleague(AuthorOf(locator));
     EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
   }
   EXPECT_FALSE(log || FileExists(folder / u"broker.log"));

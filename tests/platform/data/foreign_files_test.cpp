@@ -13,9 +13,11 @@
 #include <limits>
 #include <thread>
 
+#include "author_of.h"
 #include "full_disk.h"
 #include "in_child.h"
 #include "platform/com/com_object.h"
+#include "platform/core/path.h"
 #include "platform/data/reading_limit.h"
 #include "platform/data/sqlite.h"
 #include "platform/data/store.h"
@@ -82,9 +84,39 @@ TEST_F(ForeignFilesTest, ChooseNoCodeToRun) {
   ASSERT_TRUE(table);
   EXPECT_TRUE(Failed(InsertNames(table.Get(), {u"Elm"})));
   ComPtr<ITable> other = Create(workspace.Get(), u"Other");
-  EXPECT_EQ(S_OK, InsertNames(other.Get(), {u"Oak"})) << "the trigger finds its words";
+  EXPECT_EQ(S_OK, InsertNames(other.Get(), {u"Oak"}));
   EXPECT_EQ(StringArray{u"failed to read a row"},
             ReadColumn(other.Get(), 1, u"fts3_tokenizer('simple', 'AAAAAAAA') IS NULL"));
+}
+
+// Nor do they change what others load into them.
+TEST_F(ForeignFilesTest, HaveNoTriggersOnTheListOfTables) {
+  ASSERT_EQ("", Sql("CREATE TRIGGER theirs AFTER UPDATE ON gpkg_contents BEGIN"
+                    " UPDATE T SET Name = 'Oak'; END;"
+                    "CREATE TRIGGER also AFTER INSERT ON gpkg_contents BEGIN"
+                    " UPDATE gpkg_contents SET identifier = 'Oak'; END"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(table.Get(), 1));
+  EXPECT_EQ("T", Sql("SELECT identifier FROM gpkg_contents"));
+}
+
+// Their owner answers for what stands in an open table, whatever has the name of its file by now.
+TEST_F(ForeignFilesTest, KeepTheirOwnerWhileTheyAreOpen) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  const std::string path = NativePath(folder_ / kFile);
+  const String name = FileSystemPath(folder_ / kFile).GetBaseName();
+  Create(Open().Get(), name.c_str());
+  ASSERT_EQ(0, chown(path.c_str(), 65534, 65534));
+  const ComPtr<IWorkspace> database = Open(),
+                           around = Open(folder_ / u"", kFolderWorkspaceFactoryClass);
+  const ComPtr<ITable> tables[] = {OpenTable(database.Get(), name.c_str()),
+                                   OpenTable(around.Get(), name.c_str())};
+  std::filesystem::copy_file(path, path + ".mine");
+  std::filesystem::rename(path + ".mine", path);
+  EXPECT_TRUE(NamerOf(database.As<IDataset>().Get()));
+  for (const auto& table : tables) EXPECT_TRUE(NamerOf(table.As<IDataset>().Get()));
 }
 
 TEST_F(ForeignFilesTest, TellNobodyWhereTheyLie) {
@@ -513,7 +545,7 @@ TEST_F(ForeignFilesTest, DoNotChangePlacesWithPrivateOnes) {
     }
   });
   int private_ones = 0;
-  const OnBehalfOf colleague(AskWhoNames(by));
+  const OnBehalfOf colleague(AuthorOf(by));
   for (int i = 0; i < 1000; ++i) {
     Guard([&] {
       const std::shared_ptr<Store> store = Store::Open(own + "/town.gpkg");

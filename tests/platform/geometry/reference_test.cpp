@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "author_of.h"
 #include "make.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/system/privacy.h"
@@ -139,7 +140,7 @@ TEST(Reference, ReadsGridsFromFilesOnly) {
   std::ofstream(locator).close();
   ASSERT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
   ASSERT_EQ(chown(locator.c_str(), 65534, 65534), 0);
-  const OnBehalfOf by(AskWhoNames(locator));
+  const OnBehalfOf by(AuthorOf(locator));
   EXPECT_NEAR(latitude(closed + "/grid"), 20 + 0.01 / kDegree, 0.001);
 }
 

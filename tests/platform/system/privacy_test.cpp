@@ -16,6 +16,7 @@
 #include <fstream>
 #include <thread>
 
+#include "author_of.h"
 #include "in_child.h"
 #include "platform/com/failure.h"
 #include "platform/system/descriptors.h"
@@ -150,7 +151,7 @@ TEST_F(Privacy, WhatOthersReadIsNotReplacedByWhatTheyMayNot) {
 }
 
 bool MayBeNamedIn(const std::string& target, const std::string& file) {
-  const OnBehalfOf by(AskWhoNames(file));
+  const OnBehalfOf by(AuthorOf(file));
   std::string bytes;
   return ReadWholeFile(ToWide(target), &bytes, 1 << 20);
 }
@@ -231,7 +232,7 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   ASSERT_EQ(0, lchown(his_link.c_str(), kOther, 0));
   EXPECT_FALSE(MayBeNamedIn(file, his_link));
   {
-    const OnBehalfOf colleague(AskWhoNames(Write("his", kOther, 0, 0644)));
+    const OnBehalfOf colleague(AuthorOf(Write("his", kOther, 0, 0644)));
     EXPECT_FALSE(MayBeNamedIn(file, by));
     for (const auto& [opened, name] : {std::pair{home, "/file"}, {file, ""}}) {
       const OwnedFile held = open(opened.c_str(), O_RDONLY | O_CLOEXEC);
@@ -240,8 +241,6 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
           ToWide("/proc/self/fd/" + std::to_string(static_cast<int>(held)) + name), &bytes));
     }
   }
-  // It may be away while it is asked about, and there again later.
-  EXPECT_FALSE(!AskWhoNames(by + "?") || MayBeNamedIn(file, by + "?"));
   for (const char* link : {"/link", "/folder"}) {
     const std::string path = folder.Native() + link;
     ASSERT_EQ(0, symlink(link[1] == 'l' ? "home/file" : "home", path.c_str()));
@@ -258,7 +257,7 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   // Who makes something of a locator of others reads what he has written meanwhile, also for another one that he opens.
   // They do not have him read what a killed process has left.
   ASSERT_EQ(0, chown(by.c_str(), kOther, kOther));
-  const OnBehalfOf colleague(AskWhoNames(by));
+  const OnBehalfOf colleague(AuthorOf(by));
   CTempFolderPath working(ToWide(home));
   FileReplacement next;
   ASSERT_TRUE(working.Create() && next.Begin(ToWide(home + "/next")));
@@ -291,7 +290,7 @@ TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
     NamedBy by;
     ReadWholeFile(ToWide(own + "/file"), &bytes, 100, &by);
     taken_for_own += bytes.starts_with("theirs") && !by;
-    const OnBehalfOf him(AskWhoNames(colleague));
+    const OnBehalfOf him(AuthorOf(colleague));
     ReadWholeFile(ToWide(own + "/file"), &bytes, 100);
     read_for_him += bytes.starts_with("own");
   }
