@@ -280,6 +280,7 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
     store_->Run("DELETE FROM " + rows);
     if (change && info_->shape >= 0 &&
         !store_->Prepare("SELECT 1 FROM " + info_->quoted + " LIMIT 1").Step()) {
+      const WithoutTriggers lists(*store_);
       *change = {};
       change->covers_all = true;
       store_->Run(
