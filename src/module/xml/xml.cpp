@@ -9,6 +9,7 @@
 #include "platform/core/path.h"
 #include "platform/core/values.h"
 #include "platform/system/files.h"
+#include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 
 namespace Vrel {
@@ -159,6 +160,14 @@ class IncludeResolver {
     Check(parent->removeChild(include));
   }
 
+  // A file that the user may read, and who answers for it and for the links that lead there.
+  static std::pair<CFile, NamedBy> Hold(const String& path) {
+    std::pair<CFile, NamedBy> held;
+    const OnBehalfOf user;
+    held.first.Open(path, FileMode::kRead, &held.second);
+    return held;
+  }
+
   // A file with its own includes resolved.
   ComPtr<IXMLDOMDocument> Read(const FileSystemPath& path, std::u16string_view uri, bool strict,
                                const Level& level) {
@@ -168,15 +177,19 @@ class IncludeResolver {
         !std::filesystem::is_regular_file(NativePath(path.Text()), error)) {
       RefuseFile(level, uri, u"there is no such file");
     }
-    const bool is_installed = IsInstalledStyle(path.Text());
+    // All is asked of the file that is read, whatever others put in its place meanwhile.
+    const auto [held, maker] = Hold(path.Text());
+    String opened = Format(u"/proc/self/fd/%d", held.Descriptor());
+    if (!FileExists(opened)) opened = path.Text();  // without /proc
+    const bool is_installed = IsInstalledStyle(opened);
     if (!is_installed) {
-      if (!LiesBelow(path.Text(), level.path)) {
+      if (!LiesBelow(opened, level.path)) {
         RefuseFile(
             level, uri,
             u"with its links followed, it neither lies beside this file or below it nor belongs "
             u"to the installed styles");
       }
-      AsPrivateAs::Add(NativePath(path.Text()));
+      if (held.IsOpen()) AsPrivateAs::Add(NativePath(path.Text()), FileRights(held.Descriptor()));
     }
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
@@ -185,13 +198,13 @@ class IncludeResolver {
     std::string bytes;
     NamedBy author;
     const OnBehalfOf naming(is_installed ? nullptr : level.by);
-    if (!ReadWholeFile(path.Text(), &bytes, kMostBytes - byte_count_, &author)) {
+    if (!ReadWholeFile(opened, &bytes, kMostBytes - byte_count_, &author)) {
       is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri,
                  is_exhausted_ ? u"it is too large"
                                : u"it cannot be read, or not by the owner of this file");
     }
-    if (!is_installed && !MayBePartOf(level.by, author)) {
+    if (!is_installed && !MayBePartOf(level.by, maker)) {
       RefuseFile(level, uri,
                  u"another user has written it, but not this file: put a copy of your own there");
     }
