@@ -14,6 +14,7 @@
 #include "platform/data/arrays.h"
 #include "platform/data/property_set.h"
 #include "platform/geometry/geometry.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -27,6 +28,7 @@ struct Registry {
     String key, locator_name;
     ComPtr<ILocatorWorkspace> workspace;
     ComPtr<LocatorAdapter> adapter;
+    NamedBy by;  // a locator asks only what all who name it may read
   };
   std::vector<Entry> adapters;
 
@@ -54,6 +56,7 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
     const HmAutoLock guard(registry->lock);  // two brokers that ask at once get the same one
     for (const Registry::Entry& known : registry->adapters) {
       if (known.key == key && known.locator_name == locator_name &&
+          known.by == OnBehalfOf::Current() &&
           IsSameLocatorWorkspace(known.workspace.Get(), workspace)) {
         return known.adapter.CopyTo(out);
       }
@@ -65,7 +68,8 @@ HRESULT LocatorAdapter::GetSharedAdapter(ILocatorWorkspace* workspace, const Str
       return ExplainFailure(hr, u"The locator \"" + locator_name +
                                     u"\" cannot be copied, and so it can have no \"Adapter\".");
     }
-    registry->adapters.push_back({key, locator_name, ComPtr(workspace), adapter});
+    registry->adapters.push_back(
+        {key, locator_name, ComPtr(workspace), adapter, OnBehalfOf::Current()});
     return adapter.CopyTo(out);
   });
 }

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <future>
 
+#include "author_of.h"
 #include "composite/composite_test.h"
 #include "composite/locator_adapter.h"
 #include "platform/data/store_fixture.h"
@@ -284,6 +285,13 @@ TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   EXPECT_EQ(S_OK, LocatorAdapter::GetSharedAdapter(workspace.Get(), u"Others", u"a", other.Get(),
                                                    foreign.Out()));
   EXPECT_NE(adapter.Get(), foreign.Get());
+  // What it asks may be closed to whoever has written another broker.
+  if (geteuid() == 0) {
+    ASSERT_TRUE(WriteWholeFile(folder / u"theirs", ""));
+    ASSERT_EQ(0, chown(NativePath(folder / u"theirs").c_str(), 65534, 65534));
+    const OnBehalfOf colleague(AuthorOf(NativePath(folder / u"theirs")));
+    EXPECT_NE(adapter.Get(), get(u"a", other.Get()).Get());
+  }
   // It shows what the locator can do and nothing else.
   EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));
   EXPECT_FALSE(QueryFor<ISingleLineAddressInput>(adapter.Get()));
