@@ -302,6 +302,11 @@ HRESULT OrimundLocator::WriteSuggestionData(
   *empty_labels = 0;
   if (!label_file) return Refused(E_INVALIDARG);
   return Guard([&] {
+    ComPtr<IPropertySet> properties;
+    String index;
+    Check(GetProperties(properties.Out()));
+    Check(GetLocatorFilePath(workspace_name_.Get(), properties.Get(), &index));
+    const AsPrivateAs original(FilesOfLocator(index));
     std::vector<CHndl<QBIndex::CCachedFile>> files;
     uint64_t count = 0, size = 0;  // known at the end
     const auto create = [&](const char16_t* extension) {

@@ -23,6 +23,7 @@
 #include "storage/index-files/compound_file_factory.h"
 #include "storage/locator/folder_storage.h"
 #include "storage/locator/locator_storage.h"
+#include "storage/streams/comp_file_stream.h"
 #include "suggest/completing_locator.h"
 #include "workspaces/folder/suggestion_words.h"
 
@@ -707,17 +708,32 @@ TEST(CustomSteps, JoinLocatorsOnSeveralThreads) {
             std::string("\3\0\0\0\3\0\0\0U\0S\0A\0\1\0\0\0A\0\3\0\0\0", 24));
 }
 
-TEST(CustomSteps, AreAsPrivateAsEachOfTheLocators) {
+TEST(CustomSteps, AreAsPrivateAsEachOfTheirFiles) {
   namespace fs = std::filesystem;
-  Towns towns;
-  fs::permissions(towns.folder.Native() + "/B.lox", fs::perms(0600));
-  ASSERT_EQ(S_OK, towns.Run(u"2"));
-  int files = 0;
-  for (const auto& file : fs::directory_iterator(towns.folder.Native() + "/out")) {
-    EXPECT_EQ(fs::perms(0600), file.status().permissions()) << file.path();
-    ++files;
+  for (const char* closed : {"/B.lox", "/custom_steps.xml", "/scratch/A.laddr"}) {
+    Towns towns;
+    const std::string all = towns.folder.Native();
+    fs::create_directory(all + "/scratch");
+    const String text = u"Secret Rd\n";
+    CCompFileStream shown(CZStream::kWriting);
+    shown.Open(towns.folder / u"scratch/A.laddr", 1);
+    SLocatorInfo town;
+    InitLocatorInfo(towns.workspace.As<ILocatorWorkspace>(), u"A", &town);
+    shown.Write(town.record_count, 64);
+    shown.Write(0, 64);  // nobody reads their size
+    for (uint32_t i = 0; i < town.record_count; ++i) {
+      shown.WriteBits(text.data(), 16 * text.size());
+    }
+    shown.Close();
+    fs::permissions(all + closed, fs::perms(0600));
+    ASSERT_EQ(S_OK, towns.Run(u"2")) << closed << ToUtf8(TakeErrorText());
+    int files = 0;
+    for (const auto& file : fs::directory_iterator(all + "/out")) {
+      EXPECT_EQ(fs::perms(0600), file.status().permissions()) << closed << file.path();
+      ++files;
+    }
+    EXPECT_LT(10, files);
   }
-  EXPECT_LT(10, files);
 }
 
 // Whoever has written the lines could have the user read out his locators, or write into his folders.
