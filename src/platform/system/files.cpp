@@ -272,8 +272,10 @@ bool CopyFile(std::u16string_view from, std::u16string_view to) {
   if (IsSameFile(from, to)) return Fail(kErrorSharing);
   CFile source, target;
   FileReplacement next;
-  const AsPrivateAs original({String(from)});
-  if (!source.Open(from, FileMode::kRead) || !next.Begin(to, &target)) return false;
+  const AsPrivateAs original;
+  if (!source.Open(from, FileMode::kRead)) return false;
+  AsPrivateAs::Add(NativePath(from), FileRights(source.Descriptor()));
+  if (!next.Begin(to, &target)) return false;
   try {
     while (const uint32_t count = source.Read(buffer.get(), kPiece)) {
       target.Write(buffer.get(), count);
@@ -317,52 +319,6 @@ OwnedFile OpenToRead(const std::string& native_path) {
 
 namespace {
 
-// What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link is replaced itself: it
-// may have come out of an archive, and lead to any file of the user.
-std::string FindWritable(std::u16string_view path) {
-  const std::string native = NativePath(path);
-  if (native.empty() || !CheckMaker(MayBeWritten(native), native) ||
-      !MayFollowLinks(FolderOf(native))) {
-    return {};
-  }
-  const auto refuse = [&](const char16_t* why) {
-    Refuse(path, why);
-    return std::string();
-  };
-  if (!MayBeReplaced(native)) {
-    return refuse(u" is another user's file in a folder where each may replace only his own.");
-  }
-  const auto is_allowed = [](const char* name) {
-    return Done(faccessat(AT_FDCWD, name, W_OK, AT_EACCESS));
-  };
-  struct stat linked;
-  // Root could replace a device, too, or the link /dev/stdout.
-  if (stat(native.c_str(), &linked) == 0 &&
-      (!S_ISREG(linked.st_mode) || native.starts_with("/dev/std") || !is_allowed(native.c_str()))) {
-    return refuse(u" may not be written.");
-  }
-  // Only root keeps the owner, and others the group if they are in it or the folder gives it: who shares a file goes on
-  // reading it.
-  const struct stat old = FileRights(native).status, around = FileRights(FolderOf(native)).status;
-  const bool keeps_group = (IsKnown(old.st_gid) && group_member(old.st_gid)) ||
-                           (around.st_mode & S_ISGID && around.st_gid == old.st_gid);
-  if (geteuid() != 0 && S_ISREG(old.st_mode) && old.st_uid != geteuid() && old.st_mode & S_IRUSR &&
-      !(old.st_mode & (keeps_group ? S_IRGRP : S_IROTH))) {
-    return refuse(u" belongs to another user, who could not read what takes its place.");
-  }
-  // The folder's links are followed once: they may lead elsewhere when the new file is ready.
-  const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
-                                                      free);
-  if (!(folder ? is_allowed(folder.get()) : Done(-1))) return {};
-  return std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1);
-}
-
-// Afterwards the names that were given and taken in the folder survive a crash of the machine, too.
-void FlushFolder(const std::string& folder) {
-  const OwnedFile file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (file >= 0) fsync(file);
-}
-
 // Only root may change the owner of a file, but a user may give it to a group that he is in, and the folder may have given
 // it one that a container does not know. Else his own group gets the rights that all others have. The file may have got
 // an access list from its folder, which says nothing here.
@@ -396,6 +352,63 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
     rights &= ~070;
   }
   fchmod(file, rights);
+}
+
+// Whether who can read the old file can read what takes its place. Only the system knows to whom it gives new files: on a
+// network disk or in a container the user may have another number.
+bool KeepsReaders(const std::string& folder, const FileRights& old) {
+  const mode_t rights = old.status.st_mode;
+  if (!S_ISREG(rights) || rights & S_IROTH) return true;
+  const std::string path = NativePath(ScratchHold::NewPath(ToWide(folder)));
+  const OwnedFile file = OpenNative(path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
+  if (file < 0) return true;  // nor will there be a new one
+  unlink(path.c_str());
+  TakeOwnerAndRights(file, old);
+  const struct stat made = FileRights(file).status;
+  const bool has_owner = made.st_uid == old.status.st_uid || !(rights & S_IRUSR);
+  const bool has_group = made.st_gid == old.status.st_gid;
+  if (!(rights & S_IRGRP)) return has_owner;
+  return has_group || (has_owner && !old.list.empty());  // with a list others have these rights
+}
+
+// What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link is replaced itself: it
+// may have come out of an archive, and lead to any file of the user.
+std::string FindWritable(std::u16string_view path) {
+  const std::string native = NativePath(path);
+  if (native.empty() || !CheckMaker(MayBeWritten(native), native) ||
+      !MayFollowLinks(FolderOf(native))) {
+    return {};
+  }
+  const auto refuse = [&](const char16_t* why) {
+    Refuse(path, why);
+    return std::string();
+  };
+  if (!MayBeReplaced(native)) {
+    return refuse(u" is another user's file in a folder where each may replace only his own.");
+  }
+  const auto is_allowed = [](const char* name) {
+    return Done(faccessat(AT_FDCWD, name, W_OK, AT_EACCESS));
+  };
+  struct stat linked;
+  // Root could replace a device, too, or the link /dev/stdout.
+  if (stat(native.c_str(), &linked) == 0 &&
+      (!S_ISREG(linked.st_mode) || native.starts_with("/dev/std") || !is_allowed(native.c_str()))) {
+    return refuse(u" may not be written.");
+  }
+  // The folder's links are followed once: they may lead elsewhere when the new file is ready.
+  const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
+                                                      free);
+  if (!(folder ? is_allowed(folder.get()) : Done(-1))) return {};
+  if (!KeepsReaders(folder.get(), FileRights(native))) {
+    return refuse(u" can be read by its owner or group, who could not read what takes its place.");
+  }
+  return std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1);
+}
+
+// Afterwards the names that were given and taken in the folder survive a crash of the machine, too.
+void FlushFolder(const std::string& folder) {
+  const OwnedFile file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (file >= 0) fsync(file);
 }
 
 }  // namespace

@@ -136,6 +136,9 @@ struct Author {
     if (!rights.status.st_mode) return;
     owner = rights.status.st_uid;
     group = rights.status.st_gid;
+    // Closed to all but somebody whom nobody knows, and yet opened: on some network disks so are the user's own.
+    const bool is_closed = S_ISREG(rights.status.st_mode) && !(rights.status.st_mode & 077);
+    if (is_closed && !IsKnown(owner) && geteuid() != 0) owner = geteuid();
     if (!IsTrusted() || !rights.authors.empty()) passed = FoldersAround(path, rights);
   }
   bool IsTrusted() const { return IsFriend(owner); }

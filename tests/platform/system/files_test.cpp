@@ -228,7 +228,7 @@ TEST(Files, AContainerLeavesAFileToItsGroup) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   TempFolder folder;
   const std::string file = folder.Native() + "/shared.loc";
-  for (const mode_t mode : {02770, 0770}) {
+  for (const auto& [mode, user] : {std::pair(02770, "1234"), {0770, "1234"}, {0770, "0"}}) {
     WriteText(ToWide(file), "old");
     ASSERT_EQ(0, chown(file.c_str(), 4321, 5678) | chmod(file.c_str(), 0660));
     ASSERT_EQ(0, chown(folder.Native().c_str(), 4321, 5678) | chmod(folder.Native().c_str(), mode));
@@ -241,9 +241,11 @@ TEST(Files, AContainerLeavesAFileToItsGroup) {
       prctl(PR_SET_DUMPABLE, 1);
       std::ofstream("/proc/self/setgroups") << "deny";
       for (const char* map : {"/proc/self/uid_map", "/proc/self/gid_map"}) {
-        std::ofstream(map) << "1234 1234 1";
+        std::ofstream(map) << user << " 1234 1";
       }
-      return geteuid() == 1234 ? static_cast<int>(WriteWholeFile(ToWide(file), "new")) : 99;
+      return std::to_string(geteuid()) == user
+                 ? static_cast<int>(WriteWholeFile(ToWide(file), "new"))
+                 : 99;
     });
     if (is_written == 99) GTEST_SKIP() << "the system allows no such container";
     // Where it could not leave it to them it writes nothing.
