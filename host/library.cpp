@@ -56,8 +56,7 @@ std::string Folded(const std::string& sentence, FILE* stream) {
   String lines, line;
   for (const char16_t unit : ToWide(sentence)) {
     line += unit;
-    const auto wide = std::ranges::count_if(line, [](char16_t each) { return each >= 0x80; });
-    if (line.size() + wide <= size.ws_col) continue;  // other letters may take two columns
+    if (ColumnsOf(line) <= size.ws_col) continue;
     const size_t blank = line.rfind(u' ');
     const bool is_between = blank != line.npos && blank > kIndent;
     const bool is_second_half = (unit & 0xFC00) == 0xDC00;  // of one character

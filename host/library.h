@@ -5,6 +5,7 @@
 #ifndef HOST_LIBRARY_H_
 #define HOST_LIBRARY_H_
 
+#include <algorithm>
 #include <functional>
 #include <stdexcept>
 #include <string>
@@ -34,6 +35,10 @@ using namespace Vrel;
 
 // With blanks for all that nobody sees or that a terminal obeys, and no more than two in a row.
 std::string Plain(const std::string& text);
+// How many columns of a terminal a text takes at most: letters that keyboards lack may take two.
+inline size_t ColumnsOf(std::u16string_view text) {
+  return text.size() + std::ranges::count_if(text, [](char16_t each) { return each >= 0x80; });
+}
 // A name or value from a file as it stands in a sentence: its first 40 letters.
 std::string Excerpt(const std::string& text);
 // A command to copy stands below its sentence, which has no end then.

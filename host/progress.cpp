@@ -35,7 +35,7 @@ sigset_t Interrupt() {
   return set;
 }
 
-// How many letters fit behind the bar.
+// How many columns are left behind the bar.
 int StepWidth() {
   winsize size = {};
   const int columns =
@@ -54,7 +54,10 @@ HostProgress::Callback Bar(std::function<double(const ProgressState&)> share) {
     last = percent;
     step = now.message;
     String name = VisibleText(step);
-    name.resize(StepWidth(), u' ');  // covers the last one
+    const size_t width = StepWidth();
+    name.resize(std::min(name.size(), width));
+    while (ColumnsOf(name) > width) name.pop_back();
+    name.append(width - ColumnsOf(name), u' ');  // covers the last one
     std::fprintf(stderr, "\r[%s%s] %3d %%  %s", std::string(done, '#').c_str(),
                  std::string(kWidth - done, ' ').c_str(), percent, ToUtf8(name).c_str());
   };
