@@ -609,7 +609,6 @@ HRESULT BrokerCompositeLocator::AskForRatings(const RatingRequest& request,
                          .distance = request.distance};
     row.SetText(request.text);
     Check(ToSharedExtent(request.search_extent.Get(), &row.search_extent));
-    Check(ToSharedExtent(request.surroundings.Get(), &row.location_extent));
     Check(EnsureInitialized(/*hand_settings=*/false));  // the answer has cut names
     Check(RankingClient::StatusOf(ranking_service_->Ask(row, ratings, details)));
     CompleteNames(ratings);

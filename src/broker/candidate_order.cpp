@@ -90,13 +90,6 @@ double RankByPlace(double score, double distance, double search_distance) {
   return (10.1 - score / 10) * (weight + 1);
 }
 
-ComPtr<IEnvelope> WantedPlace::GetSurroundings() const {
-  ComPtr<IEnvelope> box;
-  Check(location->GetEnvelope(box.Out()));
-  Check(box->Expand(distance, distance));
-  return box;
-}
-
 WantedPlace ReadWantedPlace(IPropertySet* request, ISpatialReference* reference) {
   MapUnit unit;
   double distance = 0;

@@ -39,7 +39,6 @@ struct WantedPlace {
   double distance = 0;      // within it all places are almost as good
   double tolerance = 0;     // 100 meters
   bool is_geographic = false;
-  ComPtr<IEnvelope> GetSurroundings() const;
 };
 // From "location" and "distance". Throws a StatusError.
 WantedPlace ReadWantedPlace(IPropertySet* request, ISpatialReference* reference);

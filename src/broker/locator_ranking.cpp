@@ -13,45 +13,28 @@ namespace {
 constexpr int32_t kStrong = 3072, kInExtent = 2048, kWeak = 1024;
 constexpr int32_t kClose = 5;  // behind the best one
 
-struct Record {
-  int32_t score = 0;
-  bool is_near = false;
-};
-
 }  // namespace
 
 HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& ratings,
-                              const std::vector<uint32_t>& in_extent,
-                              const std::vector<uint32_t>& near_location,
-                              LocatorRatingList* ranks) {
+                              const std::vector<uint32_t>& in_extent, LocatorRatingList* ranks) {
   if (!ranks) return E_POINTER;
   return Guard([&] {
     ranks->clear();
     const size_t count = ratings.size();
     if (count == 0) return S_OK;
     const bool has_extent = in_extent.size() >= count;
-    const bool has_location = near_location.size() >= count;
 
-    std::vector<Record> records(count);
+    std::vector<int32_t> scores(count);
     for (size_t i = 0; i < count; ++i) {
-      const bool is_elsewhere = has_extent && !in_extent[i];
-      records[i] = {is_elsewhere ? 0 : ratings[i].rating, has_location && near_location[i] != 0};
+      scores[i] = has_extent && !in_extent[i] ? 0 : ratings[i].rating;
     }
-    const size_t leader = std::ranges::max_element(records, {}, &Record::score) - records.begin();
-    const int32_t best = records[leader].score;
-    const bool is_far_ahead = std::ranges::count_if(records, [&](const Record& each) {
-                                return each.score > best / 3;
-                              }) == 1;
-
     std::vector<size_t> order(count);
     std::iota(order.begin(), order.end(), size_t{0});
-    std::ranges::stable_sort(order, std::greater(), [&](size_t at) {
-      return std::pair(records[at].is_near, records[at].score);
-    });
+    std::ranges::stable_sort(order, std::greater(), [&](size_t at) { return scores[at]; });
     int32_t strong = kStrong, weak = kWeak;
-    const int32_t threshold = std::max(best - kClose, 1);
+    const int32_t threshold = std::max(scores[order[0]] - kClose, 1);
     for (const size_t at : order) {
-      int32_t& score = records[at].score;
+      int32_t& score = scores[at];
       if (score <= 0) continue;
       if (score >= threshold) {
         score = strong;
@@ -62,21 +45,11 @@ HRESULT RankLocatorsByRatings(int32_t limit, const LocatorRatingList& ratings,
       }
     }
     for (size_t i = 0; i < count && has_extent; ++i) {
-      if (in_extent[i]) records[i].score = std::max(records[i].score, kInExtent);
-    }
-    if (has_location) {
-      for (Record& record : records) {
-        if (record.is_near) {
-          record.score = record.score > 0 ? strong : weak;
-        } else if (record.score > 0) {
-          record.score = weak;
-        }
-      }
-      if (!near_location[leader] && is_far_ahead) records[leader].score = strong;
+      if (in_extent[i]) scores[i] = std::max(scores[i], kInExtent);
     }
     for (size_t i = 0; i < count; ++i) {
       const bool is_elsewhere = has_extent && !in_extent[i];
-      if (!is_elsewhere) ranks->push_back({ratings[i].name, records[i].score});
+      if (!is_elsewhere) ranks->push_back({ratings[i].name, scores[i]});
     }
     // Shared memory has room for the first few hundred.
     std::ranges::stable_partition(*ranks,

@@ -285,7 +285,6 @@ HRESULT BrokerCompositeLocator::RankLocators(BrokerRequest* request, std::vector
     Variant extent;
     request->values->GetProperty(u"searchExtent", extent.Out());
     question.search_extent = ObjectOf<IEnvelope>(extent);
-    if (request->place.location) question.surroundings = request->place.GetSurroundings();
     Check(AskForRatings(question, request->matcher, &ranks));
     if (question.search_extent && !ranks_elsewhere_) {  // all others are left out
       Tell(kRanking, [&] {

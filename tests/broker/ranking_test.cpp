@@ -24,24 +24,19 @@ TEST(LocatorRanking, RatingsAndPlacesMakeOneRank) {
   const struct {
     int32_t limit;
     Ratings ratings;
-    Places in_extent, near_location;
+    Places in_extent;
     Ratings ranks;
   } cases[] = {
-      {5, {40, 38, 20}, {}, {}, {3072, 3071, 1024}},
-      {5, {0, 0, 0}, {}, {}, {0, 0, 0}},
+      {5, {40, 38, 20}, {}, {3072, 3071, 1024}},
+      {5, {0, 0, 0}, {}, {0, 0, 0}},
       // Only weak ones are left out by the limit.
-      {2, {99, 98, 97}, {}, {}, {3072, 3071, 3070}},
-      {2, {99, 38, 40, 39, 97}, {}, {}, {3072, 0, 1024, 1023, 3071}},
-      // A far locator counts when its rating is three times as good as all others.
-      {5, {30, 10, 9}, {}, {0, 1, 1}, {3071, 3071, 3071}},
-      {5, {30, 11, 9}, {}, {0, 1, 1}, {1022, 3071, 3071}},
-      {5, {0, 0, 0}, {}, {0, 1, 0}, {0, 1024, 0}},
-      {5, {60, 38, 5}, {0, 1, 1}, {}, {-1, 3072, 2048}},
+      {2, {99, 98, 97}, {}, {3072, 3071, 3070}},
+      {2, {99, 38, 40, 39, 97}, {}, {3072, 0, 1024, 1023, 3071}},
+      {5, {60, 38, 5}, {0, 1, 1}, {-1, 3072, 2048}},
   };
   for (const auto& each : cases) {
     LocatorRatingList ranks;
-    ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.ratings), each.in_extent,
-                                          each.near_location, &ranks));
+    ASSERT_EQ(S_OK, RankLocatorsByRatings(each.limit, Name(each.ratings), each.in_extent, &ranks));
     Ratings found(each.ratings.size(), -1);  // not to be asked
     for (const auto& rank : ranks)
       found[ToNumber<int32_t>(std::u16string_view(rank.name))] = rank.rating;

@@ -108,6 +108,16 @@ TEST_P(RequestRoadTest, ParticipantsAreRankedWithoutTheAccentsThatTheirWordsLack
             "Two: PointAddress (Grid Two )");
 }
 
+// Others may know the address better, or have it in a town of their own.
+TEST_P(RequestRoadTest, APlaceInTheRequestKeepsNobodyFromBeingAsked) {
+  broker->matcher->phrases = {{u"One", 40}, {u"Two", 40}};
+  broker->matcher->in_extent = {1, 0};
+  Open();
+  answers = {{u"One", {Found(u"PointAddress", 90)}}, {u"Two", {Found(u"PointAddress")}}};
+  EXPECT_EQ(Ask({{u"Street", Variant(u"12 Elm St")}, {u"location", Variant(NewPoint(10, 48))}}),
+            "Two: PointAddress (Grid One Two )");
+}
+
 // As in tables: who ranks best may only know the postal code.
 TEST_P(RequestRoadTest, TheBetterAnswerCounts) {
   for (const int32_t next : {38, 20}) {  // of the same tier, and of the next one

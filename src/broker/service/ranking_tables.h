@@ -58,7 +58,7 @@ struct SharedRequestRow {
   char16_t text[kMaxText] = {};  // without a final zero when it fills the place
   uint32_t reserved = 0;
   SharedExtent search_extent = {};
-  SharedExtent location_extent = {};
+  SharedExtent unused = {};  // earlier clients say near which place they look
   double x = 0, y = 0, distance = 0;
 
   void SetText(std::u16string_view whole);  // keeps the first kMaxText units

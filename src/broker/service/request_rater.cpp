@@ -46,8 +46,7 @@ HRESULT RequestRater::Rate(const RatingRequest& request, LocatorRatingList* rati
         LocatorRatingList rated;
         Check(matcher_->RateWords(text, separators, &rated, nullptr));
         return RankLocatorsByRatings(ranked_limit_, rated,
-                                     FlagByExtent(request.search_extent.Get()),
-                                     FlagByExtent(request.surroundings.Get()), ratings);
+                                     FlagByExtent(request.search_extent.Get()), ratings);
       }
       default:
         return E_INVALIDARG;
@@ -73,10 +72,7 @@ HRESULT RequestRater::Rate(const SharedRequestRow& row, RankingServer::Answer* a
                           .text = row.GetText(),
                           .point = {row.x, row.y},
                           .distance = row.distance};
-    if (row.kind == SharedRequestRow::kRank) {
-      request.search_extent = ToEnvelope(row.search_extent);
-      request.surroundings = ToEnvelope(row.location_extent);
-    }
+    if (row.kind == SharedRequestRow::kRank) request.search_extent = ToEnvelope(row.search_extent);
     const bool has_details = request.kind == SharedRequestRow::kRateWithWords;
     return Rate(request, &answer->ratings, has_details ? &answer->details.emplace() : nullptr);
   });

@@ -18,7 +18,7 @@ struct RatingRequest {
   uint32_t kind = SharedRequestRow::kRank;
   String text = {};
   // For a rank, in any coordinates; null: anywhere.
-  ComPtr<IEnvelope> search_extent = {}, surroundings = {};
+  ComPtr<IEnvelope> search_extent = {};
   std::array<double, 2> point = {};  // in the locators' coordinates, as the distance
   double distance = 0;
 };
