@@ -207,7 +207,8 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
   double score = 0;
   Check(state_.model->definition->GetMinimumMatchScore(&score));
   state_.minimum_match_score = score / 100.0;
-  Check(state_.ranking->SetLocation(state_.location.Get(), state_.distance));
+  Check(state_.ranking->SetLocation(state_.location.Get(), state_.distance,
+                                    state_.minimum_match_score));
 
   std::vector<std::u16string_view> inputs(texts_.begin(), texts_.end());
   search_.Begin(inputs);

@@ -107,8 +107,6 @@ class RecordSearch final : public ParseIndex {
 
   // ---- Candidates of a search ------------------------------------------------------------------
   void FindRecords(SearchRun* run);
-  void PruneCandidates();
-  bool IsInArea(const SearchRun& run, ICandidate& candidate) const;
   ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
 
   // ---- Scoring ---------------------------------------------------------------------------------
@@ -171,8 +169,6 @@ class RecordSearch final : public ParseIndex {
   // which the house elsewhere belongs.
   ParseScorer::AskedNumber asked_number_;
   std::array<std::vector<uint32_t>, 2> streets_;
-  bool unrestricted_ = false;    // records outside the area count, too
-  CSearchExtent pruned_area_;    // to which candidates were cut when there were too many
   double best_parse_score_ = 0;  // of a candidate of any search
   BestScores best_scores_;       // of requests for all candidates; near a location their ranks
   BestTie best_tie_;             // of requests for the best one

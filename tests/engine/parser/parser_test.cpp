@@ -319,76 +319,25 @@ TEST(ParserTest, PlacesAMissingHouseBetweenItsNeighbours) {
   }
 }
 
-// More than 10,000 records are looked at near the place alone. The street that was better spelt,
-// but lies elsewhere, must not keep them from being the best.
-TEST(ParserTest, FindsTheBestNearAPlaceAmongVeryManyRecords) {
+// A street that is better spelt, or has the town that was asked for, is the answer wherever it lies: also of a country
+// with very many records of its kind near the place.
+TEST(ParserTest, FindsTheSameNearAPlaceAmongVeryManyRecords) {
   Street far = kStreets[0], near = kStreets[0];
-  far.line[0] += 2;
-  far.line[2] += 2;
+  for (const int x : {0, 2}) far.line[x] += 2;
   near.name = u"MIAN";
   near.full_name = u"N MIAN ST";
-  std::vector<Street> streets(5'003, near);
-  streets[0] = far;
-  streets[1] = far;  // found together with it, and beaten
-  streets[1].full_name = u"N MAIN AVE";
-  streets[1].suffix_type = u"AVE";
-  for (const int x : {0, 2}) streets[1].line[x] -= 1;
-  StreetLocator town({}, false, 0, streets);
-  const ComPtr<IParserQuery> parser = town.OpenParser();
-  const ComPtr<IPropertySet> request =
-      MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
-  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
-  EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
-  // The index answers in two batches.
-  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_FALSE, VARIANT_FALSE));
-  EXPECT_THAT(Answers(parser),
-              testing::AllOf(testing::Contains(u"100 120 N MAIN ST, Springfield, MA 01101"),
-                             testing::Contains(u"82 120 N MIAN ST, Springfield, MA 01101")));
-  for (const auto& [x, best] : {std::pair{-72.589, u"82 120 N MIAN ST, Springfield, MA 01101"},
-                                {-71.589, u"88 120 N MAIN AVE, Springfield, MA 01101"}}) {
-    const ComPtr<IPoint> place = MakePoint(x, 42.1);
+  for (const size_t count : {3, 5'003}) {
+    std::vector<Street> streets(count, near);
+    streets[0] = far;
+    StreetLocator town({}, false, 0, streets);
+    const ComPtr<IParserQuery> parser = town.OpenParser();
+    const ComPtr<IPropertySet> request =
+        MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
+    const ComPtr<IPoint> place = MakePoint(-72.589, 42.1);
     ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
     ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
-    EXPECT_THAT(Answers(parser), ElementsAre(best));
+    EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
   }
-}
-
-// The first reading finds a house that lies far away, the second one leaves only what lies near the
-// place, and the third one looks again at what the first has found: at another far house, too, which
-// must not keep the near one from being the best.
-TEST(ParserTest, LooksAgainAtHousesNearAPlace) {
-  Street far = kStreets[0], near = kStreets[0], other = kStreets[0];
-  for (const int x : {0, 2}) far.line[x] += 2;
-  other.city = u"Easton";
-  other.left_from = other.right_from = other.left_to = other.right_to = 7;
-  std::vector<Street> streets(5'003, other);
-  streets[0] = streets[1] = far;
-  streets[1].left_from = streets[1].left_to = 4444;
-  near.left_from = near.left_to = 4445;
-  near.right_from = near.right_to = 0;
-  streets[2] = near;
-  StreetLocator town(
-      [](String* xml) {
-        const String house = u"<elt ref=\"House\" weight=\"15\"/>",
-                     digits = u"<elt ref=\"Digits\" weight=\"0\"/>",
-                     road = u"<elt ref=\"Road\" weight=\"40\" search_context=\"a\"/>",
-                     zone = u"<elt ref=\"Zone\" weight=\"45\"/>",
-                     words = u"<elt ref=\"Words\" weight=\"0\"/>";
-        String forms = u"<def name=\"Forms\">";
-        for (const String& form : {house + digits + road + zone, house + digits + road + words,
-                                   digits + house + road + zone}) {
-          forms += u"<alt>" + form +
-                   u"<result tag=\"Any\"><search_value ref=\"a\"/><format_ref ref=\"one\"/>"
-                   u"</result></alt>";
-        }
-        ReplaceAll(xml, u"<def name=\"Forms\">", forms);
-      },
-      false, 0, streets);
-  const ComPtr<IParserQuery> parser = town.OpenParser();
-  const ComPtr<IPoint> place = MakePoint(-72.589, 42.1);
-  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
-  EXPECT_THAT(Best(parser, u"120 4444 N Main St, Springfield"),
-              ElementsAre(u"?4445 N MAIN ST, Springfield, MA 01101"));
 }
 
 // "5 Mile Rd" is another number of Mile Rd, unless only better answers count: then it is the street
