@@ -599,6 +599,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"West Salem, MA", {"", "", ""}},  // a town
       {"PO Box 12, West Salem, MA", {"", "", ""}},
       {"West, Salem, MA", {"S West St", "S West St", ""}},
+      {"12, Salem", {"", "", ""}},
+      {"12A, Salem, MA", {"", "", ""}},
+      {"12 Salem, Salem", {"S 12 Salem St", "", "S 12 Salem St"}},
       {"12 W St", {"P 12 West St", "P 12 West St", ""}},
       {"12 Mass Ave", {"P 12 Massachusetts Ave", "P 12 Massachusetts Ave", ""}},
       {"12 Center Ave", {"P 12 Centre Ave", "P 12 Centre Ave", ""}},

@@ -73,9 +73,10 @@ namespace {
 // What a number is worth that a house has in another form. "3752" is 37-52, but a house 3752 comes
 // first, and for "12-1" a house 12-1 comes before number 12. "22" is hardly 22W365: a place for 22 on
 // the street's line comes first, too. "1350-0" is any house around 1350, as where a block is asked for.
-// "17-58" is rather flat 17 of number 58: two houses side by side have odd numbers both, or even ones.
+// "17-58" is rather flat 17 of number 58, and "17-219": two houses side by side have odd numbers both, or even ones, and
+// near ones. It counts so little that the second number is looked for in all ways.
 constexpr double kWithoutHyphen = 0.99, kWithoutFlat = 0.999, kAround = 0.98, kBeginning = 0.5,
-                 kRatherFlat = 0.96;
+                 kRatherFlat = 0.85;
 
 // Puts a hyphen into "3752" where the numbers of the range have theirs. False when they have none, or
 // another length. 12-1 is the first flat of number 12 rather than number 121.
@@ -136,7 +137,8 @@ HouseFit MatchHouseToRange::Fit(HouseNumber* house, HouseNumber* from, HouseNumb
       }
     }
     const int32_t first = house->Value(0), second = house->Value(2);
-    if (settings_.knows_other_forms && is_pair && first < second && first % 2 != second % 2) {
+    const bool is_flat = first < second && (first % 2 != second % 2 || second - first > 100);
+    if (settings_.knows_other_forms && is_pair && is_flat) {
       worth = kRatherFlat;
     }
   }

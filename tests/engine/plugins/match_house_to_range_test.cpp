@@ -214,7 +214,8 @@ TEST(MatchHouseToRange, ReadsItsParameters) {
                     {u"22", u"22W365", u"22W365", nullptr, 0.5, 50, u"22W365"},
                     {u"22", u"22A", u"22A", nullptr, 1, 50, u"22"},
                     {u"17-19", u"17", u"17", nullptr, 0.999, 50, u"17"},
-                    {u"17-58", u"17", u"17", nullptr, 0.96, 50, u"17"},
+                    {u"17-58", u"17", u"17", nullptr, 0.85, 50, u"17"},
+                    {u"17-219", u"17", u"17", nullptr, 0.85, 50, u"17"},
                     {u"12-1", u"12", u"12", nullptr, 0.999, 50, u"12"},
                 });
 
