@@ -69,7 +69,8 @@ static size_t CopyNumbers(View values, uint32_t begin, uint32_t count,
 template <class T>
 bool CFCCompStorage<T>::GetNumbers(std::span<const uint32_t> indexes, int32_t* out) {
   // All at first, so that nobody waits for memory at each block. Neighbours mostly share a cache line.
-  for (size_t i = 1; i < indexes.size(); ++i) {
+  const bool is_run = !indexes.empty() && indexes.back() - indexes.front() + 1 == indexes.size();
+  for (size_t i = 1; !is_run && i < indexes.size(); ++i) {
     if (indexes[i] == indexes[i - 1] + 1) continue;
     Prefetch(indexes[i - 1]);
     Prefetch(indexes[i]);

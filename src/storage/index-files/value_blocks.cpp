@@ -118,11 +118,10 @@ bool ValueBlock<String>::AssignNumbers(std::u16string_view text, uint32_t count)
 }
 
 void ValueBlock<String>::View::CopyTo(String* out, uint32_t first, size_t count) const {
-  const ValueBlock<uint32_t>::View numbers = GetNumbers();
   for (uint32_t i = first; i < first + count; ++i, ++out) {
-    if (!block_.starts_.empty()) {
+    if (has_texts_) {
       out->assign(block_.GetText(i));
-    } else if (const uint32_t number = numbers[i]) {
+    } else if (const uint32_t number = numbers_[i]) {
       char digits[10];
       out->assign(digits, std::to_chars(digits, std::end(digits), number - 1).ptr);
     } else {

@@ -72,20 +72,21 @@ class ValueBlock<String> {
  public:
   class View {
    public:
-    View(const void* data, uint8_t) : block_(*static_cast<const ValueBlock*>(data)) {}
+    View(const void* data, uint8_t)
+        : block_(*static_cast<const ValueBlock*>(data)),
+          has_texts_(!block_.starts_.empty()),
+          numbers_(block_.numbers_.GetData(), block_.numbers_.GetDataShift()) {}
     void CopyTo(String* out, uint32_t first, size_t count) const;
     int32_t GetNumber(uint32_t i) const {
-      if (!block_.starts_.empty()) return ToPlainNumber(block_.GetText(i));
-      const uint32_t number = GetNumbers()[i];
+      if (has_texts_) return ToPlainNumber(block_.GetText(i));
+      const uint32_t number = numbers_[i];
       return number == 0 ? IRecordBatch::kEmpty : static_cast<int32_t>(number - 1);
     }
 
    private:
-    ValueBlock<uint32_t>::View GetNumbers() const {
-      return {block_.numbers_.GetData(), block_.numbers_.GetDataShift()};
-    }
-
     const ValueBlock& block_;
+    const bool has_texts_;
+    const ValueBlock<uint32_t>::View numbers_;  // without texts
   };
 
   // The text holds `count` of them, with a line feed or a zero unit behind each but maybe the last
