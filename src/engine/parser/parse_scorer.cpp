@@ -146,6 +146,7 @@ double FindLeastScore(const ParseTree& tree, uint32_t step, std::u16string_view 
   while (is_joined(end)) ++end;
   const std::u16string_view whole = text.substr(begin, end - begin);
   if (whole.ends_with(u"--")) return kNone;
+  if (whole == number) return ParseScorer::kAnyNumber;
   const std::vector<std::u16string_view> numbers = FindNumbers(whole);
   if (numbers.size() == FindNumbers(number).size()) return ParseScorer::kAnyNumber;
   if (whole.find(u':') != whole.npos) return kNone;

@@ -28,7 +28,7 @@ class RecordList final : public ComObject<IArray, IArrayReplace, IShapeList> {
   using Limit = std::function<bool(double score, IRecordBatch* records, size_t place)>;
   using Distance = std::function<double(double x, double y)>;
 
-  // The batch gives the records; it may be null without ids. `names`, which last until Close, are fields
+  // The batch gives the records. `names`, which last until Close, are fields
   // for GetNames, `is_below` and `distance` are as in IShapeList; there may be no distance.
   RecordList(std::vector<uint32_t> ids, ComPtr<IRecordBatch> records,
              std::span<const uint32_t> names, bool wants_best, Make make, Limit is_below,

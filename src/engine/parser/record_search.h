@@ -107,7 +107,7 @@ class RecordSearch final : public ParseIndex {
 
   // ---- Candidates of a search ------------------------------------------------------------------
   void FindRecords(SearchRun* run);
-  ComPtr<IRecordBatch> OpenRecords(std::span<const uint32_t> ids);
+  const ComPtr<IRecordBatch>& AllRecords();  // of the index, by their ids
 
   // ---- Scoring ---------------------------------------------------------------------------------
   // Calls take(place, found) for each of these records that is not beaten, until the parse ends: in their order,
@@ -141,6 +141,7 @@ class RecordSearch final : public ParseIndex {
   std::vector<ComPtr<IVirtualField>> row_fields_;
   IndexWords words_;
   LE::NamedSearchArray searches_;
+  ComPtr<IRecordBatch> all_records_;  // once they are needed
   // With the memory of earlier searches: new one for a million records costs more than what is written there.
   std::vector<std::unique_ptr<ParseScorer>> spare_scorers_;
   std::vector<uint32_t> spare_records_;
