@@ -42,6 +42,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
   }
   shared_.clear();
   neighbours_ = {};
+  numberless_ = {};
   knows_neighbour_ = false;
   streets_ = {};
   best_parse_score_ = 0;
@@ -85,7 +86,7 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
     keys = FindShared(keys, std::exchange(field, other), other);
     if (!keys) return false;
   }
-  if (IsHopeless(search, keys)) return false;
+  if (IsHopeless(search, keys, field)) return false;
   searches_.AddCondition(search, keys, field);
   return true;
 }
@@ -559,6 +560,10 @@ void RecordSearch::FindOtherPlace(SearchRun* run) {
   neighbours_ = {house, nullptr};
   streets_ = {};
   if (!best->second.words) return;
+  if (run->best_tie && *best->second.words >= 1 - SearchRun::kBetter) {
+    const auto matches = run->search->search.matches();
+    numberless_ = {{matches.begin(), matches.end()}, run->records};
+  }
   asked_number_ = run->scorer->GetNumber();
   const ComPtr<Candidate> other =
       FindHouseElsewhere(run, run->records, best->first, *best->second.words);
@@ -871,19 +876,35 @@ void RecordSearch::NoteEmptySearch(LE::DelayedSearch* search) {
 
 // The search whose candidates are all that a parse with this result gives, when parses without
 // candidates can be left out; else null.
-const LE::NamedSearch* RecordSearch::FindDecidingSearch(uint32_t result) const {
-  if (empty_combinations_.empty() || state_.model->trace || !state_.loop.MayLeaveOut())
-    return nullptr;
+LE::NamedSearch* RecordSearch::FindDecidingSearch(uint32_t result) const {
+  if (state_.model->trace || !state_.loop.MayLeaveOut()) return nullptr;
   if (result == kNoIndex || state_.grammar->results[result].search.empty()) return nullptr;
   return searches_.Find(state_.grammar->results[result].search);
 }
 
-bool RecordSearch::IsHopeless(int16_t search, const DictionaryMatch* next) const {
-  if (empty_combinations_.empty()) return false;
+bool RecordSearch::IsHopeless(int16_t search, const DictionaryMatch* next, uint32_t field) {
+  if (empty_combinations_.empty() && numberless_.records.empty()) return false;
   uint32_t step = ParseTree::kTop;
-  const LE::NamedSearch* const deciding = FindDecidingSearch(state_.loop.Tree().FindResult(&step));
+  LE::NamedSearch* const deciding = FindDecidingSearch(state_.loop.Tree().FindResult(&step));
   return deciding && (search == ParseStep::kAllSearches || search == deciding->number) &&
-         empty_combinations_.IsCompleted(deciding->search.matches(), next);
+         (empty_combinations_.IsCompleted(deciding->search.matches(), next) ||
+          FindsOnlyNumberless(deciding, next, field));
+}
+
+// "12 Elm St, Barre, VT 05641" may stand in another town with that code. But mostly all houses of an Elm St that have it
+// are those in Barre.
+bool RecordSearch::FindsOnlyNumberless(LE::NamedSearch* search, const DictionaryMatch* next,
+                                       uint32_t field) {
+  const auto [matches, records] = std::exchange(numberless_, {});  // then another street is read
+  if (records.empty() || next == matches.back() ||
+      !std::ranges::equal(search->search.matches(), std::span(matches).first(matches.size() - 1))) {
+    return false;
+  }
+  std::vector<uint32_t> found;
+  search->search.AddCondition(next, field);
+  ListAll(search, &found);
+  search->search.Undo();
+  return std::ranges::includes(records, found);
 }
 
 void RecordSearch::LeaveOutHopelessParses(uint32_t result, uint32_t step) {

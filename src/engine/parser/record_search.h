@@ -132,8 +132,9 @@ class RecordSearch final : public ParseIndex {
   void NoteEmptySearch(LE::DelayedSearch* search);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
   // Whether a search finds nothing once it has this condition, too.
-  bool IsHopeless(int16_t search, const DictionaryMatch* next) const;
-  const LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
+  bool IsHopeless(int16_t search, const DictionaryMatch* next, uint32_t field);
+  bool FindsOnlyNumberless(LE::NamedSearch* search, const DictionaryMatch* next, uint32_t field);
+  LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
 
   ParserState& state_;
   ParseScorer::Context* values_ = nullptr;
@@ -165,6 +166,12 @@ class RecordSearch final : public ParseIndex {
   static constexpr uint32_t kManyShared = 500;
   std::map<std::pair<const DictionaryMatch*, uint32_t>, DictionaryMatch> shared_;  // by FindShared
   Neighbours neighbours_;
+  // What a search has found, and by which matches, where the best house has all that is asked for but the number: who
+  // reads the last match, its place, in another way finds nothing better among these.
+  struct {
+    std::vector<const DictionaryMatch*> matches;
+    std::vector<uint32_t> records;
+  } numberless_;
   bool knows_neighbour_ = false;  // an earlier parse has found a match that lacks the number
   // Where the best house has another number than the one that is asked for: all records of its street, and of the one to
   // which the house elsewhere belongs.
