@@ -34,7 +34,7 @@ void ParseLoop::Run(uint32_t start, bool at_end) {
   index_matches_.clear();
   word_lengths_.clear();
   word_begins_.clear();
-  failed_.fill({});
+  failed_ = {};
   refused_steps_ = 0;
   retry_ = final_parse_ = stopped_ = false;
   kept_steps_ = SIZE_MAX;
@@ -461,7 +461,7 @@ void ParseLoop::ForgetMatches(const Symbol& symbol) {
   }
 }
 
-bool ParseLoop::IsTried(uint32_t number) {
+[[gnu::always_inline]] inline bool ParseLoop::IsTried(uint32_t number) {
   const Alternative& alternative = grammar_->alternatives[number];
   if (!alternative.enabled || (alternative.requires_search_extent && !options_.has_search_extent))
     return false;

@@ -132,7 +132,7 @@ class ParseLoop {
 
   // The best score of a candidate so far, from 0 to 1.
   void SetBestScore(double score) {
-    if (score < best_score_) failed_.fill({});  // fallbacks are tried again
+    if (score < best_score_) failed_ = {};  // fallbacks are tried again
     best_score_ = score;
   }
   // Ends the run after the parse that the host looks at.
@@ -196,7 +196,7 @@ class ParseLoop {
   // A nonterminal at a place. Many ways to read a text differ only elsewhere: to remember those in vain takes a tenth
   // off the time of hard texts.
   struct Attempt {
-    uint32_t symbol = kNoIndex;  // none: nothing has failed here
+    uint32_t symbol = 0;  // one more than its number; 0: nothing has failed here
     uint32_t text = 0;
     uint16_t input = 0;
     uint16_t separator_set = 0;
@@ -204,7 +204,7 @@ class ParseLoop {
     bool operator==(const Attempt&) const = default;
   };
   Attempt AttemptAt(const ParseStep& step) const {
-    return {grammar_->items[step.item].symbol, step.text, step.input, step.separator_set,
+    return {grammar_->items[step.item].symbol + 1, step.text, step.input, step.separator_set,
             step.separators};
   }
   Attempt& PlaceOf(const Attempt& attempt) {
