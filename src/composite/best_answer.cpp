@@ -14,8 +14,8 @@ namespace {
 
 // Whether a text names the town of "12 Elm St, Barre, VT 05641", or with `all` whatever tells it from
 // others: its code, or the town and the state. A street may be called like one of them.
-bool NamesPlaceOf(const String& address, const String& text, bool all) {
-  const String place = address.substr(std::min(address.find(u','), address.size()));
+bool NamesPlaceOf(std::u16string_view address, const String& text, bool all) {
+  const std::u16string_view place = address.substr(std::min(address.find(u','), address.size()));
   const String name = AsPhrase(address.substr(0, address.size() - place.size()));
   const String said = AsPhrase(text);
   const auto is_named = [&](const String& part) {

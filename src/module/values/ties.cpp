@@ -13,7 +13,8 @@ String AsPhrase(std::u16string_view text) {
     const char16_t plain = IsAlnum(unit) ? ToUpper(WithoutAccent(unit)) : u' ';
     if (plain != u' ' || phrase.back() != u' ') phrase += plain;
   }
-  return phrase.back() == u' ' ? phrase : phrase + u' ';
+  if (phrase.back() != u' ') phrase += u' ';
+  return phrase;
 }
 
 namespace {

@@ -125,7 +125,7 @@ class KeyWalk {
 
   const CGGMDArray& array_;
   const uint32_t* key_;
-  SimpleArray<Level, 3> levels_;
+  SimpleArray<Level, 6> levels_;
   uint32_t depth_ = 0;  // of the node that the walk is in
   // The end of the last node entered. The next one must begin behind it, so that the walk ends even
   // in a damaged array.
