@@ -189,15 +189,18 @@ class IncludeResolver {
             u"with its links followed, it neither lies beside this file or below it nor belongs "
             u"to the installed styles");
       }
-      if (held.IsOpen()) AsPrivateAs::Add(NativePath(path.Text()), FileRights(held.Descriptor()));
     }
+    // The styles may lie in a closed folder. What is closed itself somebody else may have moved there.
+    const FileRights rights(held.Descriptor());
+    const bool is_open_to_all = is_installed && rights.status.st_mode & S_IROTH;
+    if (held.IsOpen()) AsPrivateAs::Add(NativePath(path.Text()), rights);
     for (const Level* at = &level; at; at = at->outer) {
       if (at->path == path.Text()) RefuseFile(level, uri, u"it includes itself");
     }
     ComPtr<IXMLDOMDocument> file;
     std::string bytes;
     NamedBy author;
-    const OnBehalfOf naming(is_installed ? nullptr : level.by);
+    const OnBehalfOf naming(is_open_to_all ? nullptr : level.by);
     if (!ReadWholeFile(opened, &bytes, kMostBytes - byte_count_, &author)) {
       is_exhausted_ = LastError() == kErrorTooLarge;
       RefuseFile(level, uri,

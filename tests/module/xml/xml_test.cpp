@@ -207,13 +207,25 @@ TEST_F(XmlIncludesTest, LeadNowhereElse) {
       if (is_included) EXPECT_EQ(MarkupOf(Top(guess).Get()), "<a><b/></a>") << uri;
       if (!is_included) EXPECT_THAT(MarkupOf(Top(guess).Get()), HasSubstr("<include")) << uri;
     }
+    // Colleagues may write the folder with the styles, and move a closed file there.
+    if (geteuid() != 0) return;  // only root can give files away
+    const std::string sent = native + "/sent/Town.loc.xml",
+                      moved = native + "/installation/Locators/shared/b.xml";
+    std::ofstream(sent) << "<a><include uri='shared/b.xml'/></a>";
+    ASSERT_EQ(0, chmod(native.c_str(), 0755) | chown(sent.c_str(), 1234, 1234));
+    for (const mode_t rights : {0600, 0644}) {
+      Document document;
+      ASSERT_EQ(0, chmod(moved.c_str(), rights));
+      EXPECT_EQ(rights == 0644 ? S_OK : E_FAIL,
+                LoadXmlDocument(ToWide(sent).c_str(), true, document.Out()));
+    }
   });
 }
 
 // Others may exchange the folders of their own file and of a private one while a document is read.
 TEST_F(XmlIncludesTest, BringInNothingOfOtherOwners) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
-  constexpr uid_t kOther = 65534;
+  constexpr uid_t kOther = 1234;
   const std::string theirs = folder_.Native() + "/theirs", own = folder_.Native() + "/own";
   for (const std::string& each : {theirs, own}) {
     std::filesystem::create_directory(each);
