@@ -19,6 +19,8 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
+#include <cstring>
 #include <functional>
 #include <string>
 
@@ -31,7 +33,15 @@ inline std::string counted_folder;
 inline bool has_hard_links = true;  // false: as on file systems without them
 
 inline long CountCall(const char* path, long number, auto... arguments) {
-  const bool counts = std::string_view(path).find(counted_folder) != std::string_view::npos;
+  // Behind the number of an open folder stands only the name in it. Some callers have no memory left.
+  char place[8192] = {}, folder[64] = {};
+  int length = 0;
+  if (sscanf(path, "/proc/self/fd/%*d%n", &length) == 0 && length > 0 && length < 64) {
+    memcpy(folder, path, length);
+    if (readlink(folder, place, 4096) < 0) place[0] = 0;
+  }
+  strncat(place, path + length, 4000);
+  const bool counts = std::string_view(place).find(counted_folder) != std::string_view::npos;
   if (calls_left >= 0 && counts && calls_left-- == 0) {
     if (does_call_before) {
       const long result = syscall(number, arguments...);

@@ -226,27 +226,57 @@ bool FolderExists(std::u16string_view path) {
   return Status(path, &status) && (S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
 }
 
+namespace {
+
+// A name that is given or taken. The folder around it stays open, whatever others put in its place meanwhile, and who has
+// made a link on the way there has to be able to write into it, too.
+class ChangedName {
+ public:
+  explicit ChangedName(const std::string& path) {
+    if (path.empty()) return;
+    const size_t name = path.rfind('/', path.find_last_not_of('/')) + 1;
+    const OnBehalfOf user;  // names what is written
+    const auto open_folder = [&](const std::string& end) {
+      folder_ = OpenWithoutLinks(end, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+      const std::string held = "/proc/self/fd/" + std::to_string(folder_) + '/';
+      path_ = (access(held.c_str(), F_OK) == 0 ? held : end + '/') + path.substr(name);
+      FileRights rights(held + '.');
+      rights.status.st_mode &=
+          ~(0111 & ~(rights.status.st_mode >> 1));  // who may not write does not count
+      return rights;
+    };
+    if (!OpenNamed(name == 0 ? "." : path.substr(0, name), open_folder)) path_.clear();
+  }
+  explicit operator bool() const { return !path_.empty(); }
+  const char* Path() const { return path_.c_str(); }
+
+ private:
+  OwnedFile folder_;
+  std::string path_;
+};
+
+}  // namespace
+
 bool CreateFolder(std::u16string_view path, FolderAccess access) {
-  const std::string native = NativePath(path);
+  const ChangedName name(NativePath(path));
   const mode_t mode = access == FolderAccess::kOwner ? kScratchFolder : 0777;
-  return !native.empty() && MayFollowLinks(FolderOf(native)) &&
-         Done(mkdir(native.c_str(), mode), SystemCall::kCreate);
+  return name && Done(mkdir(name.Path(), mode), SystemCall::kCreate);
 }
 
 bool RemoveFolder(std::u16string_view path) {
-  const std::string native = NativePath(path);
-  return !native.empty() && Done(rmdir(native.c_str()));
+  const ChangedName name(NativePath(path));
+  return name && Done(rmdir(name.Path()));
 }
 
 bool DeleteFile(std::u16string_view path) {
-  const std::string native = NativePath(path);
-  return !native.empty() && Done(unlink(native.c_str()));
+  const ChangedName name(NativePath(path));
+  return name && Done(unlink(name.Path()));
 }
 
 bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
-  const std::string source = NativePath(from);
-  const std::string target = NativePath(to);
-  if (source.empty() || target.empty()) return false;
+  const ChangedName old_name(NativePath(from)), new_name(NativePath(to));
+  if (!old_name || !new_name) return false;
+  const std::string source = old_name.Path(), target = new_name.Path();
   if (replace) return Done(rename(source.c_str(), target.c_str()));
   if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
     return true;
@@ -375,8 +405,7 @@ bool KeepsReaders(const std::string& folder, const FileRights& old) {
 // may have come out of an archive, and lead to any file of the user.
 std::string FindWritable(std::u16string_view path) {
   const std::string native = NativePath(path);
-  if (native.empty() || !CheckMaker(MayBeWritten(native), native) ||
-      !MayFollowLinks(FolderOf(native))) {
+  if (native.empty() || !CheckMaker(MayBeWritten(native), native) || !ChangedName(native)) {
     return {};
   }
   const auto refuse = [&](const char16_t* why) {

@@ -175,16 +175,12 @@ std::string Followed(const std::string& file) {
   return fs::canonical(file, error);
 }
 
-// What the user has named or made himself, without links.
+// What the user has named himself, without links.
 class OwnPaths {
  public:
-  std::string Add(const std::string& path) {
+  void Add(const std::string& path) {
     const std::lock_guard turn(lock_);
-    return *paths_.insert(Followed(path));
-  }
-  void Remove(const std::string& added) {
-    const std::lock_guard turn(lock_);
-    paths_.extract(added);
+    paths_.insert(Followed(path));
   }
   bool Hold(fs::path end) const {
     const std::lock_guard turn(lock_);
@@ -195,13 +191,25 @@ class OwnPaths {
 
  private:
   mutable std::mutex lock_;
-  std::multiset<std::string> paths_;
+  std::set<std::string> paths_;
 };
 
-OwnPaths& MadeByProcess() {
-  static auto* made = new OwnPaths;  // outlives every static object that has made something
-  return *made;
-}
+// What this process is making, by its numbers: others may give its name to something else.
+struct MadeByProcess {
+  static MadeByProcess& All() {
+    static auto* made = new MadeByProcess;  // outlives every static object that has made something
+    return *made;
+  }
+  static std::string KeyOf(const struct stat& file) {
+    return std::to_string(file.st_dev) + ':' + std::to_string(file.st_ino);
+  }
+  bool Holds(const FileRights& file) {
+    const std::lock_guard turn(lock);
+    return keys.contains(KeyOf(file.status));
+  }
+  std::mutex lock;
+  std::multiset<std::string> keys;
+};
 
 }  // namespace
 
@@ -285,8 +293,11 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
   const fs::path end = fs::weakly_canonical(fs::absolute(path, error), error);
   const NamedBy named = OnBehalfOf::Current();
   const std::vector<FileRights> folders = FoldersAround(end, opened);
+  const auto is_made = [](const FileRights& each) { return MadeByProcess::All().Holds(each); };
   for (const NamingFile* file = by.get(); file; file = file->outer.get()) {
-    if (file == named.get() && MadeByProcess().Hold(end)) return true;
+    if (file == named.get() && (is_made(opened) || std::ranges::any_of(folders, is_made))) {
+      return true;
+    }
     if (CanRead(file->author, folders, opened)) continue;
     const bool can_tell = access("/proc/self/fd", X_OK) == 0;  // by FoldersAround
     Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
@@ -339,9 +350,17 @@ void OnBehalfOf::AddOwn(const std::string& path) {
   if (Current()) Current()->own.Add(path);
 }
 
-std::string OnBehalfOf::AddMade(const std::string& path) { return MadeByProcess().Add(path); }
+std::string OnBehalfOf::AddMade(const std::string& path) {
+  struct stat made;
+  if (stat(path.c_str(), &made) != 0) return {};
+  const std::lock_guard turn(MadeByProcess::All().lock);
+  return *MadeByProcess::All().keys.insert(MadeByProcess::KeyOf(made));
+}
 
-void OnBehalfOf::RemoveMade(const std::string& added) { MadeByProcess().Remove(added); }
+void OnBehalfOf::RemoveMade(const std::string& added) {
+  const std::lock_guard turn(MadeByProcess::All().lock);
+  MadeByProcess::All().keys.extract(added);
+}
 
 void OnBehalfOf::Check(HRESULT hr) const {
   if (refusal_) SetErrorInfo(refusal_.Get());
@@ -350,7 +369,8 @@ void OnBehalfOf::Check(HRESULT hr) const {
 
 bool MayBePartOf(const NamedBy& whole, const NamedBy& part) {
   const NamingFile* file = part.get();
-  while (file && whole && file != whole.get() && file->author.owner == whole->author.owner) {
+  while (file && whole && file != whole.get() && file->author.owner == whole->author.owner &&
+         IsKnown(file->author.owner)) {
     file = file->outer.get();
   }
   return !file || file == whole.get();

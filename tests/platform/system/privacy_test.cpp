@@ -266,6 +266,11 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   for (const String& made : {written, next.Scratch()}) {
     EXPECT_TRUE(MayBeNamedIn(NativePath(made), by));
   }
+  // Nor what gets the name of that meanwhile.
+  const std::string scratch = NativePath(next.Scratch());
+  ASSERT_EQ(0, rename(scratch.c_str(), (scratch + "x").c_str()));
+  std::filesystem::copy(file, scratch);
+  EXPECT_FALSE(MayBeNamedIn(scratch, by));
   const String left = ScratchHold::NewPath(ToWide(home));
   ASSERT_TRUE(WriteWholeFile(left, "x"));
   EXPECT_FALSE(MayBeNamedIn(NativePath(left), by));
@@ -298,6 +303,24 @@ TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
   exchange.join();
   EXPECT_EQ(0, taken_for_own);
   EXPECT_EQ(0, read_for_him);
+}
+
+// Nor does he give names where he may only read: his link could lead to any folder of the user.
+TEST_F(Privacy, NobodyHasFilesChangedThatHeMayOnlyRead) {
+  const std::string own = folder.Native() + "/own", link = folder.Native() + "/link";
+  ASSERT_EQ(0, mkdir(own.c_str(), 0755) | symlink("own", link.c_str()));
+  ASSERT_EQ(0, lchown(link.c_str(), kOther, 0));
+  const String file = ToWide(link + "/file"), other = ToWide(link + "/other");
+  for (const mode_t rights : {0755, 0777}) {
+    const bool is_allowed = rights == 0777;
+    ASSERT_EQ(0, chmod(own.c_str(), rights));
+    Write("own/file", 0, 0, 0644);
+    EXPECT_EQ(is_allowed, WriteWholeFile(file, "new"));
+    EXPECT_EQ(is_allowed, MoveFile(file, other, /*replace=*/true));
+    EXPECT_EQ(is_allowed, DeleteFile(is_allowed ? other : file));
+    EXPECT_EQ(is_allowed, CreateFolder(other));
+    EXPECT_EQ(is_allowed, RemoveFolder(other));
+  }
 }
 
 // Who saves a colleague's file anew has not chosen what it names. Only root can leave it to him.

@@ -65,6 +65,40 @@ TEST_F(PackagingTest, ANameMayBeAsLongAsFilesAllow) {
   EXPECT_EQ("Streets " + ToUtf8(name), Package(name.c_str(), S_OK)) << Messages();
 }
 
+// Who may write the folder puts a file of the user into the place of his own one, once that was read.
+TEST_F(PackagingTest, ABrokerOfOthersTakesNoClosedFileAlong) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  struct Exchange : ComObject<ITrackCancel> {
+    HRESULT put_Progressor(IUnknown*) override { return S_OK; }
+    HRESULT get_Progressor(IUnknown** out) override { return ComPtr<IUnknown>().CopyTo(out); }
+    HRESULT Cancel() override { return S_OK; }
+    HRESULT Reset() override { return S_OK; }
+    HRESULT Continue(VARIANT_BOOL* go_on) override {
+      MoveFile(mine, broker, /*replace=*/true);
+      return HandOut(true, go_on);
+    }
+    String mine, broker;
+  };
+  const String here = folder / u"source";
+  ASSERT_TRUE(CreateFolder(folder / u"closed"));
+  ASSERT_TRUE(WriteWholeFile(folder / u"closed/words", "Quay 2"));
+  WriteComposite(here, u"City", {{u"Streets", here}},
+                 "CategoryPath = " + ToUtf8(folder / u"closed/words\n"));
+  const auto tracker = MakeObject<Exchange>();
+  tracker->broker = here + u"/City.loc";
+  tracker->mine = folder / u"mine";
+  ASSERT_TRUE(CopyFile(tracker->broker, tracker->mine));
+  ASSERT_EQ(0, chown(NativePath(tracker->broker).c_str(), 65534, 65534));
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) |
+                   chmod(NativePath(folder / u"closed").c_str(), 0700));
+  ComPtr<IEnumBSTR> packaged;
+  EXPECT_EQ(E_ACCESSDENIED, manager->PackageLocatorStrings(
+                                NameIn(source.Get(), u"City").Get(), (folder / u"package").c_str(),
+                                VARIANT_FALSE, nullptr, tracker.Get(), packaged.Out()));
+  EXPECT_FALSE(FileExists(tracker->mine));
+  EXPECT_FALSE(FileExists(folder / u"package/v101/City files/words"));
+}
+
 TEST_F(PackagingTest, APackageIsAsPrivateAsWhatItHolds) {
   namespace fs = std::filesystem;
   ASSERT_TRUE(WriteWholeFile(folder / u"source/words", "Quay 2"));
