@@ -21,8 +21,8 @@
 #include <type_traits>
 #include <vector>
 
+#include "storage/sort/merge_sorted.h"
 #include "storage/sort/tmp_file_array.h"
-#include "storage/sort/tournament.h"
 #include "storage/streams/progress_stepper.h"
 
 namespace Vrel {
@@ -66,29 +66,19 @@ class CRunSorter {
 
   template <class Size, class Less>
   void Merge(Size size, Less less) {
-    const auto before = [&](uint32_t a, uint32_t b) {
-      return less(sources_[a].next, sources_[b].next);
-    };
+    const auto before = [&](const Source& a, const Source& b) { return less(a.next, b.next); };
     uint8_t* out = out_;
     uint8_t* const out_end = out_ + buffer_size_;
-    while (!sources_.empty()) {
-      Tournament tournament(static_cast<uint32_t>(sources_.size()), before);
-      for (;; tournament.Replay()) {
-        Source& source = sources_[tournament.First()];
-        std::memcpy(out, source.next, size);
-        source.next += size;
-        out += size;
-        if (out == out_end) {
-          WriteOut(out_end);
-          out = out_;
-        }
-        if (source.next == source.end && !Refill(source)) {
-          source = sources_.back();
-          sources_.pop_back();
-          break;
-        }
+    MergeSorted(sources_, before, [&](Source& source) {
+      std::memcpy(out, source.next, size);
+      source.next += size;
+      out += size;
+      if (out == out_end) {
+        WriteOut(out_end);
+        out = out_;
       }
-    }
+      return source.next != source.end || Refill(source);
+    });
     WriteOut(out);
   }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/core/path.h"
-#include "storage/sort/tournament.h"
+#include "storage/sort/merge_sorted.h"
 
 namespace Vrel {
 
@@ -127,18 +127,10 @@ void TextSorter::Merge(size_t count, const Visit& visit) {
     sources.emplace_back(std::move(runs_.front()));
     runs_.pop_front();
   }
-  const auto before = [&](uint32_t a, uint32_t b) { return sources[a] < sources[b]; };
-  while (!sources.empty()) {
-    Tournament tournament(static_cast<uint32_t>(sources.size()), before);
-    for (;; tournament.Replay()) {
-      Source& source = sources[tournament.First()];
-      visit(source.GetText());
-      if (source.Next()) continue;
-      std::swap(source, sources.back());
-      sources.pop_back();
-      break;
-    }
-  }
+  MergeSorted(sources, std::less<>(), [&](Source& source) {
+    visit(source.GetText());
+    return source.Next();
+  });
 }
 
 }  // namespace Vrel
