@@ -22,7 +22,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 #include <cstdint>
 #include <type_traits>
 #include <utility>
@@ -143,21 +142,11 @@ class Component : public EngineObject<Interfaces...> {
 
 template <class T>
 T ComponentReader::Read() {
-  if constexpr (sizeof(T) == 2) {
-    uint16_t value;
-    stream_->ReadUInt16(&value);
-    return std::bit_cast<T>(value);
-  } else if constexpr (sizeof(T) == 4) {
-    uint32_t value;
-    stream_->ReadUInt32(&value);
-    return std::bit_cast<T>(value);
-  } else {
-    uint64_t value;
-    stream_->ReadUInt64(&value);
-    return std::bit_cast<T>(value);
-  }
+  static_assert(std::is_arithmetic_v<T>);
+  T value;
+  stream_->ReadBytes(sizeof(value), &value);
+  return value;
 }
-
 template <class T>
 std::vector<T> ComponentReader::ReadList(uint64_t count) {
   std::vector<T> list;

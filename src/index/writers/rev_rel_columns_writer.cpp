@@ -39,12 +39,12 @@ CRevRelColumnsWriter::CRevRelColumnsWriter(CCompFileStream& stream,
     }
   }
   const uint64_t end = stream.AlignToWord();
-  stream.SeekByte(starts);
+  stream.Seek(starts);
   for (const Column& column : columns_) {
     const uint64_t start = std::visit([](const auto& writer) { return writer.GetStart(); }, column);
     stream.WriteUInt32(static_cast<uint32_t>(start));
   }
-  stream.SeekByte(end);
+  stream.Seek(end);
 }
 
 void CRevRelColumnsWriter::Finish() {

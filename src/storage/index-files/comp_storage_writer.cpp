@@ -63,9 +63,9 @@ void CCompStorageWriter<T>::Finish() {
     }
   }
   const uint64_t end = stream_->AlignToWord();
-  stream_->SeekByte(start_ + (wide_ ? 4 : 0));
+  stream_->Seek(start_ + (wide_ ? 4 : 0));
   WriteSize(directory, count_);
-  stream_->SeekByte(end);
+  stream_->Seek(end);
 }
 
 template class CCompStorageWriter<uint32_t>;

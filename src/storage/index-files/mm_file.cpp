@@ -74,13 +74,8 @@ CMMFStream::CMMFStream(CHndl<CMMFile> file, uint64_t begin, uint64_t end) : file
   size_ = end - begin;
 }
 
-void CMMFStream::ReadBits(uint32_t bits, void* buffer) {
-  ReadBitsAt(position_, 0, bits, buffer);
-  position_ += (uint64_t{bits} + 7) / 8;
-}
-
 void CMMFStream::ReadBytes(uint32_t bytes, void* buffer) {
-  const uint8_t* source = View(position_, bytes);
+  const uint8_t* source = GetView(position_, bytes);
   if (bytes > 0) std::memcpy(buffer, source, bytes);
   position_ += bytes;
 }
@@ -88,7 +83,7 @@ void CMMFStream::ReadBytes(uint32_t bytes, void* buffer) {
 void CMMFStream::ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits,
                             void* buffer) const {
   if (first_bit > 7 || bits / 8 > size_) throw CNotSupportedException();
-  const uint8_t* source = View(offset, (first_bit + bits + 7) / 8);
+  const uint8_t* source = GetView(offset, (first_bit + bits + 7) / 8);
   uint8_t* out = static_cast<uint8_t*>(buffer);
   // The bits of one result lie in two bytes unless they begin at the lowest of the first.
   const auto byte = [&](uint32_t wanted) {
@@ -103,7 +98,7 @@ void CMMFStream::ReadBitsAt(uint64_t offset, uint32_t first_bit, uint64_t bits,
 uint64_t CMMFStream::ReadNumberAt(uint64_t offset, uint32_t first_bit, uint32_t bits) const {
   if (first_bit > 7 || bits > 64) throw CNotSupportedException();
   const uint32_t bytes = (first_bit + bits + 7) / 8;
-  const uint8_t* source = View(offset, bytes);
+  const uint8_t* source = GetView(offset, bytes);
   uint64_t number = 0;
   if (size_ - offset >= sizeof(number)) {
     std::memcpy(&number, source, sizeof(number));
@@ -113,12 +108,6 @@ uint64_t CMMFStream::ReadNumberAt(uint64_t offset, uint32_t first_bit, uint32_t 
   number >>= first_bit;
   if (bytes > 8) number |= uint64_t{source[8]} << (64 - first_bit);
   return bits == 64 ? number : number & ~(~uint64_t{0} << bits);
-}
-
-const uint8_t* CMMFStream::View(uint64_t offset, uint64_t count) const {
-  const uint8_t* view = GetView(offset, count);
-  if (!view) throw CNotSupportedException();
-  return view;
 }
 
 }  // namespace Vrel

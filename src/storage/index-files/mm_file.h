@@ -2,9 +2,7 @@
 //
 //   CHndl<CMMFStream> stream;
 //   if (!OpenIndexFileStream(factory, u"3.urel", &stream)) return false;
-//   uint32_t count = stream->ReadAt<uint32_t>(8);
 //   const uint8_t* ids = stream->GetView(12, uint64_t{count} * 4);
-//   if (!ids) return false;                         // damaged file
 #ifndef STORAGE_INDEX_FILES_MM_FILE_H_
 #define STORAGE_INDEX_FILES_MM_FILE_H_
 
@@ -39,17 +37,11 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
 
   // ---- At any offset, from any thread ----
 
-  // The address of `count` bytes, valid as long as the stream; null when the component has fewer.
+  // The address of `count` bytes, valid as long as the stream. Throws CNotSupportedException when the
+  // component has fewer, as the others do.
   const uint8_t* GetView(uint64_t offset, uint64_t count) const {
-    return offset <= size_ && count <= size_ - offset ? data_ + offset : nullptr;
-  }
-  // A little-endian number. Throws CNotSupportedException where the component has none.
-  template <class T>
-  T ReadAt(uint64_t offset) const {
-    static_assert(std::is_arithmetic_v<T>);
-    T value;
-    std::memcpy(&value, View(offset, sizeof(T)), sizeof(T));
-    return value;
+    if (offset > size_ || count > size_ - offset) throw CNotSupportedException();
+    return data_ + offset;
   }
   // `bits` bits, the first one `first_bit` (0 to 7) above the lowest of the byte at `offset`. Eight
   // to a byte, the last one filled up with zeros.
@@ -61,24 +53,11 @@ class CMMFStream final : public EngineObject<IStreamAdapter> {
 
   uint64_t Tell() override { return position_; }
   void Seek(uint64_t position) override { position_ = position; }
-  void ReadUInt16(uint16_t* out) override { *out = Next<uint16_t>(); }
-  void ReadUInt32(uint32_t* out) override { *out = Next<uint32_t>(); }
-  void ReadUInt64(uint64_t* out) override { *out = Next<uint64_t>(); }
-  void ReadBits(uint32_t bits, void* buffer) override;
   void ReadBytes(uint32_t bytes, void* buffer) override;
-  bool IsMapped() override { return true; }
   const uint8_t* GetMappedBase() override { return data_; }
   uint64_t GetSize() override { return size_; }
 
  private:
-  const uint8_t* View(uint64_t offset, uint64_t count) const;
-  template <class T>
-  T Next() {
-    const T value = ReadAt<T>(position_);
-    position_ += sizeof(T);
-    return value;
-  }
-
   CHndl<CMMFile> file_;
   const uint8_t* data_;
   uint64_t size_;

@@ -22,7 +22,7 @@ bool IsContainer(const String& path) {
 
 String ReadName(CMMFStream& table) {
   uint32_t count;
-  table.ReadUInt32(&count);
+  table.ReadBytes(sizeof(count), &count);
   if (count > (table.GetSize() - table.Tell()) / 2) throw CArchiveException();
   String name(count, u'\0');
   table.ReadBytes(count * 2, name.data());
@@ -37,14 +37,14 @@ bool CUncompressedFileFactory::Init(const String& path) {
   const CHndl<CMMFile> file = MakeEngineObject<CMMFile>(path);
   const CHndl<CMMFStream> table = MakeEngineObject<CMMFStream>(file, 0, file->GetSize());
   uint32_t version, count;
-  table->ReadUInt32(&version);
+  table->ReadBytes(sizeof(version), &version);
   if (version != kVersion) throw CArchiveException();  // another file meanwhile
-  table->ReadUInt32(&count);
+  table->ReadBytes(sizeof(count), &count);
   std::map<String, Range> components;
   for (; count > 0; --count) {
     Range range;
-    table->ReadUInt64(&range.begin);
-    table->ReadUInt64(&range.end);
+    table->ReadBytes(sizeof(range.begin), &range.begin);
+    table->ReadBytes(sizeof(range.end), &range.end);
     if (range.begin > range.end || range.end > file->GetSize()) throw CArchiveException();
     components.emplace(ReadName(*table), range);  // the first of two with one name counts
   }

@@ -160,7 +160,7 @@ template <class T>
 ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
     : stream_(std::move(stream)), start_(start) {
   HmAutoLock reading(stream_->GetLock());
-  stream_->SeekByte(start);
+  stream_->Seek(start);
   uint64_t directory = stream_->ReadUInt32();
   const bool wide = directory == 0xFFFFFFFF;
   if (wide) directory = stream_->Read(64);
@@ -182,7 +182,7 @@ ValueBlocks<T>::ValueBlocks(CHndl<CCompFileStream> stream, uint64_t start)
     throw CArchiveException();
   }
   block_count_ = static_cast<uint32_t>(blocks);
-  stream_->SeekByte(start + directory);
+  stream_->Seek(start + directory);
   std::vector<uint64_t> offsets;
   if (wide) {
     QBIndex::CUINT64Decompressor().Decompress(offsets, *stream_, block_count_);
@@ -251,7 +251,7 @@ std::vector<T> ValueBlocks<T>::DecodeAll() const requires(!std::is_same_v<T, Str
   HmAutoLock reading(stream_->GetLock());
   std::vector<T> block;
   for (uint32_t i = 0; i < block_count_; ++i) {
-    stream_->SeekByte(GetPosition(i));
+    stream_->Seek(GetPosition(i));
     DecodeNumbers(*stream_, i, block);
     all.insert(all.end(), block.begin(), block.end());
   }

@@ -27,7 +27,7 @@ class CZWordFileStream final : public CZWordStream {
   CZWordFileStream(Mode mode, uint32_t words, ComPtr<LE::ISequentialFile> file, const String& name)
       : CZWordStream(mode, std::min(words, kMostWords)), file_(std::move(file)), name_(name) {
     if (mode == kWriting) return;
-    size_ = GetSize();
+    CheckFile(file_->GetSize(&size_));
     count_ = 0;
   }
 
@@ -56,11 +56,7 @@ class CZWordFileStream final : public CZWordStream {
     CheckFile(hr);
     return PadLastWord(words, bytes);
   }
-  uint64_t GetSize() const {
-    uint64_t size;
-    CheckFile(file_->GetSize(&size));
-    return size;
-  }
+  uint64_t GetSize() const { return size_; }  // in bytes, of a file that is read
 
  private:
   static constexpr uint32_t kMostWords = 0x3FFFFFFF;  // whose bytes fit in 32 bits
@@ -113,7 +109,7 @@ class CZWordFileStream final : public CZWordStream {
 
   ComPtr<LE::ISequentialFile> file_;
   String name_;
-  uint64_t size_ = 0;   // in bytes, of a file that is read
+  uint64_t size_ = 0;
   uint64_t base_ = 0;   // where the buffer's first word lies in the file
   bool placed_ = true;  // the file stands where the next transfer goes
 };
@@ -162,7 +158,7 @@ void CCompFileStream::Close() {
   file->Close();
 }
 
-void CCompFileStream::SeekByte(uint64_t position) {
+void CCompFileStream::Seek(uint64_t position) {
   const uint32_t beyond = position % 4;
   if (mode_ == kWriting) {
     if (beyond != 0) throw CArchiveException();
@@ -180,12 +176,12 @@ uint64_t CCompFileStream::AlignToWord() {
   return file_->GetPosition();
 }
 
-uint64_t CCompFileStream::Tell() const {
+uint64_t CCompFileStream::Tell() {
   const uint64_t word = File().GetPosition();  // the next one to be read or stored
   return mode_ == kReading ? word - (32 - GetBitCount()) / 8 : word + GetBitCount() / 8;
 }
 
-uint64_t CCompFileStream::GetSize() const { return File().GetSize(); }
+uint64_t CCompFileStream::GetSize() { return File().GetSize(); }
 
 uint32_t CCompFileStream::CopyWords(uint64_t position, uint32_t* words, uint32_t count) {
   if (const uint32_t copied = File().CopyAt(position, words, count)) return copied;

@@ -6,7 +6,7 @@
 //   out->WriteUInt32(0);                            // filled in below
 //   uint64_t start = out->AlignToWord();
 //   …
-//   out->SeekByte(0);
+//   out->Seek(0);
 //   out->WriteUInt32(static_cast<uint32_t>(start));
 //   out->Close();                                   // reports what failed
 //
@@ -19,6 +19,7 @@
 
 #include "interfaces/module/core/counting.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
+#include "interfaces/storage/streams/stream_adapter.h"
 #include "platform/com/com_object.h"
 #include "platform/core/lock.h"
 #include "storage/streams/comp_stream.h"
@@ -27,7 +28,7 @@ namespace Vrel {
 
 class CZWordFileStream;
 
-class CCompFileStream final : public CCompStream, public EngineObject<> {
+class CCompFileStream final : public CCompStream, public EngineObject<IStreamAdapter> {
  public:
   static constexpr uint32_t kComponentWords = 4096;  // the usual buffer, 16 KiB
 
@@ -41,12 +42,25 @@ class CCompFileStream final : public CCompStream, public EngineObject<> {
   void Close();
 
   // A writer's position must be a multiple of 4; what is written then replaces what is there.
-  void SeekByte(uint64_t position);
+  void Seek(uint64_t position) override;
   // Writing: ends the current word, padded with zeros, and returns the position of the next.
   uint64_t AlignToWord();
   // Reading: the first byte of which no bit has been read. Writing: where the next whole byte goes.
-  uint64_t Tell() const;
-  uint64_t GetSize() const;  // of the file, in bytes
+  uint64_t Tell() override;
+  uint64_t GetSize() override;  // of a file that is read, in bytes
+  // Suggestions read single numbers by the ten thousand.
+  void ReadBytes(uint32_t bytes, void* buffer) override {
+    if (bytes == 4) {
+      const uint32_t number = ReadUInt32();
+      std::memcpy(buffer, &number, 4);
+    } else if (bytes == 2) {
+      const uint16_t number = ReadUInt16();
+      std::memcpy(buffer, &number, 2);
+    } else {
+      ReadBits(buffer, uint64_t{bytes} * 8);
+    }
+  }
+  const uint8_t* GetMappedBase() override { return nullptr; }
   // Reading, from any thread: copies up to `count` words from a position, which is a multiple of 4.
   // Returns how many, at least one.
   uint32_t CopyWords(uint64_t position, uint32_t* words, uint32_t count);

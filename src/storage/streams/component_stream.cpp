@@ -14,14 +14,13 @@ CHndl<IStreamAdapter> CreateIndexComponentStream(const String& name, uint32_t wo
   }
   auto stream = MakeEngineObject<CCompFileStream>(CZStream::kReading);
   stream->Open(name, words, factory);
-  return MakeEngineObject<CCompressedStream>(std::move(stream));
+  return stream;
 }
 
 CHndl<CCompFileStream> GetBitStream(const CHndl<IStreamAdapter>& stream) {
-  if (auto* compressed = dynamic_cast<CCompressedStream*>(stream.Get())) {
-    return compressed->GetBits();
-  }
-  throw CNotSupportedException();
+  auto* const bits = dynamic_cast<CCompFileStream*>(stream.Get());
+  if (!bits) throw CNotSupportedException();
+  return CHndl<CCompFileStream>(bits);
 }
 
 }  // namespace Vrel

@@ -51,9 +51,9 @@ std::string Values(uint32_t record_count, const std::vector<Column>& columns) {
     for (uint32_t i = 0; i < count; ++i) out.WriteUInt32(0);
     for (uint32_t i = 0; i < count; ++i) {
       const uint64_t start = out.AlignToWord();
-      out.SeekByte(starts + 4 * i);
+      out.Seek(starts + 4 * i);
       out.WriteUInt32(static_cast<uint32_t>(start));
-      out.SeekByte(start);
+      out.Seek(start);
       if (columns[i].texts.empty()) {
         StoreValues<uint32_t>(columns[i].numbers, out, 100);
       } else {

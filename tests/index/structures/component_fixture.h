@@ -25,7 +25,7 @@ namespace Vrel {
 
 template <std::invocable<CCompFileStream&> Write>
 CHndl<IStreamAdapter> CompressedComponent(Write&& write) {
-  return MakeEngineObject<CCompressedStream>(WrittenStream(write));
+  return WrittenStream(write);
 }
 
 // The same bytes, mapped and read through a buffer. `bytes` of a compressed one must fill whole

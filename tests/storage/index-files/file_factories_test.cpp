@@ -54,7 +54,7 @@ TEST(UncompressedFileFactory, OpensTheComponentsOfAContainer) {
   EXPECT_EQ("one", ReadAll(*first));
   EXPECT_EQ("two", ReadAll(*second));
   EXPECT_EQ(0u, empty->GetSize());
-  EXPECT_THROW(empty->ReadAt<uint8_t>(0), CNotSupportedException);
+  EXPECT_THROW(empty->GetView(0, 1), CNotSupportedException);
   // The next container takes nothing from those who still read the old one.
   WriteBytes(folder / u"other", MakeContainer({}));
   EXPECT_TRUE(factory->Init(folder / u"other"));
@@ -185,7 +185,11 @@ TEST(MappedComponent, NeverReadsBesideItself) {
                                               {33ull, 0ull, false},
                                               {~0ull, 2ull, false},
                                               {1ull, ~0ull, false}}) {
-    EXPECT_EQ(inside ? file->GetData() + 8 + offset : nullptr, stream.GetView(offset, count));
+    if (inside) {
+      EXPECT_EQ(file->GetData() + 8 + offset, stream.GetView(offset, count));
+    } else {
+      EXPECT_THROW(stream.GetView(offset, count), CNotSupportedException);
+    }
   }
   const auto bit = [&](uint64_t place) { return bytes[8 + place / 8] >> place % 8 & 1; };
   for (uint64_t place = 0; place <= 256; ++place) {
@@ -211,7 +215,7 @@ TEST(MappedComponent, NeverReadsBesideItself) {
   EXPECT_THROW(stream.ReadBitsAt(0, 0, ~0ull, bytes.data()), CNotSupportedException);
   stream.Seek(30);
   uint32_t number;
-  EXPECT_THROW(stream.ReadUInt32(&number), CNotSupportedException);
+  EXPECT_THROW(stream.ReadBytes(sizeof(number), &number), CNotSupportedException);
   EXPECT_EQ(30u, stream.Tell());
   EXPECT_THROW(CMMFStream(file, 8, 41), CArchiveException);
   EXPECT_THROW(CMMFStream(file, 9, 8), CArchiveException);
@@ -228,7 +232,7 @@ TEST(CompoundFileFactory, KeepsComponentsInALocatorsStorage) {
   CCompFileStream out(CZStream::kWriting);
   out.Open(u"ä.ggd", 2, factory.Get());
   for (uint32_t i = 0; i < 5; ++i) out.WriteUInt32(i);
-  out.SeekByte(4);
+  out.Seek(4);
   out.WriteUInt32(9);
   out.Close();
   EXPECT_EQ(NumberBytes(0, 9, 2, 3, 4), opener->files["ä.ggd"]);
@@ -250,9 +254,9 @@ TEST(CompoundFileFactory, PassesOnWhatTheStorageReports) {
   opener->good_reads = 0;
   const CHndl<IStreamAdapter> stream = open();
   uint32_t number;
-  EXPECT_THROW(stream->ReadUInt32(&number), CFileException);
+  EXPECT_THROW(stream->ReadBytes(sizeof(number), &number), CFileException);
   opener->good_reads = -1;  // and the next attempt reads from the right place
-  stream->ReadUInt32(&number);
+  stream->ReadBytes(sizeof(number), &number);
   EXPECT_EQ(1u, number);
 
   opener->failure = HResultFromSystemError(kErrorDiskFull);

@@ -32,7 +32,7 @@ CHndl<CCompFileStream> Store(const std::vector<T>& values, uint32_t per_block, b
 
 std::vector<uint32_t> Words(CCompFileStream& stream) {
   std::vector<uint32_t> words(stream.GetSize() / 4);
-  stream.SeekByte(0);
+  stream.Seek(0);
   stream.ReadBits(words.data(), words.size() * 32);
   return words;
 }
@@ -179,7 +179,7 @@ TEST(ValueStorage, ReadsTextsWithoutAnEndMark) {
       const uint32_t directory = static_cast<uint32_t>(out.AlignToWord());
       QBIndex::CUINT32Compressor().Compress({&block, 1}, out);
       out.AlignToWord();
-      out.SeekByte(0);
+      out.Seek(0);
       out.WriteUInt32(directory);
     }));
   };

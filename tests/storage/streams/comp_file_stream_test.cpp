@@ -58,7 +58,7 @@ BitModel WriteAtRandom(CCompFileStream& out, std::mt19937& random) {
       case 2:
         model.place =
             (random() % 4 == 0 ? random() % (model.words.size() + 1) : model.words.size());
-        out.SeekByte(model.place * 4);
+        out.Seek(model.place * 4);
         model.place *= 32;
         break;
     }
@@ -71,7 +71,7 @@ void ReadAtRandom(CCompFileStream& in, const BitModel& model, std::mt19937& rand
   ASSERT_EQ(end / 8, in.GetSize());
   for (int i = 0; i < 3000; ++i) {
     uint64_t place = random() % (end / 8);
-    in.SeekByte(place);
+    in.Seek(place);
     ASSERT_EQ(place, in.Tell());
     place *= 8;
     for (int run = random() % 4; run >= 0; --run) {
@@ -146,10 +146,10 @@ TEST(CompFileStream, ReportsWhatTheFileCannotDo) {
   EXPECT_EQ(kErrorDiskFull, cause([&] { out.Close(); }));
 
   CCompFileStream writer(CZStream::kWriting);
-  EXPECT_THROW(writer.SeekByte(0), CNotSupportedException);
+  EXPECT_THROW(writer.Seek(0), CNotSupportedException);
   EXPECT_THROW(writer.Open(folder / u"x", 0), std::bad_alloc);
   writer.Open(folder / u"x", 16);
-  EXPECT_THROW(writer.SeekByte(2), CArchiveException);
+  EXPECT_THROW(writer.Seek(2), CArchiveException);
 }
 
 }  // namespace

@@ -56,48 +56,16 @@ TEST_F(ComponentStreams, GiveTheSameValuesOnAllRoads) {
         place = random() % (bytes_.size() - 20);
         stream->Seek(place);
       }
-      alignas(8) char read[20];
-      uint32_t size = random() % 20;
-      switch (random() % 5) {
-        case 0:
-          stream->ReadUInt16(reinterpret_cast<uint16_t*>(read));
-          size = 2;
-          break;
-        case 1:
-          stream->ReadUInt32(reinterpret_cast<uint32_t*>(read));
-          size = 4;
-          break;
-        case 2:
-          stream->ReadUInt64(reinterpret_cast<uint64_t*>(read));
-          size = 8;
-          break;
-        case 3:
-          stream->ReadBytes(size, read);
-          break;
-        default:
-          stream->ReadBits(size * 8, read);
-      }
+      char read[20];
+      const uint32_t size = random() % 20;
+      stream->ReadBytes(size, read);
       ASSERT_EQ(bytes_.substr(place, size), std::string(read, size));
       place += size;
       ASSERT_EQ(place, stream->Tell());
     }
     uint64_t last;
     stream->Seek(bytes_.size() - 4);
-    EXPECT_THROW(stream->ReadUInt64(&last), CException);
-  }
-}
-
-TEST_F(ComponentStreams, GoOnBehindSingleBits) {
-  bytes_.replace(0, 4, "\x34\xF2\x56\x78");
-  for (const auto& stream : Open()) {
-    uint8_t bits[2];
-    uint16_t next;
-    stream->ReadBits(12, bits);
-    EXPECT_EQ(0x34, bits[0]);
-    EXPECT_EQ(0x02, bits[1]);
-    EXPECT_EQ(2u, stream->Tell());
-    stream->ReadUInt16(&next);
-    EXPECT_EQ(stream->IsMapped() ? 0x7856 : 0x856F, next);
+    EXPECT_THROW(stream->ReadBytes(sizeof(last), &last), CException);
   }
 }
 

@@ -269,7 +269,7 @@ void WriteShapeTables(SShapeHeader header, std::span<const SShapeBlock> blocks, 
   }
   StoreValues<uint32_t>(ListBlocks(boxes, ShapeGrid(header.x_span, header.y_span, cells)), out,
                         kGridBlock, wide);
-  out.SeekByte(0);
+  out.Seek(0);
   out.WriteUInt32(header.offset);
 }
 

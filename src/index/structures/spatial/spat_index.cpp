@@ -35,7 +35,7 @@ void SpatIndex::Open(const CHndl<CSimpleFileFactoryI>& files, uint32_t field,
     const CHndl<IStreamAdapter> stream = open(part);
     uint64_t count = stream->GetSize() / size;
     if (is_mapped) {
-      stream->ReadUInt64(&count);
+      stream->ReadBytes(sizeof(count), &count);
     } else if (stream->GetSize() % size != 0) {
       throw CArchiveException();
     }

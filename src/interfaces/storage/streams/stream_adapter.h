@@ -3,7 +3,7 @@
 //
 //   stream->Seek(start);
 //   uint32_t count = 0;
-//   stream->ReadUInt32(&count);
+//   stream->ReadBytes(sizeof(count), &count);
 //   if (count > (stream->GetSize() - stream->Tell()) / sizeof(uint32_t)) …   // damaged file
 //
 // Positions are bytes from the start of the component; numbers are little-endian. A read that
@@ -21,16 +21,11 @@ namespace Vrel {
 struct IStreamAdapter {
   virtual uint64_t Tell() = 0;
   virtual void Seek(uint64_t position) = 0;  // any byte, not only multiples of 4
-  virtual void ReadUInt16(uint16_t* out) = 0;
-  virtual void ReadUInt32(uint32_t* out) = 0;
-  virtual void ReadUInt64(uint64_t* out) = 0;
-  // Least significant bit first. A mapped stream then goes on at the next whole byte.
-  virtual void ReadBits(uint32_t bits, void* buffer) = 0;
   virtual void ReadBytes(uint32_t bytes, void* buffer) = 0;
-  virtual bool IsMapped() = 0;
   // Address of the component's first byte, wherever the position is; null when the stream is not
   // mapped.
   virtual const uint8_t* GetMappedBase() = 0;
+  bool IsMapped() { return GetMappedBase() != nullptr; }
   virtual CMyUnknownI* GetUnknown() = 0;
   // The size of the whole component. Readers check every count and offset against it before they
   // take memory or form an address.

@@ -61,11 +61,11 @@ CHndl<IStreamAdapter> Compressed(const std::vector<Record>& records) {
     QBIndex::CCompStorageWriter<uint32_t> keys(out, 100);
     QBIndex::CCompStorageWriter<uint64_t> numbers(out, 100, false);
     const uint64_t end = out.AlignToWord();
-    out.SeekByte(starts);
+    out.Seek(starts);
     for (uint64_t start : {texts.GetStart(), keys.GetStart(), numbers.GetStart()}) {
       out.WriteUInt32(static_cast<uint32_t>(start));
     }
-    out.SeekByte(end);
+    out.Seek(end);
     for (const Record& record : records) {
       texts.Add(record.text);
       keys.Add(record.key);

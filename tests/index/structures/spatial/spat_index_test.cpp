@@ -130,9 +130,9 @@ class SpatialIndexes {
         const uint64_t start = out.AlignToWord();
         StoreValues<uint32_t>(columns[i], out, 100);
         const uint64_t end = out.AlignToWord();
-        out.SeekByte(starts + 4 * i);
+        out.Seek(starts + 4 * i);
         out.WriteUInt32(static_cast<uint32_t>(start));
-        out.SeekByte(end);
+        out.Seek(end);
       }
     }));
     return values;
