@@ -43,6 +43,7 @@ struct Trees : BuildOutput {
     BuildReverseRelationship(*builder, {u"Tree", u"Age", u"Shape"});
   }
   bool Open() {
+    index = MakeEngineObject<CGGDataManager>();
     return Try([&] { index->LoadIndexDirectory(files); });
   }
   std::vector<uint32_t> Nearest(size_t count, const CHndl<CGGSearchResultI>& ids) {
@@ -52,7 +53,7 @@ struct Trees : BuildOutput {
   }
 
   CHndl<CGGIdxBuilder> builder = MakeEngineObject<CGGIdxBuilder>();
-  CHndl<CGGDataManager> index = MakeEngineObject<CGGDataManager>();
+  CHndl<CGGDataManager> index;
 };
 
 TEST(SpatialIndexStep, LetsSearchesFindTheNearestRecords) {
