@@ -184,8 +184,8 @@ class BrokerCompositeLocator
   }
 
   BrokerSettings settings_;
-  Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
-  ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
+  std::shared_ptr<Geocoding::CLoggerI> broker_log_;  // may be empty
+  ComPtr<ILocatorLogger> locator_logger_;            // the host's server log, or the host's own
 
  private:
   friend class RequestRoad;
@@ -229,7 +229,7 @@ class BrokerCompositeLocator
 
   StringArray countries_;
   FieldNameDictionaries field_names_;
-  Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
+  std::unique_ptr<CLocatorCache> cache_;            // empty: remote participants are always asked
   bool has_known_participants_ = false;             // from the cache
   std::unique_ptr<RankingClient> ranking_service_;  // null until used
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings

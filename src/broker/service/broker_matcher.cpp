@@ -15,7 +15,6 @@ namespace Vrel {
 
 using Geocoding::CallTrace;
 using Geocoding::CLoggerI;
-using Geocoding::CRefHandle;
 using Geocoding::CThread;
 
 // ---- The service -------------------------------------------------------------------------------
@@ -39,10 +38,10 @@ struct BrokerMatcher::Service {
     return hr;
   }
 
-  CRefHandle<CLoggerI> log;  // one of its own
+  std::shared_ptr<CLoggerI> log;  // one of its own
   RankingServer server;
   RequestRater rater;
-  CRefHandle<CThread> thread;
+  std::unique_ptr<CThread> thread;
 };
 
 // ---- BrokerMatcher -----------------------------------------------------------------------------
@@ -61,7 +60,7 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
     Check(RankingTableNames::Read(properties, &names));
     bool is_logged = false;
     GetPropertyBoolDefault(properties, u"BrokerIsLogged", &is_logged, false);
-    log_.Reset();
+    log_.reset();
     if (is_logged) Geocoding::GetLogger(properties, u"BrokerLogPath", u"BrokerLogLevel", &log_);
     const CallTrace trace("BrokerMatcher::put_Properties", log_);
     if (!started_) {
@@ -112,12 +111,13 @@ void BrokerMatcher::Stop() {
 
 // ---- Locators ----------------------------------------------------------------------------------
 
-CRefHandle<CLocatorCache> BrokerMatcher::GetLocatorCache() {
+std::unique_ptr<CLocatorCache> BrokerMatcher::GetLocatorCache() {
   const CallTrace trace("BrokerMatcher::_GetLocatorCache", log_);
   return CLocatorCache::Open(properties_.Get(), workspace_name_.Get());
 }
 
-HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLocatorCache>& cache,
+HRESULT BrokerMatcher::OpenParticipant(const String& name,
+                                       const std::unique_ptr<CLocatorCache>& cache,
                                        MatcherParticipant* out) {
   const CallTrace trace("BrokerMatcher::_CreateWorkingLocator", log_);
   LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
@@ -150,7 +150,7 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLoc
 
 std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   const CallTrace trace("BrokerMatcher::_ExtractLocatorInfo", log_);
-  const CRefHandle<CLocatorCache> cache = GetLocatorCache();
+  const std::unique_ptr<CLocatorCache> cache = GetLocatorCache();
   StringArray names;
   bool skips_bad_ones = false;
   Check(ReadParticipantNames(properties_.Get(), &names));

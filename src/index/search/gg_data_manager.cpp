@@ -19,9 +19,6 @@
 
 namespace Vrel {
 
-using Geocoding::CRefHandle;
-using Geocoding::MakeCounted;
-
 namespace {
 
 constexpr uint64_t kOpenedBudget = 700 << 20;  // bytes
@@ -328,11 +325,11 @@ void CGGDataManager::LoadSpatialIndexes() {
     const uint32_t field = item.component->GetFieldIndex();
     if (field < kMostFields) count = std::max(count, field + 1);
   }
-  std::vector<CRefHandle<SpatIndex>> indexes(count);
+  std::vector<std::shared_ptr<SpatIndex>> indexes(count);
   bool has_any = false;
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
-    const auto index = MakeCounted<SpatIndex>();
+    const auto index = std::make_shared<SpatIndex>();
     index->Open(files_, field, coordref);
     memory_.RegisterConsumer(index->GetRecords());
     indexes[field] = index;
@@ -544,7 +541,7 @@ bool CGGDataManager::HasProximityIndex(uint32_t field) {
 }
 
 void CGGDataManager::PrepareProximitySearches() {
-  for (const CRefHandle<SpatIndex>& index : components_.spatial_indexes) {
+  for (const std::shared_ptr<SpatIndex>& index : components_.spatial_indexes) {
     if (index) index->LoadLists();
   }
 }
@@ -570,7 +567,7 @@ ComPtr<IUnknownEnum> CGGDataManager::GetSpatialIndexDescriptions() {
   HmAutoLock guard(lock_);
   auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
   for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
-    const CRefHandle<SpatIndex>& index = components_.spatial_indexes[field];
+    const std::shared_ptr<SpatIndex>& index = components_.spatial_indexes[field];
     if (!index) continue;
     const char16_t* name = nullptr;
     CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));

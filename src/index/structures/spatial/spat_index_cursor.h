@@ -15,6 +15,7 @@
 #ifndef INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_CURSOR_H_
 #define INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_CURSOR_H_
 
+#include <memory>
 #include <vector>
 
 #include "index/structures/spatial/spat_index.h"
@@ -24,7 +25,7 @@ namespace Vrel {
 
 // The record has one of these keys in the field of this index.
 struct SpatialCondition {
-  Geocoding::CRefHandle<SpatIndex> index;
+  std::shared_ptr<SpatIndex> index;
   std::vector<uint32_t> keys;
 };
 

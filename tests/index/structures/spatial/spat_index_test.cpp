@@ -26,9 +26,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
-using Geocoding::CRefHandle;
-using Geocoding::MakeCounted;
-using Index = CRefHandle<SpatIndex>;
+using Index = std::shared_ptr<SpatIndex>;
 
 // ---- An index of made records ------------------------------------------------------------------
 
@@ -68,7 +66,7 @@ class SpatialIndexes {
   }
 
   HRESULT Open(uint32_t field, Index* out) const {
-    *out = MakeCounted<SpatIndex>();
+    *out = std::make_shared<SpatIndex>();
     return StatusOf([&] { (*out)->Open(files_, field, shapes_.coordref); });
   }
   Index Open(uint32_t field) const {
@@ -100,7 +98,7 @@ class SpatialIndexes {
                                NumberBytes(uint64_t{records.size() / 4}) + records}}));
     auto files = MakeEngineObject<CUncompressedFileFactory>();
     EXPECT_TRUE(files->Init(folder_ / u"town.dat"));
-    Index mapped = MakeCounted<SpatIndex>();
+    Index mapped = std::make_shared<SpatIndex>();
     mapped->Open(files, field, shapes_.coordref);
     return mapped;
   }
