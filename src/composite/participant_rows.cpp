@@ -135,6 +135,12 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
     Check(table->Create(fields.Get()));
     return table.As<ITable>();
   };
+  const auto find = [&](const ComPtr<ITable>& table, const StringArray& names) {
+    std::vector<int32_t> columns;  // that of the number at the end
+    for (const String& name : names) columns.push_back(FindField(table.Get(), name.c_str()));
+    columns.push_back(FindField(table.Get(), kNumber));
+    return columns;
+  };
   const auto list = [](const StringArray& names) {
     String text;
     for (const String& name : names) text += (text.empty() ? u"" : u",") + ListedName(name);
@@ -146,18 +152,19 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
   for (const String& name : inputs)
     Check(columns->AddField(NewField(name.c_str(), kFieldText).Get()));
   const ComPtr<ITable> input = create(columns);
+  const std::vector<int32_t> into = find(input, inputs);
   ComPtr<ICursor> cursor;
   ComPtr<IRowBuffer> buffer;
   Variant value;
   Check(input->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
   Check(input->NewRowBuffer(buffer.Out()));
   for (size_t i = 0; i < rows.size(); ++i) {
-    for (const String& name : inputs) {
-      const bool is_there = Succeeded(rows[i]->address->GetProperty(name.c_str(), value.Out()));
-      Check(buffer->SetValue(FindField(input.Get(), name.c_str()),
-                             is_there ? Variant(VariantToText(value)) : Variant::Null()));
+    for (size_t k = 0; k < inputs.size(); ++k) {
+      const bool is_there =
+          Succeeded(rows[i]->address->GetProperty(inputs[k].c_str(), value.Out()));
+      Check(buffer->SetValue(into[k], is_there ? Variant(VariantToText(value)) : Variant::Null()));
     }
-    Check(buffer->SetValue(FindField(input.Get(), kNumber), Variant(static_cast<int32_t>(i))));
+    Check(buffer->SetValue(into.back(), Variant(static_cast<int32_t>(i))));
     Check(cursor->InsertRow(buffer.Get(), nullptr));
   }
   Check(cursor->Flush());
@@ -167,6 +174,7 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
   const StringArray names = ListFieldNames(given.Get());
   for (const auto& field : ListFields(given.Get())) Check(answers->AddField(field.Get()));
   const ComPtr<ITable> output = create(answers);
+  const std::vector<int32_t> from = find(output, names);
   const ComPtr<IPropertySet> copies = NewPropertySet();
   Check(copies->SetProperty(kNumber, Variant(kNumber)));
   if (const auto with_options = locator_.As<IBatchGeocoding2>()) {
@@ -181,15 +189,15 @@ void ParticipantRows::MatchTable(std::span<Row* const> rows) {
   ComPtr<IRow> answer;
   Check(output->OpenCursor(nullptr, VARIANT_FALSE, cursor.Out()));
   while (IsThere(cursor->NextRow(answer.Out()))) {
-    Check(answer->GetValue(FindField(output.Get(), kNumber), value.Out()));
+    Check(answer->GetValue(from.back(), value.Out()));
     const size_t number = ToKind(value, VT_I4).lVal;
     if (number >= rows.size()) continue;
     Row& row = *rows[number];
     row.match = NewPropertySet();
-    for (const String& name : names) {
-      Check(answer->GetValue(FindField(output.Get(), name.c_str()), value.Out()));
+    for (size_t k = 0; k < names.size(); ++k) {
+      Check(answer->GetValue(from[k], value.Out()));
       if (value.Kind() == VT_EMPTY || value.Kind() == VT_NULL) continue;
-      Check(row.match->SetProperty(name.c_str(), value));
+      Check(row.match->SetProperty(names[k].c_str(), value));
     }
     row.status = S_OK;
     // Unlike a request, a row without a match has an answer in a table.
