@@ -116,10 +116,7 @@ class BrokerCompositeLocator
   HRESULT LogMatchResult(IPropertySet* candidate, const String& locator_name) override;
   HRESULT InternalQueryInterface(const GUID& iid, void** out) override;
   HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                             bool* skip_location_test) override;
-  // S_FALSE when the participant's area is beyond the search distance of a reverse request.
-  HRESULT CheckParticipantLocation(const WL& participant, IPoint* point,
-                                   IPropertySet* options) override;
+                             LocationTest* is_near) override;
 
   // See tables.cpp.
   void PrepareRows() override;
@@ -201,6 +198,10 @@ class BrokerCompositeLocator
 
   HRESULT Recognize(BrokerRequest* request);  // whether it wants an address
   HRESULT ParticipantsOfCategory(const BrokerRequest& request, ChosenParticipants* out) const;
+  // Whether the participant's area is within the search distance of a reverse request. `last` keeps the locators near the
+  // last place that was asked for: mostly that of all participants.
+  struct NearPlace;
+  bool IsNear(const WL& participant, IPoint* point, IPropertySet* options, NearPlace* last);
   static bool IsUsual(const WL& participant, const BrokerRequest& request, bool for_table);
   static bool IsRanked(const ChosenParticipant& each);
   HRESULT Arrange(BrokerRequest* request, ChosenParticipants* chosen);  // by rank, in tiers

@@ -9,10 +9,19 @@
 
 namespace Vrel {
 
+struct BrokerCompositeLocator::NearPlace {
+  std::array<double, 2> point = {};
+  double distance = -1;  // none yet
+  LocatorRatingList locators;
+};
+
 HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                                   bool* skip_location_test) {
+                                                   LocationTest* is_near) {
   return Guard([&] {
     out->clear();
+    *is_near = [this, options, last = NearPlace()](const WL& participant, IPoint* place) mutable {
+      return IsNear(participant, place, options, &last);
+    };
     const StringArray categories = ReadWantedCategories(options);
     if (settings_.categories.empty()) {
       *out = ParticipantsForRequest(options);
@@ -27,7 +36,7 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
              (participant.flags.gazetteer && participant.flags.use_in_batch);
     };
     // Coordinates are known everywhere.
-    *skip_location_test = classes.contains(kCoordinateSystems);
+    if (classes.contains(kCoordinateSystems)) *is_near = {};
     for (const auto& participant : Current().participants) {
       if (categories.empty() || Serves(*participant, classes) ||
           (wants_town && knows_towns(*participant))) {
@@ -38,10 +47,9 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
   });
 }
 
-HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, IPoint* point,
-                                                         IPropertySet* options) {
-  if (!point) return E_INVALIDARG;
-  return Guard([&] {
+bool BrokerCompositeLocator::IsNear(const WL& participant, IPoint* point, IPropertySet* options,
+                                    NearPlace* last) {
+  const HRESULT hr = Guard([&] {
     std::array<double, 2> place;
     double distance;
     int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
@@ -59,14 +67,18 @@ HRESULT BrokerCompositeLocator::CheckParticipantLocation(const WL& participant, 
     Check(GetSpatialReferenceInfo(participant.spatial_reference.Get(), &map_unit));
     distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
 
-    LocatorRatingList near;
-    Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
-                        {}, &near));
-    const bool is_near = std::ranges::any_of(near, [&](const LocatorRating& each) {
+    if (last->point != place || last->distance != distance) {
+      LocatorRatingList near;
+      Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
+                          {}, &near));
+      *last = {place, distance, std::move(near)};
+    }
+    const bool is_near = std::ranges::any_of(last->locators, [&](const LocatorRating& each) {
       return CompareNoCase(each.name, participant.name) == 0;
     });
     return is_near ? S_OK : S_FALSE;
   });
+  return hr == S_OK;
 }
 
 }  // namespace Vrel

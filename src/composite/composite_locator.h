@@ -174,13 +174,11 @@ class CompositeLocator
   // Every request but those for a place and for suggestions, also a row of a table. After a failure
   // `answer` has what was found before it, if anything.
   virtual HRESULT Ask(const RequestKind& kind, IPropertySet* request, ParticipantAnswer* answer);
-  // For a reverse request. `skip_location_test` is false before the call.
+  // For a reverse request, during which its options stay. Those are left out for whom `is_near` is false; an empty one
+  // leaves nobody out. The place comes in the participant's coordinates.
+  using LocationTest = std::function<bool(const WL& participant, IPoint* place)>;
   virtual HRESULT SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                     bool* skip_location_test);
-  // The point is in the participant's coordinates. Any value but S_OK leaves the participant out.
-  virtual HRESULT CheckParticipantLocation(const WL&, IPoint*, IPropertySet* /*options*/) {
-    return S_OK;
-  }
+                                     LocationTest* is_near);
   // Called with the first candidate that a participant has added to a result.
   virtual HRESULT LogMatchResult(IPropertySet*, const String& /*locator_name*/) { return S_OK; }
 
@@ -322,7 +320,7 @@ class CompositeLocator
   };
   HRESULT ReverseGeocode(ReverseRequest request, IPropertySet** out);
   HRESULT AskForAddress(const WL& participant, const ReverseRequest& request,
-                        bool skip_location_test, IPropertySet** out);
+                        const LocationTest& is_near, IPropertySet** out);
   bool LieInOneCountry(const WL& participant, ReverseRequest request, IPropertySet* answer,
                        IPropertySet* earlier);
   HRESULT RebuildAddress(const WL& participant, IPropertySet* answer, IPropertySet** out) const;

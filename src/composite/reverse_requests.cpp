@@ -66,8 +66,8 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
       }
     }
     ChosenParticipants chosen;
-    bool skip_location_test = false;
-    Check(SelectParticipants(request.options, &chosen, &skip_location_test));
+    LocationTest is_near;
+    Check(SelectParticipants(request.options, &chosen, &is_near));
     std::ranges::stable_partition(
         chosen, [](const ChosenParticipant& each) { return each.participant->knows_addresses; });
     ComPtr<IPoint> place;  // as the answers have theirs
@@ -83,7 +83,7 @@ HRESULT CompositeLocator::ReverseGeocode(ReverseRequest request, IPropertySet** 
       // A town or a code is near every house, and it is no crossing.
       if (!participant.knows_addresses && (has_address || request.intersection)) break;
       ComPtr<IPropertySet> answer;
-      const HRESULT hr = AskForAddress(participant, request, skip_location_test, answer.Out());
+      const HRESULT hr = AskForAddress(participant, request, is_near, answer.Out());
       if (EndsRequest(hr) && !nearest) return hr;
       if (hr == S_OK && answer && participant.HasGiven(answer.Get())) {
         ComPtr<IPropertySet> address;
@@ -128,28 +128,24 @@ bool CompositeLocator::LieInOneCountry(const WL& participant, ReverseRequest req
   earlier->GetProperty(u"Shape", shape.Out());
   const ComPtr<IPoint> place = ObjectOf<IPoint>(shape);
   request.location = place.Get();
-  return place &&
-         AskForAddress(participant, request, /*skip_location_test=*/true, there.Out()) == S_OK &&
+  return place && AskForAddress(participant, request, /*is_near=*/{}, there.Out()) == S_OK &&
          there && country_of(there.Get()) == country_of(answer);
 }
 
 HRESULT CompositeLocator::SelectParticipants(IPropertySet* options, ChosenParticipants* out,
-                                             bool*) {
+                                             LocationTest*) {
   return Guard([&] { *out = ParticipantsForRequest(options); });
 }
 
 HRESULT CompositeLocator::AskForAddress(const WL& participant, const ReverseRequest& request,
-                                        bool skip_location_test, IPropertySet** out) {
+                                        const LocationTest& is_near, IPropertySet** out) {
   const auto reverse = participant.locator.As<IReverseGeocoding>();
   if (!reverse) return E_NOINTERFACE;
   ComPtr<IPoint> location;
   HRESULT hr = CloneAs(request.location, location.Out());
   if (Succeeded(hr)) hr = location->Project(participant.spatial_reference.Get());
   if (Failed(hr)) return hr;
-  if (!skip_location_test &&
-      CheckParticipantLocation(participant, location.Get(), request.options) != S_OK) {
-    return S_FALSE;
-  }
+  if (is_near && !is_near(participant, location.Get())) return S_FALSE;
   if (request.options) {
     if (const auto with_options = reverse.As<IReverseGeocoding2>()) {
       return with_options->ReverseGeocodeWithOptions(location.Get(), request.options, out);

@@ -21,6 +21,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   std::set<String> ignorant;  // know no word of the text
   StringArray near;           // the place that was asked for
   double near_distance = 0;
+  int places_rated = 0;
   uint32_t recognized = 0;
   HRESULT recognized_status = S_OK;
   std::vector<std::pair<String, String>> disagreeing;  // texts and addresses
@@ -45,6 +46,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   }
   HRESULT RateByPoint(const double*, double distance, LocatorRatingList* ratings) override {
     near_distance = distance;
+    ++places_rated;
     for (const String& name : near) ratings->push_back({name, 1});
     return S_OK;
   }

@@ -351,6 +351,7 @@ TEST_F(BrokerServices, ThoseAreAskedForAnAddressWhoseAreaIsNear) {
   };
   broker->matcher->near = {u"ONE", u"Sights"};
   EXPECT_EQ(ask({}), "One ");
+  EXPECT_EQ(broker->matcher->places_rated, 1) << "once for all participants";
   EXPECT_EQ(ask(Variant(u"")), "One ");
   EXPECT_NEAR(broker->matcher->near_distance, 0.0089932, 1e-7);
   EXPECT_EQ(ask(Variant(u"Sight")), "Sights ");
