@@ -341,14 +341,13 @@ ComPtr<AddressLocator> AddressLocator::CopyForTable() {
 HRESULT AddressLocator::MatchBatch(const BatchRequest& request) {
   const auto match = [&](ILocatorLib* library, ILocator* locator) {
     return request.Write([&] {
-      const auto& [input, rows, address_fields, where, options, output, sink, output_fields,
-                   fields_to_copy, separate_output, by_key, first_name, tracker] = request;
-      if (input) {
-        return library->MatchTable(locator, input, address_fields, where, output, output_fields,
-                                   fields_to_copy, ToVariantBool(separate_output), tracker);
+      if (request.input) {
+        return library->MatchTable(locator, request.input, request.address_fields, request.where,
+                                   request.output, request.output_fields, request.fields_to_copy,
+                                   ToVariantBool(request.separate_output), request.tracker);
       }
-      Check(library->MatchRows(locator, rows, address_fields, sink, output_fields, fields_to_copy,
-                               tracker));
+      Check(library->MatchRows(locator, request.rows, request.address_fields, request.sink,
+                               request.output_fields, request.fields_to_copy, request.tracker));
       return S_OK;
     });
   };

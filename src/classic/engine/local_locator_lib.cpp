@@ -4,7 +4,7 @@
 
 #include "interfaces/locators/locator.h"
 #include "interfaces/locators/reverse_geocoding.h"
-#include "locators/batch/batch_locate_info.h"
+#include "locators/batch/batch_request.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/properties.h"
 #include "module/values/variants.h"
@@ -197,14 +197,14 @@ HRESULT LocalLocatorLib::GetOutputFields(ILocator* locator, IFields** out) {
 namespace {
 
 // The values of a row for the inputs of the locator. One text when the columns are joined.
-StringArray ReadAddress(const BatchLocateInfo& rows, IRow* row) {
-  StringArray address(rows.joins_columns ? 1 : rows.input_names().size());
+StringArray ReadAddress(const BatchLocateInfo& rows, bool joins_columns, IRow* row) {
+  StringArray address(joins_columns ? 1 : rows.input_names().size());
   for (size_t i = 0; i < rows.address_columns().size(); ++i) {
     const int32_t column = rows.address_columns()[i];
     Variant value;
     if (column < 0) continue;
     Check(row->GetValue(column, value.Out()));
-    if (!rows.joins_columns) {
+    if (!joins_columns) {
       if (i < address.size()) address[i] = VariantToText(value);
     } else if (value.Kind() == VT_BSTR || ToKind(value, VT_R8).dblVal != 0) {  // 0 is no house
       address[0] += VariantToText(value) + u' ';
@@ -217,39 +217,48 @@ StringArray ReadAddress(const BatchLocateInfo& rows, IRow* row) {
 
 // One request after the other, with the settings that the locator has now. Other threads may use the
 // library meanwhile, and open another engine locator: each row then brings back its own properties.
-HRESULT LocalLocatorLib::Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker) {
-  ComPtr<IPropertySet> set;
-  Check(GetLocatorPropertySet(locator, set.Out()));
-  std::unique_lock turn(lock_);
-  OpenWith(set.Get());
-  const std::shared_ptr<LocatorEngine> engine = engine_;
-  const ComPtr<IPropertySet> properties = engine->properties();
-  StringArray fields;
-  for (const EngineOutput& output : engine->outputs()) fields.push_back(output.name);
-  turn.unlock();
-
-  const StringArray wanted = FieldsOfColumns(rows->output_names(), fields);
-  std::vector<Variant> result;
-  return rows->MatchInTurn(tracker, [&](IRow* input, IRowBuffer* output) {
-    const StringArray address = ReadAddress(*rows, input);
-    turn.lock();
-    const bool is_found = AskEngine([&] {
-      engine->SetProperties(properties.Get());
-      return engine->Locate(address, nullptr) == 0 && engine->NextResult(&result);
-    });
+HRESULT LocalLocatorLib::Match(ILocator* locator, const BatchRequest& request) {
+  if (!locator || !request.IsComplete()) return E_POINTER;
+  SetErrorInfo(nullptr);
+  return Guard([&] {
+    const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
+    BatchLocateInfo rows;
+    Check(rows.Init(locator, request));
+    const TrackCancelHelper progress(request.input ? request.tracker : nullptr, request.input,
+                                     request.where);
+    ComPtr<IPropertySet> set;
+    Check(GetLocatorPropertySet(locator, set.Out()));
+    std::unique_lock turn(lock_);
+    OpenWith(set.Get());
+    const std::shared_ptr<LocatorEngine> engine = engine_;
+    const ComPtr<IPropertySet> properties = engine->properties();
+    StringArray fields;
+    for (const EngineOutput& output : engine->outputs()) fields.push_back(output.name);
     turn.unlock();
-    for (size_t i = 0; i < wanted.size(); ++i) {
-      const int32_t column = rows->output_columns()[i];
-      const auto field = std::ranges::find(fields, wanted[i]);
-      if (column < 0) continue;
-      Variant value;
-      if (field != fields.end() && is_found) value = result[field - fields.begin()];
-      if (!is_found && wanted[i] == u"Status") value = u"U";
-      if (!is_found && wanted[i] == u"Score") value = 0;
-      Check(
-          rows->SetOutputValue(output, column, value.Kind() == VT_EMPTY ? Variant::Null() : value));
-    }
-    Check(rows->WriteOutputRow(output));
+
+    const StringArray wanted = FieldsOfColumns(rows.output_names(), fields);
+    std::vector<Variant> result;
+    return rows.MatchInTurn(request.tracker, [&](IRow* input, IRowBuffer* output) {
+      const StringArray address = ReadAddress(rows, request.joins_columns, input);
+      turn.lock();
+      const bool is_found = AskEngine([&] {
+        engine->SetProperties(properties.Get());
+        return engine->Locate(address, nullptr) == 0 && engine->NextResult(&result);
+      });
+      turn.unlock();
+      for (size_t i = 0; i < wanted.size(); ++i) {
+        const int32_t column = rows.output_columns()[i];
+        const auto field = std::ranges::find(fields, wanted[i]);
+        if (column < 0) continue;
+        Variant value;
+        if (field != fields.end() && is_found) value = result[field - fields.begin()];
+        if (!is_found && wanted[i] == u"Status") value = u"U";
+        if (!is_found && wanted[i] == u"Score") value = 0;
+        Check(rows.SetOutputValue(output, column,
+                                  value.Kind() == VT_EMPTY ? Variant::Null() : value));
+      }
+      Check(rows.WriteOutputRow(output));
+    });
   });
 }
 
@@ -258,9 +267,14 @@ HRESULT LocalLocatorLib::MatchTable(ILocator* locator, ITable* input,
                                     IUnknown* output, const char16_t* output_fields,
                                     IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
                                     ITrackCancel* tracker) {
-  BatchLocateInfo rows;
-  return MatchTable(locator, &rows, input, address_fields, where_clause, output, output_fields,
-                    fields_to_copy, separate_output, tracker);
+  return Match(locator, {.input = input,
+                         .address_fields = address_fields,
+                         .where = where_clause,
+                         .output = output,
+                         .output_fields = output_fields,
+                         .fields_to_copy = fields_to_copy,
+                         .separate_output = separate_output != 0,
+                         .tracker = tracker});
 }
 
 HRESULT LocalLocatorLib::MatchTable2(ILocator* locator, ITable* input,
@@ -268,44 +282,29 @@ HRESULT LocalLocatorLib::MatchTable2(ILocator* locator, ITable* input,
                                      IUnknown* output, const char16_t* output_fields,
                                      IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
                                      VARIANT_BOOL record_output_fields, ITrackCancel* tracker) {
-  BatchLocateInfo rows;
-  rows.joins_columns = true;
-  rows.may_lack_columns = record_output_fields != 0;
-  return MatchTable(locator, &rows, input, address_fields, where_clause, output, output_fields,
-                    fields_to_copy, separate_output, tracker);
-}
-
-HRESULT LocalLocatorLib::MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
-                                    const char16_t* address_fields, const char16_t* where_clause,
-                                    IUnknown* output, const char16_t* output_fields,
-                                    IPropertySet* fields_to_copy, VARIANT_BOOL separate_output,
-                                    ITrackCancel* tracker) {
-  if (!locator || !input || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_POINTER;
-  }
-  SetErrorInfo(nullptr);
-  return Guard([&] {
-    const OutputSwitchGuard load_mode(separate_output ? output : nullptr);
-    Check(rows->Init(locator, input, address_fields, where_clause, output, output_fields,
-                     fields_to_copy, tracker, separate_output != 0));
-    const TrackCancelHelper progress(tracker, input, where_clause);
-    return Match(locator, rows, tracker);
-  });
+  return Match(locator, {.input = input,
+                         .address_fields = address_fields,
+                         .where = where_clause,
+                         .output = output,
+                         .output_fields = output_fields,
+                         .fields_to_copy = fields_to_copy,
+                         .separate_output = separate_output != 0,
+                         .may_lack_columns = record_output_fields != 0,
+                         .joins_columns = true,
+                         .tracker = tracker});
 }
 
 HRESULT LocalLocatorLib::MatchRows(ILocator* locator, ICursor* rows, const char16_t* address_fields,
                                    IUnknown* output, const char16_t* output_fields,
                                    IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!locator || !rows || !address_fields || !output || !output_fields || !fields_to_copy) {
-    return E_POINTER;
-  }
-  SetErrorInfo(nullptr);
-  return Guard([&] {
-    BatchLocateInfo batch;
-    Check(batch.InitForRowSource(locator, rows, address_fields, QueryFor<IRowSink>(output).Get(),
-                                 output_fields, fields_to_copy, tracker));
-    return Match(locator, &batch, tracker);
-  });
+  const auto sink = QueryFor<IRowSink>(output);
+  if (output && !sink) return E_INVALIDARG;
+  return Match(locator, {.rows = rows,
+                         .address_fields = address_fields,
+                         .sink = sink.Get(),
+                         .output_fields = output_fields,
+                         .fields_to_copy = fields_to_copy,
+                         .tracker = tracker});
 }
 
 // ---- Index files -------------------------------------------------------------------------------

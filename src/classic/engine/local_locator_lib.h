@@ -21,7 +21,7 @@
 
 namespace Vrel {
 
-class BatchLocateInfo;
+struct BatchRequest;
 
 class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
  public:
@@ -85,11 +85,7 @@ class LocalLocatorLib : public WithFaces<Unknown, ILocatorLib> {
   LocatorEngine& OpenWith(IPropertySet* properties);
   template <class Out, class Call>
   HRESULT Ask(ILocator* locator, Out* out, Call ask);
-  HRESULT Match(ILocator* locator, BatchLocateInfo* rows, ITrackCancel* tracker);
-  HRESULT MatchTable(ILocator* locator, BatchLocateInfo* rows, ITable* input,
-                     const char16_t* address_fields, const char16_t* where_clause, IUnknown* output,
-                     const char16_t* output_fields, IPropertySet* fields_to_copy,
-                     VARIANT_BOOL separate_output, ITrackCancel* tracker);
+  HRESULT Match(ILocator* locator, const BatchRequest& request);
   template <class Call>
   HRESULT ChangeIndex(IPropertySet* properties, Call call);
 

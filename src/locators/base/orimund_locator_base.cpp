@@ -6,7 +6,7 @@
 
 #include "engine/definition/failures.h"
 #include "interfaces/workspaces/names/locator_name.h"
-#include "locators/batch/batch_locate_info.h"
+#include "locators/batch/batch_request.h"
 #include "module/core/basic_enumerator.h"
 #include "module/diag/cancel_trackers.h"
 #include "module/values/objects.h"
@@ -251,9 +251,16 @@ HRESULT OrimundLocatorBase::StandardizeTable(ITable* input, const char16_t* addr
   return EditTable(output, [&] {
     const OutputSwitchGuard load_mode(is_separate ? output : nullptr);
     BatchLocateInfo rows;
-    rows.joins_columns = rows.may_lack_columns = true;
-    Check(rows.Init(Outer(), input, address_fields, filter, output, output_fields, properties,
-                    tracker, is_separate));
+    Check(rows.Init(Outer(), {.input = input,
+                              .address_fields = address_fields,
+                              .where = filter,
+                              .output = output,
+                              .output_fields = output_fields,
+                              .fields_to_copy = properties,
+                              .separate_output = is_separate,
+                              .may_lack_columns = true,
+                              .joins_columns = true,
+                              .tracker = tracker}));
     const TrackCancelHelper progress(tracker, input, filter);
 
     std::optional<String> last;

@@ -7,6 +7,7 @@
 #include "interfaces/locators/address_inputs.h"
 #include "interfaces/locators/single_line_address_input.h"
 #include "locators/base/request_log.h"
+#include "locators/batch/batch_request.h"
 #include "module/values/field_names.h"
 #include "module/values/properties.h"
 #include "module/values/texts.h"
@@ -130,87 +131,73 @@ StringArray ReadInputNames(IUnknown* locator) {
 
 // ---- Before the first row ----------------------------------------------------------------------
 
-HRESULT BatchLocateInfo::Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
-                              const char16_t* where, IUnknown* output,
-                              const char16_t* output_fields, IPropertySet* fields_to_copy,
-                              ITrackCancel* tracker, bool separate_output) {
-  output_sink_.Reset();
-  output_table_ = QueryFor<ITable>(output);
-  if (!input || !output_table_) return E_INVALIDARG;
-  const CancelScope scope(tracker);
+HRESULT BatchLocateInfo::Init(IUnknown* locator, const BatchRequest& request) {
+  ITable* const input = request.input;
+  output_sink_ = ComPtr<IRowSink>(input ? nullptr : request.sink);
+  output_table_ = QueryFor<ITable>(request.output);
+  if (input ? !output_table_ : !request.rows || !output_sink_) return E_INVALIDARG;
+  const CancelScope scope(request.tracker);
   return Guard([&] {
-    events_ = QueryFor<IBatchEvents>(tracker);
-    tracker_ = ComPtr<ITrackCancel>(tracker);
-    answers_ = separate_output               ? Answers::kNewRows
-               : IsSameObject(input, output) ? Answers::kRowsOfInput
-                                             : Answers::kRowsByKey;
-    in_blocks_ = separate_output && IsStored(input) && IsStored(output);
-    ReadLists(address_fields, output_fields, fields_to_copy);
+    events_ = QueryFor<IBatchEvents>(request.tracker);
+    tracker_ = ComPtr<ITrackCancel>(request.tracker);
+    options = ComPtr(request.options);
+    answers_ = !input || request.separate_output     ? Answers::kNewRows
+               : IsSameObject(input, request.output) ? Answers::kRowsOfInput
+                                                     : Answers::kRowsByKey;
+    const bool fills_table = input && request.separate_output;
+    in_blocks_ = fills_table && IsStored(input) && IsStored(request.output);
+    ReadLists(request);
 
     std::vector<int32_t> keys;
     presort_.emplace();
-    if (!separate_output || Failed(presort_->Configure(locator, &keys)) ||
+    if (!fills_table || Failed(presort_->Configure(locator, &keys)) ||
         std::ranges::none_of(keys, [&](size_t key) {
           return key < address_names_.size() && !address_names_[key].empty();
         })) {
       presort_.reset();
     }
-    const ComPtr<IQueryFilter> filter = MakeFilter(input, where);
-    ComPtr<ICursor> cursor;
-    if (answers_ == Answers::kRowsOfInput) {
-      Check(input->OpenUpdateCursor(filter.Get(), VARIANT_FALSE, cursor.Out()));
-    } else {
-      // Threads and blocks need rows that stay as they are when the next one is read.
-      Check(input->OpenCursor(filter.Get(), /*recycling=*/VARIANT_FALSE, cursor.Out()));
-    }
-    input_.Open(std::move(cursor));
-    MapInput(locator);
-    MapOutput();
+    input_.Open(OpenInput(request));
+    MapInput(locator, request);
+    MapOutput(request.may_lack_columns);
 
     for (int32_t& key : keys) key = key < input_count_ ? address_columns_[key] : -1;
     if (presort_) presort_->SetKeyColumns(std::move(keys));
+    if (output_sink_) ListLastingColumns();
   });
 }
 
-HRESULT BatchLocateInfo::InitForRowSource(IUnknown* locator, ICursor* rows,
-                                          const char16_t* address_fields, IRowSink* output,
-                                          const char16_t* output_fields,
-                                          IPropertySet* fields_to_copy, ITrackCancel* tracker) {
-  if (!rows || !output) return E_INVALIDARG;
-  return Guard([&] {
-    events_ = QueryFor<IBatchEvents>(tracker);
-    tracker_ = ComPtr<ITrackCancel>(tracker);
-    answers_ = Answers::kNewRows;
-    in_blocks_ = false;
-    presort_.reset();
-    output_sink_ = ComPtr<IRowSink>(output);
-    ReadLists(address_fields, output_fields, fields_to_copy);
-    input_.Open(ComPtr<ICursor>(rows));
-    MapInput(locator);
-    MapOutput();
+// Threads and blocks need rows that stay as they are when the next one is read.
+ComPtr<ICursor> BatchLocateInfo::OpenInput(const BatchRequest& request) const {
+  if (!request.input) return ComPtr<ICursor>(request.rows);
+  const ComPtr<IQueryFilter> filter = MakeFilter(request.input, request.where);
+  const auto open =
+      answers_ == Answers::kRowsOfInput ? &ITable::OpenUpdateCursor : &ITable::OpenCursor;
+  ComPtr<ICursor> cursor;
+  Check((request.input->*open)(filter.Get(), /*recycling=*/VARIANT_FALSE, cursor.Out()));
+  return cursor;
+}
 
-    // Shapes and bytes are large, and no address.
-    lasting_columns_.clear();
-    int32_t column = 0;
-    for (const ComPtr<IField>& field : ListFields(input_fields_.Get())) {
-      uint16_t kind = VT_EMPTY;
-      Check(field->GetVariantType(&kind));
-      if (kind != VT_UNKNOWN || std::ranges::count(copies_, column, &Copy::input)) {
-        lasting_columns_.push_back(column);
-      }
-      ++column;
+// Shapes and bytes are large, and no address.
+void BatchLocateInfo::ListLastingColumns() {
+  lasting_columns_.clear();
+  int32_t column = 0;
+  for (const ComPtr<IField>& field : ListFields(input_fields_.Get())) {
+    uint16_t kind = VT_EMPTY;
+    Check(field->GetVariantType(&kind));
+    if (kind != VT_UNKNOWN || std::ranges::count(copies_, column, &Copy::input)) {
+      lasting_columns_.push_back(column);
     }
-  });
+    ++column;
+  }
 }
 
-void BatchLocateInfo::ReadLists(const char16_t* address_fields, const char16_t* output_fields,
-                                IPropertySet* fields_to_copy) {
-  address_names_ = ReadNameList(ViewOf(address_fields));
-  output_names_ = ReadNameList(ViewOf(output_fields));
+void BatchLocateInfo::ReadLists(const BatchRequest& request) {
+  address_names_ = ReadNameList(ViewOf(request.address_fields));
+  output_names_ = ReadNameList(ViewOf(request.output_fields));
   copies_.clear();
-  if (!fields_to_copy) return;
+  if (!request.fields_to_copy) return;
   PropertySetIterator all;
-  Check(all.Load(fields_to_copy));
+  Check(all.Load(request.fields_to_copy));
   for (size_t i = 0; i < all.Names().size(); ++i) {
     const VARIANT& input = all.Values()[i];
     if (input.vt != VT_BSTR) {
@@ -246,7 +233,7 @@ ComPtr<IQueryFilter> BatchLocateInfo::MakeFilter(ITable* input, const char16_t* 
   return filter;
 }
 
-void BatchLocateInfo::MapInput(IUnknown* locator) {
+void BatchLocateInfo::MapInput(IUnknown* locator, const BatchRequest& request) {
   if (!input_.cursor()) throw StatusError{E_FAIL};
   Check(input_.cursor()->GetFields(input_fields_.Out()));
   if (!input_fields_) throw StatusError{E_FAIL};
@@ -274,9 +261,9 @@ void BatchLocateInfo::MapInput(IUnknown* locator) {
   }
 
   input_names_ = ReadInputNames(locator);
-  if (!first_name.empty()) input_names_.at(0) = first_name;
+  if (!request.first_name.empty()) input_names_.at(0) = request.first_name;
   input_count_ = static_cast<int32_t>(std::min(address_names_.size(), input_names_.size()));
-  const size_t used = joins_columns ? address_columns_.size() : input_count_;
+  const size_t used = request.joins_columns ? address_columns_.size() : input_count_;
   if (std::ranges::all_of(address_columns_ | std::views::take(used),
                           [](int32_t column) { return column < 0; })) {
     throw StatusError{FailWith(kBatchFieldMissing,
@@ -322,7 +309,7 @@ void BatchLocateInfo::ReadOutputFields(IFields* fields) {
   }
 }
 
-void BatchLocateInfo::MapOutput() {
+void BatchLocateInfo::MapOutput(bool may_lack_columns) {
   output_cursor_ = OpenOutputCursor();
   if (!output_cursor_) throw StatusError{E_FAIL};
   const auto find = [&](const char16_t* name) {

@@ -2,9 +2,7 @@
 // into another table, into rows that are there already, or into the input itself.
 //
 //   BatchLocateInfo batch;
-//   HRESULT hr = batch.Init(locator, input, u"Street,City", nullptr,
-//                           output, u"Status,Shape", copies,
-//                           tracker, true);
+//   HRESULT hr = batch.Init(locator, request);          // batch_request.h
 //   if (Failed(hr)) return hr;
 //   return batch.MatchInTurn(tracker, [&](IRow* address, IRowBuffer* answer) {
 //     …
@@ -13,9 +11,6 @@
 //     Check(batch.SetResult(answer, result.Get()));
 //     Check(batch.WriteOutputRow(answer));
 //   });
-//
-// Lists of fields are texts with commas between the names (ReadNameList in fields.h). Fields to copy
-// are properties: the name is that of the output's field, the value that of the input's field.
 //
 // Threads: one prepares the batch. Then any number may run the loop, each with a row of its own.
 #ifndef LOCATORS_BATCH_BATCH_LOCATE_INFO_H_
@@ -38,6 +33,8 @@
 #include "platform/progress/progress.h"
 
 namespace Vrel {
+
+struct BatchRequest;
 
 inline constexpr HRESULT kBatchFieldMissing = static_cast<HRESULT>(0x80040653);
 inline constexpr HRESULT kBatchColumnMissing = static_cast<HRESULT>(0x80040202);
@@ -68,33 +65,11 @@ class BatchLocateInfo {
 
   // ---- Before the first row --------------------------------------------------------------------
 
-  // Whether the output may lack some of the output fields. Set it before Init, as the next one.
-  bool may_lack_columns = false;
-  // Whether all columns of an address are one value together. Else each belongs to the input of its
-  // place, and those behind the last input to none.
-  bool joins_columns = false;
-  // Under which name requests get the first column; empty: that of the first input.
-  String first_name;
-  // The options of the run, such as "category". The batch only keeps them for its users.
-  ComPtr<IPropertySet> options;
-
-  // Where the answers go:
-  //
-  //   `separate_output`             each into a new row of the output, with the fields to copy; a
-  //                                 stored table has them in the order of the input
-  //   without, output = input       into the input's own row
-  //   without, another output       into the row whose fields to copy have the values of the input
-  //
-  // Copies, where clause and tracker may be null. kBatchFieldMissing: the output has not all output fields,
-  // a table not all fields to copy, or the input none of the address fields, or no column in
-  // the place of one. One that it lacks beside others never has a value, and the log says so.
-  HRESULT Init(IUnknown* locator, ITable* input, const char16_t* address_fields,
-               const char16_t* where, IUnknown* output, const char16_t* output_fields,
-               IPropertySet* fields_to_copy, ITrackCancel* tracker, bool separate_output);
-  // The rows of a host, each answer into a new row. Threads may share them, too.
-  HRESULT InitForRowSource(IUnknown* locator, ICursor* rows, const char16_t* address_fields,
-                           IRowSink* output, const char16_t* output_fields,
-                           IPropertySet* fields_to_copy, ITrackCancel* tracker);
+  // kBatchFieldMissing: the output has not all output fields, a table not all fields to copy, or the input
+  // none of the address fields, or no column in the place of one. One that it lacks beside others never has
+  // a value, and the log says so.
+  HRESULT Init(IUnknown* locator, const BatchRequest& request);
+  ComPtr<IPropertySet> options;  // those of the request, for whoever matches the rows
 
   // ---- What the lists mean ---------------------------------------------------------------------
 
@@ -176,11 +151,12 @@ class BatchLocateInfo {
     uint16_t kind = VT_EMPTY;  // of its values
   };
 
-  void ReadLists(const char16_t* address_fields, const char16_t* output_fields,
-                 IPropertySet* fields_to_copy);
+  void ReadLists(const BatchRequest& request);
+  ComPtr<ICursor> OpenInput(const BatchRequest& request) const;
   ComPtr<IQueryFilter> MakeFilter(ITable* input, const char16_t* where) const;
-  void MapInput(IUnknown* locator);
-  void MapOutput();
+  void MapInput(IUnknown* locator, const BatchRequest& request);
+  void MapOutput(bool may_lack_columns);
+  void ListLastingColumns();
   void ReadOutputFields(IFields* fields);
   ComPtr<ICursor> OpenOutputCursor() const;
 

@@ -25,7 +25,9 @@
 
 namespace Vrel {
 
-// The arguments of one call. Texts and objects are the caller's.
+// The arguments of one call. Texts and objects are the caller's. Lists of fields are texts with commas between the
+// names (ReadNameList in fields.h). Fields to copy are properties: the name is that of the output's field, the value
+// that of the input's field.
 struct BatchRequest {
   ITable* input = nullptr;  // one of these two
   ICursor* rows = nullptr;
@@ -36,9 +38,16 @@ struct BatchRequest {
   IRowSink* sink = nullptr;
   const char16_t* output_fields = nullptr;
   IPropertySet* fields_to_copy = nullptr;
-  bool separate_output = true;      // see BatchLocateInfo
-  bool by_key = false;              // each answer goes into the output row with the same key
-  String first_name = {};           // see BatchLocateInfo
+  // Each answer goes into a new row of the output, with the fields to copy; a stored table has them in the order of the
+  // input. Without it an answer goes into the input's own row, or, where the output is another table, into the row whose
+  // fields to copy have the values of the input.
+  bool separate_output = true;
+  bool by_key = false;            // the latter
+  bool may_lack_columns = false;  // the output, some of the output fields
+  // All columns of an address are one value together. Else each belongs to the input of its place, and those behind the
+  // last input to none.
+  bool joins_columns = false;
+  String first_name = {};  // of the first column in requests; empty: that of the first input
   ITrackCancel* tracker = nullptr;  // may be null
 
   bool IsComplete() const {
@@ -48,18 +57,10 @@ struct BatchRequest {
   HRESULT Write(const std::function<HRESULT()>& write) const {
     return input ? EditTable(output, write) : Guard(write);
   }
-  HRESULT Open(IUnknown* locator, BatchLocateInfo* batch) const {
-    batch->options = ComPtr(options);
-    batch->first_name = first_name;
-    return input ? batch->Init(locator, input, address_fields, where, output, output_fields,
-                               fields_to_copy, tracker, separate_output)
-                 : batch->InitForRowSource(locator, rows, address_fields, sink, output_fields,
-                                           fields_to_copy, tracker);
-  }
-  // The same, and columns get the locator's match fields as FieldsOfColumns tells.
+  // Columns get the locator's match fields as FieldsOfColumns tells.
   HRESULT OpenForMatches(IUnknown* locator, BatchLocateInfo* batch) const {
     ComPtr<IFields> fields;
-    Check(Open(locator, batch));
+    Check(batch->Init(locator, *this));
     Check(QueryFor<IAddressGeocoding>(locator)->GetMatchFields(fields.Out()));
     batch->NameResults(ListFieldNames(fields.Get()));
     return S_OK;

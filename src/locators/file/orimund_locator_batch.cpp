@@ -43,7 +43,7 @@ HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
     Check(CheckLocatorValid());
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
-    Check(request.Open(Outer(), &rows));
+    Check(rows.Init(Outer(), request));
     const TrackCancelHelper progress = request.ShowProgress();
     const bool uses_threads = !request.by_key && UsesThreads(request.input, request.output);
     Check(TableRun(this, &rows, request.tracker)

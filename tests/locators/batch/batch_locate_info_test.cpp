@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "locators/batch/batch_request.h"
 #include "locators/batch/host_rows.h"
 #include "module/values/variants.h"
 #include "new_set.h"
@@ -90,8 +91,13 @@ class Batch : public StoreTest {
   }
   HRESULT Init(const ComPtr<ITable>& output, const char16_t* output_fields,
                const ComPtr<IPropertySet>& copies, bool separate) {
-    return batch_.Init(locator_->Identity(), input_.Get(), u"Road,Town", nullptr, output.Get(),
-                       output_fields, copies.Get(), events_.Get(), separate);
+    return batch_.Init(locator_->Identity(), {.input = input_.Get(),
+                                              .address_fields = u"Road,Town",
+                                              .output = output.Get(),
+                                              .output_fields = output_fields,
+                                              .fields_to_copy = copies.Get(),
+                                              .separate_output = separate,
+                                              .tracker = events_.Get()});
   }
   // Finds all but "Ulm", each at the city that was asked for.
   HRESULT Run() {
@@ -210,8 +216,10 @@ TEST_F(Batch, FailsForARowWithoutItsPlace) {
   EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", NewSet({{u"Key", u"Nothing"}}), true));
   EXPECT_EQ(kBatchFieldMissing, Init(output, u"Status", NewSet({{u"Nothing", u"Town"}}), true));
   EXPECT_EQ(E_FAIL, Init(output, u"Status", NewSet({{u"Key", 7}}), true));
-  EXPECT_EQ(E_INVALIDARG, batch_.Init(locator_->Identity(), input_.Get(), u"", nullptr,
-                                      locator_->Identity(), u"", nullptr, nullptr, true));
+  EXPECT_EQ(E_INVALIDARG, batch_.Init(locator_->Identity(), {.input = input_.Get(),
+                                                             .address_fields = u"",
+                                                             .output = locator_->Identity(),
+                                                             .output_fields = u""}));
 }
 
 TEST_F(Batch, SortsItsRowsWhenTheLocatorAsksForIt) {
@@ -252,8 +260,10 @@ TEST_F(Batch, GivesManyRowsOfStoredTablesAtOnce) {
   const auto sink = CreateObject<IRowSink>(kScratchTableClass);
   ASSERT_EQ(S_OK,
             sink.As<ITableCreation>()->Create(MakeFields({{u"Status", kFieldText, 1}}).Get()));
-  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road", sink.Get(),
-                                          u"Status", nullptr, nullptr));
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), {.rows = rows.Get(),
+                                                     .address_fields = u"Road",
+                                                     .sink = sink.Get(),
+                                                     .output_fields = u"Status"}));
   ASSERT_EQ(S_OK, batch_.NextInputRows(2, &first));
   EXPECT_EQ(first.size(), 1u);
 }
@@ -271,9 +281,12 @@ TEST_F(Batch, TakesColumnsWithAnyName) {
       u"Odd answers",
       {{u"Id", kFieldIdentifier}, {kNames[3], kFieldText, 40}, {kNames[0], kFieldText, 40}});
   const String address = ListedName(kNames[0]) + u"," + ListedName(kNames[1]);
-  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), input.Get(), address.c_str(), nullptr,
-                              output.Get(), ListedName(kNames[3]).c_str(),
-                              NewSet({{kNames[0], kNames[2]}}).Get(), nullptr, true));
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(),
+                              {.input = input.Get(),
+                               .address_fields = address.c_str(),
+                               .output = output.Get(),
+                               .output_fields = ListedName(kNames[3]).c_str(),
+                               .fields_to_copy = NewSet({{kNames[0], kNames[2]}}).Get()}));
   std::vector<BatchLocateInfo::Row> rows;
   ASSERT_EQ(S_OK, batch_.NextInputRows(1, &rows));
   const ComPtr<IPropertySet> request = NewPropertySet();
@@ -292,8 +305,10 @@ TEST_F(Batch, NeedsAColumnWithAddresses) {
   const auto output = CreateTable(u"Answers", {{u"Id", kFieldIdentifier}, {u"Key", kFieldText, 9}});
   const auto init = [&](const char16_t* address) {
     SetErrorInfo(nullptr);
-    return batch_.Init(locator_->Identity(), input_.Get(), address, nullptr, output.Get(), u"",
-                       nullptr, nullptr, true);
+    return batch_.Init(locator_->Identity(), {.input = input_.Get(),
+                                              .address_fields = address,
+                                              .output = output.Get(),
+                                              .output_fields = u""});
   };
   EXPECT_EQ(S_OK, init(u"Raod,Town"));
   EXPECT_EQ(S_OK, init(u"Road, Town"));
@@ -340,8 +355,10 @@ TEST_F(Batch, FitsValuesIntoTheirFields) {
   ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(fields.Get()));
   const auto rows = MakeObject<HostRows>(MakeFields({{u"Road", kFieldText}}),
                                          std::vector<HostRows::Row>{{u"Elm"}});
-  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road,,Town,City,Road",
-                                          sink.Get(), u"Short,Long", nullptr, nullptr));
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), {.rows = rows.Get(),
+                                                     .address_fields = u"Road,,Town,City,Road",
+                                                     .sink = sink.Get(),
+                                                     .output_fields = u"Short,Long"}));
   std::vector<BatchLocateInfo::Row> taken;
   ASSERT_EQ(S_OK, batch_.NextInputRows(1, &taken));
   const ComPtr<IRowBuffer> output = taken[0].output;
@@ -383,9 +400,13 @@ TEST_F(BatchThreads, ShareTheRowsOfARecyclingCursor) {
                                                                 {u"Match_addr", kFieldText, 40},
                                                                 {u"Number", kFieldInt32}})
                                                         .Get()));
-  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), rows.Get(), u"Road", sink.Get(),
-                                          u"Match_addr", NewSet({{u"Number", u"Number"}}).Get(),
-                                          events_.Get()));
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(),
+                              {.rows = rows.Get(),
+                               .address_fields = u"Road",
+                               .sink = sink.Get(),
+                               .output_fields = u"Match_addr",
+                               .fields_to_copy = NewSet({{u"Number", u"Number"}}).Get(),
+                               .tracker = events_.Get()}));
   const auto work = [&] {
     std::vector<BatchLocateInfo::Row> taken;
     HRESULT hr;
@@ -433,8 +454,10 @@ class EndlessRows final : public ComObject<ICursor> {
 TEST_F(BatchThreads, StopWaitingWhenTheRunHasFailed) {
   const auto sink = CreateObject<IRowSink>(kScratchTableClass);
   ASSERT_EQ(S_OK, sink.As<ITableCreation>()->Create(MakeFields({{u"Status", kFieldText}}).Get()));
-  ASSERT_EQ(S_OK, batch_.InitForRowSource(locator_->Identity(), MakeObject<EndlessRows>().Get(),
-                                          u"Road", sink.Get(), u"Status", nullptr, nullptr));
+  ASSERT_EQ(S_OK, batch_.Init(locator_->Identity(), {.rows = MakeObject<EndlessRows>().Get(),
+                                                     .address_fields = u"Road",
+                                                     .sink = sink.Get(),
+                                                     .output_fields = u"Status"}));
   std::vector<std::thread> threads;
   for (int i = 0; i < 3; ++i) {
     threads.emplace_back([&] {
