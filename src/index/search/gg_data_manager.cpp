@@ -486,10 +486,8 @@ bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsC
 
 // ---- Records and shapes ----
 
-uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
-
-bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out) {
-  return Get(components_.shape_storages, index, out);
+bool CGGDataManager::GetShapeStorage(CHndl<CGGShapeStorage>* out) {
+  return Get(components_.shape_storages, 0, out);
 }
 
 uint32_t CGGDataManager::GetReverseRelationshipCount() {
@@ -528,7 +526,7 @@ bool CGGDataManager::GetExtent(ShapeExtent* out) {
 
 bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry) {
   CHndl<CGGShapeStorage> shapes;
-  if (!Get(components_.shape_storages, 0, &shapes)) throw StatusError{E_FAIL};
+  if (!GetShapeStorage(&shapes)) throw StatusError{E_FAIL};
   return shapes->TestGeometry(geometry);
 }
 

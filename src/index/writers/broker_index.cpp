@@ -53,9 +53,8 @@ class Tally {
 // ---- Files -------------------------------------------------------------------------------------
 
 void StoreShapeBoundary(CGGDataManager& index, const String& folder) {
-  if (index.GetShapeStorageCount() == 0) return;
   CHndl<CGGShapeStorage> shapes;
-  CheckDone(index.GetShapeStorage(0, &shapes));
+  if (!index.GetShapeStorage(&shapes)) return;
   const ShapeExtent extent = shapes->GetExtent();
   const uint32_t field = shapes->GetShapeFieldNumber();
   const auto stream = CreateFolderComponent(folder, ComponentName(field, kBoundsExt), {field});
