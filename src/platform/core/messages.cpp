@@ -152,8 +152,6 @@ constexpr Message kMessages[] = {
 
 // Our own wording: nothing compares these texts, so reword them freely. Sorted by number.
 constexpr Message kOwnWording[] = {
-    {162, u"Unexpected end of data"},
-    {167, u"Inconsistent index data"},
     {1000, u"The operation failed."},
     {1002, u"Could not open the reference data."},
     {1036, u"Could not open the locator."},

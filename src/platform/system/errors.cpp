@@ -1,6 +1,5 @@
 #include "platform/system/errors.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -36,17 +35,6 @@ uint32_t SystemErrorFromErrno(int error, SystemCall call) {
     default:
       return call == SystemCall::kCreate ? uint32_t{kErrorCannotMake} : kErrorOther + error;
   }
-}
-
-bool CException::GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* help_context) const {
-  if (help_context) *help_context = 0;
-  if (buffer && length > 0) {
-    const String text = Message();
-    const size_t count = std::min<size_t>(text.size(), length - 1);
-    std::copy_n(text.data(), count, buffer);
-    buffer[count] = 0;
-  }
-  return true;
 }
 
 String CFileException::Message() const {

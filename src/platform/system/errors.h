@@ -48,23 +48,18 @@ class CException {
  public:
   virtual ~CException() = default;
   virtual String Message() const { return u"The operation was ended."; }
-  // A short English text, cut to the length and terminated. Always true.
-  bool GetErrorMessage(char16_t* buffer, uint32_t length, uint32_t* help_context = nullptr) const;
-  virtual const char* ClassName() const { return "CException"; }
 };
 
 // Every violated expectation: index out of range, missing component, unusable stream.
 class CNotSupportedException : public CException {
  public:
   String Message() const override { return u"An unsupported operation was attempted."; }
-  const char* ClassName() const override { return "CNotSupportedException"; }
 };
 
 // Corrupt trees and headers, a read past the end of a bit stream.
 class CArchiveException : public CException {
  public:
   String Message() const override { return u"Index data is corrupted."; }
-  const char* ClassName() const override { return "CArchiveException"; }
 };
 
 class CFileException : public CException {
@@ -72,7 +67,6 @@ class CFileException : public CException {
   explicit CFileException(uint32_t error, std::u16string_view file_name = {})
       : error(error), file_name(file_name) {}
   String Message() const override;
-  const char* ClassName() const override { return "CFileException"; }
   uint32_t error;  // as in LastError, or kErrorNotOpen
   String file_name;
 };

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "storage/locator/storage_files.h"
-#include "storage/streams/im_exception.h"
 
 namespace Vrel {
 
@@ -91,7 +90,7 @@ class CZWordFileStream final : public CZWordStream {
   void Refill() override {
     const uint64_t next = base_ + uint64_t{count_} * 4;
     const uint32_t bytes = CountBytes(next, capacity_);
-    if (bytes == 0) ThrowIMException(CIMExceptionEx::kEndOfData, name_);
+    if (bytes == 0) throw CArchiveException();
     Place(next);
     CheckFile(file_->Read(buffer_.get(), bytes));
     placed_ = true;

@@ -5,7 +5,6 @@
 #include <random>
 
 #include "storage/container_fixture.h"
-#include "storage/streams/im_exception.h"
 #include "temp_folder.h"
 
 namespace Vrel {
@@ -100,7 +99,7 @@ TEST(CompFileStream, WritesInAnyOrderAndReadsAnyPlace) {
   }
 }
 
-TEST(CompFileStream, SaysWhereTheDataEnd) {
+TEST(CompFileStream, SaysThatTheDataEnd) {
   TempFolder folder;
   const String path = folder / u"cut";
   for (const auto& [bytes, words] : {std::pair(0, 0), std::pair(4, 1), std::pair(5, 2)}) {
@@ -109,14 +108,7 @@ TEST(CompFileStream, SaysWhereTheDataEnd) {
     in.Open(path, 16);
     for (int i = 0; i < words; ++i) in.ReadUInt32();
     for (int again = 0; again < 2; ++again) {
-      try {
-        in.ReadBit();
-        ADD_FAILURE() << bytes;
-      } catch (const CIMExceptionEx& end) {
-        EXPECT_EQ(CIMExceptionEx::kEndOfData, end.code);
-        EXPECT_EQ(path, end.subject);
-        EXPECT_EQ(u"Unexpected end of data", end.Message());
-      }
+      EXPECT_THROW(in.ReadBit(), CArchiveException) << bytes;
     }
   }
   CCompFileStream in(CZStream::kReading);
