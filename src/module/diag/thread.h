@@ -40,8 +40,7 @@ class CThread {
 
   // Waits for the end. Returns at once when called again, and for a thread that a fork left behind.
   void Join();
-  // To wait for several threads, or for a thread and an event: HmKernel::WaitAny.
-  HmWaitable& Handle() { return ended_; }
+  HmWaitable& Handle() { return ended_; }     // set at the end
   HRESULT Result() const { return result_; }  // what the routine returned, once it has ended
 
  private:

@@ -3,9 +3,8 @@
 //   HmEvent done(/*manual_reset=*/true);
 //   if (HmKernel::Wait(done, 500) == HmKernel::kTimeout) …
 //
-// Events without a name live in the process and can be waited for together.
-// Named objects live between the processes of one user, as long as any process holds them, and are
-// waited for one at a time. All names share one name space: a name of another kind fails with 6.
+// Events without a name live in the process. Named objects live between the processes of one user, as
+// long as any process holds them. All names share one name space: a name of another kind fails with 6.
 //
 // Destroying an object that another thread still waits for is a fault of the caller; a waiter may
 // destroy an event as soon as its wait has returned, even while the thread that set it is still in
@@ -15,15 +14,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <span>
 
 #include "platform/system/errors.h"
 
 namespace Vrel {
-
-namespace waits_detail {
-struct Core;  // what an object shares with those who wait for it
-}
 
 // What can be waited for: HmEvent, HmSemaphore, HmMutex.
 class HmWaitable {
@@ -31,25 +25,22 @@ class HmWaitable {
   virtual ~HmWaitable() = default;
   HmWaitable(const HmWaitable&) = delete;
   HmWaitable& operator=(const HmWaitable&) = delete;
+  struct Core;
 
  protected:
-  explicit HmWaitable(std::shared_ptr<waits_detail::Core> core) : core_(std::move(core)) {}
+  explicit HmWaitable(std::shared_ptr<Core> core) : core_(std::move(core)) {}
   friend class HmKernel;
-  const std::shared_ptr<waits_detail::Core> core_;
+  const std::shared_ptr<Core> core_;
 };
 
-// The result of a wait is the index of the object that ended it (0 for a single one).
 class HmKernel {
  public:
-  enum Result : int32_t { kTimeout = -1, kFailed = -2 };  // kFailed: see LastError
+  // 0 when the object was set. kFailed: see LastError.
+  enum Result : int32_t { kTimeout = -1, kFailed = -2 };
   static constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
   // 0 only asks. Waiting for an object without a name never fails.
   static int32_t Wait(HmWaitable& object, uint32_t milliseconds);
-  // The first of the list that is set wins; only that one is consumed. A list that is empty or longer
-  // than this fails with 87, and named objects with 6.
-  static constexpr size_t kMostObjects = 8;
-  static int32_t WaitAny(std::span<HmWaitable* const> objects, uint32_t milliseconds);
   // Of a named object: 0 it was made or opened, 183 it existed already (a success), 2 it does not
   // exist, any other is a failure.
   static uint32_t Status(const HmWaitable& object);

@@ -31,8 +31,7 @@ TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
   EXPECT_EQ(HmKernel::Wait(thread->Handle(), 0), HmKernel::kTimeout);
   EXPECT_EQ(kept.use_count(), 2);
   go_on.Set();
-  HmWaitable* const any[] = {&thread->Handle()};
-  EXPECT_EQ(HmKernel::WaitAny(any, HmKernel::kInfinite), 0);
+  EXPECT_EQ(HmKernel::Wait(thread->Handle(), HmKernel::kInfinite), 0);
   EXPECT_EQ(kept.use_count(), 1) << "what the routine held is kept by its thread";
   thread->Join();
   thread->Join();

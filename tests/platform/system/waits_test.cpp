@@ -61,19 +61,6 @@ TEST(WaitsThreads, AutomaticEventsFreeOneWaiterManualOnesAll) {
   }
 }
 
-TEST(WaitsThreads, WaitAnyTakesTheFirstOfTheListThatIsSet) {
-  HmEvent stop(true, true), work(false, true);
-  HmWaitable* both[] = {&stop, &work};
-  EXPECT_EQ(0, HmKernel::WaitAny(both, kForever));
-  stop.Reset();
-  EXPECT_EQ(1, HmKernel::WaitAny(both, kForever));
-  EXPECT_EQ(HmKernel::kTimeout, HmKernel::WaitAny(both, 5));
-  std::thread setter([&] { work.Set(); });
-  EXPECT_EQ(1, HmKernel::WaitAny(both, kLong));
-  setter.join();
-  EXPECT_EQ(HmKernel::kFailed, HmKernel::WaitAny({}, 0));
-}
-
 TEST(WaitsThreads, AWaiterFreesTheEventWhileItsSetterReturns) {
   constexpr int kRounds = 10'000;
   std::atomic<HmEvent*> next = nullptr;
