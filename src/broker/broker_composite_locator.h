@@ -181,8 +181,8 @@ class BrokerCompositeLocator
   }
 
   BrokerSettings settings_;
-  std::shared_ptr<Geocoding::CLoggerI> broker_log_;  // may be empty
-  ComPtr<ILocatorLogger> locator_logger_;            // the host's server log, or the host's own
+  Geocoding::CRefHandle<Geocoding::CLoggerI> broker_log_;  // may be empty
+  ComPtr<ILocatorLogger> locator_logger_;  // the host's server log, or the host's own
 
  private:
   friend class RequestRoad;
@@ -230,7 +230,7 @@ class BrokerCompositeLocator
 
   StringArray countries_;
   FieldNameDictionaries field_names_;
-  std::unique_ptr<CLocatorCache> cache_;            // empty: remote participants are always asked
+  Geocoding::CRefHandle<CLocatorCache> cache_;      // empty: remote participants are always asked
   bool has_known_participants_ = false;             // from the cache
   std::unique_ptr<RankingClient> ranking_service_;  // null until used
   std::unique_ptr<HotFixService> hot_fixes_;        // null without settings

@@ -25,6 +25,9 @@
 
 namespace Vrel {
 
+using Geocoding::CRefHandle;
+using Geocoding::MakeCounted;
+
 namespace {
 
 constexpr int32_t kFileVersion = 2;
@@ -37,8 +40,8 @@ void Ask(ILocator* locator, HRESULT (I::*getter)(T**), ComPtr<T>* out) {
   if (const auto face = QueryFor<I>(locator)) Check((face.Get()->*getter)(out->Out()));
 }
 
-std::shared_ptr<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator) {
-  const auto record = std::make_shared<SRemoteAddressLocatorCache>();
+CRefHandle<SRemoteAddressLocatorCache> BuildRecord(ILocator* locator) {
+  const auto record = MakeCounted<SRemoteAddressLocatorCache>();
   const auto settings = QueryFor<ILocatorImpl>(locator);
   const auto remote = QueryFor<IRemoteLocatorInit>(locator);
   if (!settings || !remote) throw StatusError{E_NOINTERFACE};
@@ -90,9 +93,9 @@ bool BeginsAsCache(std::string_view start) {
 
 }  // namespace
 
-std::unique_ptr<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
-                                                   ILocatorWorkspaceName* workspace,
-                                                   const std::optional<String>& name) {
+CRefHandle<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
+                                              ILocatorWorkspaceName* workspace,
+                                              const std::optional<String>& name) {
   int32_t is_used = 0;
   GetPropertyAsLong(settings, u"UseRemoteLocatorCache", &is_used, 1);
   if (is_used != 1) return {};
@@ -107,7 +110,7 @@ std::unique_ptr<CLocatorCache> CLocatorCache::Open(IPropertySet* settings,
   }
   if (!NormalizePath(&path, folder)) throw StatusError{E_FAIL};
   const OnBehalfOf user;  // who may have closed what he stored there
-  auto cache = std::make_unique<CLocatorCache>();
+  const auto cache = MakeCounted<CLocatorCache>();
   Check(cache->Load(path));
   return cache;
 }
@@ -206,7 +209,7 @@ HRESULT CLocatorCache::CacheLocator(const String& participant, const String& loc
     Check(server->GetProperties(connection.Out()));
     Check(proxy->SetName(locator_name.c_str()));
     Check(proxy->SetCategory(u"Address"));
-    Check(init->Init(known->second, connection.Get()));
+    Check(init->Init(known->second.Get(), connection.Get()));
     const auto locator = QueryFor<ILocator>(proxy.Get());
     return locator ? locator.CopyTo(out) : S_OK;
   });

@@ -1,7 +1,7 @@
 // What a broker keeps of its remote participants, so that it need not ask their servers whenever it
 // starts.
 //
-//   const auto cache = std::make_unique<CLocatorCache>();
+//   const auto cache = MakeCounted<CLocatorCache>();
 //   HRESULT hr = cache->Load(path);                       // a missing file is no failure
 //   …
 //   hr = cache->CacheLocator(u"World", name, workspace, &was_known, locator.Out());
@@ -31,9 +31,9 @@
 #define BROKER_LOCATOR_CACHE_H_
 
 #include <map>
-#include <memory>
 #include <optional>
 
+#include "interfaces/module/core/counting.h"
 #include "platform/core/values.h"
 #include "platform/data/fields.h"
 #include "platform/data/property_set.h"
@@ -45,7 +45,7 @@ struct ILocatorWorkspace;
 struct ILocatorWorkspaceName;
 
 // The description of one locator. Without an interface its members stay empty.
-struct SRemoteAddressLocatorCache {
+struct SRemoteAddressLocatorCache : Geocoding::CReferenceCountedBase {
   ComPtr<IFields> address_fields;
   ComPtr<IFields> candidate_fields;
   ComPtr<IFields> intersection_candidate_fields;
@@ -57,18 +57,18 @@ struct SRemoteAddressLocatorCache {
   ComPtr<IPropertySet> properties;
   ComPtr<IPropertySet> server_properties;
   std::map<String, Variant> address_default_field_names;  // by address field
-  using Records = std::map<String, std::shared_ptr<SRemoteAddressLocatorCache>>;
+  using Records = std::map<String, Geocoding::CRefHandle<SRemoteAddressLocatorCache>>;
   Records sub_locators;  // of a composite
 };
 
-class CLocatorCache {
+class CLocatorCache : public Geocoding::CReferenceCountedBase {
  public:
   // The one that the settings of a broker want: "<name>.cache" in "RemoteLocatorCacheLocation", else in its workspace. Null
   // when "UseRemoteLocatorCache" is not 1, or for a broker that lies nowhere. Without a name "ServedLocatorName" is
   // required. Throws.
-  static std::unique_ptr<CLocatorCache> Open(IPropertySet* settings,
-                                             ILocatorWorkspaceName* workspace,
-                                             const std::optional<String>& name = {});
+  static Geocoding::CRefHandle<CLocatorCache> Open(IPropertySet* settings,
+                                                   ILocatorWorkspaceName* workspace,
+                                                   const std::optional<String>& name = {});
 
   // A file that cannot be read, or is of another version, gives an empty cache. Save replaces an
   // old version, but no file that is not a cache, since settings may name any file. Fails for a

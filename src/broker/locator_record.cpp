@@ -10,6 +10,7 @@
 
 namespace Vrel {
 
+using Geocoding::MakeCounted;
 using Record = SRemoteAddressLocatorCache;
 
 namespace {
@@ -147,7 +148,7 @@ Variant ReadNames(IXMLDOMNode* parent) {
 HRESULT ReadRecord(IXMLDOMNode* element, Record::Records* out) {
   String record_name;
   Check(GetXmlAttributeText(element, u"Name", &record_name, /*required=*/true));
-  const auto record = std::make_shared<Record>();
+  const auto record = MakeCounted<Record>();
   for (const FieldsMember& member : kFieldsMembers) {
     ReadObject(element, member.element, &((*record).*member.fields));
   }

@@ -38,7 +38,7 @@ using TextPairs = std::vector<std::pair<String, String>>;
 
 class CIndexGenerator {
  public:
-  using Log = std::shared_ptr<Geocoding::CLoggerI>;
+  using Log = Geocoding::CRefHandle<Geocoding::CLoggerI>;
 
   // Each table holds the first value that the definition gives for a key. "Normalized" texts went
   // through NormalizeText; the others stand as they are written.

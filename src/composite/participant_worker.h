@@ -36,7 +36,7 @@ class ParticipantWorker {
   std::function<void()> task_;  // empty: nothing to do
   bool has_ended_ = false;
   bool has_thread_ = false;
-  std::unique_ptr<Geocoding::CThread> thread_;  // the last one, which is waited for at first
+  Geocoding::CRefHandle<Geocoding::CThread> thread_;  // the last one, which is waited for at first
 };
 
 }  // namespace Vrel

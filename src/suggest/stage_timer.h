@@ -20,7 +20,7 @@ namespace Vrel {
 
 class StageTimer {
  public:
-  using Logger = std::shared_ptr<Geocoding::CLoggerI>;
+  using Logger = Geocoding::CRefHandle<Geocoding::CLoggerI>;
 
   void SetLogger(Logger log) { log_ = std::move(log); }
   const Logger& GetLogger() const { return log_; }

@@ -21,6 +21,7 @@ namespace Vrel {
 
 namespace {
 
+using Geocoding::CRefHandle;
 using Record = SRemoteAddressLocatorCache;
 
 // A locator on a server, and what stands for it when it was made from its description.
@@ -28,14 +29,14 @@ class RemoteLocator final : public PlainLocator<ILocatorImpl, IRemoteLocatorInit
                                                 IAddressGeocoding, OnDemand<ICompositeLocator>> {
  public:
   static inline int asked = 0;
-  static inline std::shared_ptr<Record> made_from;
+  static inline CRefHandle<Record> made_from;
   static inline String connected_to;
 
   RemoteLocator() = default;
   explicit RemoteLocator(StringArray participants) : participants_(std::move(participants)) {}
 
-  HRESULT Init(std::shared_ptr<Record> record, IPropertySet* connection) override {
-    made_from = std::move(record);
+  HRESULT Init(Record* record, IPropertySet* connection) override {
+    made_from = CRefHandle<Record>(record);
     return GetPropertyAsString(connection, u"URL", &connected_to);
   }
   HRESULT GetServerProperties(IPropertySet** out) override {
@@ -122,7 +123,7 @@ class ServerWorkspace final : public Workspace<IServerWorkspace> {
 class LocatorCacheTest : public testing::Test {
  protected:
   LocatorCacheTest() { RemoteLocator::asked = 0; }
-  ~LocatorCacheTest() override { RemoteLocator::made_from.reset(); }
+  ~LocatorCacheTest() override { RemoteLocator::made_from.Reset(); }
 
   // Whether the locator was known; its description is then in RemoteLocator::made_from.
   static bool Get(CLocatorCache* cache, const char16_t* name) {
@@ -158,7 +159,7 @@ TEST_F(LocatorCacheTestWithProxies, AsksNoServerForWhatItHasStored) {
   EXPECT_FALSE(Get(&first, u"World"));
   EXPECT_EQ(3, RemoteLocator::asked);
   EXPECT_TRUE(Get(&first, u"World"));
-  const std::shared_ptr<Record> live = RemoteLocator::made_from;
+  const CRefHandle<Record> live = RemoteLocator::made_from;
   EXPECT_TRUE(Save(&first));
   EXPECT_FALSE(Save(&first));
 
@@ -166,8 +167,8 @@ TEST_F(LocatorCacheTestWithProxies, AsksNoServerForWhatItHasStored) {
   ASSERT_EQ(S_OK, second.Load(path));
   EXPECT_TRUE(Get(&second, u"World"));
   EXPECT_EQ(3, RemoteLocator::asked);
-  const std::shared_ptr<Record> read = RemoteLocator::made_from;
-  ASSERT_NE(live, read);
+  const CRefHandle<Record> read = RemoteLocator::made_from;
+  ASSERT_NE(live.Get(), read.Get());
   EXPECT_TRUE(SameContent(live->address_fields.Get(), read->address_fields.Get()));
   EXPECT_TRUE(SameContent(live->result_fields.Get(), read->result_fields.Get()));
   EXPECT_FALSE(read->candidate_fields);

@@ -15,6 +15,7 @@ namespace Vrel {
 
 using Geocoding::CallTrace;
 using Geocoding::CLoggerI;
+using Geocoding::CRefHandle;
 using Geocoding::CThread;
 
 // ---- The service -------------------------------------------------------------------------------
@@ -38,10 +39,10 @@ struct BrokerMatcher::Service {
     return hr;
   }
 
-  std::shared_ptr<CLoggerI> log;  // one of its own
+  CRefHandle<CLoggerI> log;  // one of its own
   RankingServer server;
   RequestRater rater;
-  std::unique_ptr<CThread> thread;
+  CRefHandle<CThread> thread;
 };
 
 // ---- BrokerMatcher -----------------------------------------------------------------------------
@@ -60,7 +61,7 @@ HRESULT BrokerMatcher::SetProperties(IPropertySet* properties) {
     Check(RankingTableNames::Read(properties, &names));
     bool is_logged = false;
     GetPropertyBoolDefault(properties, u"BrokerIsLogged", &is_logged, false);
-    log_.reset();
+    log_.Reset();
     if (is_logged) Geocoding::GetLogger(properties, u"BrokerLogPath", u"BrokerLogLevel", &log_);
     const CallTrace trace("BrokerMatcher::put_Properties", log_);
     if (!started_) {
@@ -111,13 +112,12 @@ void BrokerMatcher::Stop() {
 
 // ---- Locators ----------------------------------------------------------------------------------
 
-std::unique_ptr<CLocatorCache> BrokerMatcher::GetLocatorCache() {
+CRefHandle<CLocatorCache> BrokerMatcher::GetLocatorCache() {
   const CallTrace trace("BrokerMatcher::_GetLocatorCache", log_);
   return CLocatorCache::Open(properties_.Get(), workspace_name_.Get());
 }
 
-HRESULT BrokerMatcher::OpenParticipant(const String& name,
-                                       const std::unique_ptr<CLocatorCache>& cache,
+HRESULT BrokerMatcher::OpenParticipant(const String& name, const CRefHandle<CLocatorCache>& cache,
                                        MatcherParticipant* out) {
   const CallTrace trace("BrokerMatcher::_CreateWorkingLocator", log_);
   LogLine(log_, Geocoding::kLogAboveNormal, u"Creating temporary WL for %s", name);
@@ -150,7 +150,7 @@ HRESULT BrokerMatcher::OpenParticipant(const String& name,
 
 std::vector<MatcherParticipant> BrokerMatcher::ExtractLocatorInfo() {
   const CallTrace trace("BrokerMatcher::_ExtractLocatorInfo", log_);
-  const std::unique_ptr<CLocatorCache> cache = GetLocatorCache();
+  const CRefHandle<CLocatorCache> cache = GetLocatorCache();
   StringArray names;
   bool skips_bad_ones = false;
   Check(ReadParticipantNames(properties_.Get(), &names));

@@ -50,12 +50,12 @@ class BrokerMatcher final : public ServiceDefinitionMinimalLocator {
   void Start(const RankingTableNames& names);
   void Stop();
   std::vector<MatcherParticipant> ExtractLocatorInfo();
-  std::unique_ptr<CLocatorCache> GetLocatorCache();
-  HRESULT OpenParticipant(const String& name, const std::unique_ptr<CLocatorCache>& cache,
+  Geocoding::CRefHandle<CLocatorCache> GetLocatorCache();
+  HRESULT OpenParticipant(const String& name, const Geocoding::CRefHandle<CLocatorCache>& cache,
                           MatcherParticipant* out);
 
   void Log(const char* text) const;
-  std::shared_ptr<Geocoding::CLoggerI> log_;  // may be empty
+  Geocoding::CRefHandle<Geocoding::CLoggerI> log_;  // may be empty
   // Kept open while the service restarts, so that clients still find it announced.
   std::unique_ptr<HmEvent> started_;
   std::unique_ptr<Service> service_;  // null while nothing runs

@@ -106,7 +106,7 @@ static_assert(TokensTable::kSize == 6'038'096);
 
 // ---- What both sides open ----------------------------------------------------------------------
 
-using RankingLog = std::shared_ptr<Geocoding::CLoggerI>;  // may be empty
+using RankingLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // may be empty
 
 bool Exists(const HmWaitable& object);
 

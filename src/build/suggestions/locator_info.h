@@ -21,7 +21,7 @@
 
 namespace Vrel {
 
-using BuildLog = std::shared_ptr<Geocoding::CLoggerI>;  // empty: no log
+using BuildLog = Geocoding::CRefHandle<Geocoding::CLoggerI>;  // empty: no log
 
 struct SLocatorInfo {
   ComPtr<ILocatorWorkspace> workspace;

@@ -19,6 +19,9 @@
 
 namespace Vrel {
 
+using Geocoding::CRefHandle;
+using Geocoding::MakeCounted;
+
 namespace {
 
 constexpr uint64_t kOpenedBudget = 700 << 20;  // bytes
@@ -325,11 +328,11 @@ void CGGDataManager::LoadSpatialIndexes() {
     const uint32_t field = item.component->GetFieldIndex();
     if (field < kMostFields) count = std::max(count, field + 1);
   }
-  std::vector<std::shared_ptr<SpatIndex>> indexes(count);
+  std::vector<CRefHandle<SpatIndex>> indexes(count);
   bool has_any = false;
   for (uint32_t field = 0; field < count; ++field) {
     if (!SpatIndex::Exists(*files_, field)) continue;
-    const auto index = std::make_shared<SpatIndex>();
+    const auto index = MakeCounted<SpatIndex>();
     index->Open(files_, field, coordref);
     memory_.RegisterConsumer(index->GetRecords());
     indexes[field] = index;
@@ -539,7 +542,7 @@ bool CGGDataManager::HasProximityIndex(uint32_t field) {
 }
 
 void CGGDataManager::PrepareProximitySearches() {
-  for (const std::shared_ptr<SpatIndex>& index : components_.spatial_indexes) {
+  for (const CRefHandle<SpatIndex>& index : components_.spatial_indexes) {
     if (index) index->LoadLists();
   }
 }
@@ -565,7 +568,7 @@ ComPtr<IUnknownEnum> CGGDataManager::GetSpatialIndexDescriptions() {
   HmAutoLock guard(lock_);
   auto list = MakeObject<LE::BasicEnumerator<IUnknownEnum>>();
   for (uint32_t field = 0; field < components_.spatial_indexes.size(); ++field) {
-    const std::shared_ptr<SpatIndex>& index = components_.spatial_indexes[field];
+    const CRefHandle<SpatIndex>& index = components_.spatial_indexes[field];
     if (!index) continue;
     const char16_t* name = nullptr;
     CheckDone(components_.data_fields && components_.data_fields->GetFieldName(field, &name));

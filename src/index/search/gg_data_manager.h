@@ -161,7 +161,7 @@ class CGGDataManager final : public EngineObject<> {
     std::vector<FieldNumbers> frequencies;  // of the keys in a field's dictionary
     std::vector<FieldNumbers> letter_frequencies;
     CHndl<CDataFieldsInfo> data_fields;
-    std::vector<std::shared_ptr<SpatIndex>> spatial_indexes;  // by field; some empty
+    std::vector<Geocoding::CRefHandle<SpatIndex>> spatial_indexes;  // by field; some empty
     std::optional<ShapeExtent> extent;
     uint32_t record_count = 0;  // for an index without stored values
     StringArray deferred;       // files that are not read yet

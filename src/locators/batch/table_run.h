@@ -50,7 +50,7 @@ class TableRun {
   std::function<void(IPropertySet* request, IPropertySet* match)> on_match;
 
  private:
-  using Worker = std::unique_ptr<Geocoding::CThread>;
+  using Worker = Geocoding::CRefHandle<Geocoding::CThread>;
 
   HRESULT StartWorker(size_t number);
   void MatchRows(std::optional<size_t> worker);

@@ -179,7 +179,7 @@ namespace {
 
 struct Loggers {
   std::mutex lock;
-  std::map<String, std::shared_ptr<CLoggerI>, std::less<>> by_path;
+  std::map<String, CRefHandle<CLoggerI>, std::less<>> by_path;
 };
 Loggers& AllLoggers() {
   static Loggers loggers;
@@ -198,8 +198,8 @@ const TimeOrigin& GetTimeOrigin(std::u16string_view first_path) {
 
 }  // namespace
 
-bool GetLogger(std::u16string_view path, int32_t level, std::shared_ptr<CLoggerI>* out) {
-  out->reset();
+bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out) {
+  out->Reset();
   bool refused = false;
   const HRESULT result = Guard([&] {
     Loggers& all = AllLoggers();
@@ -210,7 +210,7 @@ bool GetLogger(std::u16string_view path, int32_t level, std::shared_ptr<CLoggerI
       CFile file;
       // What is no log gets no file beside it, either.
       const TimeOrigin origin = OpenLog(path, &file, &refused) ? GetTimeOrigin(path) : TimeOrigin();
-      entry->second = std::make_shared<CLogger>(std::move(file), level, origin);
+      entry->second = MakeCounted<CLogger>(std::move(file), level, origin);
     }
     *out = entry->second;
   });
@@ -226,7 +226,7 @@ bool GetLogger(std::u16string_view path, int32_t level, std::shared_ptr<CLoggerI
 }
 
 bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* level,
-               std::shared_ptr<CLoggerI>* out) {
+               CRefHandle<CLoggerI>* out) {
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
   if (OnBehalfOf::Current()) {
@@ -242,7 +242,7 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
 
 void ForgetLogger(std::u16string_view path) {
   Loggers& all = AllLoggers();
-  std::shared_ptr<CLoggerI> last;  // closed behind the lock
+  CRefHandle<CLoggerI> last;  // closed behind the lock
   std::lock_guard guard(all.lock);
   const auto entry = all.by_path.find(path);
   if (entry == all.by_path.end()) return;

@@ -1,6 +1,6 @@
 // Text logs by path, and the trace of calls in them.
 //
-//   std::shared_ptr<CLoggerI> log;                      // stays empty: no log
+//   CRefHandle<CLoggerI> log;                           // stays empty: no log
 //   GetLogger(properties, u"SuggestionLogPath", u"LogLevel", &log);
 //   CallTrace trace("Completer::Init", log);            // writes "Completer::Init  -->>"
 //   LogLine(log, kLogNormal, u"Record processed: %u of %u", record, count);
@@ -16,7 +16,6 @@
 #ifndef MODULE_DIAG_LOGGER_H_
 #define MODULE_DIAG_LOGGER_H_
 
-#include <memory>
 #include <string_view>
 
 #include "interfaces/module/diag/logger.h"
@@ -31,11 +30,11 @@ namespace Geocoding {
 // first; the log stays open until the library is unloaded. One that cannot be opened, for example
 // because another process writes it, or that may not be written is silent; of the latter the
 // diagnostic log tells. False and an empty handle when memory ran out.
-bool GetLogger(std::u16string_view path, int32_t level, std::shared_ptr<CLoggerI>* out);
+bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* out);
 // The log that two properties describe, by its path and the name of its level, which is "low" otherwise. Without a path
 // `out` stays as it is.
 bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* level,
-               std::shared_ptr<CLoggerI>* out);
+               CRefHandle<CLoggerI>* out);
 // Lets a log close with its last handle: for that of one task, whose folder is deleted afterwards.
 void ForgetLogger(std::u16string_view path);
 
@@ -47,12 +46,12 @@ bool ParseLogLevel(std::u16string_view text, int32_t* level);
 std::string FormatElapsed(uint64_t counts, uint64_t counts_per_second);
 
 // Whether a line of this level is written: to be asked before a text is put together.
-inline bool WritesTo(const std::shared_ptr<CLoggerI>& log, int32_t level = kLogNormal) {
+inline bool WritesTo(const CRefHandle<CLoggerI>& log, int32_t level = kLogNormal) {
   return log && log->GetLevel() <= level;
 }
 // Puts the line together as Format does (platform/core/text.h), but only when it is written.
 template <class... Values>
-void LogLine(const std::shared_ptr<CLoggerI>& log, int32_t level, std::u16string_view format,
+void LogLine(const CRefHandle<CLoggerI>& log, int32_t level, std::u16string_view format,
              const Values&... values) {
   if (WritesTo(log, level)) log->Log(Format(format, values...).c_str(), level);
 }
@@ -61,7 +60,7 @@ void LogLine(const std::shared_ptr<CLoggerI>& log, int32_t level, std::u16string
 class [[nodiscard]] CallTrace {
  public:
   // The name is kept as it is: a literal.
-  CallTrace(const char* function, std::shared_ptr<CLoggerI> log)
+  CallTrace(const char* function, CRefHandle<CLoggerI> log)
       : function_(function), log_(std::move(log)) {
     if (log_) Write("  -->>");
   }
@@ -75,7 +74,7 @@ class [[nodiscard]] CallTrace {
   void Write(const char* arrow) noexcept;
 
   const char* const function_;
-  const std::shared_ptr<CLoggerI> log_;
+  const CRefHandle<CLoggerI> log_;
 };
 
 }  // namespace Geocoding

@@ -11,9 +11,9 @@ namespace Vrel {
 
 namespace Geocoding {
 
-HRESULT CThread::Start(Body body, std::unique_ptr<CThread>* out) {
+HRESULT CThread::Start(Body body, CRefHandle<CThread>* out) {
   return Guard([&] {
-    auto thread = std::make_unique<CThread>();
+    auto thread = MakeCounted<CThread>();
     try {
       thread->thread_ = std::thread(
           [&self = *thread, body = std::move(body), file = OnBehalfOf::Current()]() mutable {

@@ -1,21 +1,22 @@
 // A worker thread whose end is always waited for, also when an owner leaves by an exception.
 //
-//   std::unique_ptr<CThread> worker;
+//   CRefHandle<CThread> worker;
 //   HRESULT hr = CThread::Start([this] { return LoadIndex(); }, &worker);
 //   …
 //   worker->Join();
 //   hr = worker->Result();
 //
-// Its destructor waits until the routine has returned, so an owner first makes it return.
+// Releasing the last reference waits until the routine has returned, so an owner first makes it
+// return. The routine itself must not hold a reference to its thread.
 #ifndef MODULE_DIAG_THREAD_H_
 #define MODULE_DIAG_THREAD_H_
 
 #include <atomic>
 #include <functional>
-#include <memory>
 #include <mutex>
 #include <thread>
 
+#include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
 #include "platform/system/process.h"
 #include "platform/system/waits.h"
@@ -24,19 +25,14 @@ namespace Vrel {
 
 namespace Geocoding {
 
-class CThread {
+class CThread final : public CReferenceCountedBase {
  public:
-  CThread() = default;
-  ~CThread();
-  CThread(const CThread&) = delete;
-  CThread& operator=(const CThread&) = delete;
-
   // The result is an HRESULT; an exception becomes one.
   using Body = std::function<int32_t()>;
 
   // The routine is dropped when it has returned. A failure starts nothing and leaves `out` as it was:
   // E_OUTOFMEMORY, 0x8007009B when the system allows no further thread, else E_FAIL.
-  static HRESULT Start(Body body, std::unique_ptr<CThread>* out);
+  static HRESULT Start(Body body, CRefHandle<CThread>* out);
 
   // Waits for the end. Returns at once when called again, and for a thread that a fork left behind.
   void Join();
@@ -44,6 +40,11 @@ class CThread {
   HRESULT Result() const { return result_; }  // what the routine returned, once it has ended
 
  private:
+  template <class T, class... Args>
+  friend CRefHandle<T> MakeCounted(Args&&... args);
+  CThread() = default;
+  ~CThread() override;
+
   const uint32_t fork_ = ForkCount();
   HmEvent ended_{/*manual_reset=*/true};
   std::atomic<int32_t> result_ = 0;

@@ -48,7 +48,7 @@ class ThreadPool {
   uint32_t count_ = 0;
   std::atomic<uint32_t> next_ = 0;  // item that nobody has taken yet
 
-  std::vector<std::unique_ptr<Geocoding::CThread>> threads_;
+  std::vector<Geocoding::CRefHandle<Geocoding::CThread>> threads_;
 };
 
 }  // namespace Vrel

@@ -10,8 +10,6 @@
 #ifndef PLATFORM_DATA_SERVER_CONNECTION_H_
 #define PLATFORM_DATA_SERVER_CONNECTION_H_
 
-#include <memory>
-
 #include "platform/com/com.h"
 
 namespace Vrel {
@@ -70,8 +68,7 @@ struct SRemoteAddressLocatorCache;
 inline constexpr GUID kRemoteLocatorClass = Uuid("47A9F8CE-597B-11D5-9BE2-000000000000");
 struct IRemoteLocatorInit : IUnknown {
   static constexpr GUID kIid = Uuid("85F458D0-D931-49EC-9CBF-85D512B24E3A");
-  virtual HRESULT Init(std::shared_ptr<SRemoteAddressLocatorCache> record,
-                       IPropertySet* connection) = 0;
+  virtual HRESULT Init(SRemoteAddressLocatorCache* record, IPropertySet* connection) = 0;
   virtual HRESULT GetServerProperties(IPropertySet** out) = 0;
 };
 

@@ -61,7 +61,7 @@ std::vector<std::string> ReadLog(std::u16string_view path) {
 TEST(CLoggerTest, WritesValuesWithTheirNames) {
   const TempFolder folder;
   const String path = folder / u"broker.log";
-  std::shared_ptr<CLoggerI> log;
+  CRefHandle<CLoggerI> log;
   ASSERT_TRUE(GetLogger(path, kLogLow, &log));
   log->Log("8-bit Köln", kLogNormal);
   log->Log(u"wide Köln", kLogNormal);
@@ -91,7 +91,7 @@ TEST(CLoggerTest, WritesValuesWithTheirNames) {
 TEST(CLoggerTest, WritesWhatIsNotBelowItsLevel) {
   const TempFolder folder;
   const String path = folder / u"broker.log";
-  std::shared_ptr<CLoggerI> log, same;
+  CRefHandle<CLoggerI> log, same;
   ASSERT_TRUE(GetLogger(path, kLogAboveNormal, &log));
   ASSERT_TRUE(GetLogger(path, kLogDump, &same));
   EXPECT_EQ(log, same);
@@ -115,7 +115,7 @@ TEST(CLoggerTest, IsSilentWhenItsFileCannotBeOpened) {
   CFile other;  // as another process has it
   ASSERT_TRUE(other.Open(path, FileMode::kKeep));
   for (const String& unusable : {path, folder / u"missing/broker.log"}) {
-    std::shared_ptr<CLoggerI> log;
+    CRefHandle<CLoggerI> log;
     EXPECT_TRUE(GetLogger(unusable, kLogLow, &log));
     ASSERT_TRUE(log);
     log->Log("lost", kLogCritical);
@@ -133,7 +133,7 @@ TEST(CLoggerTest, TellsWhenItWritesNothing) {
   const auto told = MakeObject<RecordingLogger>();
   PushLocatorLogger(told.Get());
   for (const String& path : paths) {
-    std::shared_ptr<CLoggerI> log;
+    CRefHandle<CLoggerI> log;
     EXPECT_TRUE(GetLogger(path, kLogLow, &log));
     EXPECT_EQ(told->Take().size(), 1) << ToUtf8(path);
   }
@@ -149,7 +149,7 @@ TEST(CLoggerTest, WritesNothingWhereAColleagueSays) {
   ASSERT_EQ(0, chmod(folder.Native().c_str(), 0755) | chown(locator.c_str(), 65534, 65534));
   const auto settings = NewPropertySet();
   settings->SetProperty(u"Path", Variant(folder / u"broker.log"));
-  std::shared_ptr<CLoggerI> log;
+  CRefHandle<CLoggerI> log;
   {
     const OnBehalfOf colleague(AuthorOf(locator));
     EXPECT_TRUE(GetLogger(settings.Get(), u"Path", u"Level", &log));
@@ -190,7 +190,7 @@ TEST(CLoggerTest, WritesIntoNoFileThatIsNoLog) {
       const TempFolder folder;
       const String path = folder / one.name;
       if (one.before) std::ofstream(NativePath(path), std::ios::binary) << *one.before;
-      std::shared_ptr<CLoggerI> log;
+      CRefHandle<CLoggerI> log;
       ASSERT_TRUE(GetLogger(path, kLogLow, &log));
       log->Log("$(command)", kLogCritical);
       std::vector<FolderEntry> files;
@@ -224,7 +224,7 @@ TEST(CLoggerTest, CountsFromTheMomentWhenTheLogWasFirstBegun) {
       const TempFolder folder;
       const String path = folder / u"broker.log";
       if (!one.kept.empty()) std::ofstream(NativePath(path) + ".dt") << one.kept;
-      std::shared_ptr<CLoggerI> log;
+      CRefHandle<CLoggerI> log;
       ASSERT_TRUE(GetLogger(path, kLogLow, &log));
       EXPECT_THAT(ReadLog(path), ElementsAre(one.line));
       const std::string kept = ReadBytes(path + u".dt");
@@ -262,7 +262,7 @@ TEST(CLoggerThreadsTest, KeepsTheLinesOfAllThreadsWhole) {
   std::vector<std::thread> threads;
   for (int i = 0; i < kThreads; ++i) {
     threads.emplace_back([&] {
-      std::shared_ptr<CLoggerI> log;
+      CRefHandle<CLoggerI> log;
       GetLogger(path, kLogAboveNormal, &log);
       for (int line = 0; line < kLines; ++line) log->LogValue("line", line, kLogHigh);
     });

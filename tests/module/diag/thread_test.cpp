@@ -20,7 +20,7 @@ namespace {
 TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
   HmEvent go_on(/*manual_reset=*/true);
   auto kept = std::make_shared<int>(0);
-  std::unique_ptr<CThread> thread;
+  CRefHandle<CThread> thread;
   ASSERT_EQ(CThread::Start(
                 [&, kept] {
                   HmKernel::Wait(go_on, HmKernel::kInfinite);
@@ -43,9 +43,9 @@ TEST(CThreadThreadsTest, KeepsTheResultOfItsRoutine) {
   EXPECT_EQ(thread->Result(), E_OUTOFMEMORY);
 }
 
-TEST(CThreadThreadsTest, IsWaitedForByItsDestructor) {
+TEST(CThreadThreadsTest, IsWaitedForByTheLastRelease) {
   int steps = 0;  // not atomic: the release has to order it
-  std::unique_ptr<CThread> thread;
+  CRefHandle<CThread> thread;
   ASSERT_EQ(CThread::Start(
                 [&] {
                   std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -53,7 +53,7 @@ TEST(CThreadThreadsTest, IsWaitedForByItsDestructor) {
                 },
                 &thread),
             S_OK);
-  thread.reset();
+  thread.Reset();
   EXPECT_EQ(steps, 1);
 }
 
@@ -65,7 +65,7 @@ TEST(CThreadThreadsTest, ReportsThatTheSystemAllowsNoFurtherThread) {
     ASSERT_EQ(pthread_setattr_default_np(&attributes), 0);
     auto logger = MakeObject<RecordingLogger>();
     PushLocatorLogger(logger.Get());
-    std::unique_ptr<CThread> thread;
+    CRefHandle<CThread> thread;
     EXPECT_EQ(CThread::Start([] { return S_OK; }, &thread), static_cast<HRESULT>(0x8007009B));
     EXPECT_FALSE(thread);
     EXPECT_THAT(logger->Take(), testing::ElementsAre(testing::Field(

@@ -1,6 +1,6 @@
 // The spatial index of one field: which records have the key K, nearest to a point first?
 //
-//   auto index = std::make_shared<SpatIndex>();
+//   auto index = MakeCounted<SpatIndex>();
 //   index->Open(files, 3, *coordref);
 //   const CHndl<CGGSearchResultI> ids = SearchNear({{index, {key}}}, x, y);   // spat_index_cursor.h
 //   for (uint32_t id; ids->Next(&id);) …
@@ -47,7 +47,7 @@ namespace Vrel {
 // "spandex_cell_3.bin" for u"cell" and 3; in a mapped container "spandex_cell_3.ubin".
 String SpatialIndexFileName(std::u16string_view part, uint32_t field, bool is_mapped);
 
-class SpatIndex final {
+class SpatIndex final : public Geocoding::CReferenceCountedBase {
  public:
   // Does the field have one?
   static bool Exists(CSimpleFileFactoryI& files, uint32_t field);

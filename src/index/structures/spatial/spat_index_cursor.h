@@ -15,7 +15,6 @@
 #ifndef INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_CURSOR_H_
 #define INDEX_STRUCTURES_SPATIAL_SPAT_INDEX_CURSOR_H_
 
-#include <memory>
 #include <vector>
 
 #include "index/structures/spatial/spat_index.h"
@@ -25,7 +24,7 @@ namespace Vrel {
 
 // The record has one of these keys in the field of this index.
 struct SpatialCondition {
-  std::shared_ptr<SpatIndex> index;
+  Geocoding::CRefHandle<SpatIndex> index;
   std::vector<uint32_t> keys;
 };
 

@@ -109,6 +109,67 @@ CHndl<T> MakeEngineObject(Args&&... args) {
   return CHndl<T>(new T(std::forward<Args>(args)...));
 }
 
+namespace Geocoding {
+
+// Counting of threads, logs, queues, mapped views and spatial indexes, held in a CRefHandle.
+class CReferenceCountedBase {
+ public:
+  CReferenceCountedBase(const CReferenceCountedBase&) = delete;
+  CReferenceCountedBase& operator=(const CReferenceCountedBase&) = delete;
+  void AddRef() { count_.fetch_add(1, std::memory_order_relaxed); }
+  void Release() {
+    if (count_.fetch_sub(1, std::memory_order_acq_rel) == 1) DeleteSelf();
+  }
+
+ protected:
+  CReferenceCountedBase() = default;
+  virtual ~CReferenceCountedBase() = default;
+  virtual void DeleteSelf() { delete this; }  // called by whoever brings the count to 0
+
+ private:
+  std::atomic<uint32_t> count_{0};
+};
+
+template <class T>
+class CRefHandle {
+ public:
+  constexpr CRefHandle() = default;
+  constexpr CRefHandle(std::nullptr_t) {}
+  explicit CRefHandle(T* object) : object_(object) {
+    if (object_) object_->AddRef();
+  }
+  CRefHandle(const CRefHandle& other) : CRefHandle(other.object_) {}
+  CRefHandle(CRefHandle&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  template <class U>
+  requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>)
+      CRefHandle(const CRefHandle<U>& other)
+      : CRefHandle(static_cast<T*>(other.Get())) {}
+  ~CRefHandle() {
+    if (object_) object_->Release();
+  }
+  CRefHandle& operator=(CRefHandle other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
+
+  T* Get() const { return object_; }
+  T* operator->() const { return object_; }
+  T& operator*() const { return *object_; }
+  explicit operator bool() const { return object_ != nullptr; }
+  bool operator==(const CRefHandle& other) const { return object_ == other.object_; }
+  void Reset() { *this = CRefHandle(); }
+
+ private:
+  T* object_ = nullptr;
+};
+
+template <class T, class... Args>
+CRefHandle<T> MakeCounted(Args&&... args) {
+  return CRefHandle<T>(new T(std::forward<Args>(args)...));
+}
+
+}  // namespace Geocoding
+
 }  // namespace Vrel
 
 #endif  // INTERFACES_MODULE_CORE_COUNTING_H_

@@ -1,6 +1,6 @@
 // A text log, shared by everybody in the process who names the same path.
 //
-//   std::shared_ptr<CLoggerI> log;                 // empty = no log
+//   CRefHandle<CLoggerI> log;                      // empty = no log
 //   if (log) log->LogValue("records", count, kLogNormal);
 //
 // A line is written when its level is not below the logger's; the level is always the last
@@ -10,9 +10,9 @@
 
 #include <concepts>
 #include <cstdint>
-#include <memory>
 #include <string>
 
+#include "interfaces/module/core/counting.h"
 #include "platform/com/com.h"
 #include "platform/core/text.h"
 
@@ -29,9 +29,8 @@ enum LogLevel : int32_t {
   kLogCritical = 8,
 };
 
-class CLoggerI {
+class CLoggerI : public CReferenceCountedBase {
  public:
-  virtual ~CLoggerI() = default;
   virtual void Log(const char* text, int32_t level) = 0;
   virtual void Log(const char16_t* text, int32_t level) = 0;
   virtual void LogResult(const char* name, HRESULT result, int32_t level) = 0;

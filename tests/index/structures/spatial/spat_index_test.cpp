@@ -26,7 +26,9 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Ids = std::vector<uint32_t>;
-using Index = std::shared_ptr<SpatIndex>;
+using Geocoding::CRefHandle;
+using Geocoding::MakeCounted;
+using Index = CRefHandle<SpatIndex>;
 
 // ---- An index of made records ------------------------------------------------------------------
 
@@ -66,7 +68,7 @@ class SpatialIndexes {
   }
 
   HRESULT Open(uint32_t field, Index* out) const {
-    *out = std::make_shared<SpatIndex>();
+    *out = MakeCounted<SpatIndex>();
     return StatusOf([&] { (*out)->Open(files_, field, shapes_.coordref); });
   }
   Index Open(uint32_t field) const {
@@ -98,7 +100,7 @@ class SpatialIndexes {
                                NumberBytes(uint64_t{records.size() / 4}) + records}}));
     auto files = MakeEngineObject<CUncompressedFileFactory>();
     EXPECT_TRUE(files->Init(folder_ / u"town.dat"));
-    Index mapped = std::make_shared<SpatIndex>();
+    Index mapped = MakeCounted<SpatIndex>();
     mapped->Open(files, field, shapes_.coordref);
     return mapped;
   }
