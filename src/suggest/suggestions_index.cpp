@@ -174,7 +174,7 @@ void SuggestionsIndex::LoadFilters(CGGDataManager& manager, const CHndl<CGGDicti
   }
 
   CHndl<CGGShapeStorage> shapes;
-  manager.GetShapeStorage(&shapes);
+  if (manager.GetShapeStorageCount() == 1) manager.GetShapeStorage(0, &shapes);
   has_proximity = cells && cells_of_records && records_of_cells;
   if (has_proximity) {
     String cell;

@@ -130,7 +130,7 @@ void SuggestionSteps::AddCells(CGGDataManager& index, const SLocatorInfo& locato
                                uint32_t first_record, CTmpFileArray<UIntPair>* record_cells) {
   CHndl<CGGShapeStorage> shapes;
   CHndl<CGGReverseRelationship> values;
-  if (!index.GetShapeStorage(&shapes) || !index.GetReverseRelationship(0, &values)) {
+  if (!index.GetShapeStorage(0, &shapes) || !index.GetReverseRelationship(0, &values)) {
     throw StatusError{FailWith(E_FAIL, u"The locator's index holds no shapes.")};
   }
   const uint32_t shape_count = shapes->GetShapeCount();

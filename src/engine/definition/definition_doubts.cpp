@@ -181,7 +181,7 @@ bool HasExtendedShapes(IDataManager* index) {
   const ComPtr<IDataManagerImpl> components = QueryFor<IDataManagerImpl>(index);
   ComPtr<IShapeStorage> shapes;
   ComPtr<IGeometry> shape;
-  if (!components || Failed(components->GetShapeStorage(shapes.Out())) || !shapes) return false;
+  if (!components || Failed(components->GetShapeStorage(0, shapes.Out())) || !shapes) return false;
   return shapes->GetShape(0, shape.Out()) == S_OK && shape && !shape.As<IPoint>();
 }
 

@@ -371,7 +371,7 @@ void ParserModel::Open() {
     const ComPtr<IDataManagerImpl> components = index.As<IDataManagerImpl>();
     ComPtr<IShapeStorage> shapes;
     ComPtr<ICoordref> own, named;
-    if (components) Check(components->GetShapeStorage(shapes.Out()));
+    if (components) Check(components->GetShapeStorage(0, shapes.Out()));
     if (shapes) Check(shapes->GetCoordref(own.Out()));
     definition->GetSpatialReference(named.Out());
     if (own && (!named || NamesSystem(own.Get()))) {

@@ -141,11 +141,8 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) override {
     return HandOutPart(&CGGDataManager::GetHashedDictionary, index, out);
   }
-  HRESULT GetShapeStorage(IShapeStorage** out) override {
-    return ReadIndex(out, [&] {
-      CHndl<CGGShapeStorage> shapes;
-      return index_->GetShapeStorage(&shapes) ? Wrap(shapes, out) : E_FAIL;
-    });
+  HRESULT GetShapeStorage(uint32_t, IShapeStorage** out) override {
+    return HandOutPart(&CGGDataManager::GetShapeStorage, 0, out);
   }
 
   // ---- Memory ----

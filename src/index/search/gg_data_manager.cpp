@@ -489,8 +489,10 @@ bool CGGDataManager::GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsC
 
 // ---- Records and shapes ----
 
-bool CGGDataManager::GetShapeStorage(CHndl<CGGShapeStorage>* out) {
-  return Get(components_.shape_storages, 0, out);
+uint32_t CGGDataManager::GetShapeStorageCount() { return Count(components_.shape_storages); }
+
+bool CGGDataManager::GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out) {
+  return Get(components_.shape_storages, index, out);
 }
 
 uint32_t CGGDataManager::GetReverseRelationshipCount() {
@@ -529,7 +531,7 @@ bool CGGDataManager::GetExtent(ShapeExtent* out) {
 
 bool CGGDataManager::TestGeometryCoverage(IGeometry* geometry) {
   CHndl<CGGShapeStorage> shapes;
-  if (!GetShapeStorage(&shapes)) throw StatusError{E_FAIL};
+  if (!Get(components_.shape_storages, 0, &shapes)) throw StatusError{E_FAIL};
   return shapes->TestGeometry(geometry);
 }
 

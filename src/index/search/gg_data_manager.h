@@ -95,7 +95,8 @@ class CGGDataManager final : public EngineObject<> {
   bool GetLabelsCollection(uint32_t index, CHndl<CGGAddressLabelsCollectionI>* out);
 
   // Records and shapes. Reverse relationships are own copies when the index is uncompressed.
-  bool GetShapeStorage(CHndl<CGGShapeStorage>* out);
+  uint32_t GetShapeStorageCount();
+  bool GetShapeStorage(uint32_t index, CHndl<CGGShapeStorage>* out);
   uint32_t GetReverseRelationshipCount();
   bool GetReverseRelationship(uint32_t index, CHndl<CGGReverseRelationship>* out);
   bool GetDataFieldsInfo(CHndl<CDataFieldsInfo>* out);

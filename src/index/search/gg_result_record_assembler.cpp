@@ -15,7 +15,7 @@ namespace Vrel {
 bool CGGResultRecordAssembler::Init(CGGDataManager& index) {
   HmAutoLock guard(lock_);
   CHndl<CGGShapeStorage> shapes;
-  index.GetShapeStorage(&shapes);
+  if (index.GetShapeStorageCount() > 0) CheckDone(index.GetShapeStorage(0, &shapes));
   CHndl<CGGReverseRelationship> values;
   if (!index.GetReverseRelationship(0, &values)) return false;
 

@@ -53,8 +53,9 @@ class Tally {
 // ---- Files -------------------------------------------------------------------------------------
 
 void StoreShapeBoundary(CGGDataManager& index, const String& folder) {
+  if (index.GetShapeStorageCount() == 0) return;
   CHndl<CGGShapeStorage> shapes;
-  if (!index.GetShapeStorage(&shapes)) return;
+  CheckDone(index.GetShapeStorage(0, &shapes));
   const ShapeExtent extent = shapes->GetExtent();
   const uint32_t field = shapes->GetShapeFieldNumber();
   const auto stream = CreateFolderComponent(folder, ComponentName(field, kBoundsExt), {field});

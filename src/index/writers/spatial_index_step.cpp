@@ -44,7 +44,7 @@ void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descript
   index->SetMemoryBudget(kMemory);
   CHndl<CGGShapeStorage> shapes;
   CHndl<CGGReverseRelationship> values;
-  if (!index->GetShapeStorage(&shapes) || !index->GetReverseRelationship(0, &values)) {
+  if (!index->GetShapeStorage(0, &shapes) || !index->GetReverseRelationship(0, &values)) {
     throw CNotSupportedException();
   }
   const int64_t range = (2 * int64_t(fields.size()) + 1) * values->GetRecordCount();

@@ -157,7 +157,7 @@ TEST_F(DataManager, HandsOutItsComponents) {
   EXPECT_FALSE(found);
 
   ComPtr<IShapeStorage> shapes;
-  ASSERT_EQ(more->GetShapeStorage(shapes.Out()), S_OK);
+  ASSERT_EQ(more->GetShapeStorage(5, shapes.Out()), S_OK);
   ComPtr<IGeometry> shape;
   EXPECT_EQ(shapes->GetShape(-1, shape.Out()), E_INVALIDARG);
   EXPECT_EQ(shapes->GetShape(100000, shape.Out()), E_FAIL);

@@ -307,7 +307,7 @@ TEST_F(DataManager, SharesRelationshipsAndShapes) {
     EXPECT_EQ(FirstId(*first), id);
   }
   CHndl<CGGShapeStorage> first, second;
-  ASSERT_TRUE(index_->GetShapeStorage(&first) && index_->GetShapeStorage(&second));
+  ASSERT_TRUE(index_->GetShapeStorage(0, &first) && index_->GetShapeStorage(0, &second));
   EXPECT_EQ(first, second);
   EXPECT_EQ(second->GetShapeCount(), 1);
   ShapeExtent extent;

@@ -108,7 +108,7 @@ ComPtr<IGeometry> Box(double x_min, double y_min, double x_max, double y_max) {
 void ExpectEqualRecords(CGGDataManager& index, CGGDataManager& expected) {
   struct Part {
     explicit Part(CGGDataManager& index) {
-      EXPECT_TRUE(index.GetReverseRelationship(0, &values) && index.GetShapeStorage(&shapes));
+      EXPECT_TRUE(index.GetReverseRelationship(0, &values) && index.GetShapeStorage(0, &shapes));
     }
     SShapeData GetShape(uint32_t record) const {
       uint32_t id = kNoId;

@@ -37,7 +37,7 @@ uint32_t CountRight(CGGDataManager& index) {
   CHndl<CGGDictionaryI> streets, numbers;
   CHndl<CGGShapeStorage> shapes;
   if (!index.GetReverseRelationship(0, &rows) || !index.GetDictionaryByField(kStreet, &streets) ||
-      !index.GetDictionaryByField(kNumber, &numbers) || !index.GetShapeStorage(&shapes)) {
+      !index.GetDictionaryByField(kNumber, &numbers) || !index.GetShapeStorage(0, &shapes)) {
     return 0;
   }
   uint32_t right = 0;

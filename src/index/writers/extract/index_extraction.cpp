@@ -28,7 +28,7 @@ class IndexExtraction {
  public:
   IndexExtraction(BuildContext& build, CGGDataManager& source) : build_(build), source_(source) {
     CheckDone(source_.GetReverseRelationshipCount() == 1 &&
-              source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(&shapes_));
+              source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(0, &shapes_));
     CHndl<CGGRelationshipI> records_of_shapes;
     CheckDone(
         source_.GetRelationshipByFields({shapes_->GetShapeFieldNumber()}, &records_of_shapes));

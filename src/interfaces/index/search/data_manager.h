@@ -66,7 +66,7 @@ struct IDataManagerImpl : IUnknown {
   virtual HRESULT GetRelationship(uint32_t index, IIndexRelationship** out) = 0;
   virtual HRESULT GetHashedDictionaryCount(uint32_t* out) = 0;
   virtual HRESULT GetHashedDictionary(uint32_t index, IHashDictionary** out) = 0;
-  virtual HRESULT GetShapeStorage(IShapeStorage** out) = 0;
+  virtual HRESULT GetShapeStorage(uint32_t unused, IShapeStorage** out) = 0;  // the first one
   // Suggestions from this index. A null definition gives E_NOINTERFACE; the reference may be null.
   virtual HRESULT CreateCompleter(IConfiguration* definition, ISpatialReference* reference,
                                   ICompleter** out) = 0;
