@@ -373,7 +373,10 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
   std::string authors = old.authors;
   const std::string last = std::to_string(owner) + ',';
   const bool is_his = FileRights(file).status.st_uid == owner;
-  if (!is_his && (',' + authors).find(',' + last) == authors.npos) authors = last + authors;
+  // A container's number for all whom it does not know means nobody elsewhere.
+  if (!is_his && IsKnown(owner) && (',' + authors).find(',' + last) == authors.npos) {
+    authors = last + authors;
+  }
   if (!authors.empty()) {
     fsetxattr(file, FileRights::kAuthors, authors.data(), authors.size(), 0);
   }

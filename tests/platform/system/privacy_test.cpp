@@ -340,6 +340,12 @@ TEST_F(Privacy, WhoeverHasWrittenAFileAnswersForItAlsoWhenOthersSaveIt) {
               }));
     EXPECT_TRUE(FileRights(by).authors.starts_with(std::to_string(kOther) + ','));
   }
+  // Outside of the container nobody has this number.
+  const std::string by = Write("unknown", kNobody, 0, 0666);
+  EXPECT_EQ(0, InChild(false, [&] {
+              return setuid(1234) == 0 && WriteWholeFile(ToWide(by), "x") ? 0 : 1;
+            }));
+  EXPECT_EQ("", FileRights(by).authors);
 }
 
 // His code runs here in any case. A service often runs as another account than the one that installs it.
