@@ -446,6 +446,13 @@ StringArray AsPrivateAs::ClosedTo(const std::string& path) {
   return FindClosed([&](const Original& each) { return can_anybody_reach(each.path); });
 }
 
+// Some disks have no rights: everybody can read whatever is stored there, also what the user copies himself.
+static bool KeepsRights(const std::string& folder) {
+  CFile made;  // for its owner only
+  return !made.CreateScratch(ScratchHold::NewPath(ToWide(folder))) ||
+         !(FileRights(made.Descriptor()).status.st_mode & (S_IRWXG | S_IRWXO));
+}
+
 bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
   if (!innermost || !S_ISREG(there.status.st_mode)) return true;        // nobody reads a link
   std::vector<FileRights> ways = FoldersAround(Followed(path), there);  // or nobody else gets there
@@ -454,7 +461,7 @@ bool AsPrivateAs::MayReplace(const std::string& path, const FileRights& there) {
     return std::ranges::any_of(
         ways, [&](const FileRights& way) { return each.readers.Include(Readers(way)); });
   });
-  return closed.empty() ||
+  return closed.empty() || !KeepsRights(FolderOf(path)) ||
          Refuse(ToWide(path) + u" is open to users who may not read " + closed[0] +
                 u", of which it would be made. Change the rights of one of them.");
 }
