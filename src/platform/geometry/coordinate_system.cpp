@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <numbers>
@@ -36,6 +37,7 @@ VREL_LATE(VREL_LIBRARY_PROJ, proj_get_id_code);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_get_source_crs);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_get_type);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_identify);
+VREL_LATE(VREL_LIBRARY_PROJ, proj_info);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_int_list_destroy);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_is_crs);
 VREL_LATE(VREL_LIBRARY_PROJ, proj_is_equivalent_to_with_ctx);
@@ -62,9 +64,12 @@ struct ContextDeleter {
 struct ProjFiles {
   static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
 
-  static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void*) {
+  // PROJ's own folders are the user's choice, and he may have closed them. Other files a description names.
+  static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void* own) {
     auto file = std::make_unique<CFile>();
-    const OnBehalfOf user;  // who may keep PROJ's grids in a closed folder
+    const std::string folder = std::filesystem::path(path).parent_path();
+    const bool is_own = static_cast<std::string*>(own)->find(':' + folder + ':') != folder.npos;
+    const OnBehalfOf by(is_own ? nullptr : OnBehalfOf::Current());
     const bool is_open =
         access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
     return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;
@@ -120,7 +125,8 @@ class ProjStore {
   ProjStore() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
     proj_context_set_enable_network(context_.get(), 0);
-    proj_context_set_fileapi(context_.get(), &ProjFiles::kCalls, nullptr);
+    static std::string own_folders = ':' + std::string(proj_info().searchpath) + ':';
+    proj_context_set_fileapi(context_.get(), &ProjFiles::kCalls, &own_folders);
     proj_log_level(context_.get(), PJ_LOG_NONE);
   }
 

@@ -6,6 +6,7 @@
 
 #include "author_of.h"
 #include "make.h"
+#include "new_process.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/system/privacy.h"
 #include "temp_folder.h"
@@ -108,40 +109,44 @@ TEST(Reference, NamesNoFile) {
 
 // The grid of a description is an ordinary file, or none: a pipe would be waited for.
 TEST(Reference, ReadsGridsFromFilesOnly) {
-  const TempFolder folder;
-  const std::string grid = folder.Native() + "/grid", pipe = folder.Native() + "/pipe";
-  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-  // 2 x 2 shifts of 0.01 rad to the north, for 0 to 57 degrees east and north.
-  const double place[] = {0, 0, 1, 1};  // south-west corner and size of a cell, in radians
-  const int32_t counts[] = {2, 2};
-  const float shifts[] = {0, 0.01f, 0, 0.01f, 0, 0.01f, 0, 0.01f};
-  std::ofstream file(grid, std::ios::binary);
-  file << "CTABLE V2" << std::string(87, '\0');
-  file.write(reinterpret_cast<const char*>(place), sizeof(place));
-  file.write(reinterpret_cast<const char*>(counts), sizeof(counts)) << std::string(24, '\0');
-  file.write(reinterpret_cast<const char*>(shifts), sizeof(shifts));
-  file.close();
+  InNewProcess([] {
+    const TempFolder folder;
+    const std::string closed = folder.Native() + "/closed", locator = folder.Native() + "/Town.loc";
+    setenv("PROJ_DATA", closed.c_str(), 1);
+    const std::string grid = folder.Native() + "/grid", pipe = folder.Native() + "/pipe";
+    EXPECT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    // 2 x 2 shifts of 0.01 rad to the north, for 0 to 57 degrees east and north.
+    const double place[] = {0, 0, 1, 1};  // south-west corner and size of a cell, in radians
+    const int32_t counts[] = {2, 2};
+    const float shifts[] = {0, 0.01f, 0, 0.01f, 0, 0.01f, 0, 0.01f};
+    std::ofstream file(grid, std::ios::binary);
+    file << "CTABLE V2" << std::string(87, '\0');
+    file.write(reinterpret_cast<const char*>(place), sizeof(place));
+    file.write(reinterpret_cast<const char*>(counts), sizeof(counts)) << std::string(24, '\0');
+    file.write(reinterpret_cast<const char*>(shifts), sizeof(shifts));
+    file.close();
 
-  const auto latitude = [](const std::string& name) {
-    const ComPtr<IPoint> point = MakePoint(
-        10, 20,
-        MakeSpatialReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
-    const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
-    return is_projected ? XY(point)[1] : 0;
-  };
-  EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
-  EXPECT_EQ(latitude(pipe), latitude(folder.Native() + "/missing"));
+    const auto latitude = [](const std::string& name) {
+      const ComPtr<IPoint> point = MakePoint(
+          10, 20,
+          MakeSpatialReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
+      const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
+      return is_projected ? XY(point)[1] : 0;
+    };
+    EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
+    EXPECT_EQ(latitude(pipe), latitude(folder.Native() + "/missing"));
 
-  // PROJ's own folder may be closed: that a colleague's locator needs a grid changes no place.
-  if (geteuid() != 0) return;  // only root can give files away
-  const std::string closed = folder.Native() + "/closed", locator = folder.Native() + "/Town.loc";
-  std::filesystem::create_directory(closed);
-  std::filesystem::copy_file(grid, closed + "/grid");
-  std::ofstream(locator).close();
-  ASSERT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
-  ASSERT_EQ(chown(locator.c_str(), 65534, 65534), 0);
-  const OnBehalfOf by(AuthorOf(locator));
-  EXPECT_NEAR(latitude(closed + "/grid"), 20 + 0.01 / kDegree, 0.001);
+    // PROJ's own folder may be closed: that a colleague's locator needs a grid changes no place. By its path he names it.
+    if (geteuid() != 0) return;  // only root can give files away
+    std::filesystem::create_directory(closed);
+    std::filesystem::copy_file(grid, closed + "/grid");
+    std::ofstream(locator).close();
+    EXPECT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
+    EXPECT_EQ(chown(locator.c_str(), 65534, 65534), 0);
+    const OnBehalfOf by(AuthorOf(locator));
+    EXPECT_NEAR(latitude("grid"), 20 + 0.01 / kDegree, 0.001);
+    EXPECT_EQ(latitude(closed + "/../closed/grid"), latitude(folder.Native() + "/missing"));
+  });
 }
 
 // PROJ follows descriptions within descriptions by recursion.
