@@ -363,18 +363,18 @@ Found FindTable(Store& store, std::u16string_view name) {
   return found;
 }
 
-// Row numbers can be asked for under three names, unless a column has taken them.
-std::string FindRowId(Store& store, const TableInfo& table) {
+// Row numbers can be asked for under three names, unless columns have taken them, and by the key.
+std::string FindRowId(Store& store, const TableInfo& table, int32_t key) {
   for (const char* name : {"rowid", "_rowid_", "oid"}) {
     if (table.Find(ToWide(name)) >= 0) continue;
     try {
       store.Prepare(std::string("SELECT ") + name + " FROM " + table.quoted);
       return name;
     } catch (const StatusError&) {
-      break;  // a table without row numbers
+      return {};  // a table without row numbers
     }
   }
-  return {};
+  return key >= 0 ? table.columns[key].quoted : std::string();
 }
 
 // The type of a column that takes shapes of any kind is that of its first shape.
@@ -487,7 +487,7 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
     }
     table->columns.push_back(std::move(column));
   }
-  if (!table->is_view) table->row_id = FindRowId(store, *table);
+  if (!table->is_view) table->row_id = FindRowId(store, *table, key);
   if (key >= 0 && (table->is_view || !table->row_id.empty())) {
     table->columns[key].type = kFieldIdentifier;
     table->columns[key].nullable = false;

@@ -845,6 +845,20 @@ TEST_F(ForeignFilesTest, MayNumberRowsBelowZero) {
   EXPECT_EQ("-3 Ash\n-1 Yew", Sql("SELECT Id || ' ' || Name FROM T"));
 }
 
+TEST_F(ForeignFilesTest, MayCallColumnsAsRowNumbers) {
+  ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, rowid TEXT, oid TEXT, _rowid_ TEXT)"));
+  ComPtr<IWorkspace> workspace = Open();
+  ComPtr<ITable> table = OpenTable(workspace.Get(), u"T");
+  ComPtr<ICursor> cursor;
+  ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+  for (const char16_t* name : {u"Elm", u"Oak"}) {
+    EXPECT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(name), Variant(u"7")}, 1));
+  }
+  ASSERT_EQ(S_OK, cursor->Flush());
+  EXPECT_EQ("1 Elm 7\n2 Oak 7", Sql("SELECT Id || ' ' || rowid || ' ' || oid FROM T"));
+  EXPECT_EQ((StringArray{u"2"}), ReadColumn(table.Get(), 0, u"rowid = 'Oak'"));
+}
+
 TEST_F(ForeignFilesTest, MayHoldLargeNumbers) {
   ASSERT_EQ("", Sql("CREATE TABLE T (Id INTEGER PRIMARY KEY, Key INTEGER, Small INTEGER);"
                     "INSERT INTO T VALUES (1, 9007199254740993, 5), (2, 9007199254740992, 6),"
