@@ -144,6 +144,7 @@ HRESULT RefDataStyle::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL, IProp
     Check(copy->GetRoot(root.Out()));
     if (root) Check(document->removeChild(root.Get()));
     const ComPtr<IXMLDOMNode> source = made_ ? made_ : MakeOwnTemplate();
+    AsPrivateAs::Add(NativePath(PathOf(template_.Get())));  // whose texts are stored
     Check(FindUniqueChild(source.Get(), u"locators")->cloneNode(definition.Out()));
     Check(document->insertBefore(definition.Get(), nullptr));
     Check(copy->QueryInterface(IPropertySet::kIid, reinterpret_cast<void**>(out)));

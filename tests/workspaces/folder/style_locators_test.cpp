@@ -63,6 +63,16 @@ TEST_F(StyleLocatorsTest, StoresALocatorMadeFromAStyle) {
   EXPECT_EQ(S_OK, add(u"Second"));
 }
 
+TEST_F(StyleLocatorsTest, ClosesWhatIsMadeOfAClosedStyle) {
+  AssignTable();
+  ASSERT_EQ(0, chmod((folder.Native() + "/a.lot.xml").c_str(), 0600));
+  ASSERT_EQ(S_OK, workspace->AddLocator(u"Town", style_.Get(), nullptr, nullptr, nullptr));
+  for (const std::string& file : FilesOf("Town")) {
+    const auto rights = std::filesystem::status(folder.Native() + '/' + file).permissions();
+    EXPECT_EQ(std::filesystem::perms(0600), rights) << file;
+  }
+}
+
 TEST_F(StyleLocatorsTest, MakesLocatorsForSeveralThreads) {
   AssignTable();
   std::vector<std::jthread> threads;
