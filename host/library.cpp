@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -363,10 +364,19 @@ void NewTable::Create(IFields* fields) {
 void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
+  // Only now all is known of which the rows were made. To open the file here would end SQLite's locks.
+  if (is_file_new_) {
+    const mode_t rights = FileRights(path_.file).status.st_mode;
+    chmod(path_.file.c_str(), rights & AsPrivateAs::RightsOfNew(path_.file));
+  }
+  const std::string sentence =
+      "The table \"" + path_.table + "\" cannot be written into " + path_.file;
+  const bool may_replace = AsPrivateAs::MayReplace(path_.file, FileRights(path_.file));
+  Must(may_replace ? S_OK : E_ACCESSDENIED, sentence);
   HRESULT hr = E_ABORT;
   if (!CancelScope::IsCancelled()) hr = session_->StopEditing(VARIANT_TRUE);
   if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
-  Must(hr, "The table \"" + path_.table + "\" cannot be written into " + path_.file);
+  Must(hr, sentence);
   session_.Reset();
 }
 

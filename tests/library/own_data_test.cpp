@@ -186,6 +186,34 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
+// They are read when the first address is looked for, and the table of answers is there by then.
+TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
+  Write(
+      "streets.csv",
+      "id,name,suffix_type,left_from,left_to,right_from,right_to,left_city,right_city,left_zip,"
+      "right_zip,state,wkt\n"
+      "1,Harbor,Rd,2,98,1,99,Larkhaven,Larkhaven,04998,04998,ME,\"LINESTRING (-69 43, -69 44)\"\n");
+  Write("shelters.csv", "alias,address\nShelter,12 Harbor Rd\n");
+  Write("places.csv", "place\nShelter\n");
+  for (const std::string name : {"streets", "shelters", "places"}) {
+    Run("load " + name + ".csv " + name + ".gpkg/" + name);
+  }
+  Run("create loc/Town classic_streets streets.gpkg/streets");
+  const std::string shelters = folder_.Native() + "/shelters.gpkg";
+  std::ofstream(folder_.Native() + "/loc/Town.loc", std::ios::app)
+      << "\nPlacenameAlias.Table = shelters\nPlacenameAlias.WorkspaceString = "
+      << "ProgID = vrelTassvirn.FileWorkspaceFactory.1; Path = " << shelters
+      << "\nPlacenameAlias.AliasColumn = alias\nPlacenameAlias.AddressColumns = address\n";
+  for (const mode_t rights : {0600, 0644}) {
+    ASSERT_EQ(0, chmod(shelters.c_str(), rights));
+    Run("table loc/Town places.gpkg/places out.gpkg/places --column Street=place");
+    EXPECT_THAT(AnswersIn("out.gpkg/places"), testing::ElementsAre("12 HARBOR RD"));
+    const std::filesystem::path made = folder_.Native() + "/out.gpkg";
+    EXPECT_EQ(std::filesystem::perms(rights), std::filesystem::status(made).permissions());
+    std::filesystem::remove(made);
+  }
+}
+
 // Somebody else who may write the shared folder has put links and a composite there.
 TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
