@@ -118,6 +118,8 @@ HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent
   return S_OK;
 }
 
+HRESULT LocationBasedRankingStrategy::IsRankAscending(bool* out) { return HandOut(true, out); }
+
 HRESULT LocationBasedRankingStrategy::IgnoreScores(bool* out) {
   return HandOut(location_.has_value(), out);
 }

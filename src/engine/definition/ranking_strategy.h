@@ -32,9 +32,10 @@ struct IXMLDOMNode;
 
 struct IRankingStrategy : IUnknown {
   static constexpr GUID kIid = Uuid("8E023022-B640-4C67-8E71-3CDDD943291A");
-  // Sets the rank of a candidate that has its score; the smallest one comes first. The record may be null.
+  // Sets the rank of a candidate that has its score. The record may be null.
   virtual HRESULT Rank(IDatabaseRecord* record, ICandidate* candidate) = 0;
-  virtual HRESULT IgnoreScores(bool* out) = 0;  // ranks alone order the candidates
+  virtual HRESULT IsRankAscending(bool* out) = 0;  // the smallest rank first
+  virtual HRESULT IgnoreScores(bool* out) = 0;     // ranks alone order the candidates
   // The place of a request, a distance in units of its reference and the score of a match; null for none.
   virtual HRESULT SetLocation(IPoint* point, double distance, double match_score) = 0;
   virtual HRESULT HasRankField(bool* out) = 0;
@@ -58,6 +59,7 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
   explicit LocationBasedRankingStrategy(RankingStrategy ranking) : ranking_(std::move(ranking)) {}
 
   HRESULT Rank(IDatabaseRecord* record, ICandidate* candidate) override;
+  HRESULT IsRankAscending(bool* out) override;
   HRESULT IgnoreScores(bool* out) override;
   HRESULT SetLocation(IPoint* point, double distance, double match_score) override;
   HRESULT HasRankField(bool* out) override;

@@ -13,11 +13,14 @@
 namespace Vrel {
 
 struct CandidateOrder {
+  bool rank_ascending = true;
   bool ignore_scores = false;
 
   CandidateOrder() = default;
   explicit CandidateOrder(IRankingStrategy* ranking) {
-    if (ranking) Check(ranking->IgnoreScores(&ignore_scores));
+    if (!ranking) return;
+    Check(ranking->IsRankAscending(&rank_ascending));
+    Check(ranking->IgnoreScores(&ignore_scores));
   }
 };
 
@@ -34,7 +37,7 @@ inline int CompareCandidates(const CandidateOrder& order, ICandidate* a, ICandid
   }
   Check(a->GetRank(&rank_a));
   Check(b->GetRank(&rank_b));
-  return compare(rank_a, rank_b);
+  return order.rank_ascending ? compare(rank_a, rank_b) : compare(rank_b, rank_a);
 }
 
 }  // namespace Vrel
