@@ -893,6 +893,7 @@ bool RecordSearch::IsHopeless(int16_t search, const DictionaryMatch* next, uint3
 
 // "12 Elm St, Barre, VT 05641" may stand in another town with that code. But mostly all houses of an Elm St that have it
 // are those in Barre.
+// Ids ascend for one combination of keys: where several have found them, this tells too rarely, but never wrongly.
 bool RecordSearch::FindsOnlyNumberless(LE::NamedSearch* search, const DictionaryMatch* next,
                                        uint32_t field) {
   const auto [matches, records] = std::exchange(numberless_, {});  // then another street is read

@@ -131,7 +131,7 @@ class RecordSearch final : public ParseIndex {
   // ---- Searches that find nothing --------------------------------------------------------------
   void NoteEmptySearch(LE::DelayedSearch* search);
   void LeaveOutHopelessParses(uint32_t result, uint32_t step);
-  // Whether a search finds nothing once it has this condition, too.
+  // Whether a search finds nothing, or nothing better, once it has this condition, too.
   bool IsHopeless(int16_t search, const DictionaryMatch* next, uint32_t field);
   bool FindsOnlyNumberless(LE::NamedSearch* search, const DictionaryMatch* next, uint32_t field);
   LE::NamedSearch* FindDecidingSearch(uint32_t result) const;
