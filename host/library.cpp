@@ -204,7 +204,7 @@ void TellClosed(const std::string& made) {
 
 // ---- Tables ------------------------------------------------------------------------------------
 
-TablePath::TablePath(const std::string& path) {
+TablePath::TablePath(const std::string& path, bool writes) {
   Split(path, &file, &table);
   // In commands, GDAL would take "--optfile" for an option, which reads more of them from a file.
   const bool is_option = table.starts_with('-');
@@ -213,7 +213,8 @@ TablePath::TablePath(const std::string& path) {
                   "town.gpkg/streets. \"load\" makes one of a CSV file");
   }
   const bool leads_nowhere = std::filesystem::is_symlink(file) && !std::filesystem::exists(file);
-  if (!leads_nowhere) MayFollowLinks(std::string(file), &file);  // else the library says so
+  const bool is_followed = leads_nowhere || MayFollowLinks(std::string(file), &file, writes);
+  if (writes) Must(is_followed ? S_OK : E_ACCESSDENIED, "The table " + path + " cannot be made");
 }
 
 void ForEachRow(ITable* table, const StringArray& columns,
@@ -314,7 +315,7 @@ ComPtr<ITable> OpenTable(const std::string& path) {
   return table;
 }
 
-NewTable::NewTable(const std::string& path) : written_(path), path_(path) {
+NewTable::NewTable(const std::string& path) : written_(path), path_(path, /*writes=*/true) {
   const std::filesystem::path folder = std::filesystem::path(path_.file).parent_path();
   if (!folder.empty() && !std::filesystem::is_directory(folder)) {
     throw Trouble("There is no folder " + folder.string());

@@ -106,7 +106,7 @@ std::string CommandLine(const std::vector<std::string>& arguments);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {
-  explicit TablePath(const std::string& path);
+  explicit TablePath(const std::string& path, bool writes = false);
   std::string Text() const { return file + '/' + table; }
   std::string file, table;
 };

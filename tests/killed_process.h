@@ -32,17 +32,17 @@ inline bool does_call_before = false;  // the signal comes after the last call, 
 inline std::string counted_folder;
 inline bool has_hard_links = true;  // false: as on file systems without them
 
-inline long CountCall(const char* path, long number, auto... arguments) {
-  // Behind the number of an open folder stands only the name in it. Some callers have no memory left.
-  char place[8192] = {}, folder[64] = {};
-  int length = 0;
-  if (sscanf(path, "/proc/self/fd/%*d%n", &length) == 0 && length > 0 && length < 64) {
-    memcpy(folder, path, length);
-    if (readlink(folder, place, 4096) < 0) place[0] = 0;
-  }
-  strncat(place, path + length, 4000);
-  const bool counts = std::string_view(place).find(counted_folder) != std::string_view::npos;
-  if (calls_left >= 0 && counts && calls_left-- == 0) {
+// Some callers have no memory left.
+inline bool IsCounted(int folder, const char* name) {
+  char held[32], path[8192] = {};
+  snprintf(held, sizeof(held), "/proc/self/fd/%d", folder);
+  if (readlink(held, path, 4096) < 0) path[0] = 0;
+  strncat(strcat(path, "/"), name, 4000);
+  return strstr(path, counted_folder.c_str());
+}
+
+inline long CountCall(int folder, const char* name, long number, auto... arguments) {
+  if (calls_left >= 0 && IsCounted(folder, name) && calls_left-- == 0) {
     if (does_call_before) {
       const long result = syscall(number, arguments...);
       const int error = errno;
@@ -101,25 +101,30 @@ class StoppedProcess {
 
 extern "C" {
 
-[[gnu::weak]] int rename(const char* from, const char* to) noexcept {
-  return Vrel::CountCall(from, SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0);
+[[gnu::weak]] int renameat(int from_folder, const char* from, int to_folder,
+                           const char* to) noexcept {
+  return Vrel::CountCall(from_folder, from, SYS_renameat2, from_folder, from, to_folder, to, 0);
 }
 [[gnu::weak]] int renameat2(int from_folder, const char* from, int to_folder, const char* to,
                             unsigned flags) noexcept {
-  return Vrel::CountCall(from, SYS_renameat2, from_folder, from, to_folder, to, flags);
+  return Vrel::CountCall(from_folder, from, SYS_renameat2, from_folder, from, to_folder, to, flags);
 }
-[[gnu::weak]] int link(const char* from, const char* to) noexcept {
+[[gnu::weak]] int linkat(int from_folder, const char* from, int to_folder, const char* to,
+                         int flags) noexcept {
   if (!Vrel::has_hard_links) {
     errno = EPERM;
     return -1;
   }
-  return Vrel::CountCall(from, SYS_linkat, AT_FDCWD, from, AT_FDCWD, to, 0);
+  return Vrel::CountCall(from_folder, from, SYS_linkat, from_folder, from, to_folder, to, flags);
 }
-[[gnu::weak]] int unlink(const char* path) noexcept {
-  return Vrel::CountCall(path, SYS_unlinkat, AT_FDCWD, path, 0);
+[[gnu::weak]] int unlinkat(int folder, const char* name, int flags) noexcept {
+  return Vrel::CountCall(folder, name, SYS_unlinkat, folder, name, flags);
 }
-[[gnu::weak]] int mkdir(const char* path, mode_t mode) noexcept {
-  return Vrel::CountCall(path, SYS_mkdirat, AT_FDCWD, path, mode);
+[[gnu::weak]] int unlink(const char* path) noexcept {  // of SQLite
+  return Vrel::CountCall(AT_FDCWD, path, SYS_unlinkat, AT_FDCWD, path, 0);
+}
+[[gnu::weak]] int mkdirat(int folder, const char* name, mode_t mode) noexcept {
+  return Vrel::CountCall(folder, name, SYS_mkdirat, folder, name, mode);
 }
 
 }  // extern "C"

@@ -257,6 +257,9 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
       if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read that")) << command;
     }
   }
+  ASSERT_EQ(0, chmod(home.c_str(), 0755));
+  EXPECT_THAT(Run("load home/houses.csv shared/link.gpkg/more", 2),
+              HasSubstr("able to write that"));
 }
 
 // Locators of a colleague name what only the user can read, each in its own way.

@@ -3,11 +3,9 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
-#include <linux/openat2.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
-#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -25,6 +23,7 @@
 #include "platform/com/failure.h"
 #include "platform/core/path.h"
 #include "platform/system/descriptors.h"
+#include "platform/system/file_place.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 
@@ -107,13 +106,6 @@ bool CheckMaker(bool is_reliable, const std::string& path) {
                 u" lies in a folder of everybody, and another user has made it or may write it.");
 }
 
-// Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
-int OpenWithoutLinks(const std::string& path, int flags) {
-  const open_how how = {static_cast<uint64_t>(flags), /*mode=*/0, RESOLVE_NO_SYMLINKS};
-  const int file = syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof(how));
-  return file < 0 && (errno == ENOSYS || errno == EPERM) ? open(path.c_str(), flags) : file;
-}
-
 // A descriptor of anything but a folder, or -1. What is only read has to be an ordinary file: one
 // would wait for a pipe's writer, and /dev/zero has no end. What is written in place is no link and has
 // this name alone: archives can give their names to files of the user.
@@ -125,7 +117,9 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy*
   int error = 0;
   const auto open_end = [&](const std::string& end) {
     file = BesideStreams(Retry([&] {
-      return follows && !is_open ? OpenWithoutLinks(end, flags) : open(end.c_str(), flags, rights);
+      return is_open   ? open(end.c_str(), flags, rights)
+             : follows ? OpenWithoutLinks(end, flags)
+                       : FilePlace(end).Do(openat, flags, rights);
     }));
     error = errno;
     return FileRights(file);
@@ -226,74 +220,39 @@ bool FolderExists(std::u16string_view path) {
   return Status(path, &status) && (S_ISDIR(status.st_mode) || Fail(kErrorNotFound));
 }
 
-namespace {
-
-// A name that is given or taken. The folder around it stays open, whatever others put in its place meanwhile, and who has
-// made a link on the way there has to be able to write into it, too.
-class ChangedName {
- public:
-  explicit ChangedName(const std::string& path) {
-    if (path.empty()) return;
-    const size_t name = path.rfind('/', path.find_last_not_of('/')) + 1;
-    const OnBehalfOf user;  // names what is written
-    const auto open_folder = [&](const std::string& end) {
-      folder_ = OpenWithoutLinks(end, O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-      const std::string held = "/proc/self/fd/" + std::to_string(folder_) + '/';
-      path_ = (access(held.c_str(), F_OK) == 0 ? held : end + '/') + path.substr(name);
-      FileRights rights(held + '.');
-      rights.status.st_mode &=
-          ~(0111 & ~(rights.status.st_mode >> 1));  // who may not write does not count
-      return rights;
-    };
-    if (!OpenNamed(name == 0 ? "." : path.substr(0, name), open_folder)) path_.clear();
-  }
-  explicit operator bool() const { return !path_.empty(); }
-  const char* Path() const { return path_.c_str(); }
-
- private:
-  OwnedFile folder_;
-  std::string path_;
-};
-
-}  // namespace
-
 bool CreateFolder(std::u16string_view path, FolderAccess access) {
-  const ChangedName name(NativePath(path));
   const mode_t mode = access == FolderAccess::kOwner ? kScratchFolder : 0777;
-  return name && Done(mkdir(name.Path(), mode), SystemCall::kCreate);
+  return Done(FilePlace(NativePath(path)).Do(mkdirat, mode), SystemCall::kCreate);
 }
 
 bool RemoveFolder(std::u16string_view path) {
-  const ChangedName name(NativePath(path));
-  return name && Done(rmdir(name.Path()));
+  return Done(FilePlace(NativePath(path)).Do(unlinkat, AT_REMOVEDIR));
 }
 
 bool DeleteFile(std::u16string_view path) {
-  const ChangedName name(NativePath(path));
-  return name && Done(unlink(name.Path()));
+  return Done(FilePlace(NativePath(path)).Do(unlinkat, 0));
 }
 
 bool MoveFile(std::u16string_view from, std::u16string_view to, bool replace) {
-  const ChangedName old_name(NativePath(from)), new_name(NativePath(to));
-  if (!old_name || !new_name) return false;
-  const std::string source = old_name.Path(), target = new_name.Path();
-  if (replace) return Done(rename(source.c_str(), target.c_str()));
-  if (renameat2(AT_FDCWD, source.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE) == 0) {
-    return true;
-  }
+  const FilePlace source(NativePath(from)), target(NativePath(to));
+  const auto move = [&](auto call, auto... how) {
+    return target.Do(
+        [&](int folder, const char* name) { return source.Do(call, folder, name, how...); });
+  };
+  if (replace) return Done(move(renameat));
+  if (move(renameat2, RENAME_NOREPLACE) == 0) return true;
   if (errno == EEXIST) {
     // Or one name in other letter case.
-    return IsSameFile(from, to) ? Done(rename(source.c_str(), target.c_str()))
-                                : Fail(kErrorAlreadyExists);
+    return IsSameFile(from, to) ? Done(move(renameat)) : Fail(kErrorAlreadyExists);
   }
   if (errno != EINVAL) return Done(-1);
   // This file system cannot rename without replacing; a hard link never replaces a file.
-  if (link(source.c_str(), target.c_str()) == 0) return Done(unlink(source.c_str()));
+  if (move(linkat, 0) == 0) return Done(source.Do(unlinkat, 0));
   if (errno != EPERM) return Done(-1);
   // Folders have no hard links, and some file systems have none at all.
   struct stat status;
-  if (lstat(target.c_str(), &status) == 0) return Fail(kErrorAlreadyExists);
-  return Done(rename(source.c_str(), target.c_str()));
+  if (target.Do(fstatat, &status, AT_SYMLINK_NOFOLLOW) == 0) return Fail(kErrorAlreadyExists);
+  return Done(move(renameat));
 }
 
 bool CopyFile(std::u16string_view from, std::u16string_view to) {
@@ -395,7 +354,7 @@ bool KeepsReaders(const std::string& folder, const FileRights& old) {
   const std::string path = NativePath(ScratchHold::NewPath(ToWide(folder)));
   const OwnedFile file = OpenNative(path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
   if (file < 0) return true;  // nor will there be a new one
-  unlink(path.c_str());
+  FilePlace(path).Do(unlinkat, 0);
   TakeOwnerAndRights(file, old);
   const struct stat made = FileRights(file).status;
   const bool has_owner = made.st_uid == old.status.st_uid || !(rights & S_IRUSR);
@@ -406,47 +365,39 @@ bool KeepsReaders(const std::string& folder, const FileRights& old) {
 
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link is replaced itself: it
 // may have come out of an archive, and lead to any file of the user.
-std::string FindWritable(std::u16string_view path) {
-  const std::string native = NativePath(path);
-  if (native.empty() || !CheckMaker(MayBeWritten(native), native) || !ChangedName(native)) {
-    return {};
-  }
+FilePlace FindWritable(std::u16string_view path) {
+  FilePlace at(NativePath(path));
   const auto refuse = [&](const char16_t* why) {
     Refuse(path, why);
-    return std::string();
-  };
-  if (!MayBeReplaced(native)) {
-    return refuse(u" is another user's file in a folder where each may replace only his own.");
-  }
-  const auto is_allowed = [](const char* name) {
-    return Done(faccessat(AT_FDCWD, name, W_OK, AT_EACCESS));
+    return FilePlace();
   };
   struct stat linked;
+  const bool is_there = at.Do(fstatat, &linked, 0) == 0;
+  if (at.folder < 0) {
+    Done(-1);
+    return {};
+  }
+  if (!CheckMaker(MayBeWritten(at.path), at.path)) return {};
+  if (!MayBeReplaced(at.path)) {
+    return refuse(u" is another user's file in a folder where each may replace only his own.");
+  }
   // Root could replace a device, too, or the link /dev/stdout.
-  if (stat(native.c_str(), &linked) == 0 &&
-      (!S_ISREG(linked.st_mode) || native.starts_with("/dev/std") || !is_allowed(native.c_str()))) {
+  if (is_there && (!S_ISREG(linked.st_mode) || at.path.starts_with("/dev/std") ||
+                   at.Do(faccessat, W_OK, AT_EACCESS) != 0)) {
     return refuse(u" may not be written.");
   }
-  // The folder's links are followed once: they may lead elsewhere when the new file is ready.
-  const std::unique_ptr<char, decltype(&free)> folder(realpath(FolderOf(native).c_str(), nullptr),
-                                                      free);
-  if (!(folder ? is_allowed(folder.get()) : Done(-1))) return {};
-  if (!KeepsReaders(folder.get(), FileRights(native))) {
+  if (!Done(faccessat(at.folder, ".", W_OK, AT_EACCESS))) return {};
+  if (!KeepsReaders(FolderOf(at.path), FileRights(at.Opened()))) {
     return refuse(u" can be read by its owner or group, who could not read what takes its place.");
   }
-  return std::string(folder.get()) + '/' + native.substr(native.rfind('/') + 1);
-}
-
-// Afterwards the names that were given and taken in the folder survive a crash of the machine, too.
-void FlushFolder(const std::string& folder) {
-  const OwnedFile file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (file >= 0) fsync(file);
+  return at;
 }
 
 }  // namespace
 
 void GiveRightsOf(const std::string& native_original, const std::string& native_path) {
-  const OwnedFile file = open(native_path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+  const OwnedFile file =
+      FilePlace(native_path).Do(openat, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
   if (file >= 0) TakeOwnerAndRights(file, FileRights(native_original));
 }
 
@@ -455,7 +406,7 @@ void CreateWithRightsOf(const std::string& native_original, const std::string& n
   if (file >= 0) TakeOwnerAndRights(file, FileRights(native_original));
 }
 
-bool CanWriteWholeFile(std::u16string_view path) { return !FindWritable(path).empty(); }
+bool CanWriteWholeFile(std::u16string_view path) { return FindWritable(path).folder >= 0; }
 
 bool IsFreeOrOurs(std::u16string_view path, std::initializer_list<std::u16string_view> extensions,
                   bool (*ours)(std::string_view start)) {
@@ -603,7 +554,7 @@ bool ScratchHold::MakeFolder(const String& path, FolderAccess access) {
     }
     Release();
   }
-  rmdir(native_.c_str());  // nothing but an empty folder goes
+  FilePlace(native_).Do(unlinkat, AT_REMOVEDIR);  // nothing but an empty folder goes
   return false;
 }
 
@@ -612,8 +563,9 @@ bool ScratchHold::Take(const String& path) {
   native_ = NativePath(path);
   // A link would be followed with a separator behind it. The root of a file system is never taken.
   while (native_.ends_with('/')) native_.pop_back();
+  const FilePlace at(native_);
   const auto open_with = [&](int flags) {
-    return BesideStreams(open(native_.c_str(), flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    return BesideStreams(at.Do(openat, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   };
   file_ = open_with(O_RDWR);
   const bool is_folder = file_ < 0 && errno == EISDIR;
@@ -680,9 +632,9 @@ void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
 FileReplacement::~FileReplacement() { hold_.Delete(); }
 
 bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
-  const std::string native = FindWritable(path);
-  if (native.empty()) return false;
-  target_ = ToWide(native);
+  const FilePlace at = FindWritable(path);
+  if (at.folder < 0) return false;
+  target_ = ToWide(at.path);
   const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
   ScratchHold::DeleteLeftovers(folder);
   CFile made;
@@ -697,24 +649,29 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 
 // Nobody else could read the new file so far: what is private may have gone into it until now.
 bool FileReplacement::Finish() {
-  const std::string native = NativePath(target_), folder = FolderOf(native);
-  const FileRights old(native);
-  if (!AsPrivateAs::MayReplace(native, old)) return false;
+  const FilePlace target(NativePath(target_));
+  const FileRights old(target.Opened());
+  if (!AsPrivateAs::MayReplace(target.path, old)) return false;
   if (S_ISREG(old.status.st_mode)) {
     TakeOwnerAndRights(hold_.Descriptor(), old);
   } else {
     // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the
     // link. All else a file tells that is made for that.
     const AsPrivateAs linked({target_});
-    const String usual = ScratchHold::NewPath(ToWide(folder));
+    const String usual = ScratchHold::NewPath(ToWide(FolderOf(target.path)));
     CFile file;
     if (!file.Open(usual, FileMode::kCreate)) return false;
     DeleteFile(usual);
     fchmod(hold_.Descriptor(), FileRights(file.Descriptor()).status.st_mode & 0777);
   }
   if (!hold_.HasItsName()) return Fail(kErrorSharing);
-  if (!MoveFile(scratch_, target_, /*replace=*/true)) return false;
-  FlushFolder(folder);
+  const std::string made = ToUtf8(FileSystemPath(scratch_).GetName());
+  const auto replace = [&](int folder, const char* name) {
+    return renameat(folder, made.c_str(), folder, name);
+  };
+  if (!Done(target.Do(replace))) return false;
+  // From now on the new name survives a crash of the machine, too.
+  if (const OwnedFile folder = OpenAgain(target.folder); folder >= 0) fsync(folder);
   hold_.Release();
   return true;
 }
@@ -824,7 +781,7 @@ bool PathClaim::TakeExisting() {
     if (is_left_) return true;
   }
   // What no claim has made gives way to a new file. Where it cannot, it serves as a lock alone.
-  if (unlink(native_.c_str()) != 0) return file_ >= 0 || Fail(kErrorAccessDenied);
+  if (FilePlace(native_).Do(unlinkat, 0) != 0) return file_ >= 0 || Fail(kErrorAccessDenied);
   Leave();
   return Fail(kErrorNotFound);
 }
@@ -840,7 +797,8 @@ bool PathClaim::TakeOver(std::u16string_view path) {
 }
 
 PathClaim::~PathClaim() {
-  if (file_ >= 0) unlink(native_.c_str());  // while nobody else can have the lock
+  // While nobody else can have the lock. Takes no memory.
+  if (file_ >= 0 && HasName(file_, native_)) unlink(native_.c_str());
 }
 
 bool ListFolder(std::u16string_view folder, std::u16string_view pattern,

@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <grp.h>
+#include <linux/openat2.h>
 #include <pwd.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <climits>
@@ -15,7 +17,7 @@
 
 #include "platform/com/com_object.h"
 #include "platform/com/failure.h"
-#include "platform/system/descriptors.h"
+#include "platform/system/file_place.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
 #include "platform/system/process.h"
@@ -35,8 +37,8 @@ bool Refuse(const String& sentence) {
   return false;
 }
 
-// Who may read a file, or enter a folder, beside its owner. As for the system, the first entry that names somebody decides,
-// and the last one names all others.
+// Who may read a file, or enter a folder, beside its owner, or write it. As for the system, the first entry that names
+// somebody decides, and the last one names all others.
 struct Readers {
   enum : char { kOthers, kUser = 2, kOwnGroup = 4, kGroup = 8 };  // as access lists have them
   struct Entry {
@@ -46,7 +48,7 @@ struct Readers {
     bool operator==(const Entry&) const = default;
   };
   // What is missing may be there by now, with any rights.
-  explicit Readers(const FileRights& file);
+  explicit Readers(const FileRights& file, bool writes = false);
 
   // The user and root always count. In doubt somebody is not included. He may be known to be in a group.
   bool Include(uid_t somebody, std::optional<gid_t> group = {}) const;
@@ -58,16 +60,18 @@ struct Readers {
 
 constexpr uid_t kAnybody = -1;
 
-Readers::Readers(const FileRights& file) : owner(file.status.st_uid) {
-  const mode_t mode = file.status.st_mode ? file.status.st_mode : 0777;
-  const mode_t right = S_ISDIR(mode) ? S_IXOTH : S_IROTH;
-  const bool named = mode >> 3 & right, others = mode & right;
+Readers::Readers(const FileRights& file, bool writes) : owner(file.status.st_uid) {
+  mode_t mode = file.status.st_mode ? file.status.st_mode : 0777;
+  const mode_t right = (S_ISDIR(mode) ? S_IXOTH : writes ? 0 : S_IROTH) | (writes ? S_IWOTH : 0);
+  if (writes && mode & S_ISVTX) mode &= ~077;  // each may delete only his own
+  const auto has_right = [&](mode_t rights) { return (rights & right) == right; };
+  const bool named = has_right(mode >> 3), others = has_right(mode);
   const gid_t group = file.status.st_gid;
   if (file.list.empty()) entries = {{kGroup, group, named}};
   // Behind four bytes of its version a list has eight for each entry: its kind, the rights, at most those of the group,
   // and whom it names.
   for (size_t i = 4; i + 8 <= file.list.size(); i += 8) {
-    Entry entry = {file.list[i], group, named && file.list[i + 2] & right};
+    Entry entry = {file.list[i], group, named && has_right(file.list[i + 2])};
     if (entry.kind != kOwnGroup) memcpy(&entry.id, &file.list[i + 4], sizeof entry.id);
     if (entry.kind == kOwnGroup) entry.kind = kGroup;
     if (entry.kind == kUser || entry.kind == kGroup) entries.push_back(entry);
@@ -159,14 +163,14 @@ bool CanReach(const Author& somebody, const std::vector<FileRights>& folders) {
 
 // A container does not know all accounts, or takes them for others. But whoever could put his file beside another one is
 // in the group that both have, where no others may write the folder.
-bool CanRead(const Author& somebody, const std::vector<FileRights>& folders,
-             const FileRights& file) {
+bool CanUse(const Author& somebody, const std::vector<FileRights>& folders, const FileRights& file,
+            bool writes) {
   if (!CanReach(somebody, folders)) return false;
   const FileRights& around = folders.front();
   const bool is_beside = !somebody.passed.empty() && around.IsOfOneFile(somebody.passed.front()) &&
                          !(around.status.st_mode & S_IWOTH) && around.list.empty();
-  return Readers(file).Include(somebody.owner,
-                               is_beside ? std::optional(somebody.group) : std::nullopt);
+  return Readers(file, writes)
+      .Include(somebody.owner, is_beside ? std::optional(somebody.group) : std::nullopt);
 }
 
 // The user's own link may lead to a file of others, who say what stands there.
@@ -287,7 +291,7 @@ static bool FollowLinks(const std::string& native_path, std::string* end, NamedB
   return true;
 }
 
-bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opened) {
+bool MayUse(const NamedBy& by, const std::string& path, const FileRights& opened, bool writes) {
   if (!by) return true;
   std::error_code error;
   const fs::path end = fs::weakly_canonical(fs::absolute(path, error), error);
@@ -298,13 +302,15 @@ bool MayRead(const NamedBy& by, const std::string& path, const FileRights& opene
     if (file == named.get() && (is_made(opened) || std::ranges::any_of(folders, is_made))) {
       return true;
     }
-    if (CanRead(file->author, folders, opened)) continue;
+    if (CanUse(file->author, folders, opened, writes)) continue;
+    const String verb = writes ? u"write" : u"read";
     const bool can_tell = access("/proc/self/fd", X_OK) == 0;  // by FoldersAround
     Refuse(ToWide(file->author.file) + u" leads to " + ToWide(end.native()) +
-           (can_tell ? u", and who has written it is not known to be able to read that. Name it "
-                       u"yourself, change the rights of one of them, or put your own copy in the "
-                       u"place of the first."
-                     : u", and without /proc nobody can tell whether its owner may read that."));
+           (can_tell ? u", and who has written it is not known to be able to " + verb +
+                           u" that. Name it yourself, change the rights of one of them, or put "
+                           u"your own copy in the place of the first."
+                     : u", and without /proc nobody can tell whether its owner may " + verb +
+                           u" that."));
     if (named) namer->refusal_ = ComPtr<IErrorInfo>(ErrorOfThread::Own());
     return false;
   }
@@ -319,9 +325,9 @@ bool OpenNamed(const std::string& path,
   NamedBy by = NamerOf(end);
   if (!is_open && !FollowLinks(path, &end, &by)) return false;
   // Nothing is said of what is closed to them, not even whether it is there.
-  if (by && !is_open && !MayRead(by, end, FileRights(end))) return false;
+  if (by && !is_open && !MayUse(by, end, FileRights(end), /*writes=*/false)) return false;
   const FileRights opened = open(is_open ? path : end);
-  if (by && !MayRead(by, end, opened)) return false;
+  if (by && !MayUse(by, end, opened, /*writes=*/false)) return false;
   if (author) {
     AddAuthors(end, opened, &by);
     *author = std::move(by);
@@ -329,12 +335,44 @@ bool OpenNamed(const std::string& path,
   return true;
 }
 
-bool MayFollowLinks(const std::string& path, std::string* end) {
+bool MayFollowLinks(const std::string& path, std::string* end, bool writes) {
   std::string found = path;
   NamedBy by;
-  if (!FollowLinks(path, &found, &by) || !MayRead(by, found, FileRights(found))) return false;
+  if (!FollowLinks(path, &found, &by) || !MayUse(by, found, FileRights(found), writes))
+    return false;
   if (end) *end = found;
   return true;
+}
+
+int OpenWithoutLinks(const std::string& path, int flags) {
+  const open_how how = {static_cast<uint64_t>(flags), /*mode=*/0, RESOLVE_NO_SYMLINKS};
+  const int file = syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof(how));
+  return file < 0 && (errno == ENOSYS || errno == EPERM) ? open(path.c_str(), flags) : file;
+}
+
+FilePlace::FilePlace(const std::string& native_path) : error(ENOTDIR) {
+  if (native_path.empty()) return;
+  const std::string whole = native_path.substr(0, native_path.find_last_not_of('/') + 1);
+  name = whole.substr(whole.rfind('/') + 1);
+  std::error_code ignored;
+  std::string end = fs::absolute(FolderOf(whole), ignored);
+  NamedBy by;
+  error = EACCES;
+  if (!FollowLinks(end, &end, &by)) return;
+  end = fs::path(end).lexically_normal();
+  path = fs::path(end) / name;
+  folder = BesideStreams(OpenWithoutLinks(end, O_PATH | O_DIRECTORY | O_CLOEXEC));
+  if (folder < 0) {
+    error = errno;
+  } else if (by) {
+    const FileRights opened("/proc/self/fd/" + std::to_string(folder) + "/.");
+    if (!MayUse(by, end, opened, /*writes=*/true)) folder = -1;
+  }
+}
+
+std::string FilePlace::Opened() const {
+  const std::string opened = "/proc/self/fd/" + std::to_string(folder) + '/';
+  return access(opened.c_str(), X_OK) == 0 ? opened + name : path;
 }
 
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }

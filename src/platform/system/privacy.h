@@ -50,12 +50,14 @@ bool OpenNamed(const std::string& path,
                NamedBy* author = nullptr);
 // The last for what is open already. It has that path without links.
 NamedBy AuthorOf(const std::string& end, const FileRights& opened);
+// Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
+int OpenWithoutLinks(const std::string& path, int flags);
 // Whether a file that was opened in the name of another one may become a part of that, as if its owner had written it.
 bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
 
-// Only whether the links on the way may be followed, for what is opened by other means or written. `end` becomes the path
-// without them, and stays where the answer is false.
-bool MayFollowLinks(const std::string& path, std::string* end = nullptr);
+// Only whether the links on the way may be followed, for what is opened by other means, and perhaps written in place. `end`
+// becomes the path without them, and stays where the answer is false.
+bool MayFollowLinks(const std::string& path, std::string* end = nullptr, bool writes = false);
 
 class [[nodiscard]] OnBehalfOf {
  public:
@@ -76,7 +78,8 @@ class [[nodiscard]] OnBehalfOf {
   void Check(HRESULT hr) const;
 
  private:
-  friend bool MayRead(const NamedBy& by, const std::string& end, const FileRights& opened);
+  friend bool MayUse(const NamedBy& by, const std::string& end, const FileRights& opened,
+                     bool writes);
   const NamedBy file_;
   OnBehalfOf* const outer_;
   ComPtr<IErrorInfo> refusal_;

@@ -1,9 +1,10 @@
 #include "workspaces/folder/kept_files.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <chrono>
-#include <filesystem>
+#include <climits>
 #include <thread>
 
 #include "platform/com/com_object.h"
@@ -25,10 +26,13 @@ constexpr KeptFile kEntry = {u".loc", u".old=loc"}, kDefinition = {u".loc.xml", 
 bool Keep(const String& path, const KeptFile& file) {
   const String from = path + file.extension, to = path + file.kept;
   if (!FileExists(from)) return true;
-  std::error_code error;
-  std::filesystem::copy_symlink(NativePath(from), NativePath(to), error);
-  if (error) std::filesystem::create_hard_link(NativePath(from), NativePath(to), error);
-  return !error || CopyFile(from, to);
+  const FilePlace there(NativePath(from));
+  const auto keep = [&](int folder, const char* name) {
+    char link[PATH_MAX] = {};
+    return there.Do(readlinkat, link, sizeof link - 1) > 0 ? symlinkat(link, folder, name)
+                                                           : there.Do(linkat, folder, name, 0);
+  };
+  return FilePlace(NativePath(to)).Do(keep) == 0 || CopyFile(from, to);
 }
 
 // The entry is restored last: while its kept copy exists, an interrupted restore can be repeated.
@@ -73,7 +77,8 @@ LocatorClaim::LocatorClaim(const String& folder, const String& name) {
 
 KeptFiles::KeptFiles(const String& folder, const String& name)
     : path_(folder + name),
-      kept_{NativePath(path_ + kEntry.kept), NativePath(path_ + kDefinition.kept)} {
+      kept_{FilePlace(NativePath(path_ + kEntry.kept)),
+            FilePlace(NativePath(path_ + kDefinition.kept))} {
   if (Keep(path_, kDefinition) && Keep(path_, kEntry)) return;
   const uint32_t error = LastError();
   Forget(path_);
@@ -83,7 +88,7 @@ KeptFiles::KeptFiles(const String& folder, const String& name)
 
 // Takes no memory: a copy that stays would be brought back after a later kill.
 KeptFiles::~KeptFiles() {
-  for (const std::string& file : kept_) unlink(file.c_str());
+  for (const FilePlace& file : kept_) file.Do(unlinkat, 0);
 }
 
 void KeptFiles::Restore() { BringBack(path_); }

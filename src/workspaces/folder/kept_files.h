@@ -14,6 +14,7 @@
 #define WORKSPACES_FOLDER_KEPT_FILES_H_
 
 #include "platform/core/text.h"
+#include "platform/system/file_place.h"
 #include "platform/system/files.h"
 
 namespace Vrel {
@@ -47,8 +48,8 @@ class KeptFiles {
   static void Finish(const String& folder, const String& file);
 
  private:
-  const String path_;          // of the locator's files, without their extensions
-  const std::string kept_[2];  // paths of the copies
+  const String path_;        // of the locator's files, without their extensions
+  const FilePlace kept_[2];  // the copies
 };
 
 }  // namespace Vrel

@@ -1,16 +1,14 @@
 #include "workspaces/folder/second_names.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
-#include <filesystem>
-
+#include "platform/system/file_place.h"
 #include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
 namespace {
-
-namespace fs = std::filesystem;
 
 constexpr std::u16string_view kRenaming = u".renaming";
 constexpr char16_t kBecomes = u'=';  // in no name of a locator
@@ -53,9 +51,10 @@ SecondNames::SecondNames(const String& folder, const String& old_name, const Str
   // Two long names may not fit into one file name: then the second names stay after a kill.
   claim_.Take(folder + old_name + kBecomes + new_name + String(kRenaming));
   for (const char16_t* extension : kFilesBesideEntry) {
-    std::error_code error;  // also where there is no such file
-    fs::create_hard_link(NativePath(folder + old_name + extension),
-                         NativePath(folder + new_name + extension), error);
+    const FilePlace old(NativePath(folder + old_name + extension));
+    FilePlace(NativePath(folder + new_name + extension)).Do([&](int there, const char* name) {
+      return old.Do(linkat, there, name, 0);  // also where there is no such file
+    });
   }
 }
 

@@ -30,13 +30,17 @@
 // What somebody else does before a new file has its name, or as soon as it has.
 static std::function<void(const char*path)> before_made, when_made;
 
-extern "C" [[gnu::weak]] int open(const char* path, int flags, ...) {
+extern "C" [[gnu::weak]] int openat(int folder, const char* name, int flags, ...) {
+  std::string path;
+  if (before_made || when_made) {
+    path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder)) / name;
+  }
   va_list rest;
   va_start(rest, flags);
-  if (flags & O_CREAT && before_made) std::exchange(before_made, nullptr)(path);
-  const int file = static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, va_arg(rest, int)));
+  if (flags & O_CREAT && before_made) std::exchange(before_made, nullptr)(path.c_str());
+  const int file = static_cast<int>(syscall(SYS_openat, folder, name, flags, va_arg(rest, int)));
   va_end(rest);
-  if (file >= 0 && flags & O_CREAT && when_made) std::exchange(when_made, nullptr)(path);
+  if (file >= 0 && flags & O_CREAT && when_made) std::exchange(when_made, nullptr)(path.c_str());
   return file;
 }
 

@@ -276,6 +276,39 @@ TEST_F(Privacy, NobodyNamesWhatHeMayNotRead) {
   EXPECT_FALSE(MayBeNamedIn(NativePath(left), by));
 }
 
+// He lets a folder that he may write, and his link to one that is closed to him, change places all the time.
+TEST_F(Privacy, NothingIsWrittenWhereALinkLeadsMeanwhile) {
+  const std::string shared = folder.Native() + "/shared", own = folder.Native() + "/own",
+                    link = folder.Native() + "/link";
+  ASSERT_EQ(0, mkdir(shared.c_str(), 0755) | mkdir(own.c_str(), 0700) |
+                   symlink("own", link.c_str()) | lchown(link.c_str(), kOther, 0));
+  const OwnedFile held = open(shared.c_str(), O_PATH | O_CLOEXEC);
+  const std::string opened = "/proc/self/fd/" + std::to_string(held) + "/file",
+                    closed = Write("own/file", 0, 0, 0644);
+  std::atomic<bool> is_done = false;
+  std::thread exchange([&] {
+    while (!is_done) {
+      renameat2(AT_FDCWD, shared.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+    }
+  });
+  int wrong = 0, deleted = 0;
+  for (int i = 0; i < 3000; ++i) {
+    std::ofstream(opened) << "shared";
+    const String file = ToWide(shared + "/file");
+    PathClaim().Take(file + u".saving");
+    WriteWholeFile(file + u".new", "x");
+    MoveFile(file + u".new", file + u".moved", /*replace=*/true);
+    deleted += DeleteFile(file);
+    const auto rest = std::filesystem::directory_iterator(own);
+    wrong += std::distance(begin(rest), end(rest)) != 1 || access(closed.c_str(), F_OK) != 0;
+    if (wrong > 0) break;
+  }
+  is_done = true;
+  exchange.join();
+  EXPECT_EQ(0, wrong);
+  EXPECT_LT(0, deleted);
+}
+
 // Whoever may write the folder around them can exchange two others all the time, in which he may write nothing.
 TEST_F(Privacy, NobodyIsBelievedForWhatHeExchanges) {
   const std::string theirs = folder.Native() + "/theirs", own = folder.Native() + "/own";
@@ -311,10 +344,12 @@ TEST_F(Privacy, NobodyHasFilesChangedThatHeMayOnlyRead) {
   ASSERT_EQ(0, mkdir(own.c_str(), 0755) | symlink("own", link.c_str()));
   ASSERT_EQ(0, lchown(link.c_str(), kOther, 0));
   const String file = ToWide(link + "/file"), other = ToWide(link + "/other");
-  for (const mode_t rights : {0755, 0777}) {
+  for (const mode_t rights : {0755, 01777, 0777}) {  // in the second he could delete only his own
     const bool is_allowed = rights == 0777;
     ASSERT_EQ(0, chmod(own.c_str(), rights));
     Write("own/file", 0, 0, 0644);
+    EXPECT_EQ(is_allowed, CFile().Open(file, FileMode::kUpdate));
+    EXPECT_EQ(is_allowed, PathClaim().Take(other));
     EXPECT_EQ(is_allowed, WriteWholeFile(file, "new"));
     EXPECT_EQ(is_allowed, MoveFile(file, other, /*replace=*/true));
     EXPECT_EQ(is_allowed, DeleteFile(is_allowed ? other : file));

@@ -147,6 +147,7 @@ TEST(ScratchHold, TellsThatAFolderCannotBeOpened) {
   CFile full;
   ASSERT_TRUE(full.Open(u"/dev/full", FileMode::kUpdate));
   EXPECT_THROW(full.Write("x", 1), CFileException);
+  full.Abort();
   rlimit files;
   getrlimit(RLIMIT_NOFILE, &files);
   const int next = dup(0);
@@ -159,7 +160,8 @@ TEST(ScratchHold, TellsThatAFolderCannotBeOpened) {
     const uint32_t error = LastError();
     setrlimit(RLIMIT_NOFILE, &files);
     EXPECT_EQ(is_made, free > 1);
-    if (!is_made) EXPECT_EQ(error, SystemErrorFromErrno(EMFILE, SystemCall::kOpen));
+    const SystemCall failed = free == 0 ? SystemCall::kCreate : SystemCall::kOpen;
+    if (!is_made) EXPECT_EQ(error, SystemErrorFromErrno(EMFILE, failed));
     hold.Delete();
     EXPECT_TRUE(fs::is_empty(parent.Native()));
   }
