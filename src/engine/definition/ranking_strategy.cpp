@@ -75,15 +75,20 @@ HRESULT LocationBasedRankingStrategy::GetFieldRank(IDatabaseRecord* record, doub
   return S_OK;
 }
 
-// Within the radius the distance only decides between those that fit almost equally well. The result grows with it and
-// with the field's rank.
+// Within the radius the distance has less weight. The result grows with it and with the field's rank.
 double LocationBasedRankingStrategy::Location::Rank(double score, double distance,
                                                     double field_rank) const {
   double by_distance = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
-  if (distance <= radius) by_distance /= 1 + 10 * by_distance;
-  constexpr double kNoMatch = 1e6;
-  return (field_rank + 1) * (10.1 - 10 * score) * (by_distance + 1) +
-         (score < match_score ? kNoMatch : 0);
+  if (distance <= radius) {
+    const double near = (200 - field_rank) * 0.5 / 200;
+    const double share = near * 0.2;
+    if (near > radius) {
+      by_distance = std::min(0.1, by_distance) * (1 - share);
+    } else {
+      by_distance *= 1 - (radius > 0 ? share / radius : 0);
+    }
+  }
+  return (field_rank + 1) * (10.1 - score * 10) * (by_distance + 1);
 }
 
 HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, double rank) {
@@ -95,7 +100,8 @@ HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, doub
 
   double x = 0, y = 0;
   if (!shape || Failed(GetPlace(shape.Get(), wgs84_.Get(), &x, &y))) {
-    return candidate->SetRank(2 * location_->Rank(score, 180, rank));
+    constexpr double kNowhere = 201;
+    return candidate->SetRank((rank + 1) * (10.1 - score / 10) * kNowhere);
   }
   const double distance = DistanceBetween(location_->x, location_->y, x, y, /*is_geographic=*/true);
   ComPtr<IPropertySet> properties;
@@ -128,8 +134,7 @@ HRESULT LocationBasedRankingStrategy::HasRankField(bool* out) {
   return HandOut(ranking_.field_index >= 0, out);
 }
 
-HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance,
-                                                  double match_score) {
+HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance) {
   location_.reset();
   if (!point) return S_OK;
   return Guard([&] {
@@ -139,7 +144,6 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
     MapUnit unit;
     Check(GetSpatialReferenceInfo(reference.Get(), &unit));
     Location location;
-    location.match_score = match_score;
     if (!Try([&] { return GetPlace(point, wgs84_.Get(), &location.x, &location.y); })) {
       return S_OK;  // a point that cannot be converted is ignored
     }

@@ -2,7 +2,7 @@
 //
 //   ComPtr<IRankingStrategy> ranking;
 //   if (HRESULT hr = definition->CreateRankingStrategy(ranking.Out()); Failed(hr)) return hr;
-//   ranking->SetLocation(point, 50000, 0.8);              // for each request; null: none
+//   ranking->SetLocation(point, 50000);                   // for each request; null: none
 //   ranking->Rank(record, candidate);                     // when its score is known
 //
 // The rank is a field of the reference data, such as the size of a town, perhaps translated:
@@ -12,7 +12,7 @@
 //   </ranking>
 //
 // With a location, the candidates near it come first, the better ones of them before the nearer
-// ones, and each learns its "distance" in meters. What is no match comes behind all matches, which may be far away.
+// ones, and each learns its "distance" in meters.
 #ifndef ENGINE_DEFINITION_RANKING_STRATEGY_H_
 #define ENGINE_DEFINITION_RANKING_STRATEGY_H_
 
@@ -36,8 +36,8 @@ struct IRankingStrategy : IUnknown {
   virtual HRESULT Rank(IDatabaseRecord* record, ICandidate* candidate) = 0;
   virtual HRESULT IsRankAscending(bool* out) = 0;  // the smallest rank first
   virtual HRESULT IgnoreScores(bool* out) = 0;     // ranks alone order the candidates
-  // The place of a request, a distance in units of its reference and the score of a match; null for none.
-  virtual HRESULT SetLocation(IPoint* point, double distance, double match_score) = 0;
+  // The place of a request and a distance in units of its reference; null for none.
+  virtual HRESULT SetLocation(IPoint* point, double distance) = 0;
   virtual HRESULT HasRankField(bool* out) = 0;
   // Which rank no candidate beats that lies in this box, in the reference of the place, and has no better
   // score. S_FALSE, and nothing, without a place, and where ranks depend on more than that.
@@ -61,7 +61,7 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
   HRESULT Rank(IDatabaseRecord* record, ICandidate* candidate) override;
   HRESULT IsRankAscending(bool* out) override;
   HRESULT IgnoreScores(bool* out) override;
-  HRESULT SetLocation(IPoint* point, double distance, double match_score) override;
+  HRESULT SetLocation(IPoint* point, double distance) override;
   HRESULT HasRankField(bool* out) override;
   HRESULT FindLeastRank(double score, const XYExtent& box, double* out) override;
 
@@ -70,7 +70,6 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
     double x;
     double y;
     double radius;
-    double match_score;
     bool is_as_given;  // and not converted
     double Rank(double score, double distance, double field_rank) const;
   };

@@ -207,8 +207,7 @@ void Parser::RunParse(uint32_t start, bool of_fields, bool best_only, bool exact
   double score = 0;
   Check(state_.model->definition->GetMinimumMatchScore(&score));
   state_.minimum_match_score = score / 100.0;
-  Check(state_.ranking->SetLocation(state_.location.Get(), state_.distance,
-                                    state_.minimum_match_score));
+  Check(state_.ranking->SetLocation(state_.location.Get(), state_.distance));
 
   std::vector<std::u16string_view> inputs(texts_.begin(), texts_.end());
   search_.Begin(inputs);
@@ -321,6 +320,9 @@ void Parser::SortCandidates() {
   std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
     return CompareCandidates(order, a.Get(), b.Get()) < 0;
   });
+  // Near a place those that fit badly could fill the list, and the address that was asked for be left out.
+  std::ranges::stable_partition(
+      all, [&](const auto& each) { return ScoreOf(each) >= state_.minimum_match_score; });
   for (const ComPtr<ICandidate>& each : all) candidates.AddCandidate(each.Get(), false);
   const size_t most = state_.model->max_candidates;
   if (all.size() > 1 && (!state_.best_only || all.size() > most)) candidates.KeepFirst(most);

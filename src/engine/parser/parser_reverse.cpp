@@ -365,7 +365,7 @@ HRESULT Parser::ReverseGeocode(const char16_t* name, const double* point, double
     cursor_ = -1;
     has_duplicates_ = false;
     state_.clock.Restart();
-    Check(state_.ranking->SetLocation(nullptr, 0, 0));  // that of the last text request
+    Check(state_.ranking->SetLocation(nullptr, 0));  // that of the last text request
     PlaceSearch places(&state_, search_, reverse_row_, method, point);
     const auto request = MakeObject<Arguments>(std::vector<Variant>{
         Variant(MakePoint(point, state_.model->result_reference.Get())), Variant(search_distance)});

@@ -828,7 +828,8 @@ void RecordSearch::Collect(SearchRun* run, const Found& found) {
   }
   run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
   if (run->best_scores && found.candidate) best_scores_.Add(*found.candidate);
-  if (run->best_ranks && found.candidate) {
+  // What is no match comes behind all matches, however near it is.
+  if (run->best_ranks && found.candidate && found.score >= state_.minimum_match_score) {
     best_scores_.Add(*found.candidate, -found.candidate->rank);
   }
   LookAtLimits(run, 1);

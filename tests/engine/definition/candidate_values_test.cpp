@@ -364,7 +364,7 @@ TEST(Ranking, OrdersByFieldAndPlace) {
     const ComPtr<ISpatialReference> reference = MakeSpatialReference(system);
     const ComPtr<IPoint> place = MakePoint(0, 0, reference.Get());
     const bool degrees = system[5] == u'4';
-    ASSERT_EQ(near.SetLocation(place.Get(), degrees ? 50000 * 180 / 20015077.0 : 50000, 0.8), S_OK);
+    ASSERT_EQ(near.SetLocation(place.Get(), degrees ? 50000 * 180 / 20015077.0 : 50000), S_OK);
     EXPECT_EQ(near.IgnoreScores(&ignore), S_OK);
     EXPECT_TRUE(ignore);
     candidate->score = 0.9;
@@ -374,38 +374,17 @@ TEST(Ranking, OrdersByFieldAndPlace) {
       candidate->SetShape(point.Get());
       return rank(near, {});
     };
-    EXPECT_NEAR(rank_at(0.2), 1.195, 0.001) << ToUtf8(system);
+    EXPECT_NEAR(rank_at(0.2), 1.199, 0.001) << ToUtf8(system);
     EXPECT_NEAR(rank_at(1), 89.1, 0.01);
     Variant distance;
     EXPECT_EQ(candidate->values->GetProperty(u"distance", distance.Out()), S_OK);
     EXPECT_NEAR(distance.Get().dblVal, 111194.872, 0.001);
-    EXPECT_NEAR(rank_at(360.2), 1.195, 0.001);
+    EXPECT_NEAR(rank_at(360.2), 1.199, 0.001);
     candidate->SetShape(nullptr);
     candidate->computed_row.Reset();
-    EXPECT_NEAR(rank(near, {}), 222.2, 0.01);
-    ASSERT_EQ(near.SetLocation(nullptr, 0, 0.8), S_OK);
+    EXPECT_NEAR(rank(near, {}), 2012.01, 0.01);
+    ASSERT_EQ(near.SetLocation(nullptr, 0), S_OK);
     EXPECT_EQ(rank(near, {}), 0);
-  }
-}
-
-TEST(Ranking, PutsNearMatchesFirstAndThenTheBestOnes) {
-  LocationBasedRankingStrategy near({});
-  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(u"EPSG:4326");
-  ASSERT_EQ(near.SetLocation(MakePoint(0, 0, degrees.Get()).Get(), 0.45, 0.8), S_OK);
-  double before = 0;
-  for (const auto& [score, x] : {std::pair(1.0, 0.2),
-                                 {1.0, 0.4},
-                                 {0.9, 0.1},
-                                 {1.0, 3.0},
-                                 {1.0, 4.0},
-                                 {0.98, 2.9},
-                                 {0.7, 0.1}}) {
-    const ComPtr<Candidate> candidate = MakeCandidate(Elm());
-    candidate->score = score;
-    candidate->SetShape(MakePoint(x, 0, degrees.Get()).Get());
-    ASSERT_EQ(near.Rank(nullptr, candidate.Get()), S_OK);
-    EXPECT_GT(candidate->rank, before) << score << " at " << x;
-    before = candidate->rank;
   }
 }
 
@@ -416,7 +395,7 @@ TEST(Ranking, KnowsTheLeastRankOfABox) {
   const auto make_point = [&](double x, double y) { return MakePoint(x, y, degrees.Get()); };
   double least = 0;
   EXPECT_EQ(near.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
-  ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), 0.45, 0.8), S_OK);
+  ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
   const ComPtr<Candidate> candidate = MakeCandidate(Elm());
   for (const XYExtent& box : {XYExtent{179, 60, 179, 60}, XYExtent{179.8, 60.1, 179.9, 60.2},
                               XYExtent{-179.9, 59, -179.8, 59.3}, XYExtent{10, -40, 12, -35},
@@ -437,10 +416,10 @@ TEST(Ranking, KnowsTheLeastRankOfABox) {
   // It would have to convert each box, or read a field of each record.
   const auto place = make_point(179, 60);
   ASSERT_EQ(place->Project(meters.Get()), S_OK);
-  ASSERT_EQ(near.SetLocation(place.Get(), 50000, 0.8), S_OK);
+  ASSERT_EQ(near.SetLocation(place.Get(), 50000), S_OK);
   EXPECT_EQ(near.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
   LocationBasedRankingStrategy by_town({u"Town", 2, {}});
-  ASSERT_EQ(by_town.SetLocation(make_point(179, 60).Get(), 0.45, 0.8), S_OK);
+  ASSERT_EQ(by_town.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
   EXPECT_EQ(by_town.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
 }
 

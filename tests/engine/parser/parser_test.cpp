@@ -340,6 +340,25 @@ TEST(ParserTest, FindsTheSameNearAPlaceAmongVeryManyRecords) {
   }
 }
 
+TEST(ParserTest, ListsWhatIsNoMatchBehindAllMatches) {
+  Street streets[] = {kStreets[0], kStreets[0]};
+  streets[0].name = u"MIAN";
+  streets[0].suffix_type = u"AVE";
+  streets[0].full_name = u"N MIAN AVE";
+  for (const int x : {0, 2}) streets[1].line[x] += 2;
+  StreetLocator town({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = town.OpenParser();
+  const ComPtr<IPoint> place = MakePoint(-72.589, 42.1);
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+  const ComPtr<IPropertySet> request =
+      MakeRecord({{u"Street", u"120 N Main St"}, {u"City", u"Springfield"}});
+  ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_FALSE, VARIANT_FALSE));
+  EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101",
+                                           u"77.5 121 N MAIN ST, Springfield, MA 01101",
+                                           u"70 120 N MIAN AVE, Springfield, MA 01101",
+                                           u"47.5 121 N MIAN AVE, Springfield, MA 01101"));
+}
+
 // "5 Mile Rd" is another number of Mile Rd, unless only better answers count: then it is the street
 // of that name.
 TEST(ParserTest, ReadsOnWhereAnUnknownNumberIsNotEnough) {
