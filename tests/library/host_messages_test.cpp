@@ -202,11 +202,10 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
   // Nor does a GeoPackage by what it says of a change that it refuses.
   sqlite3* file = nullptr;
   ASSERT_EQ(SQLITE_OK, sqlite3_open((folder_.Native() + "/a.gpkg").c_str(), &file));
-  const std::string trigger =
-      "CREATE TRIGGER t BEFORE INSERT ON gpkg_contents BEGIN SELECT RAISE(ABORT, 'No" + blanks +
-      "rm x'); END";
-  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, trigger.c_str(), nullptr, nullptr, nullptr));
-  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("(SQLite says \"No  rm x\".)"));
+  const std::string column = "ALTER TABLE gpkg_contents ADD COLUMN t INTEGER CONSTRAINT \"No" +
+                             blanks + "rm x\" CHECK (length(table_name) < 3)";
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, column.c_str(), nullptr, nullptr, nullptr));
+  EXPECT_THAT(Run("load a.csv a.gpkg/new").text, HasSubstr("failed: No  rm x\".)"));
   // Nor by a long text, which a terminal would break anywhere.
   std::string words;
   for (int i = 0; i < 50; ++i) words += i < 30 ? "rm x " : "rm-x\U0001F600";
@@ -221,7 +220,8 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
     EXPECT_THAT(line, Not(HasSubstr("\uFFFD")));  // half a character
   }
   EXPECT_GT(lines, 5);
-  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "DROP TRIGGER t", nullptr, nullptr, nullptr));
+  EXPECT_EQ(SQLITE_OK, sqlite3_exec(file, "ALTER TABLE gpkg_contents DROP COLUMN t", nullptr,
+                                    nullptr, nullptr));
   sqlite3_close(file);
   // Nor does a locator by the names of its fields.
   Run("combine All Town");
