@@ -49,7 +49,7 @@ struct SharedRequestRow {
     kPoint = 0,  // which locators may hold the point; counts whenever `distance` is above 0
     kRate = 1,   // by phrases where the data allow it, else by words
     kRateByWords = 2,
-    kRank = 3,           // both, and the extents, made one rank
+    kRank = 3,           // both, and the extent, made one rank
     kRateWithWords = 5,  // as kRate, and what each word contributed
   };
   static constexpr size_t kMaxText = 1024;

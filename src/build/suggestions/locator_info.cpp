@@ -78,11 +78,10 @@ void InitLocatorInfoFromOptions(const StringArray& options, SLocatorInfo* locato
     if (!FindOption(options, u"LabelAddressesFile", &value))
       value = locator->custom_format + u".laddr";
     const String path = JoinPath(folder, value);
-    if (CFile().Open(path, FileMode::kRead)) {
-      locator->shown_texts_file = path;
-    } else if (LastError() == kErrorAccessDenied) {
+    if (!CFile().Open(path, FileMode::kRead) && LastError() == kErrorAccessDenied) {
       throw StatusError{E_ACCESSDENIED};
     }
+    if (FileExists(path)) locator->shown_texts_file = path;
   }
   if (FindOption(options, u"RankFieldName", &value)) {
     ReadLocatorIndex(*locator, [&](CGGDataManager& index) {

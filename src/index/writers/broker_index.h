@@ -23,7 +23,7 @@
 namespace Vrel {
 
 // Makes the last folder of the path when it is missing. Throws for a field without a dictionary;
-// what was written before a failure stays. Nobody may reload the index meanwhile.
+// what was written before a failure stays.
 void StoreBrokerIndex(CGGDataManager& index, const std::vector<uint32_t>& fields,
                       const String& folder);
 

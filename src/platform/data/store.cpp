@@ -291,8 +291,8 @@ Transaction::Change* Store::NoteChange(const TableInfo& table) {
 
 void Store::WriteChanges() {
   NoticeLoss();
-  if (!transaction_ || transaction_->is_lost) return;
-  const WithoutTriggers lists(*this);
+  if (!transaction_ || transaction_->is_lost || transaction_->changes.empty()) return;
+  const WithoutTriggers lists(*this);  // each statement is prepared anew
   for (auto& [name, change] : transaction_->changes) {
     // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when
     // the file does not say what was.
