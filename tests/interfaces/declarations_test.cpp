@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <regex>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,7 @@ struct Declaration {
   std::string base;
   std::string identifier;
   std::string extends;
+  std::string text;
 };
 
 // The text between two marks, or nothing when either is missing.
@@ -41,8 +43,9 @@ std::vector<Declaration> ReadInterfaces() {
     std::ifstream header(entry.path());
     Declaration current;
     for (std::string line; std::getline(header, line);) {
+      current.text += line.substr(0, line.find("//")) + " ";
       if (line.starts_with("struct ") && line.ends_with("{")) {
-        current = {Between(line, "struct ", " : "), Between(line, " : ", " {"), "", ""};
+        current = {Between(line, "struct ", " : "), Between(line, " : ", " {"), "", "", ""};
       } else if (line.starts_with("  static constexpr GUID kIid =")) {
         if (line.ends_with("=")) std::getline(header, line);
         current.identifier = Between(line, "Uuid(\"", "\"");
@@ -76,6 +79,27 @@ TEST(Interfaces, NameWhatTheyExtend) {
     const bool extends = interfaces.count(each.base) != 0;
     EXPECT_EQ(each.extends, extends ? each.base : "") << name;
   }
+}
+
+// The members that hosts have compiled keep their places and types; new ones stand behind them.
+// The list has the members of each interface at its first release, as a number of their text.
+TEST(Interfaces, KeepTheMembersThatHostsCall) {
+  std::map<std::string, std::string> texts;
+  for (const Declaration& each : ReadInterfaces()) texts[each.name] = each.text;
+  const std::regex member("virtual ([^;{=]+)"), detail(R"( *\b\w+(\[\d*\])?(?=[,)])|\s)");
+  std::ifstream list(VREL_SOURCES "/../tests/interfaces/released_members.txt");
+  std::string name;
+  size_t count = 0, known = 0, interfaces = 0;
+  for (; list >> name >> count >> known; ++interfaces) {
+    const std::string& text = texts[name];
+    uint32_t sum = 0;
+    std::sregex_iterator at(text.begin(), text.end(), member);
+    for (size_t i = 0; i < count && at != std::sregex_iterator(); ++i, ++at) {
+      for (const char c : std::regex_replace(at->str(1), detail, "")) sum = sum * 31 + c;
+    }
+    EXPECT_EQ(sum, known) << name << ": one of its first " << count << " members has changed";
+  }
+  EXPECT_GT(interfaces, 100u) << "the list was not read";
 }
 
 }  // namespace

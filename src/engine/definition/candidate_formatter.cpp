@@ -14,7 +14,8 @@ std::unique_ptr<CandidateFormatter> CandidateFormatter::Of(IXMLDOMNode* user,
                                                            IConfiguration* definition) {
   if (const ComPtr<IXMLDOMNode> reference = FindOnlyChild(user, u"format_ref")) {
     const String name = RequiredAttribute(reference.Get(), u"ref");
-    const CandidateFormatter* const shared = definition->FindCandidateFormatter(name.c_str());
+    const CandidateFormatter* shared = nullptr;
+    Check(definition->FindCandidateFormatter(name.c_str(), &shared));
     if (!shared) Refuse(reference.Get(), u"names no format");
     return std::make_unique<CandidateFormatter>(*shared);
   }

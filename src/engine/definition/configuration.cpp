@@ -667,10 +667,13 @@ HRESULT Configuration::CreateRankingStrategy(IRankingStrategy** out) {
   return GuardOut(out, [&] { *out = MakeObject<LocationBasedRankingStrategy>(ranking_).Detach(); });
 }
 
-const CandidateFormatter* Configuration::FindCandidateFormatter(const char16_t* name) {
+HRESULT Configuration::FindCandidateFormatter(const char16_t* name,
+                                              const CandidateFormatter** out) {
+  if (!out) return E_POINTER;
   const CandidateFormatter* const found =
       FindByName(formats_, &CandidateFormatter::name, name ? name : u"format_completer_label");
-  return found ? &found->Target() : nullptr;
+  *out = found ? &found->Target() : nullptr;
+  return found ? S_OK : S_FALSE;
 }
 
 HRESULT Configuration::GetCharacterEquivalencyTable(const char16_t* name,

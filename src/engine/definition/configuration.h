@@ -106,7 +106,7 @@ class Configuration final : public ComObject<IConfiguration, IComponentUse> {
   HRESULT ReadOutputs(OutputDefs* outputs) override;
   HRESULT CreateRankingStrategy(IRankingStrategy** out) override;
   HRESULT GetUnmappedFieldRefs(IStringEnum** out) override;
-  const CandidateFormatter* FindCandidateFormatter(const char16_t* name) override;
+  HRESULT FindCandidateFormatter(const char16_t* name, const CandidateFormatter** out) override;
   HRESULT GetSpatialIndexDescs(IUnknownEnum** out) override;
   HRESULT GetLanguageFieldIndex(int32_t* out) override;
   bool MayReadInputComponents() override { return !shared_ || shared_->has_input_components; }

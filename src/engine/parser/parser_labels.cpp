@@ -81,7 +81,8 @@ const Parser::LabelFormat& Parser::GetLabelFormat(bool has_marks, const char16_t
   auto found = std::make_shared<LabelFormat>();
   found->has_marks = has_marks;
   found->name = wanted;
-  const LE::CandidateFormatter* shared = state_.model->definition->FindCandidateFormatter(name);
+  const LE::CandidateFormatter* shared = nullptr;
+  Check(state_.model->definition->FindCandidateFormatter(name, &shared));
   if (!shared) {
     shared = address->format.get();
     const uint32_t start =

@@ -151,7 +151,9 @@ TEST(VirtualRow, NeverHidesAnUnreadableIndex) {
 String FormatOf(const String& content, Candidate* candidate, bool trim = false) {
   const auto definition = DefineCandidates(u"<output_formats><format_definition name='x'>" +
                                            content + u"</format_definition></output_formats>");
-  LE::CandidateFormatter format(*definition->FindCandidateFormatter(u"x"));
+  const LE::CandidateFormatter* shared = nullptr;
+  EXPECT_EQ(definition->FindCandidateFormatter(u"x", &shared), S_OK);
+  LE::CandidateFormatter format(*shared);
   format.BindValues(definition.Get());
   String text;
   EXPECT_EQ(format.FormatCandidate(candidate, &text, trim), S_OK);

@@ -359,10 +359,10 @@ TEST(Configuration, FindsFormats) {
       u"<format name='format_completer_label'><referred to='next'/></format>"
       u"<format_definition name='next'><!-- --><referred to='SHORT'/></format_definition>"
       u"</output_formats>");
-  const LE::CandidateFormatter* const label = definition->FindCandidateFormatter(nullptr);
-  ASSERT_TRUE(label);
+  const LE::CandidateFormatter *label = nullptr, *none = nullptr;
+  ASSERT_EQ(definition->FindCandidateFormatter(nullptr, &label), S_OK);
   EXPECT_EQ(label->name(), u"Short");
-  EXPECT_FALSE(definition->FindCandidateFormatter(u"none"));
+  EXPECT_EQ(definition->FindCandidateFormatter(u"none", &none), S_FALSE);
 
   const Document users = FromText(
       u"<u><a><format_ref ref='short'/></a><b><format name='x'><value>b</value></format></b>"

@@ -43,9 +43,6 @@ struct CLocatorMatcherI : IUnknown {
                             LocatorRatingList* ratings, RatingDetailList* details) = 0;
   virtual HRESULT RateSingleWords(const char16_t* text, const char16_t* separators,
                                   LocatorRatingList* ratings) = 0;  // by letter frequencies
-  // How many words of the text each locator has, or with errors has like them. Numbers do not count.
-  virtual HRESULT CountWords(const char16_t* text, const char16_t* separators, bool allows_errors,
-                             LocatorRatingList* counts) = 0;
   // 1 for each locator that may hold the point, also when its extent is not known.
   virtual HRESULT RateByPoint(const double point[2], double distance,
                               LocatorRatingList* ratings) = 0;
@@ -56,6 +53,9 @@ struct CLocatorMatcherI : IUnknown {
   virtual HRESULT Recognize(const char16_t* text, uint32_t* flags, std::u16string* description) = 0;
   virtual HRESULT RecognizeFlags(const char16_t* text, uint32_t* flags) = 0;
   virtual HRESULT TextsAgree(const char16_t* first, const char16_t* second, bool* out) = 0;
+  // How many words of the text each locator has, or with errors has like them. Numbers do not count.
+  virtual HRESULT CountWords(const char16_t* text, const char16_t* separators, bool allows_errors,
+                             LocatorRatingList* counts) = 0;
 };
 
 }  // namespace Vrel

@@ -88,8 +88,9 @@ struct IConfiguration : IUnknown {
   virtual HRESULT ReadOutputs(LE::OutputDefs* outputs) = 0;
   virtual HRESULT CreateRankingStrategy(IRankingStrategy** out) = 0;
   virtual HRESULT GetUnmappedFieldRefs(IStringEnum** out) = 0;  // fields that no table holds
-  // Null for an unknown name; without one "format_completer_label". It belongs to the definition.
-  virtual const LE::CandidateFormatter* FindCandidateFormatter(const char16_t* name) = 0;
+  // Without a name "format_completer_label". It belongs to the definition. S_FALSE: none.
+  virtual HRESULT FindCandidateFormatter(const char16_t* name,
+                                         const LE::CandidateFormatter** out) = 0;
   virtual HRESULT GetSpatialIndexDescs(
       IUnknownEnum** out) = 0;                              // of ISpatialIndexDesc. S_FALSE: none
   virtual HRESULT GetLanguageFieldIndex(int32_t* out) = 0;  // absent: -1 and S_FALSE

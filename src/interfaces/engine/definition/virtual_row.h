@@ -41,12 +41,12 @@ struct IVirtualField : IUnknown {
   // The field's value for a place that was asked for, and the shape that it was read from.
   virtual HRESULT GetReverseValue(IPrimitiveShape* place, IPrimitiveShape** shape,
                                   VARIANT* out) = 0;
+  virtual HRESULT Reset() = 0;  // forgets the text
+  virtual HRESULT Clone(IVirtualField** out) = 0;
   virtual HRESULT GetScoring(FieldScoring* out) {
     *out = {};
     return S_OK;
   }
-  virtual HRESULT Reset() = 0;  // forgets the text
-  virtual HRESULT Clone(IVirtualField** out) = 0;
 };
 
 struct IVirtualRow : IUnknown {

@@ -68,14 +68,15 @@ struct IParserQuery : IUnknown {
   virtual HRESULT GetVirtualRecord(LE::VirtualRecordBase** out) = 0;  // no reference added
   // For all requests until the next call. The extent and the location may be null.
   virtual HRESULT SetSearchArea(IEnvelope* extent, IPoint* location, double distance) = 0;
+  virtual HRESULT Reserved() { return E_NOTIMPL; }  // keeps the place of those behind it
+  virtual HRESULT BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
+                                        VARIANT_BOOL formatter_mode, IPropertySet** out) = 0;
+  virtual HRESULT GenerateCandidates() = 0;  // called by the parser for each complete parse
   // Hands out the label of every record, in their order. All texts may be null.
   virtual HRESULT BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL postal_codes,
                                       const char16_t* suffix, const char16_t* format_name,
                                       const char16_t* id_field, VARIANT_BOOL formatter_mode,
                                       const LabelReceiver& receive) = 0;
-  virtual HRESULT BuildSuggestionLabels(VARIANT_BOOL house_numbers, uint32_t record,
-                                        VARIANT_BOOL formatter_mode, IPropertySet** out) = 0;
-  virtual HRESULT GenerateCandidates() = 0;  // called by the parser for each complete parse
 };
 
 struct IParserPersist : IUnknown {
