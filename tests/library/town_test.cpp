@@ -1122,6 +1122,8 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           // A parcel in front of the street, a flat behind the house.
           {"12-034 Elm St 310, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
           {"6823030 Elm St 310, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+          {"310-312 Elm St 12, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
+          {"310* Elm St 12, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
           {"Elm St 310 3B, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
           {"Elm St 310 W, Larkhaven", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
           {"Elm St 310", "M PointAddress 310 Elm St, Larkhaven, ME 04998"},
