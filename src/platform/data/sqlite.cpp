@@ -144,20 +144,23 @@ HRESULT FailAsReplaced(const std::string& file) {
   return FailWith(E_FAIL, ToWide(file) + u" was replaced by another file. Open it anew.");
 }
 
-FileRights RightsOfOpened(sqlite3* db, const char* name) {
-  const std::string file = sqlite3_db_filename(db, name);
-  const FileRights opened(file);
+static FileRights RightsOf(sqlite3_file* opened, const std::string& path) {
+  const FileRights rights(path);
   // Somebody may exchange it between two questions and back, but not each time.
   for (int times = 0; times < 20; ++times) {
     int is_replaced = 0;
-    sqlite3_file_control(db, name, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
+    opened->pMethods->xFileControl(opened, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
     struct stat now = {};
-    lstat(file.c_str(), &now);
-    if (is_replaced || !opened.IsOfOneFile(now)) {
-      throw StatusError{FailAsReplaced(file)};
-    }
+    lstat(path.c_str(), &now);
+    if (is_replaced || !rights.IsOfOneFile(now)) throw StatusError{FailAsReplaced(path)};
   }
-  return opened;
+  return rights;
+}
+
+FileRights RightsOfOpened(sqlite3* db, const char* name) {
+  sqlite3_file* opened = nullptr;
+  sqlite3_file_control(db, name, SQLITE_FCNTL_FILE_POINTER, &opened);
+  return RightsOf(opened, sqlite3_db_filename(db, name));
 }
 
 // ---- Connections -------------------------------------------------------------------------------
@@ -240,16 +243,14 @@ bool MayBeDatabase(sqlite3_file* file) {
 // /tmp. SQLite gives them the rights of their file, so what is closed to some of its readers belongs to another one.
 // What a killed program has left counts wherever it was brought. Nor does SQLite write into what has
 // another name, too, as an archive can give it to any file. The memory that a log shares is asked about with
-// it, for SQLite opens that by itself.
+// it, for SQLite opens that by itself. What SQLite begins is as private as its file, whoever has put something there.
 HRESULT RefuseOfAnother(const char* name, int flags) {
   return Guard([&] {
     const std::string database = sqlite3_filename_database(name);
     sqlite3_file* const opened = sqlite3_database_file_object(name);
-    int is_replaced = 0;
-    opened->pMethods->xFileControl(opened, SQLITE_FCNTL_HAS_MOVED, &is_replaced);
-    if (is_replaced) return FailAsReplaced(database);
-    struct stat file = {}, left;
-    stat(database.c_str(), &file);
+    const FileRights rights = RightsOf(opened, database);
+    const struct stat& file = rights.status;
+    struct stat left;
     for (const std::string& each : {std::string(name), database + "-shm"}) {
       if (lstat(each.c_str(), &left) != 0) continue;
       if (left.st_nlink > 1) {  // a copy in its place would be another one for who writes it now
@@ -284,7 +285,8 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     if (flags & SQLITE_OPEN_WAL && !HasLog(opened)) {
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
     }
-    return S_OK;
+    const bool begins = flags & SQLITE_OPEN_CREATE;
+    return begins && !CreateWithRightsOf(database, rights, name) ? E_ACCESSDENIED : S_OK;
   });
 }
 
@@ -302,16 +304,10 @@ class GuardedFiles {
       file->pMethods = nullptr;
       constexpr int kLeft = SQLITE_OPEN_WAL | SQLITE_OPEN_MAIN_JOURNAL;
       if (flags & SQLITE_OPEN_SUPER_JOURNAL || (name && IsNoFile(name)) ||
+          (flags & SQLITE_OPEN_WAL && !MayHaveLog(sqlite3_filename_database(name)) &&
+           !HasSharedMemory(name)) ||
           (flags & kLeft && Failed(RefuseOfAnother(name, flags)))) {
         return SQLITE_CANTOPEN;
-      }
-      if (flags & SQLITE_OPEN_WAL && !MayHaveLog(sqlite3_filename_database(name)) &&
-          !HasSharedMemory(name)) {
-        return SQLITE_CANTOPEN;
-      }
-      // SQLite would give it to the group of the folder, and to all in the folder's access list.
-      if (flags & kLeft && flags & SQLITE_OPEN_CREATE) {
-        CreateWithRightsOf(sqlite3_filename_database(name), name);
       }
       const int result = Usual()->xOpen(Usual(), name, file, flags, got);
       if (result == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB && !MayBeDatabase(file)) {

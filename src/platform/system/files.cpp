@@ -401,9 +401,18 @@ void GiveRightsOf(const std::string& native_original, const std::string& native_
   if (file >= 0) TakeOwnerAndRights(file, FileRights(native_original));
 }
 
-void CreateWithRightsOf(const std::string& native_original, const std::string& native_path) {
+bool CreateWithRightsOf(const std::string& native_original, const FileRights& opened,
+                        const std::string& native_path) {
   const OwnedFile file = OpenNative(native_path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
-  if (file >= 0) TakeOwnerAndRights(file, FileRights(native_original));
+  if (file < 0) {
+    const AsPrivateAs original;
+    AsPrivateAs::Add(native_original, opened);
+    return AsPrivateAs::MayReplace(native_path, FileRights(native_path));
+  }
+  TakeOwnerAndRights(file, opened);
+  // SQLite changes the rights of what is empty, and asks the name of its file for them.
+  [[maybe_unused]] const ssize_t written = pwrite(file, "", 1, 0);
+  return true;
 }
 
 bool CanWriteWholeFile(std::u16string_view path) { return FindWritable(path).folder >= 0; }

@@ -20,6 +20,7 @@
 
 namespace Vrel {
 
+struct FileRights;
 struct NamingFile;
 // Null where only the user and his friends have a part in it (IsFriend): they name what they like. See privacy.h.
 using NamedBy = std::shared_ptr<const NamingFile>;
@@ -53,8 +54,10 @@ constexpr uint64_t kLargestDocument = 64 << 20;  // a limit for XML files and li
 bool WriteWholeFile(std::u16string_view path, std::string_view bytes);
 // The owner, group and rights of another file or folder, as far as the user may give them.
 void GiveRightsOf(const std::string& native_original, const std::string& native_path);
-// Makes an empty file with them. What is there stays.
-void CreateWithRightsOf(const std::string& native_original, const std::string& native_path);
+// Makes a journal or log with those of its open file. What is there stays; false says that others can read it who may not
+// read the file.
+bool CreateWithRightsOf(const std::string& native_original, const FileRights& opened,
+                        const std::string& native_path);
 // Whether WriteWholeFile would be allowed now.
 bool CanWriteWholeFile(std::u16string_view path);
 // The gate for files whose paths come from settings: those may be a stranger's, and so may the texts

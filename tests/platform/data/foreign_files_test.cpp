@@ -474,6 +474,28 @@ TEST_F(ForeignFilesTest, StayClosedBehindAnotherName) {
   EXPECT_EQ(0600u, AsPrivateAs::RightsOfNew(folder_.Native() + "/new"));
 }
 
+// Who may write the folder can put a journal or log there, and hold it open while the user writes.
+TEST_F(ForeignFilesTest, WriteNothingPrivateWhereOthersReadIt) {
+  const std::string file = ToUtf8(folder_ / kFile);
+  Create(Open().Get(), u"T");
+  ASSERT_EQ(0, chmod(file.c_str(), 0600) | chmod(folder_.Native().c_str(), 0755));
+  for (const char* kind : {"-journal", "-wal"}) {
+    Sql(kind == std::string_view("-wal") ? "PRAGMA journal_mode = WAL" : "");
+    std::ofstream(file + kind).close();
+    ASSERT_EQ(0, chmod((file + kind).c_str(), 0644));
+    const auto insert = [&] {
+      const ComPtr<IWorkspace> workspace = Open();
+      const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
+      return table ? InsertNames(table.Get(), {u"Elm"}) : E_FAIL;
+    };
+    EXPECT_TRUE(Failed(insert()));
+    EXPECT_THAT(ReasonOfFailure(), HasSubstr(kind + std::string(" is open to users who")));
+    EXPECT_EQ(0u, std::filesystem::file_size(file + kind));
+    std::filesystem::remove(file + kind);
+    EXPECT_EQ(S_OK, insert());
+  }
+}
+
 // In such a folder anybody can make a link to what only the user may write.
 TEST_F(ForeignFilesTest, AreNotReachedByLinksOfOthersInAFolderOfEverybody) {
   if (geteuid() != 0) GTEST_SKIP() << "only root can give links away";
