@@ -76,8 +76,7 @@ HRESULT LocationBasedRankingStrategy::GetFieldRank(IDatabaseRecord* record, doub
 }
 
 // Within the radius the distance has less weight. The result grows with it and with the field's rank.
-double LocationBasedRankingStrategy::Location::Rank(double score, double distance,
-                                                    double field_rank) const {
+double LocationBasedRankingStrategy::Location::Weigh(double distance, double field_rank) const {
   double by_distance = (1 - 1 / (4 * std::pow(distance, 4) + 1)) * 100;
   if (distance <= radius) {
     const double near = (200 - field_rank) * 0.5 / 200;
@@ -88,7 +87,7 @@ double LocationBasedRankingStrategy::Location::Rank(double score, double distanc
       by_distance *= 1 - (radius > 0 ? share / radius : 0);
     }
   }
-  return (field_rank + 1) * (10.1 - score * 10) * (by_distance + 1);
+  return by_distance + 1;
 }
 
 HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, double rank) {
@@ -108,11 +107,11 @@ HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, doub
   if (Succeeded(candidate->GetPropertySet(properties.Out()))) {
     properties->SetProperty(u"distance", Variant(distance * kMetersPerDegree));
   }
-  return candidate->SetRank(location_->Rank(score, distance, rank));
+  return candidate->SetRank((rank + 1) * (10.1 - score * 10) * location_->Weigh(distance, rank));
 }
 
-HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent& box,
-                                                    double* out) {
+HRESULT LocationBasedRankingStrategy::FindLeastScore(double rank, const XYExtent& box,
+                                                     double* out) {
   if (!out) return E_POINTER;
   if (!location_ || !location_->is_as_given || ranking_.field_index >= 0) return S_FALSE;
   const double to_middle = DistanceBetween(location_->x, location_->y, (box.x_min + box.x_max) / 2,
@@ -120,7 +119,7 @@ HRESULT LocationBasedRankingStrategy::FindLeastRank(double score, const XYExtent
   // Meridians run together, so the size of the box counts more than once far away.
   constexpr double kRounding = 1e-6;
   const double size = std::hypot(box.x_max - box.x_min, box.y_max - box.y_min);
-  *out = location_->Rank(score, std::max(0.0, to_middle - 2 * size - kRounding), 0);
+  *out = 1.01 - rank / 10 / location_->Weigh(std::max(0.0, to_middle - 2 * size - kRounding), 0);
   return S_OK;
 }
 

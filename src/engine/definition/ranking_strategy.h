@@ -39,9 +39,9 @@ struct IRankingStrategy : IUnknown {
   // The place of a request and a distance in units of its reference; null for none.
   virtual HRESULT SetLocation(IPoint* point, double distance) = 0;
   virtual HRESULT HasRankField(bool* out) = 0;
-  // Which rank no candidate beats that lies in this box, in the reference of the place, and has no better
-  // score. S_FALSE, and nothing, without a place, and where ranks depend on more than that.
-  virtual HRESULT FindLeastRank(double score, const XYExtent& box, double* out) = 0;
+  // What a candidate that lies in this box, in the reference of the place, must score for this rank or a smaller
+  // one. S_FALSE, and nothing, without a place, and where ranks depend on more than that.
+  virtual HRESULT FindLeastScore(double rank, const XYExtent& box, double* out) = 0;
 };
 
 // What the `ranking` element of a mapping schema says.
@@ -63,7 +63,7 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
   HRESULT IgnoreScores(bool* out) override;
   HRESULT SetLocation(IPoint* point, double distance) override;
   HRESULT HasRankField(bool* out) override;
-  HRESULT FindLeastRank(double score, const XYExtent& box, double* out) override;
+  HRESULT FindLeastScore(double rank, const XYExtent& box, double* out) override;
 
  private:
   struct Location {  // in degrees
@@ -71,7 +71,7 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
     double y;
     double radius;
     bool is_as_given;  // and not converted
-    double Rank(double score, double distance, double field_rank) const;
+    double Weigh(double distance, double field_rank) const;
   };
   HRESULT GetFieldRank(IDatabaseRecord* record, double* out) const;
   HRESULT RankByLocation(ICandidate* candidate, double rank);

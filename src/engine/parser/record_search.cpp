@@ -143,13 +143,16 @@ class NearestPlaces {
   }
 
   const XYExtent& GetBox(size_t place) const { return shapes_[place].box; }
-  double Distance(size_t place) const {
-    const XYExtent& box = shapes_[place].box;
+  double Distance(size_t place) const { return Distance(GetBox(place)); }
+  double Distance(const XYExtent& box) const {
     return Distance((box.x_min + box.x_max) / 2, (box.y_min + box.y_max) / 2);
   }
   double Distance(double x, double y) const {
     return DistanceBetween(x_, y_, x, y, is_geographic_);
   }
+
+  // In degrees the place that is farthest away.
+  XYExtent Opposite() const { return {x_ + 180, -y_, x_ + 180, -y_}; }
 
   // The place is one of those measured last.
   void Add(double score, size_t place) {
@@ -158,22 +161,20 @@ class NearestPlaces {
       score_ = score;
     }
     if (score < score_) return;
-    nearest_.push_back(Distance(place) + Radius(place));
+    nearest_.push_back(Distance(place) + Radius(GetBox(place)));
     std::ranges::push_heap(nearest_);
     if (nearest_.size() <= most_) return;
     std::ranges::pop_heap(nearest_);
     nearest_.pop_back();
   }
   // With this score enough others are nearer.
-  double FindBeatenScore(size_t place) const {
-    const bool is_far =
-        nearest_.size() == most_ && Distance(place) - Radius(place) > nearest_.front();
+  double FindBeatenScore(const XYExtent& box) const {
+    const bool is_far = nearest_.size() == most_ && Distance(box) - Radius(box) > nearest_.front();
     return is_far ? score_ : LE::ParserResultArray::kNoScore;
   }
 
  private:
-  double Radius(size_t place) const {
-    const XYExtent& box = shapes_[place].box;
+  static double Radius(const XYExtent& box) {
     return std::hypot(box.x_max - box.x_min, box.y_max - box.y_min) / 2;
   }
 
@@ -200,12 +201,10 @@ struct RecordSearch::SearchRun {
   const ParseTree tree;
   const bool is_list;  // of all records; candidates are made when they are read
   const bool best_only;
-  // What it has found: maybe thousands of records, and the few that are good enough for a candidate, with their
-  // places among them.
+  // What it has found: maybe thousands of records, and the few that are good enough for a candidate.
   std::vector<uint32_t> records;
-  std::vector<std::pair<size_t, Found>> good;
-  const BestScores* best_scores = nullptr;  // where the best so many are wanted
-  const BestScores* best_ranks = nullptr;   // the same near a location: of ranks, the lowest first
+  std::vector<std::pair<uint32_t, Found>> good;
+  const BestScores* best_scores = nullptr;  // where the best so many are wanted, wherever they lie
   // Where the candidates of this search are answers themselves, and the best one of all parses is wanted: whether two
   // are equally good, and the best score of the parses before this one. Worse ones need not be made.
   BestTie* best_tie = nullptr;
@@ -214,6 +213,7 @@ struct RecordSearch::SearchRun {
   size_t count = 0;   // records so far
   bool has_rank_field = false;
   bool is_ranked = false;       // ranks order candidates with equal scores
+  bool is_near = false;         // scores and distances from a location decide, and nothing else
   CSearchExtent extent;         // where records must lie
   CSearchExtent near;           // around the location
   NearestPlaces nearest;        // to the location
@@ -229,6 +229,10 @@ struct RecordSearch::SearchRun {
     const double best = search->results->best_score() - margin;
     return best_tie ? std::max({best, known_score, best_tie->least()}) : best;
   }
+  // The same near a location for those in this box: others come before them.
+  double LeastScoreIn(const XYExtent& box) const;
+  // The order of answers near a location, the highest first. What is no match comes behind all matches.
+  double GetOrder(const Candidate& candidate) const;
 };
 
 RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search, bool is_list)
@@ -242,6 +246,9 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
   near.SetGeometry(state.area.Get());
   Check(state.ranking->HasRankField(&has_rank_field));
   is_ranked = has_rank_field || state.location;
+  double least = 0;
+  is_near = state.location && !has_rank_field && !is_list &&
+            (best_only || state.ranking->FindLeastScore(0, {}, &least) == S_OK);
   if (best_only) {
     uint32_t step = ParseTree::kTop;
     const uint32_t result = tree.FindResult(&step);
@@ -254,11 +261,10 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
       known_score = state.candidates->best_score() + (is_neighbour ? kBetter : -state.margin());
     }
     margin = state.margin();
-    if (state.location) nearest.Begin(state);
-  } else if (!is_list) {
-    // With a location a worse one may come first.
-    (state.location ? best_ranks : best_scores) = &owner->best_scores_;
+  } else if (!is_list && !state.location) {  // else a worse one may come first
+    best_scores = &owner->best_scores_;
   }
+  if (state.location) nearest.Begin(state);
   records.swap(owner->spare_records_);
   if (owner->spare_scorers_.empty()) {
     scorer = std::make_unique<ParseScorer>();
@@ -268,6 +274,24 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
   }
   scorer->Begin(tree, search->name, !state.exact_only, state.spellings.all(), owner->values_,
                 &owner->state_.clock);
+}
+
+constexpr double kNoMatch = 1e6;  // more than any rank near a location
+
+double RecordSearch::SearchRun::GetOrder(const Candidate& candidate) const {
+  const bool is_match = candidate.score >= owner->state_.minimum_match_score;
+  return -candidate.rank - (is_match ? 0 : kNoMatch);
+}
+
+double RecordSearch::SearchRun::LeastScoreIn(const XYExtent& box) const {
+  if (best_only) return nearest.FindBeatenScore(box) + kBetter;
+  const double last = owner->best_scores_.least();
+  if (last == LE::ParserResultArray::kNoScore) return last;
+  const double match = owner->state_.minimum_match_score;
+  const bool is_match = last > -kNoMatch;
+  double least = 0;
+  Check(owner->state_.ranking->FindLeastScore(-last - (is_match ? 0 : kNoMatch), box, &least));
+  return (is_match ? std::max(least, match) : std::min(least, match)) - kBetter;
 }
 
 // ---- Running a search --------------------------------------------------------------------------
@@ -329,15 +353,12 @@ const DictionaryMatch* RecordSearch::FindKeys(const ParseScorer::NeededWord& wor
   return keys ? &*keys : nullptr;
 }
 
-void RecordSearch::KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids) {
-  const auto is_inside = [&](const XYExtent& box) {
-    return run.extent.Meets(box.x_min, box.y_min, box.x_max, box.y_max);
-  };
+void RecordSearch::KeepIn(const BoxFilter& wants, std::vector<uint32_t>* ids) {
   std::vector<ShapeSummary> shapes;
-  if (!ids->empty()) Check(AllRecords()->SummarizeShapes(*ids, &shapes, is_inside));
+  if (!ids->empty()) Check(AllRecords()->SummarizeShapes(*ids, &shapes, wants));
   size_t count = 0;
   for (size_t i = 0; i < ids->size(); ++i) {
-    if (shapes[i].point_count > 0 && is_inside(shapes[i].box)) (*ids)[count++] = (*ids)[i];
+    if (shapes[i].point_count > 0 && wants(shapes[i].box)) (*ids)[count++] = (*ids)[i];
   }
   ids->resize(count);
 }
@@ -380,7 +401,10 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   std::span<const uint32_t> ids = known->records;
   if (run->extent.IsValid()) {
     run->records = known->records;
-    KeepInExtent(*run, &run->records);
+    const auto is_inside = [&](const XYExtent& box) {
+      return run->extent.Meets(box.x_min, box.y_min, box.x_max, box.y_max);
+    };
+    KeepIn(is_inside, &run->records);
     ids = run->records;
   }
   auto& candidates = known->candidates;
@@ -406,7 +430,6 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   if (run->scorer->ComparesOnly(state_.model->names)) names = state_.model->names;
   RecordList::Distance distance;
   if (state_.location) {
-    run->nearest.Begin(state_);
     distance = [run = run.get()](double x, double y) { return run->nearest.Distance(x, y); };
   }
   lists_.push_back({search, run,
@@ -479,7 +502,7 @@ void RecordSearch::FindRecords(SearchRun* run) {
         return each.second.score < found.score - run->margin;
       });
     }
-    if (found.candidate) run->good.push_back({run->records.size() - ids.size() + place, found});
+    if (found.candidate) run->good.push_back({ids[place], found});
     Collect(run, found);
   };
   // With a threshold above 0 the index leaves out some combinations of keys.
@@ -497,11 +520,15 @@ void RecordSearch::FindRecords(SearchRun* run) {
     for (bool is_first = true; IsDone(batch->NextIds(kAtOnce, &ids)); is_first = false) {
       run->records.insert(run->records.end(), ids.begin(), ids.end());
       if (is_first) limit = FindLimit(run, batch.Get(), ids[0]);
+      const size_t count = ids.size();
       if (limit < run->LeastScore()) {
-        LookAtLimits(run, static_cast<uint32_t>(ids.size()));
-      } else {
-        ScoreRecords(run, batch.Get(), ids, take);
+        ids.clear();
+      } else if (run->is_near && run->LeastScoreIn(run->nearest.Opposite()) > 1) {
+        // Whatever they score: a common street has thousands of houses that are too far away.
+        KeepIn([&](const XYExtent& box) { return run->LeastScoreIn(box) <= 1; }, &ids);
       }
+      LookAtLimits(run, static_cast<uint32_t>(count - ids.size()));
+      if (!ids.empty()) ScoreRecords(run, batch.Get(), ids, take);
       if (state_.loop.stopped()) return;
     }
     if (run->best_only && !improved && !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
@@ -586,7 +613,7 @@ void RecordSearch::FindOtherPlace(SearchRun* run) {
 // A house in another place that fits the words as well as this record; near a location, the best one in the
 // nearest place. Null for none, or when time is up.
 ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all,
-                                                   size_t place, double words) {
+                                                   uint32_t one, double words) {
   ParseScorer& scorer = *run->scorer;
   scorer.ShareNothing();
   const ComPtr<IRecordBatch>& records = AllRecords();
@@ -613,7 +640,7 @@ ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<con
   ComPtr<Candidate> house;
   double distance = kUnlimited;
   uint32_t nearest = 0;
-  for_all(all[place], &streets_[0], [&](const ByPlace& found) {
+  for_all(one, &streets_[0], [&](const ByPlace& found) {
     const std::span<const uint32_t> ids = found.elsewhere;
     if (!state_.location) {  // any other place shows that the number does not decide
       for (size_t i = 0; i < ids.size() && !house; ++i) house = make(ids[i]);
@@ -703,33 +730,13 @@ void RecordSearch::PlaceInGap(std::span<const uint32_t> street,
 template <class Take>
 void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
                                 std::span<const uint32_t> ids, Take&& take) {
+  if (run->is_near) run->nearest.Measure(records, ids);
   bool has_limits = false;
   const auto find_limits = [&] {
     if (!std::exchange(has_limits, true)) run->scorer->FindLimits(records, ids, row_fields_);
   };
-  const bool is_near_first = run->best_only && state_.location && !run->has_rank_field;
-  bool is_measured = false;
-  const auto measure = [&] {
-    if (!std::exchange(is_measured, true)) run->nearest.Measure(records, ids);
-  };
-  const auto is_far = [&](size_t place) {
-    if (run->best_ranks->least() == LE::ParserResultArray::kNoScore) return false;
-    find_limits();
-    // Perfect ones are counted: with many of them no other parse is looked at.
-    if (!run->scorer->IsBelow(1, records, ids[place], place)) return false;
-    measure();
-    double rank = 0;
-    const HRESULT hr = state_.ranking->FindLeastRank(run->scorer->GetLimit(place),
-                                                     run->nearest.GetBox(place), &rank);
-    Check(hr);
-    return hr == S_OK && -rank < run->best_ranks->least();
-  };
   const auto is_beaten = [&](size_t place, double least) {
-    if (run->best_ranks) return is_far(place);
-    if (is_near_first) {
-      measure();
-      least = std::max(least, run->nearest.FindBeatenScore(place) + SearchRun::kBetter);
-    }
+    if (run->is_near) least = std::max(least, run->LeastScoreIn(run->nearest.GetBox(place)));
     if (least == LE::ParserResultArray::kNoScore) return false;
     find_limits();
     return run->scorer->IsBelow(least, records, ids[place], place);
@@ -744,7 +751,8 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
       ComPtr<IDatabaseRecord> record;
       Check(records->GetRecord(ids[place], record.Out()));
       const Found found = ScoreRecord(run, record, least);
-      if (is_near_first && found.candidate && LE::LiesIn(run->extent, *found.candidate)) {
+      if (run->best_only && run->is_near && found.candidate &&
+          LE::LiesIn(run->extent, *found.candidate)) {
         run->nearest.Add(found.score, place);
       }
       take(place, found);
@@ -760,7 +768,7 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
   if (run->scorer->GetLimit(first) >= run->LeastScore()) {
     if (!look(first)) return;
     std::span<ParseScorer::Left> others = run->scorer->RuleOut(run->LeastScore(), records, ids);
-    if (is_near_first) {
+    if (run->is_near) {
       for (auto& [place, order] : others) order = -run->nearest.Distance(place);
     }
     std::ranges::stable_sort(others, std::greater(), &ParseScorer::Left::limit);
@@ -827,10 +835,9 @@ void RecordSearch::Collect(SearchRun* run, const Found& found) {
     return LookAtLimits(run, 1);
   }
   run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
-  if (run->best_scores && found.candidate) best_scores_.Add(*found.candidate);
-  // What is no match comes behind all matches, however near it is.
-  if (run->best_ranks && found.candidate && found.score >= state_.minimum_match_score) {
-    best_scores_.Add(*found.candidate, -found.candidate->rank);
+  if (!run->best_only && found.candidate) {
+    best_scores_.Add(*found.candidate,
+                     run->is_near ? run->GetOrder(*found.candidate) : found.score);
   }
   LookAtLimits(run, 1);
 }
@@ -842,10 +849,10 @@ void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {
   run->count += count;
   // Most have no candidate, and then nobody knows whether they lie in the extent.
   const size_t found = run->extent.IsValid() ? results.size() : run->count;
-  const bool enough =
-      run->best_only
-          ? run->best_tie && run->best_tie->least() > 1
-          : results.perfect_count() >= state_.model->max_perfect_candidates && found >= kEnough;
+  const bool enough = run->best_only
+                          ? run->best_tie && run->best_tie->least() > 1
+                          : !run->is_near && found >= kEnough &&
+                                results.perfect_count() >= state_.model->max_perfect_candidates;
   if (enough || time_is_up) {
     state_.loop.Stop();
   } else {

@@ -103,7 +103,7 @@ class RecordSearch final : public ParseIndex {
   // ---- Lists of records ------------------------------------------------------------------------
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids);
-  void KeepInExtent(const SearchRun& run, std::vector<uint32_t>* ids);
+  void KeepIn(const BoxFilter& wants, std::vector<uint32_t>* ids);  // those with a place there
 
   // ---- Candidates of a search ------------------------------------------------------------------
   void FindRecords(SearchRun* run);
@@ -125,7 +125,7 @@ class RecordSearch final : public ParseIndex {
   void LookAtLimits(SearchRun* run, uint32_t count);
   void FindOtherPlace(SearchRun* run);
   void PlaceInGap(std::span<const uint32_t> street, std::span<const ComPtr<ICandidate>> answers);
-  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, size_t place,
+  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, uint32_t one,
                                        double words);
 
   // ---- Searches that find nothing --------------------------------------------------------------

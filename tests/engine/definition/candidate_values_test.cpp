@@ -390,19 +390,19 @@ TEST(Ranking, OrdersByFieldAndPlace) {
   }
 }
 
-TEST(Ranking, KnowsTheLeastRankOfABox) {
+TEST(Ranking, KnowsWhatACandidateInABoxMustScore) {
   LocationBasedRankingStrategy near({});
   const ComPtr<ISpatialReference> degrees = MakeSpatialReference(u"EPSG:4326");
   const ComPtr<ISpatialReference> meters = MakeSpatialReference(u"EPSG:3857");
   const auto make_point = [&](double x, double y) { return MakePoint(x, y, degrees.Get()); };
   double least = 0;
-  EXPECT_EQ(near.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
+  EXPECT_EQ(near.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
   ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
   const ComPtr<Candidate> candidate = MakeCandidate(Elm());
   for (const XYExtent& box : {XYExtent{179, 60, 179, 60}, XYExtent{179.8, 60.1, 179.9, 60.2},
                               XYExtent{-179.9, 59, -179.8, 59.3}, XYExtent{10, -40, 12, -35},
                               XYExtent{-2, 89, 0, 89.5}, XYExtent{178, 59, 180, 61}}) {
-    double best = 1e9;
+    double best = 1e9;  // with the score 0.9
     for (int i = 0; i < 100; ++i) {
       const double x = box.x_min + (box.x_max - box.x_min) * (i % 10) / 9;
       const double y = box.y_min + (box.y_max - box.y_min) * (i / 10) / 9;
@@ -411,18 +411,18 @@ TEST(Ranking, KnowsTheLeastRankOfABox) {
       ASSERT_EQ(near.Rank(nullptr, candidate.Get()), S_OK);
       best = std::min(best, candidate->rank);
     }
-    ASSERT_EQ(near.FindLeastRank(0.9, box, &least), S_OK);
-    EXPECT_LE(least, best) << box.x_min;
-    if (box.x_min == box.x_max) EXPECT_NEAR(least, best, 1e-6);
+    ASSERT_EQ(near.FindLeastScore(best, box, &least), S_OK);
+    EXPECT_LE(least, 0.9 + 1e-12) << box.x_min;
+    if (box.x_min == box.x_max) EXPECT_NEAR(least, 0.9, 1e-6);
   }
   // It would have to convert each box, or read a field of each record.
   const auto place = make_point(179, 60);
   ASSERT_EQ(place->Project(meters.Get()), S_OK);
   ASSERT_EQ(near.SetLocation(place.Get(), 50000), S_OK);
-  EXPECT_EQ(near.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
+  EXPECT_EQ(near.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
   LocationBasedRankingStrategy by_town({u"Town", 2, {}});
   ASSERT_EQ(by_town.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
-  EXPECT_EQ(by_town.FindLeastRank(1, {0, 0, 1, 1}, &least), S_FALSE);
+  EXPECT_EQ(by_town.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
 }
 
 }  // namespace

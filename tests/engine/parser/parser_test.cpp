@@ -278,8 +278,9 @@ TEST(ParserTest, KeepsRecordsOutsideTheExtentOut) {
   EXPECT_THAT(Best(uphill, u"120 N Main St"), SizeIs(1));
 }
 
-std::pair<double, double> FindPlace(const ComPtr<IParserQuery>& parser, const char16_t* text) {
-  EXPECT_EQ(S_OK, parser->ParseText(text, VARIANT_TRUE, VARIANT_FALSE));
+std::pair<double, double> FindPlace(const ComPtr<IParserQuery>& parser, const char16_t* text,
+                                    VARIANT_BOOL best_only = VARIANT_TRUE) {
+  EXPECT_EQ(S_OK, parser->ParseText(text, best_only, VARIANT_FALSE));
   Variant value;
   EXPECT_EQ(S_OK, parser.As<IQuery>()->NextRecord());
   EXPECT_EQ(S_OK, parser.As<IQuery>()->GetValue(IQuery::kCandidate, value.Out()));
@@ -338,6 +339,22 @@ TEST(ParserTest, FindsTheSameNearAPlaceAmongVeryManyRecords) {
     ASSERT_EQ(S_OK, parser->ParseRecord(request.Get(), VARIANT_TRUE, VARIANT_FALSE));
     EXPECT_THAT(Answers(parser), ElementsAre(u"100 120 N MAIN ST, Springfield, MA 01101"));
   }
+}
+
+// Hundreds of towns may have the same house. The nearest one comes first, however late it is found.
+TEST(ParserTest, ListsTheNearestOfManyHouses) {
+  std::vector<Street> streets(300, kStreets[0]);
+  for (size_t i = 0; i < streets.size(); ++i) {
+    for (const int x : {0, 2}) streets[i].line[x] += 1e-4 * static_cast<double>(i);
+  }
+  StreetLocator country({}, false, 0, streets);
+  const ComPtr<IParserQuery> parser = country.OpenParser();
+  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(kWgs84Text);
+  const ComPtr<IPoint> place = MakePoint(streets.back().line[2], 42.1, degrees.Get());
+  ASSERT_EQ(S_OK, parser->SetSearchArea(nullptr, place.Get(), 0.01));
+  const auto nearest = FindPlace(parser, u"120 N Main St");
+  EXPECT_GT(nearest.first, streets.back().line[0]);
+  EXPECT_EQ(FindPlace(parser, u"120 N Main St", VARIANT_FALSE), nearest);
 }
 
 TEST(ParserTest, ListsWhatIsNoMatchBehindAllMatches) {
