@@ -17,6 +17,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <tuple>
 #include <utility>
 
 #include "platform/com/com_object.h"
@@ -122,7 +123,7 @@ OwnedFile OpenNative(const std::string& path, int flags, mode_t rights, NamedBy*
                        : FilePlace(end).Do(openat, flags, rights);
     }));
     error = errno;
-    return FileRights(file);
+    return FileRights(follows ? int{file} : -1);
   };
   if (path.empty() || (follows && !OpenNamed(path, open_end, by))) return -1;
   if (!follows) open_end(path);
@@ -310,17 +311,20 @@ namespace {
 
 // Only root may change the owner of a file, but a user may give it to a group that he is in, and the folder may have given
 // it one that a container does not know. Else his own group gets the rights that all others have. The file may have got
-// an access list from its folder, which says nothing here.
-void TakeOwnerAndRights(int file, const FileRights& old) {
-  if (S_ISLNK(old.status.st_mode)) return;  // all have all rights to a link
+// an access list from its folder, which says nothing here. Whether all who can read the old file can read this one.
+bool TakeOwnerAndRights(int file, const FileRights& old) {
+  if (S_ISLNK(old.status.st_mode)) return true;  // all have all rights to a link
   const uid_t owner = old.status.st_uid;
   const gid_t group = old.status.st_gid;
   // Files in a folder may go to its group.
   mode_t rights = old.status.st_mode & (S_ISDIR(old.status.st_mode) ? 02777 : 0777);
   std::string list = old.list;
   fremovexattr(file, FileRights::kList);
-  if (fchown(file, owner, group) != 0 && fchown(file, -1, group) != 0 &&
-      FileRights(file).status.st_gid != group) {
+  if (fchown(file, owner, group) != 0) std::ignore = fchown(file, -1, group);
+  struct stat made = {};
+  fstat(file, &made);
+  const bool has_owner = made.st_uid == owner, has_group = made.st_gid == group;
+  if (!has_group) {
     if (list.empty()) rights = (rights & ~070) | (rights & 07) << 3;
     // Behind four bytes of its version stand eight for each entry: whose it is, and his rights in the third.
     constexpr char kGroup = 4;
@@ -331,9 +335,8 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
   // Whoever has written the old file answers for what is left of it, such as the paths in a locator.
   std::string authors = old.authors;
   const std::string last = std::to_string(owner) + ',';
-  const bool is_his = FileRights(file).status.st_uid == owner;
   // A container's number for all whom it does not know means nobody elsewhere.
-  if (!is_his && IsKnown(owner) && (',' + authors).find(',' + last) == authors.npos) {
+  if (!has_owner && IsKnown(owner) && (',' + authors).find(',' + last) == authors.npos) {
     authors = last + authors;
   }
   if (!authors.empty()) {
@@ -344,23 +347,20 @@ void TakeOwnerAndRights(int file, const FileRights& old) {
     rights &= ~070;
   }
   fchmod(file, rights);
+  const mode_t readers = old.status.st_mode;
+  if (readers & S_IROTH || (readers & S_IRGRP && has_group)) return true;
+  // With a list others have the rights of the group.
+  return (has_owner || !(readers & S_IRUSR)) && (!(readers & S_IRGRP) || !old.list.empty());
 }
 
-// Whether who can read the old file can read what takes its place. Only the system knows to whom it gives new files: on a
-// network disk or in a container the user may have another number.
+// Whether who can read the old file can read what takes its place, asked before the work. Only the system knows to whom it
+// gives new files: on a network disk or in a container the user may have another number.
 bool KeepsReaders(const std::string& folder, const FileRights& old) {
-  const mode_t rights = old.status.st_mode;
-  if (!S_ISREG(rights) || rights & S_IROTH) return true;
-  const std::string path = NativePath(ScratchHold::NewPath(ToWide(folder)));
-  const OwnedFile file = OpenNative(path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
-  if (file < 0) return true;  // nor will there be a new one
-  FilePlace(path).Do(unlinkat, 0);
-  TakeOwnerAndRights(file, old);
-  const struct stat made = FileRights(file).status;
-  const bool has_owner = made.st_uid == old.status.st_uid || !(rights & S_IRUSR);
-  const bool has_group = made.st_gid == old.status.st_gid;
-  if (!(rights & S_IRGRP)) return has_owner;
-  return has_group || (has_owner && !old.list.empty());  // with a list others have these rights
+  CFile made;
+  return !S_ISREG(old.status.st_mode) || old.status.st_mode & S_IROTH ||
+         // Nor will there be a new one.
+         !made.CreateScratch(ScratchHold::NewPath(ToWide(folder))) ||
+         TakeOwnerAndRights(made.Descriptor(), old);
 }
 
 // What WriteWholeFile replaces or makes, or nothing when that is not allowed. A link is replaced itself: it
@@ -641,10 +641,9 @@ void ScratchHold::DeleteLeftovers(std::u16string_view folder) {
 FileReplacement::~FileReplacement() { hold_.Delete(); }
 
 bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
-  const FilePlace at = FindWritable(path);
-  if (at.folder < 0) return false;
-  target_ = ToWide(at.path);
-  const String folder = FileSystemPath(target_).GetPath(/*keep_separator=*/true);
+  target_ = FindWritable(path);
+  if (target_.folder < 0) return false;
+  const String folder = ToWide(FolderOf(target_.path));
   ScratchHold::DeleteLeftovers(folder);
   CFile made;
   do {  // again when another process takes it for a leftover
@@ -658,16 +657,15 @@ bool FileReplacement::Begin(std::u16string_view path, CFile* file) {
 
 // Nobody else could read the new file so far: what is private may have gone into it until now.
 bool FileReplacement::Finish() {
-  const FilePlace target(NativePath(target_));
-  const FileRights old(target.Opened());
-  if (!AsPrivateAs::MayReplace(target.path, old)) return false;
+  const FileRights old(target_.Opened());
+  if (!AsPrivateAs::MayReplace(target_.path, old)) return false;
   if (S_ISREG(old.status.st_mode)) {
     TakeOwnerAndRights(hold_.Descriptor(), old);
   } else {
     // What a link leads to tells from whom the new file is kept, but gives it to nobody: its owner may have made the
     // link. All else a file tells that is made for that.
-    const AsPrivateAs linked({target_});
-    const String usual = ScratchHold::NewPath(ToWide(FolderOf(target.path)));
+    const AsPrivateAs linked({ToWide(target_.path)});
+    const String usual = ScratchHold::NewPath(ToWide(FolderOf(target_.path)));
     CFile file;
     if (!file.Open(usual, FileMode::kCreate)) return false;
     DeleteFile(usual);
@@ -678,9 +676,9 @@ bool FileReplacement::Finish() {
   const auto replace = [&](int folder, const char* name) {
     return renameat(folder, made.c_str(), folder, name);
   };
-  if (!Done(target.Do(replace))) return false;
+  if (!Done(target_.Do(replace))) return false;
   // From now on the new name survives a crash of the machine, too.
-  if (const OwnedFile folder = OpenAgain(target.folder); folder >= 0) fsync(folder);
+  if (const OwnedFile folder = OpenAgain(target_.folder); folder >= 0) fsync(folder);
   hold_.Release();
   return true;
 }
@@ -922,11 +920,16 @@ bool CFile::CreateNew(std::u16string_view path) {
 }
 
 bool CFile::CreateScratch(std::u16string_view path) {
+  Abort();
+  path_ = path;
+  const FilePlace at(NativePath(path));
   do {  // again when another process has made a file of the name meanwhile
-    if (!DeleteFile(path) && LastError() != kErrorNotFound) return false;
-  } while (!CreateNew(path) && LastError() == kErrorAlreadyExists);
-  if (IsOpen()) DeleteFile(path);
-  return IsOpen();
+    if (at.Do(unlinkat, 0) != 0 && errno != ENOENT) return Done(-1);
+    file_ = BesideStreams(at.Do(openat, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kOwnerOnly));
+  } while (!IsOpen() && (errno == EEXIST || errno == EINTR));
+  if (!IsOpen()) return FailFor(errno, SystemCall::kCreate, path_);
+  at.Do(unlinkat, 0);
+  return true;
 }
 
 uint32_t CFile::Read(void* buffer, uint32_t count) {

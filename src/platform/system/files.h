@@ -17,6 +17,7 @@
 
 #include "platform/system/descriptors.h"
 #include "platform/system/errors.h"
+#include "platform/system/file_place.h"
 
 namespace Vrel {
 
@@ -142,7 +143,8 @@ class FileReplacement {
   bool Finish();
 
  private:
-  String target_, scratch_;
+  FilePlace target_;
+  String scratch_;
   ScratchHold hold_;
 };
 
