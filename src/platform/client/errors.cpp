@@ -1,6 +1,6 @@
 #include "platform/client/errors.h"
 
-#include "platform/data/sqlite.h"
+#include "platform/data/store.h"
 
 namespace Vrel {
 
@@ -22,7 +22,7 @@ const char16_t* QO_error_get_stringW(int32_t code) {
 }
 
 QO_ExtError QO_connection_get_ext_errorW(const QO_Connection& connection) {
-  const ConnectionLock lock(connection.handle);
+  const ConnectionLock lock(connection.store ? connection.store->db() : nullptr);
   return connection.last_error;
 }
 

@@ -1,7 +1,8 @@
 #include "platform/client/locators.h"
 
+#include "platform/com/failure.h"
 #include "platform/core/values.h"
-#include "platform/data/sqlite.h"
+#include "platform/data/store.h"
 
 namespace Vrel {
 
@@ -9,52 +10,33 @@ namespace {
 
 struct Failure {
   int32_t code;
-  int32_t extended = 0;
-  String message;
 };
-[[noreturn]] void Refuse(int32_t code) { throw Failure{code, 0, QO_error_get_stringW(code)}; }
-Failure LastFailure(sqlite3* db) {
-  return {kQoStoreFailed, sqlite3_extended_errcode(db), ToWide(sqlite3_errmsg(db)).substr(0, 4095)};
-}
+[[noreturn]] void Refuse(int32_t code) { throw Failure{code}; }
 
 // `task` says what failed.
 template <class Body>
 int32_t Run(QO_Connection* connection, const char16_t* task, Body body) {
-  if (!connection || !connection->handle) return kQoNotConnected;
-  const ConnectionLock lock(connection->handle);
+  if (!connection || !connection->store) return kQoNotConnected;
+  const StoreLock lock(*connection->store);
   QO_ExtError* const error = &connection->last_error;
   *error = {};
+  SetErrorInfo(nullptr);
   try {
-    body(connection->handle);
+    body(connection->store->db());
   } catch (const Failure& failure) {
-    *error = {failure.code, failure.extended, task, failure.message};
+    *error = {failure.code, task, QO_error_get_stringW(failure.code)};
   } catch (const StatusError&) {
-    const Failure failure = LastFailure(connection->handle);
-    *error = {failure.code, failure.extended, task, failure.message};
+    *error = {kQoStoreFailed, task, TakeErrorText()};
   }
   return error->error;
 }
 
-// A part of the open transaction, or a transaction of its own.
 template <class Body>
 int32_t Write(QO_Connection* connection, const char16_t* task, Body body) {
   return Run(connection, task, [&](sqlite3* db) {
-    const auto undo = [&] {
-      sqlite3_exec(db, "ROLLBACK TO vrel_locators; RELEASE vrel_locators", nullptr, nullptr,
-                   nullptr);
-    };
-    Statement(db, "SAVEPOINT vrel_locators").Run();
-    try {
-      body(db);
-      Statement(db, "RELEASE vrel_locators").Run();
-    } catch (const StatusError&) {
-      const Failure failure = LastFailure(db);  // the undoing has a message of its own
-      undo();
-      throw failure;
-    } catch (...) {
-      undo();
-      throw;
-    }
+    WriteScope write(*connection->store, WriteScope::kSteps);
+    body(db);
+    write.Commit();
   });
 }
 

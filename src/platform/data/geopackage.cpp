@@ -550,7 +550,6 @@ void DropHelpers(Store& store, const TableInfo& table) {
 }  // namespace
 
 void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) {
-  const WithoutTriggers lists(store);
   CheckNewName(store, name);
   if (!fields) throw StatusError{E_INVALIDARG};
   std::string stored_name = ToUtf8(name);
@@ -623,7 +622,6 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
 }
 
 void DropStoredTable(Store& store, const TableInfo& table) {
-  const WithoutTriggers lists(store);
   DropHelpers(store, table);
   store.Run((table.is_view ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
   DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table.name);
@@ -633,7 +631,6 @@ void DropStoredTable(Store& store, const TableInfo& table) {
 }
 
 void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name) {
-  const WithoutTriggers lists(store);
   std::string stored_name = ToUtf8(name);
   std::string quoted = table.quoted;
   DropHelpers(store, table);

@@ -218,8 +218,13 @@ bool Store::IsReadOnly() const {
   return sqlite3_db_readonly(db_, "main") == 1 || (file && !MayBeWritten(file));
 }
 
+void Store::RunTriggers(bool on) {
+  sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, int{on}, nullptr);
+}
+
 void Store::Begin() {
   if (IsReadOnly()) ThrowSqlite(db_, SQLITE_READONLY);  // SQLite would begin one all the same
+  RunTriggers(false);
   Run("BEGIN IMMEDIATE");
   const HRESULT hr = Guard([&] {
     transaction_ = std::make_shared<Transaction>();
@@ -281,6 +286,7 @@ void Store::EndBatch(const std::shared_ptr<Transaction>& transaction) {
 // ---- The contents list -------------------------------------------------------------------------
 
 Transaction::Change* Store::NoteChange(const TableInfo& table) {
+  RunTriggers(true);
   if (!table.is_listed) return nullptr;
   auto [entry, is_new] = transaction_->changes.try_emplace(table.stored_name);
   if (is_new && table.shape >= 0) {
@@ -291,17 +297,17 @@ Transaction::Change* Store::NoteChange(const TableInfo& table) {
 
 void Store::WriteChanges() {
   NoticeLoss();
-  if (!transaction_ || transaction_->is_lost || transaction_->changes.empty()) return;
-  const WithoutTriggers lists(*this);  // each statement is prepared anew
+  if (!transaction_ || transaction_->is_lost) return;
+  RunTriggers(false);
   for (auto& [name, change] : transaction_->changes) {
     // Bounds grow. They are taken as they are when nothing was there before, and stay unknown when
     // the file does not say what was.
     Statement enter = Prepare(
         "UPDATE gpkg_contents SET last_change = strftime('%Y-%m-%dT%H:%M:%fZ','now'),"
-        " min_x = CASE WHEN ?2 IS NULL THEN min_x WHEN ?6 THEN ?2 ELSE min(min_x, ?2) END,"
-        " min_y = CASE WHEN ?2 IS NULL THEN min_y WHEN ?6 THEN ?3 ELSE min(min_y, ?3) END,"
-        " max_x = CASE WHEN ?2 IS NULL THEN max_x WHEN ?6 THEN ?4 ELSE max(max_x, ?4) END,"
-        " max_y = CASE WHEN ?2 IS NULL THEN max_y WHEN ?6 THEN ?5 ELSE max(max_y, ?5) END"
+        " min_x = CASE WHEN ?6 THEN ?2 ELSE ifnull(min(min_x, ?2), min_x) END,"
+        " min_y = CASE WHEN ?6 THEN ?3 ELSE ifnull(min(min_y, ?3), min_y) END,"
+        " max_x = CASE WHEN ?6 THEN ?4 ELSE ifnull(max(max_x, ?4), max_x) END,"
+        " max_y = CASE WHEN ?6 THEN ?5 ELSE ifnull(max(max_y, ?5), max_y) END"
         " WHERE table_name = ?1 COLLATE NOCASE");
     enter.Bind(1, name);
     if (change.has_bounds) {

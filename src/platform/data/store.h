@@ -95,7 +95,7 @@ class Store {
   std::shared_ptr<Transaction> Join();
   // Commits the transaction if it is still open and no session.
   void EndBatch(const std::shared_ptr<Transaction>& transaction);
-  // Call it before writing into a listed table. Null for others.
+  // Call it before writing rows into a table, whose triggers run then. Null for one that is not listed.
   Transaction::Change* NoteChange(const TableInfo& table);
   // Brings the contents list up to date within the open transaction.
   void WriteChanges();
@@ -111,6 +111,7 @@ class Store {
   friend class WriteScope;
   friend class CancellableReading;
   static std::shared_ptr<Store> Connect(const std::string& path, int flags);
+  void RunTriggers(bool on);  // statements are prepared anew when that changes
   void Begin();
   void Commit();
   void Rollback();
@@ -168,24 +169,10 @@ class [[nodiscard]] CancellableReading {
   const int steps_;    // between two questions: a millisecond, or few calls of slow functions
 };
 
-// A file from others may have triggers on its lists of tables, to change the rows of other tables. While it lives, none
-// runs. Those of the tables themselves keep spatial indexes. Needs the store's lock.
-class [[nodiscard]] WithoutTriggers {
- public:
-  explicit WithoutTriggers(Store& store) : db_(store.db()) { Set(0); }
-  ~WithoutTriggers() { Set(1); }
-  WithoutTriggers(const WithoutTriggers&) = delete;
-  WithoutTriggers& operator=(const WithoutTriggers&) = delete;
-
- private:
-  void Set(int on) { sqlite3_db_config(db_, SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr); }
-  sqlite3* const db_;
-};
-
 // One write that is no insertion of a cursor: all or nothing.
 class [[nodiscard]] WriteScope {
  public:
-  enum Kind { kOneStatement, kSteps };
+  enum Kind { kOneStatement, kSteps };  // the first for rows and indexes alone
   WriteScope(Store& store, Kind kind);
   ~WriteScope();  // undoes what was not committed
   WriteScope(const WriteScope&) = delete;

@@ -280,13 +280,8 @@ HRESULT CTable::DeleteRows(IQueryFilter* filter) {
     store_->Run("DELETE FROM " + rows);
     if (change && info_->shape >= 0 &&
         !store_->Prepare("SELECT 1 FROM " + info_->quoted + " LIMIT 1").Step()) {
-      const WithoutTriggers lists(*store_);
       *change = {};
       change->covers_all = true;
-      store_->Run(
-          "UPDATE gpkg_contents SET min_x = NULL, min_y = NULL, max_x = NULL, max_y = NULL"
-          " WHERE table_name = ?1 COLLATE NOCASE",
-          info_->stored_name);
     }
     write.Commit();
   });

@@ -110,7 +110,7 @@ CWorkspace::CWorkspace(const GUID& factory, WorkspaceType type, String path, Str
   CountToZero();
   owner_.type = type;
   owner_.user = user;
-  if (store_) client_.handle = store_->db();
+  client_.store = store_.get();
   client_.user = std::move(user);
   client_.database = path_;
 }
@@ -325,7 +325,7 @@ HRESULT CWorkspace::CanEditMetadata(int32_t type, const char16_t* name, VARIANT_
 
 HRESULT CWorkspace::DeleteMetadata(int32_t type, const char16_t* name) {
   return WithMetadata(type, name, [&](Store& store, const String& local) {
-    WriteScope write(store, WriteScope::kOneStatement);
+    WriteScope write(store, WriteScope::kSteps);
     DeleteStoredMetadata(store, type, local);
     write.Commit();
     return S_OK;

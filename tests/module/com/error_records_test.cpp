@@ -63,7 +63,7 @@ TEST(ErrorRecords, TextsNameTheCodeAndWhatTheConnectionAdds) {
       {u"Roads", u"UNIQUE", u" [Roads::UNIQUE]"},
   };
   for (const auto& [first, second, added] : cases) {
-    connection.last_error = {kQoExists, 0, first, second};
+    connection.last_error = {kQoExists, first, second};
     EXPECT_EQ(GetQoErrorText(&connection, kQoExists), text + added);
   }
 }

@@ -6,6 +6,7 @@
 #include "platform/core/create.h"
 #include "platform/core/values.h"
 #include "platform/data/property_set.h"
+#include "platform/data/store.h"
 #include "platform/data/tables.h"
 #include "platform/data/workspace.h"
 #include "temp_folder.h"
@@ -13,6 +14,8 @@
 namespace Vrel {
 
 namespace {
+
+using testing::HasSubstr;
 
 class QoLocators : public testing::Test {
  protected:
@@ -95,18 +98,19 @@ TEST_F(QoLocators, AFailedWriteChangesNothing) {
   const QO_LocatorInfo old = {u"Roads", u"",          u"Address",   u"old",
                               1,        {u"A", u"B"}, {u"1", u"2"}, u""};
   ASSERT_EQ(0, QO_locator_create(connection, old));
-  sqlite3_exec(connection->handle,
-               "CREATE TRIGGER stop BEFORE INSERT ON locator_properties WHEN new.ordinal = 2"
-               " BEGIN SELECT RAISE(ABORT, 'no room'); END",
+  sqlite3_exec(connection->store->db(),
+               "CREATE UNIQUE INDEX once ON locator_properties (locator_id, value);"
+               "CREATE TRIGGER theirs AFTER INSERT ON locator_properties"  // a sent file has others
+               " BEGIN DELETE FROM locators; END",
                nullptr, nullptr, nullptr);
   QO_LocatorInfo changed = old;
   changed.description = u"new";
-  changed.names = changed.values = {u"X", u"Y", u"Z"};
+  changed.names = changed.values = {u"X", u"Y", u"X"};
   const auto session = workspace.As<IEditSession>();
   for (bool in_session : {false, true}) {
     if (in_session) ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
     EXPECT_EQ(kQoStoreFailed, QO_locator_alter(connection, changed));
-    EXPECT_EQ(u"no room", QO_connection_get_ext_errorW(*connection).second);
+    EXPECT_THAT(ToUtf8(QO_connection_get_ext_errorW(*connection).second), HasSubstr("UNIQUE"));
     if (in_session) EXPECT_EQ(S_OK, session->StopEditing(VARIANT_TRUE));
     List(1);
     EXPECT_EQ(u"old", found[0].description);

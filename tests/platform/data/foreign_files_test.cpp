@@ -18,6 +18,7 @@
 #include "in_child.h"
 #include "platform/com/com_object.h"
 #include "platform/core/path.h"
+#include "platform/data/metadata.h"
 #include "platform/data/reading_limit.h"
 #include "platform/data/sqlite.h"
 #include "platform/data/store.h"
@@ -89,15 +90,24 @@ TEST_F(ForeignFilesTest, ChooseNoCodeToRun) {
             ReadColumn(other.Get(), 1, u"fts3_tokenizer('simple', 'AAAAAAAA') IS NULL"));
 }
 
-// Nor do they change what others load into them.
-TEST_F(ForeignFilesTest, HaveNoTriggersOnTheListOfTables) {
-  ASSERT_EQ("", Sql("CREATE TRIGGER theirs AFTER UPDATE ON gpkg_contents BEGIN"
+// Nor do they change what others load into them: triggers run for the rows of their tables alone.
+TEST_F(ForeignFilesTest, HaveNoTriggersOnOtherTables) {
+  ASSERT_EQ("", Sql("CREATE TABLE vrel_metadata (dataset_type INTEGER, name TEXT, document TEXT);"
+                    "CREATE TRIGGER more AFTER INSERT ON vrel_metadata BEGIN"
+                    " UPDATE T SET Name = 'Ash'; END;"
+                    "CREATE TRIGGER theirs AFTER UPDATE ON gpkg_contents BEGIN"
                     " UPDATE T SET Name = 'Oak'; END;"
                     "CREATE TRIGGER also AFTER INSERT ON gpkg_contents BEGIN"
                     " UPDATE gpkg_contents SET identifier = 'Oak'; END"));
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  const auto session = workspace.As<IEditSession>();
+  EXPECT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
   EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  EXPECT_EQ(S_OK, table.As<IMetadata>()->PutMetadata(
+                      CreateObject<IPropertySet>(kXmlPropertySetClass).Get()));
+  EXPECT_EQ(S_OK, session->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ("1", Sql("SELECT count(*) FROM vrel_metadata"));
   EXPECT_EQ(StringArray{u"Elm"}, ReadColumn(table.Get(), 1));
   EXPECT_EQ("T", Sql("SELECT identifier FROM gpkg_contents"));
 }

@@ -15,6 +15,7 @@
 #include "platform/data/names.h"
 #include "platform/data/property_set.h"
 #include "platform/data/server_connection.h"
+#include "platform/data/store.h"
 #include "platform/progress/cancel_scope.h"
 #include "platform/system/files.h"
 #include "stop_at.h"
@@ -209,7 +210,7 @@ TEST_F(WorkspaceTest, LockedFileIsReadAndRefusesWrites) {
   ASSERT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
   QO_Connection* client = nullptr;
   ASSERT_EQ(S_OK, workspace.As<IClientConnection>()->GetClientHandle(&client));
-  sqlite3_busy_timeout(client->handle, 1);
+  sqlite3_busy_timeout(client->store->db(), 1);
   sqlite3* other = nullptr;
   ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
   ASSERT_EQ(SQLITE_OK, sqlite3_exec(other, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr));
@@ -226,7 +227,7 @@ TEST_F(WorkspaceTest, ThreadsCommitAfterSlowReaders) {
   ComPtr<ITable> table = Create(workspace.Get(), u"T");
   QO_Connection* client = nullptr;
   ASSERT_EQ(S_OK, workspace.As<IClientConnection>()->GetClientHandle(&client));
-  sqlite3_busy_timeout(client->handle, 1);  // any reader is slow then
+  sqlite3_busy_timeout(client->store->db(), 1);  // any reader is slow then
   sqlite3* other = nullptr;
   ASSERT_EQ(SQLITE_OK, sqlite3_open(ToUtf8(folder_ / kFile).c_str(), &other));
   ASSERT_EQ(SQLITE_OK,
