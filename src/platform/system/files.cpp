@@ -405,8 +405,7 @@ bool CreateWithRightsOf(const std::string& native_original, const FileRights& op
                         const std::string& native_path) {
   const OwnedFile file = OpenNative(native_path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
   if (file < 0) {
-    const AsPrivateAs original;
-    AsPrivateAs::Add(native_original, opened);
+    const AsPrivateAs original({ToWide(native_original)});  // of this one alone
     return AsPrivateAs::MayReplace(native_path, FileRights(native_path));
   }
   TakeOwnerAndRights(file, opened);
