@@ -289,8 +289,13 @@ TEST_F(SharedAdapterTest, BrokersWithOneKeyShareTheSameLocatorOnly) {
   if (geteuid() == 0) {
     ASSERT_TRUE(WriteWholeFile(folder / u"theirs", ""));
     ASSERT_EQ(0, chown(NativePath(folder / u"theirs").c_str(), 65534, 65534));
-    const OnBehalfOf colleague(AuthorOf(NativePath(folder / u"theirs")));
-    EXPECT_NE(adapter.Get(), get(u"a", other.Get()).Get());
+    const auto get_theirs = [&] {
+      const OnBehalfOf colleague(AuthorOf(NativePath(folder / u"theirs")));
+      return get(u"a", other.Get());
+    };
+    const ComPtr<ILocator> theirs = get_theirs();
+    EXPECT_NE(adapter.Get(), theirs.Get());
+    EXPECT_EQ(theirs.Get(), get_theirs().Get());
   }
   // It shows what the locator can do and nothing else.
   EXPECT_TRUE(QueryFor<IReverseGeocoding>(adapter.Get()));

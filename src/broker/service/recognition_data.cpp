@@ -12,6 +12,7 @@
 #include "platform/core/path.h"
 #include "platform/system/files.h"
 #include "storage/locator/folder_storage.h"
+#include "storage/locator/locator_storage.h"
 
 namespace Vrel {
 
@@ -30,17 +31,14 @@ std::vector<ComPtr<Face>> ListComponents(IDataManagerImpl* index,
   return components;
 }
 
-// The key changes with the files, since the replaced data may still be open under the old one.
+// The key changes with the files, since the replaced data may still be open under the old one. Who may not read them all
+// gets none.
 String KeyOf(const String& path, const String& storage) {
-  String key = path, identity;
-  const auto add = [&](const String& file) {
-    if (GetFileIdentity(file, &identity)) key += u'\n' + identity;
-  };
-  add(storage);
+  String key = path + u'\n' + IdentityOfIndex(storage);
   std::vector<FolderEntry> files;  // none when the storage is a file
   ListFolder(storage, u"*", &files);
   for (const FolderEntry& file : files) {
-    if (!file.is_folder) add(JoinPath(storage, file.name));
+    if (!file.is_folder) key += u'\n' + IdentityOfIndex(JoinPath(storage, file.name));
   }
   return key;
 }

@@ -405,6 +405,16 @@ void OnBehalfOf::Check(HRESULT hr) const {
   Vrel::Check(refusal_ ? E_ACCESSDENIED : hr);
 }
 
+bool IsSame(const NamedBy& by, const NamedBy& other) {
+  const NamingFile *a = by.get(), *b = other.get();
+  while (a != b && a && b && a->author.file == b->author.file &&
+         a->author.owner == b->author.owner) {
+    a = a->outer.get();
+    b = b->outer.get();
+  }
+  return a == b;
+}
+
 bool MayBePartOf(const NamedBy& whole, const NamedBy& part) {
   const NamingFile* file = part.get();
   while (file && whole && file != whole.get() && file->author.owner == whole->author.owner &&

@@ -52,6 +52,8 @@ bool OpenNamed(const std::string& path,
 NamedBy AuthorOf(const std::string& end, const FileRights& opened);
 // Opens a path that has no links, whatever others put there meanwhile. Old systems look at the last name alone.
 int OpenWithoutLinks(const std::string& path, int flags);
+// Whether the same files name what is opened, as when one of them was opened twice.
+bool IsSame(const NamedBy& by, const NamedBy& other);
 // Whether a file that was opened in the name of another one may become a part of that, as if its owner had written it.
 bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "author_of.h"
 #include "broker/service/single_word_rating_cntr.h"
 #include "file_locators.h"
 #include "platform/com/failure.h"
@@ -312,6 +313,25 @@ TEST_F(LocatorMatcher, ReadsTheBeginningOfLongTexts) {
   ASSERT_EQ(S_OK, Create());
   const String text = u"Elm" + String(1021, u' ') + u"Oak";
   EXPECT_THAT(Words(text.c_str()), ElementsAre(LocatorRating{u"A", 100}, LocatorRating{u"B", 0}));
+}
+
+// Words that are open already are shared with who may read them.
+TEST_F(LocatorMatcher, AnswersNobodyFromClosedWords) {
+  if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  data_.AddLocator(u"A", {{u"Elm"}});
+  ASSERT_EQ(S_OK, Create());
+  const String theirs = JoinPath(data_.folder, u"theirs");
+  ASSERT_TRUE(WriteWholeFile(theirs, ""));
+  ASSERT_EQ(0, chown(NativePath(theirs).c_str(), 65534, 65534));
+  const OnBehalfOf colleague(AuthorOf(NativePath(theirs)));
+  ComPtr<CLocatorMatcherI> of_colleague;
+  const auto create = [&] {
+    return CLocatorMatcher::Create({}, data_.folder.c_str(), nullptr, 10, &level_,
+                                   of_colleague.Out());
+  };
+  EXPECT_EQ(S_OK, create());
+  ASSERT_EQ(0, chmod(NativePath(JoinPath(data_.folder, u"Freq/A/0.ggd")).c_str(), 0600));
+  EXPECT_EQ(E_ACCESSDENIED, create());
 }
 
 TEST_F(LocatorMatcher, FailsWithoutSoundData) {
