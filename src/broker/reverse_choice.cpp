@@ -49,36 +49,32 @@ HRESULT BrokerCompositeLocator::SelectParticipants(IPropertySet* options, Chosen
 
 bool BrokerCompositeLocator::IsNear(const WL& participant, IPoint* point, IPropertySet* options,
                                     NearPlace* last) {
-  const HRESULT hr = Guard([&] {
-    std::array<double, 2> place;
-    double distance;
-    int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
-    MapUnit map_unit;
-    Check(point->GetXY(&place[0], &place[1]));
-    // Without a distance of the request the participant has the broker's, if there is one, or its own.
-    const auto settings = participant.locator.As<IReverseGeocodingProperties>();
-    const bool is_given =
-        options && Succeeded(GetPropertyAsDouble(options, u"searchDistance", &distance));
-    if (!is_given && (!settings || Failed(settings->GetReverseDistance(&distance)) ||
-                      Failed(settings->GetReverseDistanceUnits(&units)))) {
-      Check(GetReverseDistance(&distance));
-      Check(GetReverseDistanceUnits(&units));
-    }
-    Check(GetSpatialReferenceInfo(participant.spatial_reference.Get(), &map_unit));
-    distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
+  std::array<double, 2> place;
+  double distance;
+  int32_t units = static_cast<int32_t>(DistanceUnit::kMeters);
+  MapUnit map_unit;
+  Check(point->GetXY(&place[0], &place[1]));
+  // Without a distance of the request the participant has the broker's, if there is one, or its own.
+  const auto settings = participant.locator.As<IReverseGeocodingProperties>();
+  const bool is_given =
+      options && Succeeded(GetPropertyAsDouble(options, u"searchDistance", &distance));
+  if (!is_given && (!settings || Failed(settings->GetReverseDistance(&distance)) ||
+                    Failed(settings->GetReverseDistanceUnits(&units)))) {
+    Check(GetReverseDistance(&distance));
+    Check(GetReverseDistanceUnits(&units));
+  }
+  Check(GetSpatialReferenceInfo(participant.spatial_reference.Get(), &map_unit));
+  distance = DistanceToMapUnits(distance, static_cast<DistanceUnit>(units), map_unit);
 
-    if (last->point != place || last->distance != distance) {
-      LocatorRatingList near;
-      Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
-                          {}, &near));
-      *last = {place, distance, std::move(near)};
-    }
-    const bool is_near = std::ranges::any_of(last->locators, [&](const LocatorRating& each) {
-      return CompareNoCase(each.name, participant.name) == 0;
-    });
-    return is_near ? S_OK : S_FALSE;
+  if (last->point != place || last->distance != distance) {
+    LocatorRatingList near;
+    Check(AskForRatings({.kind = SharedRequestRow::kPoint, .point = place, .distance = distance},
+                        {}, &near));
+    *last = {place, distance, std::move(near)};
+  }
+  return std::ranges::any_of(last->locators, [&](const LocatorRating& each) {
+    return CompareNoCase(each.name, participant.name) == 0;
   });
-  return hr == S_OK;
 }
 
 }  // namespace Vrel

@@ -20,6 +20,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT extent_status = S_OK;
   std::set<String> ignorant;  // know no word of the text
   StringArray near;           // the place that was asked for
+  HRESULT near_status = S_OK;
   double near_distance = 0;
   int places_rated = 0;
   uint32_t recognized = 0;
@@ -47,6 +48,7 @@ class ScriptedMatcher final : public ComObject<CLocatorMatcherI> {
   HRESULT RateByPoint(const double*, double distance, LocatorRatingList* ratings) override {
     near_distance = distance;
     ++places_rated;
+    if (Failed(near_status)) return near_status;
     for (const String& name : near) ratings->push_back({name, 1});
     return S_OK;
   }

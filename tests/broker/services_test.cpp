@@ -366,6 +366,9 @@ TEST_F(BrokerServices, ThoseAreAskedForAnAddressWhoseAreaIsNear) {
   EXPECT_EQ(ask({}), "Places ");
   EXPECT_EQ(ask(Variant(u"Address")), "nobody");
   EXPECT_EQ(ask(Variant(u"Address,Town")), "Places ");
+
+  broker->matcher->near_status = E_ABORT;  // nobody knows who is near
+  EXPECT_EQ(E_ABORT, broker->ReverseGeocode(NewPoint(10, 49).Get(), VARIANT_FALSE, address.Out()));
 }
 
 }  // namespace
