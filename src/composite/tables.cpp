@@ -40,7 +40,7 @@ class CompositeLocator::RowMatcher final : public ComObject<IRowMatcher> {
       // An unmatched row would hide that the reference data cannot be read, that a server has gone, or that
       // nobody knows the category which the host asks for.
       const bool ends_table =
-          IsReadFailure(hr) || hr == E_ACCESSDENIED || hr == kUnknownCategory ||
+          IsReadFailure(hr) || hr == kUnknownCategory ||
           (Failed(hr) &&
            std::ranges::any_of(composite_->setup_.participants, [](const auto& participant) {
              return participant->rows->HasGivenUp();

@@ -682,7 +682,7 @@ TEST_F(ReverseRequests, AnswerInTheAddressFieldsOfTheComposite) {
   At(u"Points").status = static_cast<HRESULT>(0x80040203);
   EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()),
             static_cast<HRESULT>(0x80040203));
-  At(u"Points").status = At(u"Streets").status = E_ACCESSDENIED;
+  At(u"Points").status = At(u"Streets").status = E_UNEXPECTED;
   EXPECT_EQ(composite->ReverseGeocode(point.Get(), VARIANT_TRUE, address.Out()), E_FAIL);
   EXPECT_FALSE(address);
   At(u"Points").status = kIndexUnreadable;

@@ -11,10 +11,10 @@
 
 namespace Vrel {
 
-// The index could not be read, memory ran out, or a library is missing. It must not be taken for a
-// missing value, or an incomplete answer would look complete.
+// The system refused something: the index could not be read, memory ran out, or a library is missing. It must not be taken
+// for a missing value, or an incomplete answer would look complete.
 inline bool IsReadFailure(HRESULT hr) {
-  return hr == kIndexUnreadable || hr == E_OUTOFMEMORY || hr == kLibraryMissing;
+  return Failed(hr) && hr == HResultFromSystemError(hr) && hr != E_INVALIDARG;
 }
 
 // Whether a step had a result. Throws such a failure.

@@ -33,13 +33,16 @@ class Adapter : public ComObject<Interfaces...> {
 inline HRESULT Answer(bool done) { return done ? S_OK : E_FAIL; }
 inline HRESULT AnswerNext(bool found) { return found ? S_OK : S_FALSE; }
 
-// Guard for the body of a member that reads the index: what cannot be read is kIndexUnreadable.
+// Guard for the body of a member that reads the index: kIndexUnreadable for what is damaged, and the system's code for a
+// file that it does not let us read.
 template <class Body>
 HRESULT ReadIndex(Body&& body) {
   return Guard([&] {
     try {
       return body();
-    } catch (const CException&) {
+    } catch (const CException& failure) {
+      const auto* const file = dynamic_cast<const CFileException*>(&failure);
+      if (file && file->HasReason()) throw;
       throw StatusError{kIndexUnreadable};
     }
   });

@@ -170,19 +170,13 @@ class DataManager : public ComObject<IDataManager, IDataManagerImpl, IAreaSearch
   HRESULT ExtractIndex(IGeometry* selection, LE::IFileStorageOpener* target,
                        const char16_t* scratch_folder) override {
     if (!selection || !target || ViewOf(scratch_folder).empty()) return E_INVALIDARG;
-    return Guard([&] {
+    return ReadIndex([&] {
       HmAutoLock guard(extraction_lock_);
       const auto files = MakeEngineObject<CCompoundFileFactory>();
       auto build = MakeEngineObject<CGGIdxBuilder>();
       files->Init(target);
       build->InitForDataManager(files, scratch_folder);
-      try {
-        if (!Vrel::ExtractIndex(*build, *index_, selection)) return S_FALSE;
-      } catch (const CFileException&) {  // as a full disk
-        throw;
-      } catch (const CException&) {
-        throw StatusError{kIndexUnreadable};
-      }
+      if (!Vrel::ExtractIndex(*build, *index_, selection)) return S_FALSE;
       build.Reset();  // closes its files
       files->Commit();
       return S_OK;

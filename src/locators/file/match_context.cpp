@@ -24,10 +24,6 @@ namespace {
 // What the parser says of a request that it does not take.
 constexpr HRESULT kInputTooLong = static_cast<HRESULT>(0x80041000);
 
-// The failures that leave open whether the address exists. After any other one the request is
-// answered as "not found".
-bool EndsRequest(HRESULT hr) { return IsReadFailure(hr) || hr == E_ACCESSDENIED; }
-
 // False when the request has no such property, or a list. Zeros, with which columns of fixed length
 // are filled, would end the text for the parser.
 bool ReadText(IPropertySet* request, const String& name, String* out) {
@@ -214,7 +210,7 @@ HRESULT MatchContext::GeocodeAddress(IPropertySet* request, IPropertySet** out,
     *out = answer.Detach();
     return S_OK;
   });
-  if (Succeeded(hr) || EndsRequest(hr)) return hr;
+  if (Succeeded(hr) || IsReadFailure(hr)) return hr;
   LogMistake(u"A request is answered as if nobody knew its address: " + ReasonOf(hr));
   return MakeUnmatchedResult(out);
 }
@@ -249,7 +245,7 @@ HRESULT MatchContext::IsIntersection(IPropertySet* request, VARIANT_BOOL* out) {
     GetPropertyAsString(answer.Get(), u"Addr_type", &type);
     *out = ToVariantBool(CompareNoCaseIntersection(type.c_str()));
   });
-  return EndsRequest(hr) ? hr : S_OK;
+  return IsReadFailure(hr) ? hr : S_OK;
 }
 
 MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold threshold,
@@ -266,7 +262,7 @@ MatchContext::Candidates MatchContext::Find(IPropertySet* request, Threshold thr
     // That one text is too long, or that the locator reads none, says nothing of the fields.
     Candidates others;
     const HRESULT hr = Guard([&] { others = FindAsWritten(inputs, threshold, best_only); });
-    if (EndsRequest(hr)) throw StatusError{hr};
+    if (IsReadFailure(hr)) throw StatusError{hr};
     return BestScore(others) > score ? others : found;
   } catch (const StatusError& error) {
     if (error.code != kInputTooLong) throw;
@@ -444,7 +440,7 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
     const auto record = MakeObject<RecordOfNumber>(inputs.key.record_id);
     // A record that is not there has no candidate.
     const HRESULT hr = parser_->CandidateFromRecord(record.Get());
-    if (EndsRequest(hr)) throw StatusError{hr};
+    if (IsReadFailure(hr)) throw StatusError{hr};
     return;
   }
   ComPtr<IPropertySet> request = inputs.request;
@@ -453,7 +449,7 @@ void MatchContext::Parse(const Inputs& inputs, bool best, bool exact) {
   const bool has_category = NormalizeCategoryProperty(request.Get());
   const char16_t* const place = inputs.is_line ? inputs.line.c_str() : nullptr;
   const HRESULT found = locator_->aliases->FindAliases(place, locator_->inputs.Get(), &request);
-  if (EndsRequest(found)) throw StatusError{found};
+  if (IsReadFailure(found)) throw StatusError{found};
   const bool is_line = inputs.is_line && !has_category && found != S_OK;
   if (!is_line && locator_->reads_fields) {
     Check(parser_->ParseRecord(request.Get(), best_only, exact_only));
@@ -556,7 +552,7 @@ void MatchContext::WriteLabels(ICandidate* candidate, IPropertySet* answer) {
   ComPtr<IPropertySet> labels;
   const HRESULT hr =
       parser_->BuildSuggestionLabels(VARIANT_TRUE, record, VARIANT_TRUE, labels.Out());
-  if (EndsRequest(hr)) throw StatusError{hr};
+  if (IsReadFailure(hr)) throw StatusError{hr};
   if (!labels) return;
   for (const char16_t* name : {u"Suggestion_label", u"HouseNumber position", u"PostalCode position",
                                u"PostalCode length"}) {

@@ -146,7 +146,7 @@ HRESULT StatusOfException() noexcept {
     return E_OUTOFMEMORY;
   } catch (const CFileException& failure) {
     // Without a reason: whoever wanted the file can say more.
-    if (failure.error == 0 || failure.error == kErrorOther) return E_FAIL;
+    if (!failure.HasReason()) return E_FAIL;
     const HRESULT code = HResultFromSystemError(failure.error);
     return StatusOf([&] { return ExplainFailure(code, failure.Message()); });
   } catch (const std::runtime_error& error) {

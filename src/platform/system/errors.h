@@ -67,6 +67,7 @@ class CFileException : public CException {
   explicit CFileException(uint32_t error, std::u16string_view file_name = {})
       : error(error), file_name(file_name) {}
   String Message() const override;
+  bool HasReason() const { return error != kErrorNotOpen && error != kErrorOther; }
   uint32_t error;  // as in LastError, or kErrorNotOpen
   String file_name;
 };

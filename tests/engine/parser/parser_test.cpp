@@ -876,6 +876,7 @@ TEST(ParserTest, StandsPlacesThatAreNone) {
 // Whichever read of a request fails: the answer is complete, or there is none.
 TEST(ParserTest, TellsAnUnreadableIndexFromOneWithoutTheAddress) {
   StreetLocator town({}, false, 8'000);
+  const HRESULT kTooManyFiles = HResultFromSystemError(kErrorOther + EMFILE);
   const ComPtr<IPoint> place = MakePoint(-72.59, 42.1);
   for (IPoint* location : {static_cast<IPoint*>(nullptr), place.Get()}) {
     StringArray expected;
@@ -892,12 +893,13 @@ TEST(ParserTest, TellsAnUnreadableIndexFromOneWithoutTheAddress) {
         continue;
       }
       town.storage->good_reads = read;
+      town.storage->read_failure = read % 2 ? E_FAIL : kTooManyFiles;
       const HRESULT hr = parser->ParseText(u"120 N Main St", VARIANT_FALSE, VARIANT_FALSE);
       unread = std::exchange(town.storage->good_reads, -1);
       if (hr == S_OK) {
         EXPECT_EQ(Answers(parser), expected) << "read " << read;
       } else {
-        EXPECT_EQ(hr, kIndexUnreadable) << "read " << read;
+        EXPECT_EQ(hr, read % 2 ? kIndexUnreadable : kTooManyFiles) << "read " << read;
         EXPECT_THAT(Answers(parser), IsEmpty());
         ++failures;
       }

@@ -6,6 +6,7 @@
 #include <map>
 #include <thread>
 
+#include "index/access/adapter.h"
 #include "index/access/adapters.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/component_fixture.h"
@@ -198,6 +199,16 @@ TEST(IndexRelationship, SaysWhichKeysHaveRecords) {
     EXPECT_EQ(relationship->Lookup(key, found.Out()), hr) << key;
     EXPECT_FALSE(found);
   }
+}
+
+// No rights and too many open files are no damage.
+TEST(ReadIndex, TellsWhyAFileCannotBeRead) {
+  const auto fail = [](uint32_t error) {
+    return ReadIndex([&] { throw CFileException(error, u"5.ggd"); });
+  };
+  EXPECT_EQ(fail(kErrorAccessDenied), E_ACCESSDENIED);
+  EXPECT_EQ(TakeErrorText(), u"Access to the file was denied: 5.ggd.");
+  EXPECT_EQ(fail(kErrorOther), kIndexUnreadable);  // nobody says why: a check sum is wrong
 }
 
 // Its hashes are decoded late, but nobody may take a damaged one for one without the text.
