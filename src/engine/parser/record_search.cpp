@@ -102,12 +102,8 @@ const DictionaryMatch* RecordSearch::FindShared(const DictionaryMatch* keys, uin
   search.AddCondition(keys, field);
   IOrimundSearch* const index = search.Prepare();
   std::vector<uint32_t> ids;
-  while (index && IsDone(index->FindNext())) {
-    ComPtr<ISearchResult> records;
-    bool unrestricted = true;
-    if (!IsDone(index->GetResult(nullptr, &unrestricted, records.Out()))) break;
-    if (!IsDone(records.As<IRecordBatch>()->NextIds(kManyShared, &ids)) || ids.size() < most)
-      continue;
+  while (const auto batch = FindNext(index)) {
+    if (!IsDone(batch->NextIds(kManyShared, &ids)) || ids.size() < most) continue;
     // All of them have the same keys in both fields.
     uint32_t key = 0;
     Check(AllRecords()->GetKeys({ids.data(), 1}, other, &key));
@@ -203,16 +199,15 @@ struct RecordSearch::SearchRun {
   const bool best_only;
   // What it has found: maybe thousands of records, and the few that are good enough for a candidate.
   std::vector<uint32_t> records;
-  std::vector<std::pair<uint32_t, Found>> good;
+  std::vector<Found> good;
   const BestScores* best_scores = nullptr;  // where the best so many are wanted, wherever they lie
   // Where the candidates of this search are answers themselves, and the best one of all parses is wanted: whether two
   // are equally good, and the best score of the parses before this one. Worse ones need not be made.
   BestTie* best_tie = nullptr;
   double known_score = 0;
-  double margin = 0;  // by which candidates near the location may be worse
-  size_t count = 0;   // records so far
-  bool has_rank_field = false;
-  bool is_ranked = false;       // ranks order candidates with equal scores
+  double margin = 0;            // by which candidates near the location may be worse
+  size_t count = 0;             // records so far
+  bool has_rank_field = false;  // by which candidates with equal scores are ordered
   bool is_near = false;         // scores and distances from a location decide, and nothing else
   CSearchExtent extent;         // where records must lie
   CSearchExtent near;           // around the location
@@ -245,7 +240,6 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
   extent.SetGeometry(state.extent.Get());
   near.SetGeometry(state.area.Get());
   Check(state.ranking->HasRankField(&has_rank_field));
-  is_ranked = has_rank_field || state.location;
   double least = 0;
   is_near = state.location && !has_rank_field && !is_list &&
             (best_only || state.ranking->FindLeastScore(0, {}, &least) == S_OK);
@@ -254,7 +248,7 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
     const uint32_t result = tree.FindResult(&step);
     const bool is_answer =
         result != kNoIndex && state.grammar->results[result].search == search->name;
-    if (!is_ranked && is_answer) {
+    if (is_answer && !has_rank_field && !state.location) {
       best_tie = &owner->best_tie_;
       // All neighbours that are equally near were found by one parse.
       const bool is_neighbour = !owner->streets_[0].empty();
@@ -322,8 +316,8 @@ void RecordSearch::RunNamedSearch(LE::NamedSearch* search) {
   SearchRun run(this, search, false);
   const bool is_narrowed = !state_.area && AddRegion(&run, state_.minimum_match_score).has_value();
   FindRecords(&run);
-  knows_neighbour_ |= std::ranges::any_of(run.good, [&](const auto& each) {
-    return each.second.words && each.second.score >= state_.minimum_match_score;
+  knows_neighbour_ |= std::ranges::any_of(run.good, [&](const Found& each) {
+    return each.words && each.candidate->score >= state_.minimum_match_score;
   });
   if (run.best_only) FindOtherPlace(&run);
   if (is_narrowed) search->search.Undo();
@@ -353,6 +347,16 @@ const DictionaryMatch* RecordSearch::FindKeys(const ParseScorer::NeededWord& wor
   return keys ? &*keys : nullptr;
 }
 
+ComPtr<IRecordBatch> RecordSearch::FindNext(IOrimundSearch* index, IEnvelope* extent) {
+  ComPtr<ISearchResult> records;
+  bool unrestricted = false;
+  if (!index || state_.clock.IsExpired() || !IsDone(index->FindNext()) ||
+      !IsDone(index->GetResult(extent, &unrestricted, records.Out()))) {
+    return nullptr;
+  }
+  return records.As<IRecordBatch>();
+}
+
 void RecordSearch::KeepIn(const BoxFilter& wants, std::vector<uint32_t>* ids) {
   std::vector<ShapeSummary> shapes;
   if (!ids->empty()) Check(AllRecords()->SummarizeShapes(*ids, &shapes, wants));
@@ -366,11 +370,7 @@ void RecordSearch::KeepIn(const BoxFilter& wants, std::vector<uint32_t>* ids) {
 void RecordSearch::ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids) {
   IOrimundSearch* const index = search->search.Prepare();
   std::vector<uint32_t> some;
-  while (index && !state_.clock.IsExpired() && IsDone(index->FindNext())) {
-    ComPtr<ISearchResult> records;
-    bool unrestricted = true;
-    if (!IsDone(index->GetResult(nullptr, &unrestricted, records.Out()))) return;
-    const auto batch = records.As<IRecordBatch>();
+  while (const auto batch = FindNext(index)) {
     while (IsDone(batch->NextIds(kAtOnce, &some))) {
       ids->insert(ids->end(), some.begin(), some.end());
     }
@@ -409,11 +409,11 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
   }
   auto& candidates = known->candidates;
   const auto make = [this, run = run.get(), &candidates, ids](size_t place, const auto& record) {
-    Found found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore);
+    auto found = ScoreRecord(run, record, LE::ParserResultArray::kNoScore).candidate;
     // What the better parse made of a record counts.
-    Found& best = candidates[ids[place]];
-    if (!best.candidate || found.score > best.score) best = std::move(found);
-    return ComPtr<ICandidate>(best.candidate);
+    ComPtr<Candidate>& best = candidates[ids[place]];
+    if (!best || found->score > best->score) best = std::move(found);
+    return ComPtr<ICandidate>(best);
   };
   const auto is_below = [this, &candidates, ids, scorer = run->scorer.get(), has_limits = false](
                             double score, IRecordBatch* records, size_t place) mutable {
@@ -422,7 +422,7 @@ ComPtr<IArray> RecordSearch::ListRecords(LE::NamedSearch* search) {
       scorer->RuleOut(score, records, ids);  // later scores are higher
     }
     const auto best = candidates.find(ids[place]);
-    return (best == candidates.end() || best->second.score < score) &&
+    return (best == candidates.end() || best->second->score < score) &&
            scorer->IsBelow(score, records, ids[place], place);
   };
   // Streets of one name may differ in what has no dictionary.
@@ -461,61 +461,31 @@ const ComPtr<IRecordBatch>& RecordSearch::AllRecords() {
 
 void RecordSearch::FindRecords(SearchRun* run) {
   run->records.clear();
-  run->good.clear();
   IOrimundSearch* const search = run->search->search.Prepare();
   if (!search) return;
-  if (state_.clock.IsExpired()) return state_.loop.Stop();
   state_.loop.GoOn();
-
-  // Records that cannot beat the best parse are left out by the index itself.
-  double rest = 0;
+  double threshold = -1;
   if (run->best_only) {
     std::vector<uint32_t> fields;
     for (const uint32_t field : run->search->search.fields()) {  // a field may have several matches
       if (std::ranges::count(fields, field) == 0) fields.push_back(field);
     }
     const ParseScorer::Weights weights = run->scorer->WeighConditions(fields);
-    rest = weights.rest;
-    if (!IsDone(search->SetWeights(weights.conditions.data(),
-                                   static_cast<uint32_t>(weights.conditions.size()))) ||
-        !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
-      return;
-    }
+    Check(search->SetWeights(weights.conditions.data(),
+                             static_cast<uint32_t>(weights.conditions.size())));
+    // Records that cannot beat the best parse are left out by the index itself.
+    if (!state_.area) threshold = best_parse_score_ - weights.rest;
   }
   if (state_.area) {
     double x_min = 0, y_min = 0, x_max = 0, y_max = 0;
-    if (Succeeded(state_.area->GetBounds(&x_min, &y_min, &x_max, &y_max)) &&
-        !IsDone(search->SetLocation((x_min + x_max) / 2, (y_min + y_max) / 2))) {
-      return;
-    }
+    if (Succeeded(state_.area->GetBounds(&x_min, &y_min, &x_max, &y_max)))
+      Check(search->SetLocation((x_min + x_max) / 2, (y_min + y_max) / 2));
   }
-  bool improved = false;
+  Check(search->SetThreshold(threshold));
+  bool is_empty = threshold <= 0;  // else the index leaves out some combinations of keys
   std::vector<uint32_t> ids;
-  const auto take = [&](size_t place, const Found& found) {
-    if (found.candidate && !LE::LiesIn(run->extent, *found.candidate)) return;
-    if (found.score > best_parse_score_) {
-      best_parse_score_ = found.score;
-      improved = true;
-    }
-    if (run->best_only && found.candidate && found.score > run->search->results->best_score()) {
-      std::erase_if(run->good, [&](const auto& each) {
-        return each.second.score < found.score - run->margin;
-      });
-    }
-    if (found.candidate) run->good.push_back({ids[place], found});
-    Collect(run, found);
-  };
-  // With a threshold above 0 the index leaves out some combinations of keys.
-  bool is_empty = !run->best_only || best_parse_score_ <= rest;
-  while (IsDone(search->FindNext())) {
+  while (const auto batch = FindNext(search, state_.extent.Get())) {
     is_empty = false;
-    if (state_.clock.IsExpired()) return state_.loop.Stop();
-    state_.loop.GoOn();
-    bool unrestricted = false;
-    ComPtr<ISearchResult> records;
-    if (!IsDone(search->GetResult(state_.extent.Get(), &unrestricted, records.Out()))) return;
-    if (!IsDone(records->Reset())) return;
-    const auto batch = records.As<IRecordBatch>();
     double limit = kUnlimited;
     for (bool is_first = true; IsDone(batch->NextIds(kAtOnce, &ids)); is_first = false) {
       run->records.insert(run->records.end(), ids.begin(), ids.end());
@@ -528,13 +498,11 @@ void RecordSearch::FindRecords(SearchRun* run) {
         KeepIn([&](const XYExtent& box) { return run->LeastScoreIn(box) <= 1; }, &ids);
       }
       LookAtLimits(run, static_cast<uint32_t>(count - ids.size()));
-      if (!ids.empty()) ScoreRecords(run, batch.Get(), ids, take);
+      if (!ids.empty()) ScoreRecords(run, batch.Get(), ids);
       if (state_.loop.stopped()) return;
     }
-    if (run->best_only && !improved && !IsDone(search->SetThreshold(best_parse_score_ - rest))) {
-      return;
-    }
   }
+  if (state_.clock.has_expired()) return state_.loop.Stop();
   if (is_empty) NoteEmptySearch(&run->search->search);
 }
 
@@ -576,24 +544,21 @@ double GetDistance(const ComPtr<Candidate>& candidate) {
 // The number of a house says nothing about its street or town. Where several places fit the words equally
 // well and none of them has the house, a nearer number in one does not make it the right one.
 void RecordSearch::FindOtherPlace(SearchRun* run) {
-  const auto score_of = [](const auto& each) { return each.second.score; };
-  const auto best = std::ranges::max_element(run->good, {}, score_of);
-  if (best == run->good.end() ||
-      score_of(*best) < std::max(state_.minimum_match_score, state_.candidates->best_score())) {
-    return;
-  }
-  const ComPtr<Candidate>& house = best->second.candidate;
+  const auto best = std::ranges::max_element(
+      run->good, {}, [](const Found& each) { return each.candidate->score; });
+  if (best == run->good.end()) return;
+  const ComPtr<Candidate>& house = best->candidate;
+  if (house->score < std::max(state_.minimum_match_score, state_.candidates->best_score())) return;
   if (neighbours_.best == house) return;  // that of an earlier parse, by whose number it is placed
   neighbours_ = {house, nullptr};
   streets_ = {};
-  if (!best->second.words) return;
-  if (run->best_tie && *best->second.words >= 1 - SearchRun::kBetter) {
-    const auto matches = run->search->search.matches();
+  if (!best->words) return;
+  const auto matches = run->search->search.matches();
+  if (run->best_tie && *best->words >= 1 - SearchRun::kBetter && matches.size() > 1) {
     numberless_ = {{matches.begin(), matches.end()}, run->records};
   }
   asked_number_ = run->scorer->GetNumber();
-  const ComPtr<Candidate> other =
-      FindHouseElsewhere(run, run->records, best->first, *best->second.words);
+  const ComPtr<Candidate> other = FindHouseElsewhere(run, *house, *best->words);
   // Near a place only others there are rivals.
   if (!other || LE::LiesIn(run->near, *house) > LE::LiesIn(run->near, *other)) return;
   // It is as good as the other one, and a match like that, so only their places decide which is the first.
@@ -610,10 +575,10 @@ void RecordSearch::FindOtherPlace(SearchRun* run) {
   run->search->results->AddCandidate(other.Get(), /*best_only=*/false);
 }
 
-// A house in another place that fits the words as well as this record; near a location, the best one in the
+// A house in another place that fits the words as well as this one; near a location, the best one in the
 // nearest place. Null for none, or when time is up.
-ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all,
-                                                   uint32_t one, double words) {
+ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, const Candidate& best,
+                                                   double words) {
   ParseScorer& scorer = *run->scorer;
   scorer.ShareNothing();
   const ComPtr<IRecordBatch>& records = AllRecords();
@@ -630,6 +595,7 @@ ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<con
   // Calls look(…) for some records after the others, while it gives true, and keeps those where this one lies.
   const auto for_all = [&](uint32_t one, std::vector<uint32_t>* street, auto&& look) {
     constexpr size_t kFew = 64;  // mostly one of them is enough
+    const std::span<const uint32_t> all = run->records;
     for (size_t at = 0; at < all.size(); at += kFew) {
       const ByPlace found = SplitByPlace(records.Get(), state_.model->names_of_places, one,
                                          all.subspan(at, std::min(kFew, all.size() - at)));
@@ -640,7 +606,9 @@ ComPtr<Candidate> RecordSearch::FindHouseElsewhere(SearchRun* run, std::span<con
   ComPtr<Candidate> house;
   double distance = kUnlimited;
   uint32_t nearest = 0;
-  for_all(one, &streets_[0], [&](const ByPlace& found) {
+  uint32_t own = 0;
+  Check(best.source_record->GetRecordId(&own));
+  for_all(own, &streets_[0], [&](const ByPlace& found) {
     const std::span<const uint32_t> ids = found.elsewhere;
     if (!state_.location) {  // any other place shows that the number does not decide
       for (size_t i = 0; i < ids.size() && !house; ++i) house = make(ids[i]);
@@ -727,9 +695,8 @@ void RecordSearch::PlaceInGap(std::span<const uint32_t> street,
 
 // Few houses of a street can be the best. Those with the highest possible scores are compared first; most
 // others are then ruled out by their numbers, and never read.
-template <class Take>
 void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
-                                std::span<const uint32_t> ids, Take&& take) {
+                                std::span<const uint32_t> ids) {
   if (run->is_near) run->nearest.Measure(records, ids);
   bool has_limits = false;
   const auto find_limits = [&] {
@@ -745,18 +712,13 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
   const auto look = [&](size_t place) {  // gives whether others are wanted
     --left;
     const double least = run->LeastScore();
-    if (is_beaten(place, least)) {
-      LookAtLimits(run, 1);
-    } else {
+    if (!is_beaten(place, least)) {
       ComPtr<IDatabaseRecord> record;
       Check(records->GetRecord(ids[place], record.Out()));
       const Found found = ScoreRecord(run, record, least);
-      if (run->best_only && run->is_near && found.candidate &&
-          LE::LiesIn(run->extent, *found.candidate)) {
-        run->nearest.Add(found.score, place);
-      }
-      take(place, found);
+      if (Collect(run, found) && run->is_near) run->nearest.Add(found.candidate->score, place);
     }
+    LookAtLimits(run, 1);
     return !state_.loop.stopped();
   };
   if (!run->best_only || ids.size() == 1) {
@@ -810,7 +772,7 @@ auto RecordSearch::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& re
     run->values->AddRef();
     if (run->values->Release() > kOwners) run->values.Reset();
     if (run->values) Check(run->values->SetProperties(Variant(), Variant()));
-    return {score};
+    return {};
   }
   ComPtr<Candidate> candidate = CreateCandidate(record, run->is_list, std::move(run->values));
   if (!components_) {
@@ -824,22 +786,29 @@ auto RecordSearch::ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& re
   candidate->score = score;
   // Thousands of streets may have the number, and one house: most of them lie far away.
   const bool is_best = score > least + run->margin - ParseScorer::kRounding;
-  if (!is_best && run->margin > 0 && !LE::LiesIn(run->near, *candidate)) return {score};
+  if (!is_best && run->margin > 0 && !LE::LiesIn(run->near, *candidate)) return {};
   Check(state_.ranking->Rank(record.Get(), candidate.Get()));
-  return {score, std::move(candidate), words};
+  return {std::move(candidate), words};
 }
 
-void RecordSearch::Collect(SearchRun* run, const Found& found) {
-  if (run->best_tie && found.candidate &&
-      !run->best_tie->Add(found.candidate, found.words.has_value())) {
-    return LookAtLimits(run, 1);
+bool RecordSearch::Collect(SearchRun* run, const Found& found) {
+  const ComPtr<Candidate>& candidate = found.candidate;
+  if (!candidate || !LE::LiesIn(run->extent, *candidate)) return false;
+  const double score = candidate->score;
+  best_parse_score_ = std::max(best_parse_score_, score);
+  LE::ParserResultArray& results = *run->search->results;
+  if (run->best_only && score > results.best_score()) {
+    std::erase_if(run->good,
+                  [&](const Found& each) { return each.candidate->score < score - run->margin; });
   }
-  run->search->results->AddCandidate(found.candidate.Get(), run->best_only, run->margin);
-  if (!run->best_only && found.candidate) {
-    best_scores_.Add(*found.candidate,
-                     run->is_near ? run->GetOrder(*found.candidate) : found.score);
+  run->good.push_back(found);
+  if (!run->best_only) {
+    best_scores_.Add(*candidate, run->is_near ? run->GetOrder(*candidate) : score);
   }
-  LookAtLimits(run, 1);
+  if (!run->best_tie || run->best_tie->Add(candidate, found.words.has_value())) {
+    results.AddCandidate(candidate.Get(), run->best_only, run->margin);
+  }
+  return true;
 }
 
 void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {

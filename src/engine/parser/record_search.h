@@ -84,10 +84,9 @@ class RecordSearch final : public ParseIndex {
  private:
   struct SearchRun;
   struct Found {
-    double score = 0;
-    ComPtr<Candidate> candidate = {};  // null when another record of the search is better
+    ComPtr<Candidate> candidate;  // null when another record of the search is better
     // Where the candidate lacks the number: how well all else fits.
-    std::optional<double> words = {};
+    std::optional<double> words;
   };
 
   // ---- Running a search ------------------------------------------------------------------------
@@ -100,6 +99,9 @@ class RecordSearch final : public ParseIndex {
   // smallest relationship of `field` must have both.
   const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other);
 
+  // The next records that a search of the index finds; null at the end, and when time is up.
+  ComPtr<IRecordBatch> FindNext(IOrimundSearch* index, IEnvelope* extent = nullptr);
+
   // ---- Lists of records ------------------------------------------------------------------------
   ComPtr<IArray> ListRecords(LE::NamedSearch* search);
   void ListAll(LE::NamedSearch* search, std::vector<uint32_t>* ids);
@@ -110,23 +112,20 @@ class RecordSearch final : public ParseIndex {
   const ComPtr<IRecordBatch>& AllRecords();  // of the index, by their ids
 
   // ---- Scoring ---------------------------------------------------------------------------------
-  // Calls take(place, found) for each of these records that is not beaten, until the parse ends: in their order,
-  // or the most promising ones first where the best one is wanted.
-  template <class Take>
-  void ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const uint32_t> ids,
-                    Take&& take);
+  // Collects those of these records that are not beaten, until the parse ends: in their order, or the most promising
+  // ones first where the best one is wanted.
+  void ScoreRecords(SearchRun* run, IRecordBatch* records, std::span<const uint32_t> ids);
   // What all records with one combination of keys can score at most, by the first of them.
   double FindLimit(SearchRun* run, IRecordBatch* records, uint32_t first);
   // Without a candidate when the score is below `least`.
   Found ScoreRecord(SearchRun* run, const ComPtr<IDatabaseRecord>& record, double least);
-  // Adds a candidate to the results of its search.
-  void Collect(SearchRun* run, const Found& found);
+  // Adds a candidate to the results of its search. False for none, and for one outside the extent.
+  bool Collect(SearchRun* run, const Found& found);
   // Counts more records; ends the parse when they are enough or time is up.
   void LookAtLimits(SearchRun* run, uint32_t count);
   void FindOtherPlace(SearchRun* run);
   void PlaceInGap(std::span<const uint32_t> street, std::span<const ComPtr<ICandidate>> answers);
-  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, std::span<const uint32_t> all, uint32_t one,
-                                       double words);
+  ComPtr<Candidate> FindHouseElsewhere(SearchRun* run, const Candidate& best, double words);
 
   // ---- Searches that find nothing --------------------------------------------------------------
   void NoteEmptySearch(LE::DelayedSearch* search);
@@ -154,7 +153,8 @@ class RecordSearch final : public ParseIndex {
     String search;
     std::vector<const DictionaryMatch*> matches;
     std::vector<uint32_t> records = {};
-    std::unordered_map<uint32_t, Found> candidates = {};  // that were made, by their records
+    std::unordered_map<uint32_t, ComPtr<Candidate>> candidates =
+        {};  // that were made, by their records
   };
   std::deque<KnownList> known_lists_;
   // Kept for later requests, as long as the grammar stays: all words of the field are compared for each.
