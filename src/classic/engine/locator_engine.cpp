@@ -50,8 +50,6 @@ void ThrowEngineError() {
     detail = error.detail;
   } catch (const std::bad_alloc&) {
     code = LE_NO_MEMORY;
-  } catch (const StatusError& error) {
-    if (error.code == E_OUTOFMEMORY) code = LE_NO_MEMORY;
   } catch (const CException& error) {
     detail = error.Message();
   } catch (...) {

@@ -90,15 +90,6 @@ void ParserResultArray::Refill(std::vector<ComPtr<ICandidate>> kept) {
   }
 }
 
-void ParserResultArray::FilterByExtent(const CSearchExtent& extent) {
-  if (!extent.IsValid()) return;
-  std::vector<ComPtr<ICandidate>> kept;
-  for (const ComPtr<ICandidate>& each : candidates_) {
-    if (LiesIn(extent, *each)) kept.push_back(each);
-  }
-  if (kept.size() < candidates_.size()) Refill(std::move(kept));
-}
-
 // ---- Duplicates --------------------------------------------------------------------------------
 
 size_t ParserResultArray::Hash::operator()(const Answer& answer) const {

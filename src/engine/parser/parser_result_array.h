@@ -50,8 +50,6 @@ class ParserResultArray final : public ComObject<IArray, IArrayReplace> {
   // Keeps so many of the first answers. A text may lead to one of them in several ways, and of these only the
   // first counts, whatever the others score.
   void KeepFirst(size_t most);
-  // Keeps those whose shape the extent meets.
-  void FilterByExtent(const CSearchExtent& extent);
   void Clear();  // the best score stays
   void Reset() {
     Clear();

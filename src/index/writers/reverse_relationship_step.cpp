@@ -39,9 +39,12 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
   fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
 
   std::vector<FieldValues*> texts;  // by column; none where it holds keys
+  std::vector<RecordKeys*> keys;    // the other way round
   std::vector<Type> types;
   for (uint32_t field : fields) {
-    if (build.record_keys.contains(field)) {
+    const auto found = build.record_keys.find(field);
+    keys.push_back(found == build.record_keys.end() ? nullptr : &found->second);
+    if (keys.back()) {
       texts.push_back(nullptr);
       types.push_back(Type::kKeyId);
     } else {
@@ -62,10 +65,10 @@ void BuildReverseRelationship(BuildContext& build, const StringArray& field_name
     CProgressStepper progress(build.tracker, 1000, record_count);
     for (uint32_t record = 0; record < record_count; ++record) {
       for (uint32_t column = 0; column < fields.size(); ++column) {
-        if (texts[column]) {
-          AddText(texts[column]->Next(), types[column], column, values);
+        if (keys[column]) {
+          values.Add(column, keys[column]->keys.At(record));
         } else {
-          values.Add(column, build.record_keys[fields[column]].keys.At(record));
+          AddText(texts[column]->Next(), types[column], column, values);
         }
       }
       progress.Tick();

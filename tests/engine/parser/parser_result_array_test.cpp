@@ -109,20 +109,16 @@ TEST(ParserResultArray, DropsWhatItHasAlready) {
   EXPECT_EQ(other->shapes_asked, 1);
 }
 
-TEST(ParserResultArray, KeepsWhatAnExtentMeets) {
-  const auto array = Collect({{0.9, 0, u"a", MakePoint(1, 1)},
-                              {1.0, 0, u"b", MakePoint(9, 1)},
-                              {0.8, 0, u"c", MakePoint(2, 2)},
-                              {1.0, 0, u"without a shape"}});
+TEST(ParserResultArray, TellsWhichCandidatesLieInAnExtent) {
+  const auto near = MakeCandidate({1, 0, u"a", MakePoint(1, 1)});
+  const auto far = MakeCandidate({1, 0, u"b", MakePoint(9, 1)});
+  const auto nowhere = MakeCandidate({1, 0, u"without a shape"});
   CSearchExtent extent;
-  array->FilterByExtent(extent);
-  EXPECT_EQ(array->size(), 4);
+  EXPECT_TRUE(LE::LiesIn(extent, *far) && LE::LiesIn(extent, *nowhere));
   const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 5, 5);
   extent.SetGeometry(box.Get());
-  array->FilterByExtent(extent);
-  EXPECT_THAT(Addresses(*array), ElementsAre(u"a", u"c"));
-  EXPECT_EQ(array->perfect_count(), 0);
-  EXPECT_EQ(array->best_score(), 0.9);
+  EXPECT_TRUE(LE::LiesIn(extent, *near));
+  EXPECT_FALSE(LE::LiesIn(extent, *far) || LE::LiesIn(extent, *nowhere));
 }
 
 // A shape that cannot be read is no missing one.
@@ -135,7 +131,7 @@ TEST(ParserResultArray, FailsWithTheIndex) {
   const ComPtr<IEnvelope> box = MakeEnvelope(0, 0, 5, 5);
   CSearchExtent extent;
   extent.SetGeometry(box.Get());
-  EXPECT_THROW(array->FilterByExtent(extent), StatusError);
+  EXPECT_THROW(LE::LiesIn(extent, *broken), StatusError);
   broken->shape_answer = E_FAIL;
   array->RemoveDuplicates(false);
   EXPECT_EQ(array->size(), 1);
