@@ -697,22 +697,27 @@ void RecordSearch::PlaceInGap(std::span<const uint32_t> street,
 // others are then ruled out by their numbers, and never read.
 void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
                                 std::span<const uint32_t> ids) {
-  if (run->is_near) run->nearest.Measure(records, ids);
-  bool has_limits = false;
+  bool has_limits = false, is_measured = false;
   const auto find_limits = [&] {
     if (!std::exchange(has_limits, true)) run->scorer->FindLimits(records, ids, row_fields_);
   };
-  const auto is_beaten = [&](size_t place, double least) {
-    if (run->is_near) least = std::max(least, run->LeastScoreIn(run->nearest.GetBox(place)));
-    if (least == LE::ParserResultArray::kNoScore) return false;
+  const auto is_below = [&](size_t place, double score) {
+    if (score == LE::ParserResultArray::kNoScore) return false;
     find_limits();
-    return run->scorer->IsBelow(least, records, ids[place], place);
+    return run->scorer->IsBelow(score, records, ids[place], place);
+  };
+  const auto measure = [&] {
+    if (!std::exchange(is_measured, true)) run->nearest.Measure(records, ids);
+  };
+  const auto is_far = [&](size_t place) {
+    measure();
+    return is_below(place, run->LeastScoreIn(run->nearest.GetBox(place)));
   };
   auto left = static_cast<uint32_t>(ids.size());
   const auto look = [&](size_t place) {  // gives whether others are wanted
     --left;
     const double least = run->LeastScore();
-    if (!is_beaten(place, least)) {
+    if (!is_below(place, least) && !(run->is_near && is_far(place))) {
       ComPtr<IDatabaseRecord> record;
       Check(records->GetRecord(ids[place], record.Out()));
       const Found found = ScoreRecord(run, record, least);
@@ -730,7 +735,8 @@ void RecordSearch::ScoreRecords(SearchRun* run, IRecordBatch* records,
   if (run->scorer->GetLimit(first) >= run->LeastScore()) {
     if (!look(first)) return;
     std::span<ParseScorer::Left> others = run->scorer->RuleOut(run->LeastScore(), records, ids);
-    if (run->is_near) {
+    if (run->is_near && !others.empty()) {
+      measure();
       for (auto& [place, order] : others) order = -run->nearest.Distance(place);
     }
     std::ranges::stable_sort(others, std::greater(), &ParseScorer::Left::limit);
