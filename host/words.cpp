@@ -12,6 +12,7 @@
 #include "interfaces/broker/locator_broker_data_manager.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "library.h"
+#include "platform/system/file_place.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
 #include "platform/system/temp_folder_path.h"
@@ -23,16 +24,19 @@ namespace {
 namespace fs = std::filesystem;
 
 // Lets a new folder change places with the old one, if there is one.
-bool Exchange(const std::string& made, const std::string& known) {
-  if (renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, known.c_str(), RENAME_EXCHANGE) == 0 ||
-      rename(made.c_str(), known.c_str()) == 0) {
-    return true;
-  }
+bool Exchange(const FilePlace& made, const FilePlace& known) {
+  const auto move = [](const FilePlace& from, const FilePlace& to, unsigned how = 0) {
+    const auto move_to = [&](int folder, const char* name) {
+      return from.Do(renameat2, folder, name, how);
+    };
+    return to.Do(move_to) == 0;
+  };
+  if (move(made, known, RENAME_EXCHANGE) || move(made, known)) return true;
   // Some file systems have no exchange: for a moment there is no folder of words.
-  const std::string old = made + ".old";
-  if (rename(known.c_str(), old.c_str()) != 0) return false;
-  if (rename(made.c_str(), known.c_str()) == 0) return true;
-  rename(old.c_str(), known.c_str());
+  const FilePlace old(made.path + ".old");
+  if (!move(known, old)) return false;
+  if (move(made, known)) return true;
+  move(old, known);
   return false;
 }
 
@@ -107,13 +111,14 @@ void StoreWords(const std::string& data, const std::string& locator, const std::
     for (const auto& each : fs::directory_iterator(made)) GiveRightsOf(definition, each.path());
     GiveRightsOf(known, made);
   }
-  if (!Exchange(made, known)) {
+  const FilePlace new_words(made), old_words(known);
+  if (!Exchange(new_words, old_words)) {
     throw Trouble("The folder " + known.string() + " cannot be replaced: " + std::strerror(errno));
   }
   try {
     if (fs::exists(made)) CheckHoldsWords(made, known, known);
   } catch (...) {
-    Exchange(made, known);
+    Exchange(new_words, old_words);
     throw;
   }
   TellClosed(known / (name + ".loc.xml"));
