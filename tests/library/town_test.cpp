@@ -833,6 +833,7 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           {"12 Nowhere St, Dallas, TX 04998", "U"},
           {"12 Nowhere St, Larkhaven, ME 4998", "M Postal 04998, Larkhaven, ME"},
           {"12 Larkhaven Elm St, 04997", "M Postal 04997, Otter Cove, ME"},
+          {"Nowhere St 04 998", "U"},
           // Saint and Street, 1st and First, an alternate name.
           {"21 St James St, Larkhaven", "M StreetAddress 21 Saint James St, Larkhaven, ME 04998"},
           {"220 First Street, Larkhaven", "M StreetAddress 220 1st St, Larkhaven, ME 04998"},
