@@ -448,7 +448,8 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
          ",,,,Fern Rd,Salem,1970,,\"LINESTRING (4.6 5.1, 4.6 5.1005)\"\n"
          ",,,,Fern Rd,Salem,1970,,\"LINESTRING (4.6 5.1005, 4.6 5.101)\"\n"
          ",,,,N Fern Rd,Salem,1970,,\"LINESTRING (4.7 5.1, 4.7 5.11)\"\n"
-         ",,,,Fern Rd,Barre City,5641,,\"LINESTRING (6.1 5.1, 6.1 5.11)\"\n";
+         ",,,,Fern Rd,Barre City,5641,,\"LINESTRING (6.1 5.1, 6.1 5.11)\"\n"
+         ",,,,Dash Rd,Salem,1970,,\"LINESTRING (5 5.2, 5 5.21)\"\n";
   ASSERT_EQ(Run("load other_houses.csv other.gpkg/houses").status, 0);
   ASSERT_EQ(Run("load other_streets.csv other.gpkg/streets").status, 0);
   for (const char* made :
@@ -651,6 +652,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // Two houses side by side have odd numbers both, or even ones.
       {"17-58 Otter Ave", {"P 58 Otter Ave", "P 58 Otter Ave", ""}},
       {"17-19 Otter Ave", {"P 17 Otter Ave", "P 17 Otter Ave", ""}},
+      {"Dash Rd - Salem, MA", {"S Dash Rd", "", "S Dash Rd"}},  // no crossing with Salem St
       // The first half of a Canadian code.
       {"H3H,", {"", "", ""}},
   };
