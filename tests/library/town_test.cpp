@@ -500,6 +500,10 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"24 Grid Rd 90", {"", "", ""}},
       {"3 24 Grid Rd", {"", "", ""}},
       {"22 Grid Rd 90", {"P 22 Grid Rd", "P 22 Grid Rd", ""}},
+      {"22 Grid Rd 90,", {"P 22 Grid Rd", "P 22 Grid Rd", ""}},
+      {"53 Fig St E 3, Salem", {"P 53 E Fig St", "P 53 E Fig St", ""}},
+      {"81 Fig St E 3, Salem", {"", "", ""}},
+      {"81-83 Fig St E 3, Salem", {"", "", ""}},
       // Nor does one count on a street of which the text only has a part, or in a town that it names by the way.
       {"Grid Rd 13 West", {"T Grid Rd", "T Grid Rd", ""}},
       {"8 Hill Rd Barre Town Hardware, Barre City, VT",
