@@ -172,7 +172,7 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
   if (fork_ != ForkCount()) Open();
   MakeHeaderList();
   bool was_secure = false;
-  std::string first_host;
+  std::string first_server;
   for (int redirects = 0;; ++redirects) {
     const Url url = Parse(address);
     const std::string scheme = url ? Part(url.get(), CURLUPART_SCHEME) : "";
@@ -189,14 +189,14 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";
-    if (redirects == 0) first_host = host;
+    if (redirects == 0) first_server = server;
 
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
     body_.clear();
     taken_ = S_OK;
     Set(CURLOPT_URL, address.c_str());
-    Set(CURLOPT_HTTPHEADER, host == first_host ? header_list_ : nullptr);
+    Set(CURLOPT_HTTPHEADER, server == first_server ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
     if (form) {
       Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(form->size()));

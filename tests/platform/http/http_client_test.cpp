@@ -110,14 +110,14 @@ TEST(HttpClient, AForkedProcessHasAConnectionOfItsOwn) {
 }
 
 // What a header says is meant for the server that was asked, and the user hears of others, too.
-TEST(HttpClient, HeadersStayWithTheirHost) {
+TEST(HttpClient, HeadersStayWithTheirServer) {
   static std::vector<std::string> servers;
   SetServerNotice([](const std::string& server) { servers.push_back(server); });
   HttpServer other([](const std::string&) { return HttpServer::Answer(200, "there"); });
   HttpServer server([&](const std::string& path) {
     if (path == "/here") return HttpServer::Answer(200, "here");
     const std::string next =
-        path == "/away" ? "http://localhost:" + std::to_string(other.Port()) + "/" : "/here";
+        path == "/away" ? "http://127.0.0.1:" + std::to_string(other.Port()) + "/" : "/here";
     return HttpServer::Answer(302, "", "Location: " + next + "\r\n");
   });
   HttpClient client;
@@ -130,7 +130,7 @@ TEST(HttpClient, HeadersStayWithTheirHost) {
   EXPECT_THAT(server.Requests(), testing::Each(testing::HasSubstr("Referer: town\r\n")));
   EXPECT_THAT(other.Requests(), testing::ElementsAre(testing::Not(testing::HasSubstr("town"))));
   EXPECT_THAT(servers, testing::ElementsAre("http://127.0.0.1:" + std::to_string(server.Port()),
-                                            "http://localhost:" + std::to_string(other.Port())));
+                                            "http://127.0.0.1:" + std::to_string(other.Port())));
   SetServerNotice(nullptr);
 }
 
