@@ -15,6 +15,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "platform/com/com.h"
 #include "platform/core/small_memory.h"
 
 namespace Vrel {
@@ -131,37 +132,7 @@ class CReferenceCountedBase {
 };
 
 template <class T>
-class CRefHandle {
- public:
-  constexpr CRefHandle() = default;
-  constexpr CRefHandle(std::nullptr_t) {}
-  explicit CRefHandle(T* object) : object_(object) {
-    if (object_) object_->AddRef();
-  }
-  CRefHandle(const CRefHandle& other) : CRefHandle(other.object_) {}
-  CRefHandle(CRefHandle&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
-  template <class U>
-  requires(std::is_convertible_v<U*, T*> && !std::is_same_v<U, T>)
-      CRefHandle(const CRefHandle<U>& other)
-      : CRefHandle(static_cast<T*>(other.Get())) {}
-  ~CRefHandle() {
-    if (object_) object_->Release();
-  }
-  CRefHandle& operator=(CRefHandle other) noexcept {
-    std::swap(object_, other.object_);
-    return *this;
-  }
-
-  T* Get() const { return object_; }
-  T* operator->() const { return object_; }
-  T& operator*() const { return *object_; }
-  explicit operator bool() const { return object_ != nullptr; }
-  bool operator==(const CRefHandle& other) const { return object_ == other.object_; }
-  void Reset() { *this = CRefHandle(); }
-
- private:
-  T* object_ = nullptr;
-};
+using CRefHandle = ComPtr<T>;
 
 template <class T, class... Args>
 CRefHandle<T> MakeCounted(Args&&... args) {
