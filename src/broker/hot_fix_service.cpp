@@ -202,9 +202,9 @@ void HotFixService::Load() {
   if (Failed(hr) && LocatorLogIsOn()) {
     const String shown = WithoutLogin(service_);
     ReplaceAll(&reason, service_, shown);
-    LocatorLogW(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", shown, hr,
-                reason.empty() ? u"." : u": ", reason,
-                list_ ? u"Those from before stay." : u"There are none.");
+    LocatorLog(u"The ready answers cannot be read from %s (0x%08X)%s%s %s\n", shown, hr,
+               reason.empty() ? u"." : u": ", reason,
+               list_ ? u"Those from before stay." : u"There are none.");
   }
   if (list) list_ = std::move(list);
   loaded_ = Clock::now();

@@ -224,7 +224,7 @@ String RemoteLocator::Fetch(const String& service_url, const String& rest) {
   if (!IsAddressBelow(url, service_url)) {
     const String text = u"The address of the web service at " + SplitUrl(service_url).host +
                         u" has to end with \"/\", and no name behind it may lead elsewhere.";
-    LocatorLogW(u"%s\n", text);
+    LocatorLog(u"%s\n", text);
     throw StatusError{FailWith(E_INVALIDARG, text)};
   }
   String answer;

@@ -191,7 +191,7 @@ std::shared_ptr<const RemoteSettings> TarnwellAddressLocator::CompleteSettings(
     Check(LoadDivisions(metadata.Get(), &settings->divisions));
   }
   if (!name_.empty() && !settings->uses_version_210 && settings->divisions->codes.empty()) {
-    LocatorLogW(
+    LocatorLog(
         u"The locator %s has no cities in its file %s.loc.xml, and asks only for addresses whose "
         u"city is known: it finds none.\n",
         name_, name_);

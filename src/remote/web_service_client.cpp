@@ -41,17 +41,17 @@ HRESULT WebServiceClient::SendRequest(std::u16string_view url, String* out) {
   const HRESULT hr = client_.Get(url, &answer);
   if (Failed(hr)) {
     const String reason = ReasonOf(hr);
-    LocatorLogW(u"No answer from the web service. %s\n", reason);
+    LocatorLog(u"No answer from the web service. %s\n", reason);
     return hr == E_FAIL ? S_FALSE : FailWith(hr, reason);
   }
   if (answer.status >= 400) {
-    LocatorLogW(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,
-                answer.status);
+    LocatorLog(u"The web service at %s answers with the status %d.\n", SplitUrl(url).host,
+               answer.status);
   }
   return Guard([&] {
     if (FromUtf8(answer.body, out)) return S_OK;
     const String text = u"The answer of the web service is not UTF-8.";
-    LocatorLogW(u"%s\n", text);
+    LocatorLog(u"%s\n", text);
     return FailWith(E_FAIL, text);
   });
 }
@@ -60,7 +60,7 @@ ComPtr<IXMLDOMDocument> ReadXmlAnswer(const String& text) {
   ComPtr<IXMLDOMDocument> document;
   if (text.empty() || LoadXmlDocumentFromText(text.c_str(), document.Out()) == S_OK)
     return document;
-  LocatorLogW(u"The answer of the web service cannot be read. %s\n", TakeErrorText());
+  LocatorLog(u"The answer of the web service cannot be read. %s\n", TakeErrorText());
   return nullptr;
 }
 

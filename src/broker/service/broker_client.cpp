@@ -49,7 +49,7 @@ String BrokerClient::RequestRanking(IPropertySet* address) {
   LocatorRatingList ratings;
   const RankingClient::Outcome outcome = client_.Ask(request, &ratings);
   if (outcome != RankingClient::kAnswered) {
-    LocatorLogW(u"BrokerClient: %s\n", kOutcomes[outcome]);
+    LocatorLog(u"BrokerClient: %s\n", kOutcomes[outcome]);
     return kOutcomes[outcome];
   }
   String answer;

@@ -285,7 +285,7 @@ HRESULT Configuration::Validate(const char16_t* schema_path) {
       String text = u"Error reading configuration";
       if (fault.line != 0) text += Format(": line %d", fault.line);
       if (!fault.reason.empty()) text += u"\nReason: " + fault.reason;
-      LocatorLogW(u"%s\n", text);
+      LocatorLog(u"%s\n", text);
     }
     return S_OK;
   });

@@ -238,7 +238,7 @@ HRESULT Parser::BuildSuggestionData(VARIANT_BOOL house_numbers, VARIANT_BOOL pos
         label.feature = ToNumber<uint64_t>(ViewOf(id));
       }
       if (has_marks && label.house_number == kNone && !std::exchange(lacks_mark, true)) {
-        LocatorLogW(u"No HN placeholder - %s\n", format.name.value_or(u"Match_addr"));
+        LocatorLog(u"No HN placeholder - %s\n", format.name.value_or(u"Match_addr"));
       }
       for (char16_t& unit : label.text) {
         if (unit == u'\r' || unit == u'\n') unit = u' ';

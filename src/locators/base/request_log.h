@@ -22,7 +22,7 @@ inline void LogMistake(std::u16string_view text) {
   if (std::exchange(last, hash) != hash) count = 0;
   if (count == kMostLines) return;
   ++count;
-  LocatorLogW(u"%s\n", text);
+  LocatorLog(u"%s\n", text);
 }
 
 }  // namespace Vrel

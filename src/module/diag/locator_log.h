@@ -31,15 +31,8 @@ inline bool LocatorLogIsOn() { return locator_log_detail::is_on.load(std::memory
 // Formats as Format does (platform/core/text.h): the type of a value says whether a text is 8-bit.
 void LocatorLogV(std::string_view format, const FormatValue* values, size_t count) noexcept;
 void LocatorLogV(std::u16string_view format, const FormatValue* values, size_t count) noexcept;
-template <class... Values>
-void LocatorLog(const char* format, const Values&... values) {
-  if (!LocatorLogIsOn()) [[likely]]
-    return;
-  const FormatValue list[] = {FormatValue(values)..., FormatValue(0)};
-  LocatorLogV(format, list, sizeof...(Values));
-}
-template <class... Values>
-void LocatorLogW(const char16_t* format, const Values&... values) {
+template <class Unit, class... Values>
+void LocatorLog(const Unit* format, const Values&... values) {
   if (!LocatorLogIsOn()) [[likely]]
     return;
   const FormatValue list[] = {FormatValue(values)..., FormatValue(0)};

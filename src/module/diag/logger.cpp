@@ -215,7 +215,7 @@ bool GetLogger(std::u16string_view path, int32_t level, CRefHandle<CLoggerI>* ou
     *out = entry->second;
   });
   if (refused) {
-    LocatorLogW(
+    LocatorLog(
         u"No log is written to \"%s\": a new one has to end in \".log\", in a folder that is "
         u"there. "
         u"A file that is there has to belong to the user of this process, and to begin as logs do, "
@@ -230,8 +230,8 @@ bool GetLogger(IPropertySet* settings, const char16_t* path, const char16_t* lev
   String file, name;
   if (Failed(GetPropertyAsString(settings, path, &file))) return true;
   if (OnBehalfOf::Current()) {
-    LocatorLogW(u"No log is written to \"%s\": another user has written the file that names it.\n",
-                file);
+    LocatorLog(u"No log is written to \"%s\": another user has written the file that names it.\n",
+               file);
     return true;
   }
   int32_t lowest = kLogLow;

@@ -96,7 +96,7 @@ void CopyBrokerFiles(const NamedBy& broker, IPropertySet* properties, bool relat
     const bool is_folder = FolderExists(*path);
     if (!is_folder && !FileExists(*path)) return;
     if (!is_folder && !IsBrokerFile(*path)) {
-      LocatorLogW(u"The broker's file %s is not copied: brokers read no such file.\n", *path);
+      LocatorLog(u"The broker's file %s is not copied: brokers read no such file.\n", *path);
       return;
     }
     if (names.empty()) folder = make_folder();

@@ -41,7 +41,7 @@ TEST(LocatorLogTest, WritesToTheInstalledLogger) {
   EXPECT_EQ(PushLocatorLogger(logger.Get()), S_OK);
   LocatorLog("$$ %S [%s]: sending", "Match", u"Straße");
   LocatorLog("done.\n");
-  LocatorLogW(u"%s: '%s'\n", u"City", "Köln");
+  LocatorLog(u"%s: '%s'\n", u"City", "Köln");
   LocatorLog("%s", String(5000, u'x'));
   EXPECT_THAT(logger->Take(),
               ElementsAre(RecordingLogger::Message{100, 7777, u"ErrorHandling",
