@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "index/structures/spatial/spatial_index_desc.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "made_records.h"
 #include "module/core/basic_enumerator.h"
 #include "reference_data.h"

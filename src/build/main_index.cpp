@@ -4,7 +4,7 @@
 
 #include "build/gg_database_wrp.h"
 #include "build/index_builder.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/engine/definition/configuration.h"
 #include "interfaces/engine/definition/ref_data_description.h"
 #include "interfaces/engine/parser/standardizer.h"
@@ -78,8 +78,8 @@ class MainIndexBuild {
  private:
   void WriteIndex(const CHndl<IndexRecords>& source, LE::IFileStorage* storage,
                   const String& folder);
-  void BuildDictionaries(IRefDataDescription* description, BuildContext& build);
-  void BuildRelationships(IRefDataDescription* description, BuildContext& build);
+  void BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& build);
+  void BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& build);
   void CheckAreStored(IUnknownEnum* spatial_indexes, const std::vector<int32_t>& stored) const;
 
   void CheckCancel() const {
@@ -155,7 +155,7 @@ void MainIndexBuild::CheckAreStored(IUnknownEnum* spatial_indexes,
   }
 }
 
-void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, BuildContext& build) {
+void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, CGGIdxBuilder& build) {
   const auto fields = ItemsOf(description, &IRefDataDescription::GetDictionaryFieldPositions);
   auto types = ItemsOf(description, &IRefDataDescription::GetDictionaryTypes);
   auto separators = ItemsOf(description, &IRefDataDescription::GetDictionarySeparatorLists);
@@ -173,7 +173,7 @@ void MainIndexBuild::BuildDictionaries(IRefDataDescription* description, BuildCo
   }
 }
 
-void MainIndexBuild::BuildRelationships(IRefDataDescription* description, BuildContext& build) {
+void MainIndexBuild::BuildRelationships(IRefDataDescription* description, CGGIdxBuilder& build) {
   for (const ComPtr<ILongEnum>& relationship :
        ItemsOf(description, &IRefDataDescription::GetRelationshipFieldPositions)) {
     const StringArray names = NamesOf(ItemsOf(relationship.Get()));

@@ -11,7 +11,7 @@
 
 #include "index/build_output.h"
 #include "index/search/gg_data_manager.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "made_records.h"
 
 namespace Vrel {

@@ -12,7 +12,7 @@ namespace {
 // for each field, nothing aligned:
 //   uint32 length, uint16 units     its name
 //   uint32 length, uint16 units     the name of its type
-void Store(const BuildContext& build, const StringArray& names, const StringArray& types) {
+void Store(const CGGIdxBuilder& build, const StringArray& names, const StringArray& types) {
   const CHndl<CCompFileStream> stream = build.CreateComponent(kDataFieldsFile);
   stream->WriteUInt32(kComponentVersion);
   stream->WriteUInt32(static_cast<uint32_t>(names.size()));
@@ -25,7 +25,7 @@ void Store(const BuildContext& build, const StringArray& names, const StringArra
 
 }  // namespace
 
-void StoreDataFieldsInfo(BuildContext& build) {
+void StoreDataFieldsInfo(CGGIdxBuilder& build) {
   if (!build.source) throw CNotSupportedException();
   StringArray names, types;
   for (const IndexRecords::Field& field : build.source->fields) {
@@ -35,7 +35,7 @@ void StoreDataFieldsInfo(BuildContext& build) {
   Store(build, names, types);
 }
 
-void CopyDataFieldsInfo(BuildContext& build, CGGDataManager& from) {
+void CopyDataFieldsInfo(CGGIdxBuilder& build, CGGDataManager& from) {
   CHndl<CDataFieldsInfo> fields;
   if (!from.GetDataFieldsInfo(&fields)) throw CNotSupportedException();
   StringArray names, types;

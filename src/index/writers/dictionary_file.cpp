@@ -7,7 +7,7 @@
 
 namespace Vrel {
 
-void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
+void StoreDictionary(const CGGIdxBuilder& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units) {
   const CHndl<CCompFileStream> stream = build.CreateComponent(name);
   stream->WriteUInt32(kComponentVersion);

@@ -8,15 +8,15 @@
 #ifndef INDEX_WRITERS_DICTIONARY_FILE_H_
 #define INDEX_WRITERS_DICTIONARY_FILE_H_
 
-#include "index/writers/build_context.h"
 #include "index/writers/file_string_storage.h"
+#include "index/writers/gg_idx_builder.h"
 
 namespace Vrel {
 
 // A new component of the build. The keys are distinct and in the order of code units, which
 // NumberedTexts gives them; key i gets the number i. Without keys there is the empty one. `units`
 // go to the tracker's progress.
-void StoreDictionary(const BuildContext& build, const String& name, uint32_t field,
+void StoreDictionary(const CGGIdxBuilder& build, const String& name, uint32_t field,
                      CFileStringStorage& keys, uint32_t units);
 // The same as a plain file in a folder, where the scratch file lies, too.
 void StoreDictionary(const String& folder, const String& name, uint32_t field,

@@ -19,7 +19,7 @@ struct SpellingFiles {
 
 // spell(key, spellings) fills the empty list with those of a key.
 template <class Spell>
-void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void BuildSpellings(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
                     const SpellingFiles& files, Spell&& spell) {
   NumberedTexts texts(build.folder);
   {
@@ -52,13 +52,13 @@ void BuildSpellings(const BuildContext& build, uint32_t field, CFileStringStorag
 
 }  // namespace
 
-void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void BuildStandardizedKeys(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
                            const KeyForms& forms) {
   const SpellingFiles files = {kStandardizedExt, kStandardizedKeysExt, 20, 20, 5, 5};
   BuildSpellings(build, field, keys, files, forms);
 }
 
-void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void BuildWords(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
                 const KeyForms& forms, const String& separators) {
   const SpellingFiles files = {kWordsExt, kWordKeysExt, 50, 150, 100, 650};
   BuildSpellings(build, field, keys, files, [&](const String& key, StringArray* words) {

@@ -3,19 +3,19 @@
 #ifndef INDEX_WRITERS_KEY_SPELLINGS_H_
 #define INDEX_WRITERS_KEY_SPELLINGS_H_
 
-#include "index/writers/build_context.h"
 #include "index/writers/file_string_storage.h"
+#include "index/writers/gg_idx_builder.h"
 #include "index/writers/key_words.h"
 
 namespace Vrel {
 
 // The dictionary of all standardized forms of the keys (".std"), and from the forms to the keys
 // (".str"). Neither of them when there is no form.
-void BuildStandardizedKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void BuildStandardizedKeys(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
                            const KeyForms& forms);
 
 // The same for the words of the keys (".ggw" and ".wdr"; key_words.h).
-void BuildWords(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void BuildWords(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
                 const KeyForms& forms, const String& separators);
 
 }  // namespace Vrel

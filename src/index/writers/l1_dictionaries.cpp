@@ -19,7 +19,7 @@ namespace Vrel {
 namespace {
 
 // Fills `runs` with {key, first record}, one for each run of equal values.
-void ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& keys,
+void ReadKeys(const CGGIdxBuilder& build, uint32_t field, CFileStringStorage& keys,
               CTmpFileArray<UIntPair>& runs) {
   std::optional<FieldValues>& values = build.source->fields[field].values;
   if (!values) throw CNotSupportedException();
@@ -41,7 +41,7 @@ void ReadKeys(const BuildContext& build, uint32_t field, CFileStringStorage& key
 }
 
 // Gives each record the key of its run.
-void FindKeysOfRecords(BuildContext& build, uint32_t field, CTmpFileArray<UIntPair>& runs) {
+void FindKeysOfRecords(CGGIdxBuilder& build, uint32_t field, CTmpFileArray<UIntPair>& runs) {
   const uint32_t record_count = build.source->count;
   constexpr uint32_t kUnits = 650;
   ExternalSort(
@@ -61,7 +61,7 @@ void FindKeysOfRecords(BuildContext& build, uint32_t field, CTmpFileArray<UIntPa
 
 }  // namespace
 
-void BuildL1Dictionaries(BuildContext& build, const String& field_name, const KeyForms& forms,
+void BuildL1Dictionaries(CGGIdxBuilder& build, const String& field_name, const KeyForms& forms,
                          const String& word_separators) {
   const int64_t range = word_separators.empty() ? 1000 : 2000;
   build.StartStep(range);

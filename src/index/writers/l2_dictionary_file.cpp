@@ -74,7 +74,7 @@ class L2KeyTree {
 
 }  // namespace
 
-void StoreL2Dictionary(const BuildContext& build, const String& name,
+void StoreL2Dictionary(const CGGIdxBuilder& build, const String& name,
                        const std::vector<uint32_t>& fields, CTmpFileRecordArray& keys,
                        uint32_t first_key_count, uint32_t units) {
   if (keys.GetWords() < 2 || keys.GetWords() != fields.size() || keys.GetCount() >= UINT32_MAX) {

@@ -15,7 +15,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "index/writers/build_context.h"
+#include "index/writers/gg_idx_builder.h"
 #include "storage/sort/tmp_file_array.h"
 
 namespace Vrel {
@@ -24,7 +24,7 @@ namespace Vrel {
 // without kNoId, which asks for any key; key i gets the number i. `first_key_count` is the number
 // of keys that the first field has, whether or not a compound key begins with them. `units` go to
 // the tracker's progress.
-void StoreL2Dictionary(const BuildContext& build, const String& name,
+void StoreL2Dictionary(const CGGIdxBuilder& build, const String& name,
                        const std::vector<uint32_t>& fields, CTmpFileRecordArray& keys,
                        uint32_t first_key_count, uint32_t units);
 

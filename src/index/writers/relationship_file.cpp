@@ -72,7 +72,7 @@ void IdLists::Store(uint32_t key_count, CCompFileStream& stream, uint32_t values
   values.Finish();
 }
 
-void StoreRelationship(const BuildContext& build, const String& name,
+void StoreRelationship(const CGGIdxBuilder& build, const String& name,
                        const std::vector<uint32_t>& fields, IdLists& ids, uint32_t key_count,
                        uint32_t units) {
   const CHndl<CCompFileStream> stream = build.CreateComponent(name);

@@ -23,7 +23,7 @@
 #include <string_view>
 #include <vector>
 
-#include "index/writers/build_context.h"
+#include "index/writers/gg_idx_builder.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
@@ -56,7 +56,7 @@ class IdLists {
 };
 
 // A new component of the build. `units` go to the tracker's progress.
-void StoreRelationship(const BuildContext& build, const String& name,
+void StoreRelationship(const CGGIdxBuilder& build, const String& name,
                        const std::vector<uint32_t>& fields, IdLists& ids, uint32_t key_count,
                        uint32_t units);
 

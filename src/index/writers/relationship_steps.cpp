@@ -17,7 +17,7 @@ namespace {
 // Calls use(keys, begin, end) for all records: those from `begin` to `end` - 1 have the same keys in
 // the fields.
 template <class Use>
-void ForEachRun(BuildContext& build, const std::vector<uint32_t>& fields, uint32_t units,
+void ForEachRun(CGGIdxBuilder& build, const std::vector<uint32_t>& fields, uint32_t units,
                 Use&& use) {
   std::vector<CTmpFileArray<uint32_t>*> columns;
   for (uint32_t field : fields) columns.push_back(&build.GetKeys(field).keys);
@@ -39,7 +39,7 @@ void ForEachRun(BuildContext& build, const std::vector<uint32_t>& fields, uint32
 
 }  // namespace
 
-void StoreRecordsOfKeys(BuildContext& build, uint32_t field, uint32_t units) {
+void StoreRecordsOfKeys(CGGIdxBuilder& build, uint32_t field, uint32_t units) {
   const uint32_t read_units = units / 6, sort_units = units / 2;
   IdLists records(build.ScratchPath(u"l2rhc.la"));
   ForEachRun(build, {field}, read_units, [&](const uint32_t* key, uint32_t begin, uint32_t end) {
@@ -50,13 +50,13 @@ void StoreRecordsOfKeys(BuildContext& build, uint32_t field, uint32_t units) {
                     build.GetKeys(field).key_count, units - read_units - sort_units);
 }
 
-void BuildL1Relationship(BuildContext& build, const String& field_name) {
+void BuildL1Relationship(CGGIdxBuilder& build, const String& field_name) {
   build.StartStep();
   StoreRecordsOfKeys(build, build.FindField(field_name), 1000);
   build.EndStep();
 }
 
-void BuildL2Relationship(BuildContext& build, const StringArray& field_names) {
+void BuildL2Relationship(CGGIdxBuilder& build, const StringArray& field_names) {
   build.StartStep();
   const std::vector<uint32_t> fields = build.FindFields(field_names);
   if (fields.size() < 2) throw CNotSupportedException();

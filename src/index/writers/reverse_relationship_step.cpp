@@ -32,7 +32,7 @@ void AddText(const String& text, Type type, uint32_t column, CRevRelColumnsWrite
 
 }  // namespace
 
-void BuildReverseRelationship(BuildContext& build, const StringArray& field_names) {
+void BuildReverseRelationship(CGGIdxBuilder& build, const StringArray& field_names) {
   build.StartStep();
   std::vector<uint32_t> fields = build.FindFields(field_names);
   std::sort(fields.begin(), fields.end());

@@ -6,7 +6,7 @@
 
 namespace Vrel {
 
-ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
+ShapeSaverFiles CreateShapeFiles(const CGGIdxBuilder& build, uint32_t field) {
   ShapeSaverFiles files;
   files.storage = build.CreateComponent(ComponentName(field, kShapesExt));
   files.folder = build.folder;
@@ -16,13 +16,13 @@ ShapeSaverFiles CreateShapeFiles(const BuildContext& build, uint32_t field) {
   return files;
 }
 
-void InitShapeSaver(BuildContext& build) {
+void InitShapeSaver(CGGIdxBuilder& build) {
   build.shape_saver = MakeEngineObject<CGGShapeSaver>();
   build.shape_saver->Init(build.source->extent, build.source->coordref,
                           CreateShapeFiles(build, build.FindField(u"Shape")));
 }
 
-void StoreShapes(BuildContext& build) {
+void StoreShapes(CGGIdxBuilder& build) {
   if (!build.source || !build.shape_saver) throw CNotSupportedException();
   build.StartStep();
   // The n-th shape is that of record n.

@@ -35,7 +35,7 @@ std::vector<Description> ReadDescriptions(const ComPtr<IUnknownEnum>& list) {
 
 }  // namespace
 
-void BuildSpatialIndex(BuildContext& build, const ComPtr<IUnknownEnum>& descriptions) {
+void BuildSpatialIndex(CGGIdxBuilder& build, const ComPtr<IUnknownEnum>& descriptions) {
   const std::vector<Description> fields = ReadDescriptions(descriptions);
   if (fields.empty()) return void(build.is_half = false);
   constexpr uint64_t kMemory = 64 << 20;  // bytes for caches: all is read in order, and once

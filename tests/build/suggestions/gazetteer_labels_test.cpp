@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "index/build_output.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"
 

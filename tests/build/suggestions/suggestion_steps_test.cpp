@@ -5,7 +5,7 @@
 #include "definitions.h"
 #include "index/search/component_files.h"
 #include "index/structures/dictionary/gg_hashed_dictionary.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/locators/record_labels.h"
 #include "made_records.h"
 #include "platform/com/com_object.h"

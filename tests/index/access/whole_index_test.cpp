@@ -20,7 +20,7 @@
 #include "index/access/data_manager.h"
 #include "index/search/search_strategies.h"
 #include "index/structures/spatial/spatial_index_desc.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/engine/plugins/primitive_shape.h"
 #include "interfaces/index/search/database_record.h"
 #include "interfaces/index/search/orimund_search.h"

@@ -54,7 +54,7 @@ TEST(IdxBuilder, DescribesTheFields) {
                                              uint16_t{0}, u't', u'e', u'x', u't'));
 
   BuildOutput extract;
-  BuildContext context;
+  CGGIdxBuilder context;
   context.files = extract.files;
   context.tracker = MakeObject<Tracker>().Get();
   const auto index = MakeEngineObject<CGGDataManager>();

@@ -9,7 +9,7 @@
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "index/structures/spatial/spatial_index_desc.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "made_records.h"
 #include "module/core/basic_enumerator.h"
 #include "platform/core/create.h"

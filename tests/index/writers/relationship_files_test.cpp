@@ -33,7 +33,7 @@ struct Output : BuildOutput {
     return component;
   }
 
-  BuildContext build;
+  CGGIdxBuilder build;
 };
 
 // ---- Relationships -----------------------------------------------------------------------------

@@ -7,7 +7,7 @@
 #include "index/search/gg_data_manager.h"
 #include "index/structures/relationship/gg_l2_dictionary.h"
 #include "index/structures/relationship/gg_reverse_relationship.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 #include "made_records.h"
 #include "storage/test_tracker.h"

@@ -4,7 +4,7 @@
 
 #include "in_child.h"
 #include "index/search/gg_data_manager.h"
-#include "index/writers/gg_idx_builder.h"
+#include "index/writers/build_steps.h"
 #include "interfaces/index/structures/dictionary/gg_dictionary.h"
 #include "made_records.h"
 #include "storage/index-files/compound_file_factory.h"

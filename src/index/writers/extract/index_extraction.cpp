@@ -26,7 +26,7 @@ String NameOf(const CHndl<T>& component) {
 
 class IndexExtraction {
  public:
-  IndexExtraction(BuildContext& build, CGGDataManager& source) : build_(build), source_(source) {
+  IndexExtraction(CGGIdxBuilder& build, CGGDataManager& source) : build_(build), source_(source) {
     CheckDone(source_.GetReverseRelationshipCount() == 1 &&
               source_.GetReverseRelationship(0, &values_) && source_.GetShapeStorage(0, &shapes_));
     CHndl<CGGRelationshipI> records_of_shapes;
@@ -61,7 +61,7 @@ class IndexExtraction {
   void CopyL2Dictionary(const Index& index);
   void CopyValues();
 
-  BuildContext& build_;
+  CGGIdxBuilder& build_;
   CGGDataManager& source_;
   CHndl<CGGReverseRelationship> values_;
   CHndl<CGGShapeStorage> shapes_;
@@ -332,7 +332,7 @@ class CachesGivenUp {
 
 }  // namespace
 
-bool ExtractIndex(BuildContext& build, CGGDataManager& source, IGeometry* selection) {
+bool ExtractIndex(CGGIdxBuilder& build, CGGDataManager& source, IGeometry* selection) {
   const CachesGivenUp caches(source);
   build.is_half = !IndexExtraction(build, source).Run(selection);
   return !build.is_half;

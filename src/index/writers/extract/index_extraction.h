@@ -16,14 +16,14 @@
 #define INDEX_WRITERS_EXTRACT_INDEX_EXTRACTION_H_
 
 #include "index/search/gg_data_manager.h"
-#include "index/writers/build_context.h"
+#include "index/writers/gg_idx_builder.h"
 
 namespace Vrel {
 
 // The selection has the coordinates of the source's shapes. False when none of them touches it; all
 // failures throw. Others may search the source meanwhile, with next to no caches, but nobody may
 // extract from it.
-bool ExtractIndex(BuildContext& build, CGGDataManager& source, IGeometry* selection);
+bool ExtractIndex(CGGIdxBuilder& build, CGGDataManager& source, IGeometry* selection);
 
 }  // namespace Vrel
 

@@ -48,7 +48,7 @@ class Selection {
 
 // Hands the shapes in the selection to the saver. Of the others only those are looked at that lie
 // in one block with some near it.
-Renumbering SelectShapes(const BuildContext& build, CGGShapeStorage& shapes,
+Renumbering SelectShapes(const CGGIdxBuilder& build, CGGShapeStorage& shapes,
                          const Selection& selection, CGGShapeSaver& saver) {
   const std::vector<uint32_t> is_near = shapes.GetBlocksInExtent(selection.GetBox());
   Renumbering selected(shapes.GetShapeCount());
@@ -72,7 +72,7 @@ Renumbering SelectShapes(const BuildContext& build, CGGShapeStorage& shapes,
 }
 
 // Fills `shapes` with {place of the shape among those selected, record of the extract}.
-Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationship& values,
+Renumbering SelectRecords(const CGGIdxBuilder& build, CGGReverseRelationship& values,
                           uint32_t shape_field, const Renumbering& selected,
                           CTmpFileArray<UIntPair>& shapes) {
   const uint32_t column = values.FindField(shape_field);
@@ -94,7 +94,7 @@ Renumbering SelectRecords(const BuildContext& build, CGGReverseRelationship& val
 
 }  // namespace
 
-bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
+bool ExtractShapes(CGGIdxBuilder& build, CGGShapeStorage& from, CGGReverseRelationship& values,
                    IGeometry* selection, Renumbering* records) {
   const uint32_t field = from.GetShapeFieldNumber();
   const auto saver = MakeEngineObject<CGGShapeSaver>();

@@ -12,8 +12,8 @@
 
 #include "index/structures/relationship/gg_reverse_relationship.h"
 #include "index/structures/shape/shape_storage.h"
-#include "index/writers/build_context.h"
 #include "index/writers/extract/renumbering.h"
+#include "index/writers/gg_idx_builder.h"
 #include "storage/sort/record_orders.h"
 #include "storage/sort/tmp_file_array.h"
 
@@ -22,7 +22,7 @@ namespace Vrel {
 // Writes 7.shs and 7.rel of the shapes' field 7. The selection has the coordinates of the shapes.
 // Fills `records`, and the build knows the shape of each record of the extract. False, and nothing is
 // good for anything, when no shape lies in the selection; all failures throw.
-bool ExtractShapes(BuildContext& build, CGGShapeStorage& from, CGGReverseRelationship& values,
+bool ExtractShapes(CGGIdxBuilder& build, CGGShapeStorage& from, CGGReverseRelationship& values,
                    IGeometry* selection, Renumbering* records);
 
 }  // namespace Vrel
