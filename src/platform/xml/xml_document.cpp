@@ -169,6 +169,15 @@ struct NodePlace {
   static NodePlace* Of(IXMLDOMNode* object) { return dynamic_cast<NodePlace*>(object); }
 };
 
+// Guard for what copies or changes nodes: libxml2 leaves out parts that it has no memory for, and only notes it.
+template <class Body>
+HRESULT Change(Body&& body) {
+  xmlResetLastError();
+  const HRESULT hr = Guard(body);
+  const xmlError* const error = xmlGetLastError();
+  return error && error->code == XML_ERR_NO_MEMORY ? E_OUTOFMEMORY : hr;
+}
+
 // Nodes and documents.
 template <class Face>
 class NodeObject : public ComObject<Face>, public NodePlace {
@@ -183,7 +192,7 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     return Guard([&] { return HandOutText(node, out); });
   }
   HRESULT putText(const char16_t* text) override {
-    return Guard([&] { return SetText(ViewOf(text)); });
+    return Change([&] { return SetText(ViewOf(text)); });
   }
 
   HRESULT firstChild(IXMLDOMNode** out) override {
@@ -219,11 +228,11 @@ class NodeObject : public ComObject<Face>, public NodePlace {
   }
   HRESULT setAttribute(const char16_t* name, const char16_t* text) override {
     if (node->type != XML_ELEMENT_NODE) return E_FAIL;
-    return Guard([&] { return PutAttribute(ViewOf(name), ToXmlText(ViewOf(text))); });
+    return Change([&] { return PutAttribute(ViewOf(name), ToXmlText(ViewOf(text))); });
   }
 
   HRESULT insertBefore(IXMLDOMNode* new_node, IXMLDOMNode* before) override {
-    return Guard([&] { return Insert(NodePlace::Of(new_node), before, NodePlace::Of(before)); });
+    return Change([&] { return Insert(NodePlace::Of(new_node), before, NodePlace::Of(before)); });
   }
   HRESULT removeChild(IXMLDOMNode* child) override {
     const NodePlace* place = NodePlace::Of(child);
@@ -234,7 +243,8 @@ class NodeObject : public ComObject<Face>, public NodePlace {
     return GuardOut(out, [&] {
       if (IsAttribute()) return E_FAIL;
       xmlNode* copy = nullptr;
-      const Tree copied = tree->Copy(node, &copy);
+      Tree copied;
+      Check(Change([&] { copied = tree->Copy(node, &copy); }));
       return HandOutNode(copied, copy, out);
     });
   }
@@ -253,7 +263,7 @@ class NodeObject : public ComObject<Face>, public NodePlace {
   }
 
   HRESULT getXml(BSTR* out) override {
-    return Guard([&] { return HandOut(ToWide(MarkupOf(*tree, node)), out); });
+    return Change([&] { return HandOut(ToWide(MarkupOf(*tree, node)), out); });
   }
 
  private:

@@ -1,6 +1,9 @@
 // Walking, selecting and editing.
 #include <gmock/gmock.h>
+#include <libxml/xmlmemory.h>
 
+#include <climits>
+#include <cstring>
 #include <thread>
 
 #include "platform/system/files.h"
@@ -45,6 +48,43 @@ TEST(XmlNode, TellsKindsNamesAndTexts) {
   EXPECT_EQ(S_FALSE, node->parentNode(above.Out()));
   EXPECT_EQ(S_OK, a->ownerDocument(owner.Out()));
   EXPECT_THAT(Selected(owner.Get(), u"//b"), ElementsAre("b"));
+}
+
+// How often libxml2 gets memory. It loses some when there is no more, which is no leak of ours.
+thread_local int left = INT_MAX;
+void* Reallocate(void* old, size_t size) {
+  static auto* const given = new std::vector<void*>;
+  if (left == INT_MAX) return realloc(old, size);
+  return left-- > 0 ? given->emplace_back(realloc(old, size)) : nullptr;
+}
+void* Allocate(size_t size) { return Reallocate(nullptr, size); }
+char* Copy(const char* text) {
+  void* const copy = Allocate(strlen(text) + 1);
+  return copy ? strcpy(static_cast<char*>(copy), text) : nullptr;
+}
+
+// It leaves out what it has no memory for.
+TEST(XmlNode, IsWholeOrFailsWithoutMemory) {
+  const Document source = FromText(u"<a x='1' xmlns:n='u'><n:b y='2'>text</n:b><!--c--><d/></a>");
+  const Node original = Top(source);
+  const std::string whole = MarkupOf(original.Get());
+  xmlMemSetup(free, Allocate, Reallocate, Copy);
+  int failures = 0;
+  for (int memory = 0, unused = 0; unused <= 0; ++memory) {
+    const Document target = FromText(u"<t/>");
+    Node copy, top = Top(target);
+    BString markup;
+    left = memory;
+    HRESULT hr = original->cloneNode(copy.Out());
+    if (hr == S_OK) hr = top->insertBefore(copy.Get(), nullptr);
+    if (hr == S_OK) hr = copy->setAttribute(u"x", u"1");
+    if (hr == S_OK) hr = copy->getXml(markup.Out());
+    unused = std::exchange(left, INT_MAX);
+    failures += hr == E_OUTOFMEMORY;
+    EXPECT_TRUE(hr == E_OUTOFMEMORY || ToUtf8(markup) == whole) << memory << ToUtf8(markup);
+  }
+  EXPECT_GT(failures, 10);
+  xmlMemSetup(free, malloc, realloc, strdup);
 }
 
 TEST(XmlNode, KeepsAttributesInOrderAndOnce) {
