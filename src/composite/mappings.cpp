@@ -37,10 +37,8 @@ const char16_t* Mappings::Lookup(const char16_t* name) const {
 }
 
 HRESULT Mappings::Apply(IPropertySet* input, IPropertySet** out, const Mappings* first) const {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!input) return S_OK;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!input) return S_OK;
     ComPtr<IPropertySet> copy;
     Variant names, values;
     Check(CopyPropertySet(input, copy.Out()));

@@ -44,10 +44,8 @@ HRESULT GetNameInWorkspace(ITableName* dataset, String* out) {
 
 HRESULT CreateDatasetName(IWorkspaceName* workspace, std::u16string_view name_in_workspace,
                           bool has_shapes, ITableName** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!workspace) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!workspace) throw StatusError{E_INVALIDARG};
     int32_t type = kFolderWorkspace;
     Check(workspace->GetType(&type));
     ComPtr<ITableName> name;

@@ -127,16 +127,11 @@ void AddressLocatorBase::SetMatchMode(const MatchMode& mode, ScopedProperties* p
 // ---- Reference data ----------------------------------------------------------------------------
 
 HRESULT AddressLocatorBase::GetTables(IEnumReferenceDataTable** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return tables_ ? tables_->List().CopyTo(out) : E_UNEXPECTED;
+  return InTurn(out, [&] { return tables_ ? tables_->List().CopyTo(out) : E_UNEXPECTED; });
 }
 
 HRESULT AddressLocatorBase::AreTablesComplete(VARIANT_BOOL* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  return tables_ ? Guard([&] { return tables_->IsComplete(out); }) : E_UNEXPECTED;
+  return InTurn(out, [&] { return tables_ ? tables_->IsComplete(out) : E_UNEXPECTED; });
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFile(BSTR* out) {
@@ -165,21 +160,19 @@ HRESULT AddressLocatorBase::SetReferenceDataFile(const char16_t* path) {
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFilters(IArray** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!has_reference_file_) return E_UNEXPECTED;
-  return Guard(
-      [&] { return CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", true, out); });
+  return InTurn(out, [&] {
+    return has_reference_file_
+               ? CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", true, out)
+               : E_UNEXPECTED;
+  });
 }
 
 HRESULT AddressLocatorBase::GetReferenceDataFilterClasses(IArray** out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!has_reference_file_) return E_UNEXPECTED;
-  return Guard(
-      [&] { return CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", false, out); });
+  return InTurn(out, [&] {
+    return has_reference_file_
+               ? CreateObjectFromClassText(properties_.Get(), u"Ref.Filter", false, out)
+               : E_UNEXPECTED;
+  });
 }
 
 HRESULT AddressLocatorBase::CopyReferenceDataTables(IUnknown* source) {

@@ -177,9 +177,7 @@ HRESULT BareboneLocator::CreateAddressFields(IFields** out) {
 // ---- Version and metadata ----------------------------------------------------------------------
 
 HRESULT BareboneLocator::GetVersion(BSTR* out) {
-  const Turn turn(lock_);
-  if (!out) return E_POINTER;
-  return Guard([&] {
+  return InTurn(out, [&] {
     String version;
     GetPropertyAsString(properties_.Get(), u"Version", &version, u"0.0");
     return HandOut(version, out);

@@ -53,10 +53,8 @@ HRESULT ShapeConversion::ToFrameworkGeometry(IPrimitiveShape* shape, ISpatialRef
 }
 
 HRESULT CopySpatialReference(ICoordref* source, ISpatialReference** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  if (!source) return E_INVALIDARG;
-  return Guard([&] {
+  return GuardOut(out, [&] {
+    if (!source) throw StatusError{E_INVALIDARG};
     BString text;
     Check(source->GetText(text.Out()));
     ComPtr<ISpatialReference> copy = MakeSpatialReference(text.c_str());

@@ -254,9 +254,7 @@ namespace {
 // it may be the cause.
 template <class T, class Body>
 HRESULT ReadByCondition(IQueryFilter* filter, T* out, Body&& body) {
-  if (!out) return Refused(E_POINTER);
-  *out = {};
-  return Guard([&] {
+  return GuardOut(out, [&] {
     SetErrorInfo(nullptr);
     const HRESULT hr = Guard(body);
     BString text;

@@ -121,9 +121,7 @@ HRESULT ReferenceDataIndex::IndexFileName(BSTR* out) {
 }
 
 HRESULT ReferenceDataIndex::Exists(VARIANT_BOOL* out) {
-  if (!out) return E_POINTER;
-  *out = VARIANT_FALSE;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     BString name;
     if (Failed(IndexFileName(name.Out()))) return S_OK;
     if (kind_ == kMain) {

@@ -101,9 +101,7 @@ HRESULT LocWks::GetMetadata(const char16_t* name, IPropertySet** out) {
 
 HRESULT LocWks::GetMetadataFlag(const char16_t* name, VARIANT_BOOL* can_edit) {
   if (!name) return Refused(E_INVALIDARG);
-  if (!can_edit) return Refused(E_POINTER);
-  *can_edit = VARIANT_FALSE;
-  return Guard([&] {
+  return GuardOut(can_edit, [&] {
     const MetadataPlace place = FindMetadata(name);
     ComPtr<IWorkspaceMetadataFlag> store = place.workspace.As<IWorkspaceMetadataFlag>();
     return store ? store->CanEditMetadata(place.type, place.name.c_str(), can_edit) : S_OK;

@@ -262,9 +262,7 @@ HRESULT LocatorCatalogPathParser::CanParse(const char16_t* path, VARIANT_BOOL* o
 
 HRESULT LocatorCatalogPathParser::Parse(const char16_t* path, IName** out) {
   if (!path) return E_INVALIDARG;
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return Guard([&] {
+  return GuardOut(out, [&] {
     Try([&] { *out = MakeLocatorName(Read(path)).Detach(); });
     return *out ? S_OK : S_FALSE;
   });
