@@ -568,6 +568,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12 ft north of Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"PO Box 12, Salem, MA 01970-1234", {"", "", ""}},
       {"RR 1 Box 12 Salem, MA 01970", {"", "", ""}},
+      {"Drawer 12, Salem 01970", {"", "", ""}},
       {"0 Bay Ave", {"S Bay Ave", "", "S Bay Ave"}},
       {"Parcel 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"Site 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
@@ -576,6 +577,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       // In Canada flats stand in front.
       {"305-73 Cole Rd, Guelph, ON", {"S 73 Cole Rd", "", "S 73 Cole Rd"}},
       {"12-14 Cole Rd, Guelph, ON", {"S 14 Cole Rd", "", "S 14 Cole Rd"}},
+      {"12-14 Cole Rd, Guelph, N1H 3T9", {"S 14 Cole Rd", "", "S 14 Cole Rd"}},
       {"312–14 Cole Rd, Guelph, ON", {"S 312 Cole Rd", "", "S 312 Cole Rd"}},
       {"Lots 9 & 12 Mill Rd", {"S Mill Rd", "T Mill Rd", "S Mill Rd"}},
       {"Elm St #125", {"P 125 Elm St", "P 125 Elm St", "S 125 Elm St"}},
