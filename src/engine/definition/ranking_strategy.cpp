@@ -1,6 +1,7 @@
 #include "engine/definition/ranking_strategy.h"
 
 #include <cmath>
+#include <limits>
 
 #include "engine/definition/definition_xml.h"
 #include "engine/definition/failures.h"
@@ -113,12 +114,20 @@ HRESULT LocationBasedRankingStrategy::RankByLocation(ICandidate* candidate, doub
 HRESULT LocationBasedRankingStrategy::FindLeastScore(double rank, const XYExtent& box,
                                                      double* out) {
   if (!out) return E_POINTER;
-  if (!location_ || !location_->is_as_given || ranking_.field_index >= 0) return S_FALSE;
-  const double to_middle = DistanceBetween(location_->x, location_->y, (box.x_min + box.x_max) / 2,
-                                           (box.y_min + box.y_max) / 2, /*is_geographic=*/true);
+  if (!location_ || ranking_.field_index >= 0) return S_FALSE;
+  const auto& [x, y, radius, unit, reference, middle] = *location_;
+  double to_x = 0, to_y = 0;
+  const bool is_somewhere = Try([&] {
+    Check(middle->SetSpatialReference(reference.Get()));
+    Check(middle->SetXY((box.x_min + box.x_max) / 2, (box.y_min + box.y_max) / 2));
+    Check(middle->Project(wgs84_.Get()));
+    return middle->GetXY(&to_x, &to_y);
+  });
+  const double to_middle = is_somewhere ? DistanceBetween(x, y, to_x, to_y, /*is_geographic=*/true)
+                                        : std::numeric_limits<double>::infinity();
   // Meridians run together, so the size of the box counts more than once far away.
   constexpr double kRounding = 1e-6;
-  const double size = std::hypot(box.x_max - box.x_min, box.y_max - box.y_min);
+  const double size = std::hypot(box.x_max - box.x_min, box.y_max - box.y_min) * unit;
   *out = 1.01 - rank / 10 / location_->Weigh(std::max(0.0, to_middle - 2 * size - kRounding), 0);
   return S_OK;
 }
@@ -146,13 +155,11 @@ HRESULT LocationBasedRankingStrategy::SetLocation(IPoint* point, double distance
     if (!Try([&] { return GetPlace(point, wgs84_.Get(), &location.x, &location.y); })) {
       return S_OK;  // a point that cannot be converted is ignored
     }
-    int32_t code = 0;
-    constexpr int32_t kWgs84Code = 4326;
-    location.is_as_given =
-        reference && Succeeded(reference->GetFactoryCode(&code)) && code == kWgs84Code;
-    location.radius =
-        unit.IsGeographic() ? distance : unit.size * distance * 180 / kMetersPerHalfTurn;
-    location_ = location;
+    location.unit = unit.IsGeographic() ? 1 : unit.size * 180 / kMetersPerHalfTurn;
+    location.radius = distance * location.unit;
+    location.reference = reference;
+    Check(CloneAs(point, location.middle.Out()));
+    location_ = std::move(location);
     return S_OK;
   });
 }

@@ -70,7 +70,9 @@ class LocationBasedRankingStrategy final : public ComObject<IRankingStrategy> {
     double x;
     double y;
     double radius;
-    bool is_as_given;  // and not converted
+    double unit;  // of the reference in which it was given
+    ComPtr<ISpatialReference> reference;
+    ComPtr<IPoint> middle;  // of the box that is measured
     double Weigh(double distance, double field_rank) const;
   };
   HRESULT GetFieldRank(IDatabaseRecord* record, double* out) const;

@@ -147,8 +147,8 @@ class NearestPlaces {
     return DistanceBetween(x_, y_, x, y, is_geographic_);
   }
 
-  // In degrees the place that is farthest away.
-  XYExtent Opposite() const { return {x_ + 180, -y_, x_ + 180, -y_}; }
+  // No place is farther away.
+  XYExtent Beyond() const { return {x_, kBeyond, x_, kBeyond}; }
 
   // The place is one of those measured last.
   void Add(double score, size_t place) {
@@ -173,6 +173,8 @@ class NearestPlaces {
   static double Radius(const XYExtent& box) {
     return std::hypot(box.x_max - box.x_min, box.y_max - box.y_min) / 2;
   }
+
+  static constexpr double kBeyond = 1e9;
 
   double x_ = 0, y_ = 0;
   bool is_geographic_ = false;
@@ -240,9 +242,7 @@ RecordSearch::SearchRun::SearchRun(RecordSearch* owner, LE::NamedSearch* search,
   extent.SetGeometry(state.extent.Get());
   near.SetGeometry(state.area.Get());
   Check(state.ranking->HasRankField(&has_rank_field));
-  double least = 0;
-  is_near = state.location && !has_rank_field && !is_list &&
-            (best_only || state.ranking->FindLeastScore(0, {}, &least) == S_OK);
+  is_near = state.location && !has_rank_field && !is_list;
   if (best_only) {
     uint32_t step = ParseTree::kTop;
     const uint32_t result = tree.FindResult(&step);
@@ -493,7 +493,7 @@ void RecordSearch::FindRecords(SearchRun* run) {
       const size_t count = ids.size();
       if (limit < run->LeastScore()) {
         ids.clear();
-      } else if (run->is_near && run->LeastScoreIn(run->nearest.Opposite()) > 1) {
+      } else if (run->is_near && run->LeastScoreIn(run->nearest.Beyond()) > 1) {
         // Whatever they score: a common street has thousands of houses that are too far away.
         KeepIn([&](const XYExtent& box) { return run->LeastScoreIn(box) <= 1; }, &ids);
       }
@@ -826,7 +826,7 @@ void RecordSearch::LookAtLimits(SearchRun* run, uint32_t count) {
   const size_t found = run->extent.IsValid() ? results.size() : run->count;
   const bool enough = run->best_only
                           ? run->best_tie && run->best_tie->least() > 1
-                          : !run->is_near && found >= kEnough &&
+                          : !state_.location && found >= kEnough &&
                                 results.perfect_count() >= state_.model->max_perfect_candidates;
   if (enough || time_is_up) {
     state_.loop.Stop();

@@ -391,38 +391,41 @@ TEST(Ranking, OrdersByFieldAndPlace) {
 }
 
 TEST(Ranking, KnowsWhatACandidateInABoxMustScore) {
-  LocationBasedRankingStrategy near({});
-  const ComPtr<ISpatialReference> degrees = MakeSpatialReference(u"EPSG:4326");
-  const ComPtr<ISpatialReference> meters = MakeSpatialReference(u"EPSG:3857");
-  const auto make_point = [&](double x, double y) { return MakePoint(x, y, degrees.Get()); };
+  LocationBasedRankingStrategy near({}), by_town({u"Town", 2, {}});
+  const ComPtr<Candidate> candidate = MakeCandidate(Elm());
   double least = 0;
   EXPECT_EQ(near.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
-  ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
-  const ComPtr<Candidate> candidate = MakeCandidate(Elm());
-  for (const XYExtent& box : {XYExtent{179, 60, 179, 60}, XYExtent{179.8, 60.1, 179.9, 60.2},
-                              XYExtent{-179.9, 59, -179.8, 59.3}, XYExtent{10, -40, 12, -35},
-                              XYExtent{-2, 89, 0, 89.5}, XYExtent{178, 59, 180, 61}}) {
-    double best = 1e9;  // with the score 0.9
-    for (int i = 0; i < 100; ++i) {
-      const double x = box.x_min + (box.x_max - box.x_min) * (i % 10) / 9;
-      const double y = box.y_min + (box.y_max - box.y_min) * (i / 10) / 9;
-      candidate->score = i % 2 == 0 ? 0.9 : 0.8;
-      candidate->SetShape(make_point(x, y).Get());
-      ASSERT_EQ(near.Rank(nullptr, candidate.Get()), S_OK);
-      best = std::min(best, candidate->rank);
+  for (const char16_t* const name : {u"EPSG:4326", u"EPSG:4269", u"EPSG:3857"}) {
+    const ComPtr<ISpatialReference> reference = MakeSpatialReference(name);
+    const auto make_point = [&](double x, double y) {
+      const auto point = MakePoint(x, y, MakeSpatialReference(u"EPSG:4326").Get());
+      EXPECT_EQ(point->Project(reference.Get()), S_OK);
+      return point;
+    };
+    const double radius = name == std::u16string_view(u"EPSG:3857") ? 50000 : 0.45;
+    ASSERT_EQ(near.SetLocation(make_point(179, 60).Get(), radius), S_OK);
+    for (const XYExtent& box : {XYExtent{179, 60, 179, 60}, XYExtent{179.8, 60.1, 179.9, 60.2},
+                                XYExtent{-179.9, 59, -179.8, 59.3}, XYExtent{10, -40, 12, -35},
+                                XYExtent{-2, 89, 0, 89.5}, XYExtent{178, 59, 180, 61}}) {
+      XYExtent own;
+      ASSERT_EQ(make_point(box.x_min, box.y_min)->GetXY(&own.x_min, &own.y_min), S_OK);
+      ASSERT_EQ(make_point(box.x_max, box.y_max)->GetXY(&own.x_max, &own.y_max), S_OK);
+      double best = 1e9;  // with the score 0.9
+      for (int i = 0; i < 100; ++i) {
+        const double x = std::lerp(box.x_min, box.x_max, (i % 10) / 9.0);
+        const double y = std::lerp(box.y_min, box.y_max, (i / 10) / 9.0);
+        candidate->score = i % 2 == 0 ? 0.9 : 0.8;
+        candidate->SetShape(make_point(x, y).Get());
+        ASSERT_EQ(near.Rank(nullptr, candidate.Get()), S_OK);
+        best = std::min(best, candidate->rank);
+      }
+      ASSERT_EQ(near.FindLeastScore(best, own, &least), S_OK);
+      EXPECT_LE(least, 0.9 + 1e-12) << box.x_min;
+      if (box.x_min == box.x_max) EXPECT_NEAR(least, 0.9, 1e-6);
     }
-    ASSERT_EQ(near.FindLeastScore(best, box, &least), S_OK);
-    EXPECT_LE(least, 0.9 + 1e-12) << box.x_min;
-    if (box.x_min == box.x_max) EXPECT_NEAR(least, 0.9, 1e-6);
+    ASSERT_EQ(by_town.SetLocation(make_point(179, 60).Get(), radius), S_OK);
+    EXPECT_EQ(by_town.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
   }
-  // It would have to convert each box, or read a field of each record.
-  const auto place = make_point(179, 60);
-  ASSERT_EQ(place->Project(meters.Get()), S_OK);
-  ASSERT_EQ(near.SetLocation(place.Get(), 50000), S_OK);
-  EXPECT_EQ(near.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
-  LocationBasedRankingStrategy by_town({u"Town", 2, {}});
-  ASSERT_EQ(by_town.SetLocation(make_point(179, 60).Get(), 0.45), S_OK);
-  EXPECT_EQ(by_town.FindLeastScore(1, {0, 0, 1, 1}, &least), S_FALSE);
 }
 
 }  // namespace
