@@ -410,6 +410,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
                                              "9,,Hill Rd,Barre Town,5641,6.101,5\n"
                                              "14,,Quarry Way,Graniteville,5641,6.2,5\n"
                                              "1,,Border Rd,Salem,5641,6.21,5\n"
+                                             "30,,Border Rd,Barre City,5641,6.215,5\n"
                                              "20,,Slate Rd,Barre City,5641,6.22,5\n"
                                              "12,,Beech St,Salem,1970,6.3,5\n"
                                              "12,,Beech,Salem,1970,6.31,5\n"
@@ -632,6 +633,9 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"12 Beech St N/S Salem, MA", {"P 12 Beech St", "P 12 Beech St", ""}},
       // One house of Salem has this code, too.
       {"14 Quarry Way, Salem, VT", {"", "", ""}},
+      {"30 Border Rd, Salem, VT 05641", {"N 1 Border Rd", "N 1 Border Rd", ""}},
+      {"8 Hill Rd, Barre Town, VT 05641", {"N 9 Hill Rd", "N 9 Hill Rd", "S 8 Hill Rd"}},
+      {"30 Border Rd, Graniteville, VT 05641", {"P 30 Border Rd", "P 30 Border Rd", ""}},
       // Two places with one post office.
       {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},
       {"12 Glen Rd, Glencoe", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},

@@ -250,6 +250,10 @@ bool ParseLoop::MatchIndexed(const GrammarItem& item, int16_t search) {
     if (!options_.index->AddCondition(search, match, item)) {
       Report(StepOutcome::kIndexedRefused);
       refused_steps_ = steps_.size();
+      // The text matches, though no record is wanted for it.
+      const Alternative& alternative = grammar_->alternatives[item.alternative];
+      steps_[cursor_.frame].is_decided |=
+          alternative.is_exclusive && alternative.end == alternative.begin + 1;
       continue;
     }
     ParseStep step = cursor_;

@@ -40,7 +40,7 @@ void RecordSearch::Begin(std::span<const std::u16string_view> texts) {
     needed_words_.clear();
     grammar_of_words_ = state_.grammar;
   }
-  shared_.clear();
+  if (shared_.size() > kMostNeededWords) shared_.clear();
   neighbours_ = {};
   numberless_ = {};
   knows_neighbour_ = false;
@@ -83,7 +83,7 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
   if (item.search_shared != kNoIndex) {
     const auto other =
         static_cast<uint32_t>(state_.grammar->symbols[item.search_shared].dictionary_field);
-    keys = FindShared(keys, std::exchange(field, other), other);
+    keys = FindShared(keys, std::exchange(field, other), other, item.search_owned);
     if (!keys) return false;
   }
   if (IsHopeless(search, keys, field)) return false;
@@ -92,28 +92,41 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
 }
 
 const DictionaryMatch* RecordSearch::FindShared(const DictionaryMatch* keys, uint32_t field,
-                                                uint32_t other) {
-  const auto [shared, is_new] = shared_.try_emplace({keys, other});
-  std::vector<CGGSDHit>& hits = shared->second.keys;
-  if (!is_new) return hits.empty() ? nullptr : &shared->second;
+                                                uint32_t other, bool owned) {
+  std::vector<uint32_t> ids, records;
+  for (const CGGSDHit& key : keys->keys) ids.push_back(key.id);
+  const SharedBy by{ids, field, other, owned};
+  const auto give = [](const DictionaryMatch& all) { return all.keys.empty() ? nullptr : &all; };
+  if (const auto known = shared_.find(by); known != shared_.end()) return give(known->second);
   size_t most = 1;
   std::set<uint32_t> found;
-  LE::DelayedSearch search(state_.model->index, &state_.clock);
+  LE::DelayedSearch search(state_.model->index, &state_.clock),
+      others(state_.model->index, &state_.clock);
   search.AddCondition(keys, field);
   IOrimundSearch* const index = search.Prepare();
-  std::vector<uint32_t> ids;
   while (const auto batch = FindNext(index)) {
     if (!IsDone(batch->NextIds(kManyShared, &ids)) || ids.size() < most) continue;
     // All of them have the same keys in both fields.
-    uint32_t key = 0;
+    DictionaryMatch match{.keys = {{.id = 0, .score = 1}}};
+    uint32_t& key = match.keys[0].id;
     Check(AllRecords()->GetKeys({ids.data(), 1}, other, &key));
     if (!words_.HasText(other, key)) continue;
-    if (ids.size() > most) found.clear();
-    most = ids.size();
+    if (owned) {
+      others.Reset();
+      others.AddCondition(&match, other);
+      const auto all = FindNext(others.Prepare());
+      const auto enough = static_cast<uint32_t>(ids.size() * kOwnedShare);
+      if (all) Check(all->NextIds(enough + 1, &records));
+      if (all && records.size() > enough && ids.size() < kManyShared) continue;
+    } else if (ids.size() > std::exchange(most, ids.size())) {
+      found.clear();
+    }
     found.insert(key);
   }
-  for (const uint32_t key : found) hits.push_back({.id = key, .score = 1});
-  return hits.empty() ? nullptr : &shared->second;
+  if (state_.clock.has_expired()) return nullptr;  // some are missing
+  DictionaryMatch& shared = shared_[by];
+  for (const uint32_t key : found) shared.keys.push_back({.id = key, .score = 1});
+  return give(shared);
 }
 
 namespace {

@@ -96,8 +96,10 @@ class RecordSearch final : public ParseIndex {
   std::optional<double> AddRegion(SearchRun* run, double score);
   const DictionaryMatch* FindKeys(const ParseScorer::NeededWord& word);
   // What most records with these keys have in another field, such as the postal code of a town; null for nothing. The
-  // smallest relationship of `field` must have both.
-  const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other);
+  // smallest relationship of `field` must have both. With `owned`, each value there of whose records these keys have a fifth:
+  // the codes that a town's post office may have.
+  const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other,
+                                    bool owned);
 
   // The next records that a search of the index finds; null at the end, and when time is up.
   ComPtr<IRecordBatch> FindNext(IOrimundSearch* index, IEnvelope* extent = nullptr);
@@ -164,7 +166,9 @@ class RecordSearch final : public ParseIndex {
   // Large towns have several postal codes, and may share their names: where so many records have a value, it counts
   // beside those that more have.
   static constexpr uint32_t kManyShared = 500;
-  std::map<std::pair<const DictionaryMatch*, uint32_t>, DictionaryMatch> shared_;  // by FindShared
+  static constexpr size_t kOwnedShare = 5;  // one of so many
+  using SharedBy = std::tuple<std::vector<uint32_t>, uint32_t, uint32_t, bool>;
+  std::map<SharedBy, DictionaryMatch> shared_;  // of FindShared; kept for later requests, too
   Neighbours neighbours_;
   // What a search has found, and by which matches, where the best house has all that is asked for but the number: who
   // reads the last match, its place, in another way finds nothing better among these.
