@@ -251,6 +251,13 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     const FileRights rights = RightsOf(opened, database);
     const struct stat& file = rights.status;
     struct stat left;
+    const bool begins = flags & SQLITE_OPEN_CREATE;
+    // A journal that is there by now counts no more, and SQLite would delete it behind the change. The program that it is
+    // from may have been killed before it had the rights of the file.
+    if (begins && flags & SQLITE_OPEN_MAIN_JOURNAL && lstat(name, &left) == 0 &&
+        left.st_uid == geteuid()) {
+      FilePlace(name).Do(unlinkat, 0);
+    }
     for (const std::string& each : {std::string(name), database + "-shm"}) {
       if (lstat(each.c_str(), &left) != 0) continue;
       if (left.st_nlink > 1) {  // a copy in its place would be another one for who writes it now
@@ -285,7 +292,6 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     if (flags & SQLITE_OPEN_WAL && !HasLog(opened)) {
       return FailWith(E_FAIL, ToWide(name) + u" is the log of another file. Move it elsewhere.");
     }
-    const bool begins = flags & SQLITE_OPEN_CREATE;
     return begins && !CreateWithRightsOf(database, rights, name) ? E_ACCESSDENIED : S_OK;
   });
 }

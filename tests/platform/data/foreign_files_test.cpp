@@ -489,21 +489,29 @@ TEST_F(ForeignFilesTest, WriteNothingPrivateWhereOthersReadIt) {
   const std::string file = ToUtf8(folder_ / kFile);
   Create(Open().Get(), u"T");
   ASSERT_EQ(0, chmod(file.c_str(), 0600) | chmod(folder_.Native().c_str(), 0755));
-  for (const char* kind : {"-journal", "-wal"}) {
-    Sql(kind == std::string_view("-wal") ? "PRAGMA journal_mode = WAL" : "");
-    std::ofstream(file + kind).close();
-    ASSERT_EQ(0, chmod((file + kind).c_str(), 0644));
-    const auto insert = [&] {
-      const ComPtr<IWorkspace> workspace = Open();
-      const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
-      return table ? InsertNames(table.Get(), {u"Elm"}) : E_FAIL;
-    };
-    EXPECT_TRUE(Failed(insert()));
-    EXPECT_THAT(ReasonOfFailure(), HasSubstr(kind + std::string(" is open to users who")));
-    EXPECT_EQ(0u, std::filesystem::file_size(file + kind));
-    std::filesystem::remove(file + kind);
+  const auto insert = [&] {
+    const ComPtr<IWorkspace> workspace = Open();
+    const ComPtr<ITable> table = workspace ? OpenTable(workspace.Get(), u"T") : nullptr;
+    return table ? InsertNames(table.Get(), {u"Elm"}) : E_FAIL;
+  };
+  const std::string journal = file + "-journal", log = file + "-wal";
+  // Nor does a journal with other rights that a killed program has left keep the user from his file.
+  for (const mode_t rights : {0600, 0644}) {
+    std::ofstream(journal).close();
+    std::ifstream other(journal);
+    ASSERT_EQ(0, chmod(journal.c_str(), rights) | chmod(file.c_str(), rights ^ 0044));
     EXPECT_EQ(S_OK, insert());
+    EXPECT_EQ(EOF, other.get());
+    EXPECT_FALSE(std::filesystem::exists(journal));
   }
+  Sql("PRAGMA journal_mode = WAL");
+  std::ofstream(log).close();
+  ASSERT_EQ(0, chmod(log.c_str(), 0644));
+  EXPECT_TRUE(Failed(insert()));
+  EXPECT_THAT(ReasonOfFailure(), HasSubstr("-wal is open to users who"));
+  EXPECT_EQ(0u, std::filesystem::file_size(log));
+  std::filesystem::remove(log);
+  EXPECT_EQ(S_OK, insert());
 }
 
 // In such a folder anybody can make a link to what only the user may write.
