@@ -189,14 +189,17 @@ HRESULT HttpClient::Transfer::Fetch(std::string address, const std::string* form
     if (was_secure && scheme != "https") return fail("The server leads to an insecure address.");
     if (redirects > kMostRedirects) return fail("The server leads from address to address.");
     was_secure = scheme == "https";
-    if (redirects == 0) first_server = server;
+    // Many servers lead from http to https.
+    const std::string secure =
+        server == "http://" + host + ":80" ? "https://" + host + ":443" : server;
+    if (redirects == 0) first_server = secure;
 
     const auto left =
         std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now()).count();
     body_.clear();
     taken_ = S_OK;
     Set(CURLOPT_URL, address.c_str());
-    Set(CURLOPT_HTTPHEADER, server == first_server ? header_list_ : nullptr);
+    Set(CURLOPT_HTTPHEADER, secure == first_server ? header_list_ : nullptr);
     Set(CURLOPT_TIMEOUT_MS, static_cast<long>(std::max<int64_t>(left, 1)));
     if (form) {
       Set(CURLOPT_POSTFIELDSIZE, static_cast<long>(form->size()));

@@ -38,8 +38,8 @@ class HttpClient {
   void SetTimeout(uint32_t seconds);
   // In decoded bytes, for every later request.
   void SetLargestBody(size_t bytes);
-  // With every later request, but never to another scheme, host or port that a server leads to; an
-  // empty value removes it. E_INVALIDARG for a line break or a zero.
+  // With every later request, but never to another host or port that a server leads to, but for https
+  // in place of http; an empty value removes it. E_INVALIDARG for a line break or a zero.
   HRESULT SetHeader(std::u16string_view name, std::u16string_view value);
 
   // The address goes out as it is; blanks and characters beyond ASCII are escaped. S_OK for any
