@@ -8,6 +8,7 @@
 #include "platform/com/com_object.h"
 #include "platform/data/arrays.h"
 #include "platform/data/class_extensions.h"
+#include "platform/data/metadata.h"
 #include "platform/data/names.h"
 #include "platform/progress/cancel_scope.h"
 #include "stop_at.h"
@@ -583,6 +584,41 @@ TEST_F(TablesTest, WorksOnTheTablesOfOtherTools) {
   ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"spots"));
   ASSERT_EQ(S_OK, table.As<IDataset>()->Delete());
   EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE '%places%'"));
+}
+
+// Their triggers run however a row is written, also behind what has to be written without any.
+TEST_F(TablesTest, KeepsTheIndexesOfOtherTools) {
+  const ComPtr<IWorkspace> workspace = Open();
+  const ComPtr<ITable> table = Create(workspace.Get(), u"Places");
+  ASSERT_EQ("", Sql("CREATE TABLE seen (id INTEGER PRIMARY KEY, name TEXT);"
+                    "CREATE TRIGGER a AFTER INSERT ON Places BEGIN"
+                    " INSERT INTO seen VALUES (NEW.rowid, NEW.Name); END;"
+                    "CREATE TRIGGER b AFTER UPDATE ON Places BEGIN"
+                    " UPDATE seen SET name = NEW.Name WHERE id = NEW.rowid; END;"
+                    "CREATE TRIGGER c AFTER DELETE ON Places BEGIN"
+                    " DELETE FROM seen WHERE id = OLD.rowid; END"));
+  const auto session = workspace.As<IEditSession>();
+  const auto metadata = CreateObject<IPropertySet>(kXmlPropertySetClass);
+  const int32_t name = FindField(table.Get(), u"Name");
+  for (const bool is_session : {false, true}) {
+    if (is_session) ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+    ComPtr<ICursor> cursor, reader;
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    for (const char16_t* const each : {u"Elm", u"Oak", u"Fir"}) {
+      ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(each)}, name));
+      EXPECT_EQ(S_OK, table.As<IMetadata>()->PutMetadata(metadata.Get()));
+    }
+    ASSERT_EQ(S_OK, cursor->Flush());
+    ASSERT_EQ(S_OK,
+              table->OpenUpdateCursor(Where(u"Name = 'Elm'").Get(), VARIANT_FALSE, reader.Out()));
+    ComPtr<IRow> row;
+    ASSERT_EQ(S_OK, reader->NextRow(row.Out()));
+    ASSERT_EQ(S_OK, row->SetValue(name, Variant(u"Ash")));
+    ASSERT_EQ(S_OK, reader->UpdateRow(row.Get()));
+    ASSERT_EQ(S_OK, table->DeleteRows(Where(u"Name = 'Oak'").Get()));
+    if (is_session) ASSERT_EQ(S_OK, session->StopEditing(VARIANT_TRUE));
+  }
+  EXPECT_EQ("1 Ash\n3 Fir\n4 Ash\n6 Fir", Sql("SELECT id || ' ' || name FROM seen"));
 }
 
 TEST_F(TablesTest, EndsAViewWithoutAnEndWhenItIsCancelled) {
