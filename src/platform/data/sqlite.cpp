@@ -255,7 +255,7 @@ HRESULT RefuseOfAnother(const char* name, int flags) {
     // A journal that is there by now counts no more, and SQLite would delete it behind the change. The program that it is
     // from may have been killed before it had the rights of the file.
     if (begins && flags & SQLITE_OPEN_MAIN_JOURNAL && lstat(name, &left) == 0 &&
-        left.st_uid == geteuid()) {
+        IsReliable(left.st_uid, name)) {
       FilePlace(name).Do(unlinkat, 0);
     }
     for (const std::string& each : {std::string(name), database + "-shm"}) {

@@ -438,6 +438,14 @@ TEST_F(ForeignFilesTest, AreSharedAfterAKill) {
   EXPECT_EQ(2, as(kOther, kOther, [&] { return read("Let its owner open it once"); }));
   EXPECT_EQ(0, as(kOwner, kGroup, [&] { return read(""); }));
 
+  give(0664, kGroup, 02775);
+  EXPECT_EQ(0, as(kOwner, kGroup, [&] {  // killed before it had given the journal its rights
+              return close(open((file + "-journal").c_str(), O_CREAT | O_WRONLY, 0600));
+            }));
+  EXPECT_EQ(0, as(kOther, kGroup, [&] {
+              return Succeeded(InsertNames(OpenTable(Open().Get(), u"T").Get(), {u"Oak"})) ? 0 : 1;
+            }));
+
   give(0640, kOwner, 02777);  // the folder would give it to its group
   EXPECT_EQ(0, kill(kOwner));
   struct stat journal = {};
