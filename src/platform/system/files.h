@@ -119,7 +119,7 @@ class ScratchHold {
 
   OwnedFile file_;
   std::string made_;  // as OnBehalfOf knows it
-  std::string native_;
+  FilePlace place_;
 };
 
 // Replaces a file as WriteWholeFile does, for writers that need a path or write in pieces.
@@ -175,12 +175,13 @@ class PathClaim {
   void Leave() { file_ = -1; }
 
  private:
+  bool Find(std::u16string_view path);
   bool TakeExisting();
   bool Hold(OwnedFile file);
 
   OwnedFile file_;
   bool is_left_ = false;
-  std::string native_;
+  FilePlace place_;
 };
 
 struct FolderEntry {

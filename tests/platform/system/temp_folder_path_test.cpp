@@ -159,7 +159,7 @@ TEST(ScratchHold, TellsThatAFolderCannotBeOpened) {
     const bool is_made = hold.MakeFolder(ScratchHold::NewPath(parent / u""));
     const uint32_t error = LastError();
     setrlimit(RLIMIT_NOFILE, &files);
-    EXPECT_EQ(is_made, free > 1);
+    EXPECT_EQ(is_made, free > 2);
     const SystemCall failed = free == 0 ? SystemCall::kCreate : SystemCall::kOpen;
     if (!is_made) EXPECT_EQ(error, SystemErrorFromErrno(EMFILE, failed));
     hold.Delete();
