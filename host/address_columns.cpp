@@ -71,7 +71,7 @@ bool IsLine(const NameReading& column) { return column.Is(kLines[0]) || column.I
 
 AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
                                const std::string& path, const std::vector<InputColumn>& columns,
-                               const std::vector<std::string>& chosen, const std::string& command)
+                               const std::vector<std::string>& chosen, const Command& command)
     : path_(path), command_(command), table_(table), sample_(table), for_roles_(false) {
   const bool knows_streets = KnowsStreets(ComPtr<ILocator>(locator));
   ReadFields(locator);
@@ -93,7 +93,7 @@ AddressColumns::AddressColumns(ILocator* locator, const ComPtr<ITable>& table,
 
 AddressColumns::AddressColumns(const std::vector<Role>& roles, const ComPtr<ITable>& table,
                                const std::string& path, const std::vector<std::string>& chosen,
-                               const std::string& command)
+                               const Command& command)
     : path_(path), command_(command), table_(table), sample_(table), for_roles_(true) {
   if (roles.empty()) return;
   for (const Role& role : roles) {
@@ -374,7 +374,8 @@ void AddressColumns::Choose(const std::vector<InputColumn>& columns,
     if (!head) AskForStreetOf(*column);
     if (!address_.column.empty() && address_.column != head->column) {
       throw Trouble("Of several columns each needs its field, as in --column " +
-                    ForShell(ToUtf8(fields_[0].name) + "=" + text) + "; there are " + ListFields());
+                    ForShell(ToUtf8(fields_[0].name) + "=" + text).Text() + "; there are " +
+                    ListFields());
     }
     address_ = *head;
   }
@@ -445,14 +446,14 @@ void AddressColumns::FindAddress() {
 }
 
 // Up to the name of a column of this kind.
-std::string AddressColumns::CommandFor(const String& kind) const {
+Command AddressColumns::CommandFor(const String& kind) const {
   const Field* const role = for_roles_ ? FieldFor(kind) : nullptr;
-  return command_ + " --column" + (role ? " " + ToUtf8(role->name) + "=" : "");
+  return command_ + " --column" + (role ? " " + ForShell(ToUtf8(role->name)) + "=" : Command());
 }
 
 void AddressColumns::AskWhich(const String& kind, const StringArray& columns) const {
   std::string choice;
-  for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)), " or ");
+  for (const String& column : columns) Append(&choice, ForShell(ToUtf8(column)).Text(), " or ");
   throw Trouble("Several columns of " + path_ + " may be the " + ToUtf8(kind) +
                     ". End this command with the one that is meant, " + choice,
                 CommandFor(kind));
@@ -629,11 +630,12 @@ String AddressColumns::OtherTown() const {
 }
 
 std::vector<Remark> AddressColumns::Tell() const {
-  std::string taken, command;
+  std::string taken;
+  Command command;
   StringArray missing;
   const Field* const street = FieldFor(kStreet);
   const auto option = [&](const std::string& column) {
-    return " --column " + ForShell(ToUtf8(street->name) + '=' + column);
+    return "--column " + ForShell(ToUtf8(street->name) + '=' + column);
   };
   bool has_numbers = false;
   for (const Field& field : fields_) {
@@ -646,7 +648,7 @@ std::vector<Remark> AddressColumns::Tell() const {
     for (const Piece& piece : field.pieces) {
       if (piece.kind != kStreet) continue;
       has_numbers |= !sample_.HoldsMostly({piece.column}, std::not_fn(HasDigit));
-      command += option(ToUtf8(piece.column));
+      command = command + " " + option(ToUtf8(piece.column));
     }
   }
   std::vector<Remark> told = {{taken}};
@@ -665,11 +667,11 @@ std::vector<Remark> AddressColumns::Tell() const {
         {"This locator does not know towns, and finds no address that names one: \"create\" shows "
          "how to tell it its town"});
   }
-  if (!command.empty() && !street->is_line && !has_numbers) {
+  if (!command.Text().empty() && !street->is_line && !has_numbers) {
     told.push_back(
         {"Hardly any row has a house number, so streets and places are found, but no "
          "houses. If another column has the numbers, name it, too",
-         option("NUMBERS").substr(1) + command});
+         option("NUMBERS") + command});
   }
   return told;
 }

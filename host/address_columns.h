@@ -37,7 +37,7 @@ class AddressColumns {
   // more than one, a Trouble shows the user's command with what to add.
   AddressColumns(ILocator* locator, const ComPtr<ITable>& table, const std::string& path,
                  const std::vector<InputColumn>& columns, const std::vector<std::string>& chosen,
-                 const std::string& command);
+                 const Command& command);
 
   struct Role {
     String name, kind;  // such as "line_state" and kState
@@ -46,7 +46,7 @@ class AddressColumns {
   // Here each column plays one role, and house numbers have a column of their own. The head is the street, or the first role where none is one.
   AddressColumns(const std::vector<Role>& roles, const ComPtr<ITable>& table,
                  const std::string& path, const std::vector<std::string>& chosen,
-                 const std::string& command);
+                 const Command& command);
 
   ITable* Table();      // with a further column for joined ones
   String List() const;  // as MatchTable takes it
@@ -108,7 +108,7 @@ class AddressColumns {
   void TakeFor(const String& field, Column* column);
   void TakeForStreet(Column* column);
   void FindAddress();
-  std::string CommandFor(const String& kind) const;
+  Command CommandFor(const String& kind) const;
   [[noreturn]] void AskWhich(const String& kind, const StringArray& columns) const;
   [[noreturn]] void AskForStreetOf(const Column& column) const;
 
@@ -120,7 +120,8 @@ class AddressColumns {
   const Field* FieldFor(const String& kind) const;  // null without one
   std::string ListFields() const;
 
-  const std::string path_, command_;
+  const std::string path_;
+  const Command command_;
   const ComPtr<ITable> table_;
   const TableSample sample_;
   const bool for_roles_;

@@ -5,7 +5,6 @@
 #include <cstring>
 #include <filesystem>
 
-#include "library.h"
 #include "platform/system/files.h"
 #include "platform/system/owners.h"
 #include "platform/system/privacy.h"
@@ -67,9 +66,9 @@ std::string EncodingOf(std::string_view first_line) {
 
 }  // namespace
 
-std::string CommandToRewrite(const std::string& command, const std::string& path) {
+Command CommandToRewrite(const Command& command, const std::string& path) {
   const std::filesystem::path file(InCommand(path));
-  return CommandToMake(file.filename(), command + ' ' + Quoted(file) + " >");
+  return CommandToMake(file.filename(), command + " " + Quoted(file) + " >");
 }
 
 void CheckIsFile(const std::string& path) {
@@ -245,7 +244,7 @@ void CsvFile::CheckIsText(const std::string& line) {
                    ? ", with MACINTOSH or CP850 in place of WINDOWS-1252 for a file of an old "
                      "Macintosh or DOS program"
                    : ""),
-       CommandToRewrite("iconv -f " + encoding + " -t UTF-8", path_));
+       CommandToRewrite("iconv -f " + Quoted(encoding) + " -t UTF-8", path_));
 }
 
 size_t CsvFile::SkipBlanks(size_t at) const {
@@ -253,7 +252,7 @@ size_t CsvFile::SkipBlanks(size_t at) const {
   return at;
 }
 
-void CsvFile::Fail(const std::string& what, const std::string& command) const {
+void CsvFile::Fail(const std::string& what, const Command& command) const {
   throw Trouble(path_ + ", line " + std::to_string(Line()) + ": " + what, command);
 }
 

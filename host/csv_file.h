@@ -17,6 +17,8 @@
 #include <string>
 #include <vector>
 
+#include "library.h"
+
 namespace Host {
 
 // Throws a Trouble for a folder, a device or a pipe: to open that may already take for ever, and its
@@ -24,7 +26,7 @@ namespace Host {
 void CheckIsFile(const std::string& path);
 
 // The command that makes a new file of a file, by another command.
-std::string CommandToRewrite(const std::string& command, const std::string& path);
+Command CommandToRewrite(const Command& command, const std::string& path);
 
 class CsvFile {
  public:
@@ -55,7 +57,7 @@ class CsvFile {
   // Rows so far with a value in marks that seems to hold the rows below.
   const Rows& WithRowsInside() const { return with_rows_inside_; }
   // Throws a Trouble that names the file and the line of the last row.
-  [[noreturn]] void Fail(const std::string& what, const std::string& command = {}) const;
+  [[noreturn]] void Fail(const std::string& what, const Command& command = {}) const;
 
  private:
   bool Read();     // the next row, as it stands

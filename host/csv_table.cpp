@@ -177,7 +177,7 @@ void CsvTable::Survey() {
                       ": most rows have more values than there are names. A value that holds a "
                       "separator belongs in quotes. If the names stand in this line, this makes a "
                       "file that begins there",
-                  CommandToRewrite("tail -n +" + line, path_));
+                  CommandToRewrite("tail -n +" + Quoted(line), path_));
   }
 }
 

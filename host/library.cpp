@@ -68,9 +68,9 @@ std::string Folded(const std::string& sentence, FILE* stream) {
   return ToUtf8(lines + line);
 }
 
-void Write(FILE* stream, const std::string& sentence, const std::string& command) {
+void Write(FILE* stream, const std::string& sentence, const Command& command) {
   std::string text = Folded(Plain(sentence), stream);
-  if (!command.empty()) text += ":\n  " + Plain(command);
+  if (!command.Text().empty()) text += ":\n  " + Plain(command.Text());
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
 }
@@ -85,10 +85,10 @@ std::string Excerpt(const std::string& text) {
   return whole.size() <= kMost ? ToUtf8(whole) : ToUtf8(whole.substr(0, kMost)) + "…";
 }
 
-void Print(const std::string& sentence, const std::string& command) {
+void Print(const std::string& sentence, const Command& command) {
   Write(stdout, sentence, command);
 }
-void Warn(const std::string& sentence, const std::string& command) {
+void Warn(const std::string& sentence, const Command& command) {
   constexpr int kWidth = 80;  // of the bar that shows progress
   if (isatty(STDERR_FILENO)) std::fprintf(stderr, "\r%*s\r", kWidth, "");
   Write(stderr, sentence, command);
@@ -107,10 +107,10 @@ int RunProgram(int (*run)(int, char**), int count, char** arguments) {
   } catch (const std::exception& error) {
     const auto* const trouble = dynamic_cast<const Trouble*>(&error);
     const auto* const path = dynamic_cast<const std::filesystem::filesystem_error*>(&error);
-    const std::string command = trouble ? trouble->command : "";
+    const Command command = trouble ? trouble->command : Command();
     std::fflush(stdout);
     Warn((path ? path->path1().string() + ": " + path->code().message() : error.what()) +
-             (command.empty() ? "." : ""),
+             (command.Text().empty() ? "." : ""),
          command);
     return 2;
   }
@@ -124,11 +124,11 @@ void Must(HRESULT hr, const std::string& sentence) {
   if (Failed(hr)) throw Trouble(sentence + " (" + ToUtf8(ReasonOf(hr)) + ")");
 }
 
-std::string Quoted(const std::string& text) {
+Command Quoted(const std::string& text) {
   const auto is_plain = [](unsigned char unit) {
     return std::isalnum(unit) || unit >= 0x80 || std::strchr("_-+.,:/=@%", unit);
   };
-  if (!text.empty() && std::ranges::all_of(text, is_plain)) return text;
+  if (!text.empty() && std::ranges::all_of(text, is_plain)) return Command(text);
   // Double quotes are easier to read around others, but there "!" repeats an old command.
   const bool has_quote = text.find('\'') != text.npos && text.find('!') == text.npos;
   std::string quoted;
@@ -136,45 +136,44 @@ std::string Quoted(const std::string& text) {
     if (has_quote && std::strchr("\"$`\\", unit)) quoted += '\\';
     quoted += !has_quote && unit == '\'' ? "'\\''" : std::string(1, unit);
   }
-  return has_quote ? '"' + quoted + '"' : "'" + quoted + "'";
+  return Command(has_quote ? '"' + quoted + '"' : "'" + quoted + "'");
 }
 
 std::string InCommand(const std::string& name) {
   constexpr size_t kMost = 79;  // letters, fewer than a line of most terminals has
-  const bool is_long = ToWide(name).size() > kMost && Quoted(name) != name;  // no mere path
+  const bool is_long = ToWide(name).size() > kMost && Quoted(name).Text() != name;  // no mere path
   // Our commands begin with two blanks. A terminal that breaks a line may put any of its letters first.
   return is_long || Plain(name) != name || name.find("  ") != name.npos ? "NAME" : name;
 }
 
-std::string ForGdal(const std::string& file, const std::string& kind) {
+Command ForGdal(const std::string& file, const std::string& kind) {
   const bool may_mean_another = file.find_first_of(":\"") != file.npos;
   return Quoted(kind + (may_mean_another ? "RENAME_IT_FIRST" : InCommand(file)));
 }
 
-std::string CommandToMake(const std::string& file, const std::string& begin,
-                          const std::string& end) {
+Command CommandToMake(const std::string& file, const Command& begin, const Command& end) {
   const char* const home = KeepsNewFiles(".") ? nullptr : std::getenv("HOME");
   const std::filesystem::path place = home ? home : "";
   std::string folder = "result";
   for (int i = 2; std::filesystem::exists(std::filesystem::symlink_status(place / folder)); ++i) {
     folder = "result-" + std::to_string(i);
   }
-  const std::string before = home ? "~/" : "";  // which means nothing in quotes
-  const std::string path = before + Quoted(folder + '/' + file);
+  const Command before = home ? Command("~/") : Command();  // which means nothing in quotes
+  const Command path = before + Quoted(folder + '/' + file);
   const bool is_open = AsPrivateAs::RightsOfNew(place / folder) & S_IROTH;
-  return "mkdir -m 700 " + before + folder + " && " + begin + path + end +
-         (is_open ? "" : " && chmod 600 " + path);
+  return "mkdir -m 700 " + before + Quoted(folder) + " && " + begin + path + end +
+         (is_open ? Command() : " && chmod 600 " + path);
 }
 
-std::string CommandForCsv(const std::string& name, const std::string& source,
-                          const std::string& options, const std::string& settings) {
+Command CommandForCsv(const std::string& name, const Command& source, const Command& options,
+                      const Command& settings) {
   return CommandToMake(InCommand(name) + ".csv", settings + kOgr2ogr,
-                       ' ' + source + options + " -t_srs EPSG:4326 -lco GEOMETRY=AS_WKT");
+                       " " + source + options + " -t_srs EPSG:4326 -lco GEOMETRY=AS_WKT");
 }
 
-std::string CommandLine(const std::vector<std::string>& arguments) {
-  std::string command = ForShell(program_invocation_name);
-  for (const std::string& argument : arguments) command += ' ' + ForShell(argument);
+Command CommandLine(const std::vector<std::string>& arguments) {
+  Command command = ForShell(program_invocation_name);
+  for (const std::string& argument : arguments) command = command + " " + ForShell(argument);
   return command;
 }
 

@@ -41,13 +41,35 @@ inline size_t ColumnsOf(std::u16string_view text) {
 }
 // A name or value from a file as it stands in a sentence: its first 40 letters.
 std::string Excerpt(const std::string& text);
-// A command to copy stands below its sentence, which has no end then.
-void Print(const std::string& sentence, const std::string& command = {});
+
+// A command to copy, or a part of one. Only what this program says itself stands there as it is written. Any other text
+// has to be an argument first, in quotes where a shell would read more than a text in it: see ForShell.
+class Command {
+ public:
+  Command() = default;
+  template <size_t size>
+  Command(const char (&own)[size]) : text_(own) {}
+  const std::string& Text() const { return text_; }
+  friend Command operator+(Command begin, const Command& rest) {
+    begin.text_ += rest.text_;
+    return begin;
+  }
+
+ private:
+  friend Command Quoted(const std::string& text);
+  explicit Command(std::string argument) : text_(std::move(argument)) {}
+
+  std::string text_;
+};
+
+// A command stands below its sentence, which has no end then.
+void Print(const std::string& sentence, const Command& command = {});
 // The same on the error stream, also while work goes on.
-void Warn(const std::string& sentence, const std::string& command = {});
+void Warn(const std::string& sentence, const Command& command = {});
 
 struct Remark {
-  std::string sentence, command = {};
+  std::string sentence;
+  Command command = {};
 };
 inline Remark operator+(const std::string& begin, const Remark& rest) {
   return {begin + rest.sentence, rest.command};
@@ -56,10 +78,10 @@ inline void Print(const Remark& remark) { Print(remark.sentence, remark.command)
 
 // What went wrong.
 struct Trouble : std::runtime_error {
-  explicit Trouble(const std::string& sentence, const std::string& that_mends_it = {})
+  explicit Trouble(const std::string& sentence, const Command& that_mends_it = {})
       : runtime_error(sentence), command(that_mends_it) {}
   explicit Trouble(const Remark& remark) : Trouble(remark.sentence, remark.command) {}
-  std::string command;
+  Command command;
 };
 
 // The whole of a program. An exception becomes its last sentence and the status 2.
@@ -75,16 +97,16 @@ void Must(HRESULT hr, const std::string& sentence);
 void* LoadLibrary();
 
 // An argument as the user has to write it in a shell.
-std::string Quoted(const std::string& text);
+Command Quoted(const std::string& text);
 // A name as it stands in a command that is printed to be copied. Somebody else may have made it so that it fills
 // lines of the terminal, which look like commands of ours: such a one is NAME there, which the user fills in.
 std::string InCommand(const std::string& name);
-inline std::string ForShell(const std::string& name) { return Quoted(InCommand(name)); }
+inline Command ForShell(const std::string& name) { return Quoted(InCommand(name)); }
 // As GDAL's commands begin. With SpatiaLite, tables of a GeoPackage can be any files of the user.
-inline const std::string kOgr2ogr = "ogr2ogr --config SPATIALITE_LOAD NO ";
+inline constexpr char kOgr2ogr[] = "ogr2ogr --config SPATIALITE_LOAD NO ";
 // A file as GDAL's commands name it, with its kind. Where GDAL guesses that, some files make it read others and ask
 // servers. One with a colon or marks in its name may mean another to it, and has to be renamed.
-std::string ForGdal(const std::string& file, const std::string& kind = "GPKG:");
+Command ForGdal(const std::string& file, const std::string& kind = "GPKG:");
 // The path, or where links on the way lead, which is printed: out of an archive they may lead to any file of the user,
 // who has to see which one is read, changed or deleted.
 std::string TellFollowed(const std::string& path);
@@ -95,14 +117,13 @@ void TellClosed(const std::string& made);
 // link there before the user copies the command, or read what it writes. So the file lies in a new folder, which the
 // command makes and nobody else gets into: at home where others could exchange it. It is closed itself where an
 // AsPrivateAs wants that: it will be read, too.
-std::string CommandToMake(const std::string& file, const std::string& begin,
-                          const std::string& end = "");
+Command CommandToMake(const std::string& file, const Command& begin, const Command& end = {});
 // The one by which GDAL makes a CSV file for "load", with the places in degrees. `options` are more of ogr2ogr's, and
 // `settings` stand in front of it.
-std::string CommandForCsv(const std::string& name, const std::string& source,
-                          const std::string& options = "", const std::string& settings = "");
+Command CommandForCsv(const std::string& name, const Command& source, const Command& options = {},
+                      const Command& settings = {});
 // A command of this program as the user has to write it.
-std::string CommandLine(const std::vector<std::string>& arguments);
+Command CommandLine(const std::vector<std::string>& arguments);
 
 // "town.gpkg/streets": the table "streets" of the file "town.gpkg", or of that to which links on the way lead.
 struct TablePath {

@@ -148,9 +148,9 @@ class Shapes {
   Remark WithWayForMetres(const std::string& what) const {
     if (!wkt_ && lon_ == lat_) return {what};  // which GDAL does not split
     const auto option = [this](const char* name, size_t column) {
-      return std::string(" -oo ") + name + "=" + ForShell(file_->columns()[column]);
+      return " -oo " + Quoted(name) + "=" + ForShell(file_->columns()[column]);
     };
-    const std::string columns =
+    const Command columns =
         wkt_ ? option("GEOM_POSSIBLE_NAMES", *wkt_) + " -oo KEEP_GEOM_COLUMNS=NO"
              : option("X_POSSIBLE_NAMES", *lon_) + option("Y_POSSIBLE_NAMES", *lat_);
     return {what +

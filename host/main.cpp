@@ -134,7 +134,8 @@ int Run(int count, char** arguments) {
     if (asked.empty()) throw Trouble("A command is missing: --help lists them");
     const std::string usage = CLI::Formatter().make_usage(
         asked[0], program_invocation_name + (' ' + asked[0]->get_name()));
-    throw Trouble(error.what(), usage.substr(usage.find(' ') + 1));
+    throw Trouble(std::string(error.what()) + " in \"" +
+                  ToUtf8(Trim(ToWide(usage.substr(usage.find(' ') + 1)))) + '"');
   }
   return status;
 }

@@ -69,7 +69,7 @@ struct Job {
   std::string locator, input, output;
   std::vector<std::string> columns;  // as the user chose them
 
-  std::string Command(const std::string& to) const {
+  Command CommandTo(const std::string& to) const {
     std::vector<std::string> words = {"table", locator, input, to};
     for (const std::string& column : columns) words.insert(words.end(), {"--column", column});
     return CommandLine(words);
@@ -134,7 +134,7 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
     const String town = addresses.OtherTown();
     if (places.empty()) {
       Print("  " + IfItHasTowns(town),
-            job.Command(job.output + "_2") + " --column " +
+            job.CommandTo(job.output + "_2") + " --column " +
                 ForShell("City=" + ToUtf8(town.empty() ? u"NAME" : town)));
       Print("  " + WayToTown(job.input));
     }
@@ -210,7 +210,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   });
   std::vector<InputColumn> taken = ColumnsForMatch(input.Get(), answers);
   AddressColumns addresses(locator.Get(), input, input_path, taken, chosen,
-                           job.Command(output_path));
+                           job.CommandTo(output_path));
   // An old answer stays where the user takes it for the address.
   for (const bool of_places : {false, true}) {
     for (const String& column : addresses.Columns(of_places)) {

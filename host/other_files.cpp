@@ -27,12 +27,12 @@ void RefuseOtherFile(const std::string& file) {
   std::filesystem::path shapes(file);
   std::string ending = shapes.extension();
   for (char& letter : ending) letter |= 0x20;
-  const auto refuse = [&](const std::string& what, const std::string& command = "") {
+  const auto refuse = [&](const std::string& what, const Command& command = {}) {
     throw Trouble("The file " + file + " is " + what, command);
   };
   if (bytes.starts_with("SQLite format 3")) {
     refuse("a database: if it is a GeoPackage, its tables need no loading, as in " +
-           ForShell(file + "/TABLE"));
+           ForShell(file + "/TABLE").Text());
   }
   if (ending == ".zip") refuse("packed: unpack it, and load the file that it holds");
   if (bytes.starts_with("PK\3\4") || bytes.starts_with("\xD0\xCF\x11\xE0")) {
@@ -59,7 +59,7 @@ void RefuseOtherFile(const std::string& file) {
   // By another ending, GDAL takes it for another format, which may lead to other files.
   if ((is_part || ending == ".shp") &&
       StartOf(shapes).starts_with(std::string_view("\0\0\x27\x0A", 4))) {
-    const std::string source = ForGdal(shapes, "");
+    const Command source = ForGdal(shapes, "");
     for (const char* part : {".shp", ".SHP", ".dbf", ".DBF"}) {
       AsPrivateAs::Add(shapes.replace_extension(part));
       if (shapes != file) TellFollowed(shapes);

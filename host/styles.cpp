@@ -130,8 +130,8 @@ int32_t ShapeType(ITable* table) {
 
 // GDAL's command for a new table in the same file, whose readers know the old one. It has the name of that and an
 // ending. In the SQL a "#" stands for the old one and an "@" for a column of it.
-std::string CommandForTable(const std::string& path, const char* ending, const std::string& sql,
-                            const String& column = {}) {
+Command CommandForTable(const std::string& path, const char* ending, const std::string& sql,
+                        const String& column = {}) {
   const TablePath from(path);
   std::string text;
   for (const char unit : sql) {
@@ -139,8 +139,9 @@ std::string CommandForTable(const std::string& path, const char* ending, const s
             : unit == '@' ? QuoteName(InCommand(ToUtf8(column)))
                           : std::string(1, unit);
   }
-  return kOgr2ogr + "-f GPKG -update " + ForGdal(from.file) + " " + ForGdal(from.file) + " -nln " +
-         ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " + Quoted(text);
+  return Command(kOgr2ogr) + "-f GPKG -update " + ForGdal(from.file) + " " + ForGdal(from.file) +
+         " -nln " + ForShell(from.table + ending) + " -unsetFid -dialect sqlite -sql " +
+         Quoted(text);
 }
 
 // From the first to the second number of a text such as "200-204".
@@ -253,10 +254,10 @@ int64_t TellTable(const TableRole& table) {
     Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
           (columns_for("zip").empty() ? "" : " without its postal code") +
           ", or be taken for a house here.");
-    Print(
-        "  " + IfItHasTowns(table.other_town) + ", as in " +
-        ForShell(town->name + '=' + ToUtf8(table.other_town.empty() ? u"NAME" : table.other_town)) +
-        ". " + WayToTown(path));
+    Print("  " + IfItHasTowns(table.other_town) + ", as in " +
+          ForShell(town->name + '=' + ToUtf8(table.other_town.empty() ? u"NAME" : table.other_town))
+              .Text() +
+          ". " + WayToTown(path));
   }
   const StringArray names = columns_for("name");
   if (!names.empty() && numbers == names) {
@@ -272,7 +273,7 @@ int64_t TellTable(const TableRole& table) {
 }
 
 // Gives the roles of a table their columns: as the user says, else as they are found.
-void AssignColumns(TableRole* table, const std::string& command,
+void AssignColumns(TableRole* table, const Command& command,
                    const std::map<std::string, std::string>& chosen) {
   ITable* const data = table->data.Get();
   const std::string& path = table->path;
@@ -288,7 +289,7 @@ void AssignColumns(TableRole* table, const std::string& command,
   const AddressColumns columns(wanted, table->data, path, choices, command);
   table->other_town = columns.OtherTown();
   StringArray lacking;
-  std::string options;
+  Command options;
   for (Role& role : table->roles) {
     BString found;  // by the library, which knows shapes and identifiers
     role.field->FieldName(found.Out());
@@ -307,7 +308,7 @@ void AssignColumns(TableRole* table, const std::string& command,
                                : "the columns lon and lat in degrees, or wkt"));
     }
     lacking.push_back(ToWide(role.name));
-    options += " --column " + role.name + "=NAME";
+    options = options + " --column " + ForShell(role.name + "=NAME");
   }
   SetErrorInfo(nullptr);
   if (lacking.empty()) return;
@@ -339,8 +340,8 @@ std::string RoleOf(const std::vector<TableRole>& tables, const std::string& path
     if (tables.size() == 1 || table.name == (holds_lines ? "streets" : "houses")) return table.name;
     Append(&names, table.name, " or ");
   }
-  throw Trouble("The table " + path + " needs its role, which is " + names +
-                ", as in ROLE=" + path);
+  throw Trouble("The table " + path + " needs its role, which is " + names + ", as in " +
+                ForShell("ROLE=" + path).Text());
 }
 
 // The tables and columns that play a role, as the user has given them to "create".
@@ -365,7 +366,7 @@ std::map<std::string, std::string> ReadChoices(const std::vector<TableRole>& tab
     const std::string role = ToUtf8(*known);
     if (const auto other = chosen.emplace(role, one); !other.second) {
       throw Trouble("Both " + other.first->second + " and " + one + " are to play the role " +
-                    role + ": name the role of each, as in " + role + '=' + one);
+                    role + ": name the role of each, as in " + ForShell(role + '=' + one).Text());
     }
   }
   return chosen;
@@ -385,7 +386,7 @@ Remark WayToTown(const std::string& path) {
 }
 
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
-                     const std::string& command) {
+                     const Command& command) {
   const AsPrivateAs originals;  // of what a command makes
   std::vector<TableRole> tables = TablesOf(style);
   const std::map<std::string, std::string> chosen = ReadChoices(tables, arguments);
@@ -395,8 +396,8 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
     const auto is_chosen = [&](const Role& role) { return chosen.contains(role.name); };
     if (choice == chosen.end()) {
       if (!table.is_required && std::ranges::none_of(table.roles, is_chosen)) continue;
-      throw Trouble("The table " + table.name + " is missing: name it, as in " + table.name +
-                    "=town.gpkg/" + table.name);
+      throw Trouble("The table " + table.name + " is missing: name it, as in " +
+                    ForShell(table.name + "=town.gpkg/" + table.name).Text());
     }
     const TablePath from(choice->second);
     table.path = from.Text();
@@ -406,7 +407,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
       throw Trouble("The tables " + first->path + " and " + table.path +
                         " have to lie in one GeoPackage; GDAL makes a CSV file of the second, to "
                         "load into the first",
-                    CommandForCsv(from.table, ForGdal(from.file) + ' ' + ForShell(from.table)));
+                    CommandForCsv(from.table, ForGdal(from.file) + " " + ForShell(from.table)));
     }
     Must(table.table.As<IReferenceDataTableEdit>()->SetDataset(table.data.Get()),
          "The table " + table.path + " does not suit the style " + NameOf(style));
@@ -428,7 +429,7 @@ void ListStyles() {
     BString description;
     style->GetDescription(description.Out());
     // Nothing that a style's maker has chosen stands alone in a line, like advice of this program.
-    Print(Quoted(NameOf(style.Get())) + ": " + ToUtf8(description));
+    Print(Quoted(NameOf(style.Get())).Text() + ": " + ToUtf8(description));
     std::vector<TableRole> tables;
     try {
       tables = TablesOf(style.Get());

@@ -15,7 +15,7 @@ namespace Host {
 // not tell. Prints what it took, and returns how many rows the tables have. A Trouble shows the user's `command` with
 // what to add.
 int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
-                     const std::string& command);
+                     const Command& command);
 
 // The ways out for a table that does not tell its towns: a column that may have them, or one town for all.
 std::string IfItHasTowns(const String& column);

@@ -172,6 +172,29 @@ TEST_F(HostMessages, HoldNoCommandsWithStrangeNames) {
   EXPECT_THAT(Run("load a.csv own.gpkg/--optfile").text, HasSubstr("names no table"));
 }
 
+// Whoever copies a command of ours runs nothing that the maker of a style has written.
+TEST_F(HostMessages, HoldNoCommandsOfStyles) {
+  std::filesystem::create_directory(folder_.Native() + "/Locators");
+  setenv("VREL_HOME", folder_.Native().c_str(), 1);
+  std::string style = kStreetStyle;
+  for (size_t at = 0; (at = style.find("\"nm\"", at)) != style.npos;) {
+    style.replace(at, 4, "\"$(touch made)\"");
+  }
+  Write("Locators/a.lot.xml", style);
+  const std::string columns = "full_name,left_from,left_to,wkt,",
+                    line = "Elm St,1,9,\"LINESTRING (1 1, 1 2)\",";
+  Write("none.csv", columns + "b\n" + line + "Elm\n");
+  Write("both.csv", columns + "Name,NAME_\n" + line + "Elm,Oak\n");
+  for (const auto& [table, said] : {std::pair("none", "Name the one that does:\n"),
+                                    {"both", "End this command with the one that is meant"}}) {
+    Run(std::string("load ") + table + ".csv a.gpkg/" + table);
+    const std::string text = Run(std::string("create A 'Sample - Ranges' a.gpkg/") + table).text;
+    EXPECT_THAT(text, AllOf(HasSubstr(said), HasSubstr(" --column '$(touch made)")));
+    RunCommand("cd " + folder_.Native() + " && " + text.substr(text.find(":\n") + 2));
+    EXPECT_FALSE(std::filesystem::exists(folder_.Native() + "/made"));
+  }
+}
+
 // Else a file could show a command of its own where people copy ours.
 TEST_F(HostMessages, HoldNoLinesOfOthers) {
   const std::string line = "\n  rm x";
