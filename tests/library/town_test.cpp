@@ -636,6 +636,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"30 Border Rd, Salem, VT 05641", {"N 1 Border Rd", "N 1 Border Rd", ""}},
       {"8 Hill Rd, Barre Town, VT 05641", {"N 9 Hill Rd", "N 9 Hill Rd", "S 8 Hill Rd"}},
       {"30 Border Rd, Graniteville, VT 05641", {"P 30 Border Rd", "P 30 Border Rd", ""}},
+      {"30 Border Rd., West Graniteville VT 05641", {"P 30 Border Rd", "P 30 Border Rd", ""}},
       // Two places with one post office.
       {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},
       {"12 Glen Rd, Glencoe", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},
