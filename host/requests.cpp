@@ -97,7 +97,10 @@ void PrintAnswer(IPropertySet* answer) {
   const ComPtr<IPoint> point =
       shape.Kind() == VT_UNKNOWN ? QueryFor<IPoint>(shape.Get().punkVal) : nullptr;
   double x = 0, y = 0;
-  if (point) point->Project(MakeSpatialReference(kWgs84Text).Get());  // as "reverse" takes them
+  if (point) {  // in degrees, as "reverse" takes them
+    Must(point->Project(MakeSpatialReference(kWgs84Text).Get()),
+         "The place of this address cannot be told in degrees");
+  }
   std::string line;
   if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("  %.6f %.6f", x, y));
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {

@@ -507,6 +507,25 @@ TEST_F(HostMessages, AStyleThatFindsNothingIsTold) {
   }
 }
 
+// Places in an unknown system of coordinates are no degrees, though they may look like some.
+TEST_F(HostMessages, PlacesAreToldInDegreesOrNotAtAll) {
+  Write("a.csv", "number,street,city,lon,lat\n12,Elm St,Salem,1,2\n");
+  Run("load a.csv a.gpkg/a");
+  sqlite3* file = nullptr;
+  ASSERT_EQ(SQLITE_OK, sqlite3_open((folder_.Native() + "/a.gpkg").c_str(), &file));
+  EXPECT_EQ(SQLITE_OK,
+            sqlite3_exec(file,
+                         "UPDATE gpkg_spatial_ref_sys SET organization = 'none', definition = "
+                         "'+proj=longlat +ellps=GRS80 +nadgrids=/missing' WHERE srs_id = 4326",
+                         nullptr, nullptr, nullptr));
+  sqlite3_close(file);
+  Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a");
+  const HostOutput found = Run("find Town '12 Elm St, Salem'");
+  EXPECT_EQ(found.status, 2);
+  EXPECT_THAT(found.text, testing::StartsWith("12 Elm St, Salem\nThe place of this address cannot "
+                                              "be told in degrees (A place cannot be converted"));
+}
+
 TEST_F(HostMessages, ASearchThatWasCutShortIsTold) {
   Write("a.csv", "number,street,city,zip,lon,lat\n12,Elm St,Salem,04998,1,2\n");
   ASSERT_EQ(Run("load a.csv a.gpkg/a").status, 0);
