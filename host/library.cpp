@@ -1,6 +1,7 @@
 #include "library.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -351,6 +352,12 @@ void NewTable::Create(IFields* fields) {
     if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
     SetErrorInfo(nullptr);
   }
+  // Only to know it again: to open it for more would end SQLite's locks.
+  held_ = open(path_.file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+  if (is_file_new_) {
+    SetRights(0600);
+    made_ = OnBehalfOf::AddMade(path_.file);
+  }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
   const std::string sentence = "The table \"" + path_.table + "\" cannot be made in " + path_.file;
   session_ = file.As<IEditSession>();
@@ -358,19 +365,22 @@ void NewTable::Create(IFields* fields) {
   Must(file.As<ITableStore>()->CreateTable(ToWide(path_.table).c_str(), fields, nullptr, nullptr,
                                            nullptr, table_.Out()),
        sentence);
-  TellClosed(path_.file);
+}
+
+bool NewTable::HasItsName() const {
+  return FileRights(path_.file).IsOfOneFile(FileRights(int{held_}));
+}
+
+void NewTable::SetRights(mode_t rights) const {
+  chmod(("/proc/self/fd/" + std::to_string(held_)).c_str(), rights);
 }
 
 void NewTable::Keep(ITrackCancel* tracker) {
   const WaitNotice notice(path_.file);
   const CancelScope scope(tracker, CancelScope::kEndsCommits);
-  // Only now all is known of which the rows were made. To open the file here would end SQLite's locks.
-  if (is_file_new_) {
-    const mode_t rights = FileRights(path_.file).status.st_mode;
-    chmod(path_.file.c_str(), rights & AsPrivateAs::RightsOfNew(path_.file));
-  }
   const std::string sentence =
       "The table \"" + path_.table + "\" cannot be written into " + path_.file;
+  if (!HasItsName()) throw Trouble(sentence + ": another file has its name by now");
   const bool may_replace = AsPrivateAs::MayReplace(path_.file, FileRights(path_.file));
   Must(may_replace ? S_OK : E_ACCESSDENIED, sentence);
   HRESULT hr = E_ABORT;
@@ -378,9 +388,17 @@ void NewTable::Keep(ITrackCancel* tracker) {
   if (Failed(hr) && CancelScope::IsCancelled()) throw Trouble("Cancelled: no table was made");
   Must(hr, sentence);
   session_.Reset();
+  // Only now all is known of which the rows were made.
+  const String usual = ScratchHold::NewPath(ToWide(FolderOf(path_.file)));
+  if (CFile file; is_file_new_ && file.Open(usual, FileMode::kCreate)) {
+    DeleteFile(usual);
+    SetRights(FileRights(file.Descriptor()).status.st_mode & 0777);
+  }
+  TellClosed(path_.file);
 }
 
 NewTable::~NewTable() {
+  OnBehalfOf::RemoveMade(made_);
   if (!session_) return;
   session_->StopEditing(VARIANT_FALSE);
   if (!is_file_new_ || Failed(session_->StartEditing(VARIANT_FALSE))) return;
@@ -389,7 +407,7 @@ NewTable::~NewTable() {
   int32_t count = 0;
   std::error_code ignored;
   if (Succeeded(session_.As<ITableStore>()->OpenTable(u"gpkg_contents", tables.Out())) &&
-      Succeeded(tables->CountRows(nullptr, &count)) && count == 0) {
+      Succeeded(tables->CountRows(nullptr, &count)) && count == 0 && HasItsName()) {
     std::filesystem::remove(path_.file, ignored);
   }
   session_->StopEditing(VARIANT_FALSE);

@@ -454,7 +454,7 @@ void AsPrivateAs::Put(const std::string& path, const FileRights& file) {
   if (!S_ISREG(file.status.st_mode)) return;
   const std::pair name(path, file.status.st_ino);
   if (originals_.contains(name)) return;
-  if (ScratchHold::IsName(path.substr(path.rfind('/') + 1))) return;
+  if (MadeByProcess::All().Holds(file)) return;
   originals_.emplace(name, Original{Followed(path), Readers(file)});
 }
 
