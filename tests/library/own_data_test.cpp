@@ -186,7 +186,7 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
-// They are read when the first address is looked for, and the table of answers is there by then.
+// The names of places are read before anything is made of them, whichever locator knows them.
 TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
   Write(
       "streets.csv",
@@ -198,19 +198,46 @@ TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
   for (const std::string name : {"streets", "shelters", "places"}) {
     Run("load " + name + ".csv " + name + ".gpkg/" + name);
   }
-  Run("create loc/Town classic_streets streets.gpkg/streets");
   const std::string shelters = folder_.Native() + "/shelters.gpkg";
-  std::ofstream(folder_.Native() + "/loc/Town.loc", std::ios::app)
+  const std::filesystem::path made = folder_.Native() + "/out.gpkg";
+  ASSERT_EQ(0, chmod(folder_.Native().c_str(), 0755));
+  Run("create loc/Lines classic_streets streets.gpkg/streets");
+  Run("create loc/Town" + std::string(kStyle) + "streets.gpkg/streets");
+  std::ofstream(folder_.Native() + "/loc/Lines.loc", std::ios::app)
       << "\nPlacenameAlias.Table = shelters\nPlacenameAlias.WorkspaceString = "
       << "ProgID = vrelTassvirn.FileWorkspaceFactory.1; Path = " << shelters
       << "\nPlacenameAlias.AliasColumn = alias\nPlacenameAlias.AddressColumns = address\n";
-  for (const mode_t rights : {0600, 0644}) {
-    ASSERT_EQ(0, chmod(shelters.c_str(), rights));
-    Run("table loc/Town places.gpkg/places out.gpkg/places --column Street=place");
-    EXPECT_THAT(AnswersIn("out.gpkg/places"), testing::ElementsAre("12 HARBOR RD"));
-    const std::filesystem::path made = folder_.Native() + "/out.gpkg";
-    EXPECT_EQ(std::filesystem::perms(rights), std::filesystem::status(made).permissions());
-    std::filesystem::remove(made);
+  std::stringstream definition;
+  definition << std::ifstream(folder_.Native() + "/loc/Town.loc.xml").rdbuf();
+  Write(
+      "loc/Town.loc.xml",
+      std::regex_replace(
+          definition.str(), std::regex("<placename_alias_table>[^]*</placename_alias_table>"),
+          "<placename_alias_table><workspace_properties><factory_progid>"
+          "vrelTassvirn.FileWorkspaceFactory.1</factory_progid><path>" +
+              shelters +
+              "</path></workspace_properties><table>shelters</table><alias_field><field_name>alias"
+              "</field_name></alias_field><address_fields><field>address</field></address_fields>"
+              "</placename_alias_table>"));
+  for (const auto& [locator, column, answer] :
+       {std::tuple("Lines", "Street", "12 HARBOR RD"),
+        {"Town", "Address", "12 Harbor Rd, Larkhaven, ME 04998"}}) {
+    const auto match = [&](const std::string& table, int status) {
+      return Run("table loc/" + std::string(locator) + " places.gpkg/places out.gpkg/" + table +
+                     " --column " + column + "=place",
+                 status);
+    };
+    for (const mode_t rights : {0600, 0644}) {
+      std::filesystem::remove(made);
+      ASSERT_EQ(0, chmod(shelters.c_str(), rights));
+      match("places", 0);
+      EXPECT_THAT(AnswersIn("out.gpkg/places"), testing::ElementsAre(answer));
+      EXPECT_EQ(std::filesystem::perms(rights), std::filesystem::status(made).permissions());
+    }
+    // Not even for a while they stand in a file that others read.
+    ASSERT_EQ(0, chmod(shelters.c_str(), 0600));
+    EXPECT_THAT(match("more", 2),
+                AllOf(HasSubstr("users who may not read"), Not(HasSubstr(" from place"))));
   }
 }
 

@@ -84,7 +84,11 @@ bool LocatorEngine::SetProperties(IPropertySet* properties) {
 }
 
 ReferenceTable& LocatorEngine::Table() {
-  if (!table_) table_ = std::make_unique<ReferenceTable>(settings_);
+  if (!table_) {
+    table_ = std::make_unique<ReferenceTable>(settings_);
+    // Only requests need them, and tell what is wrong.
+    if (!aliases_ && !settings_.alias_table.empty()) Try([&] { LoadAliases(); });
+  }
   return *table_;
 }
 
@@ -104,6 +108,7 @@ int32_t LocatorEngine::GetIndexSizeKB() const {
 
 ComPtr<ISpatialReference> LocatorEngine::GetReference() {
   if (settings_.table.empty() || settings_.has_reference_file) return {};
+  FollowIndex();
   return Table().reference();
 }
 
