@@ -55,7 +55,6 @@ constexpr Rule kReferences[] = {
     {u"search_value", u"ref", kSearch},
     {u"alias_list_ref", u"ref", kAliasList},
     {u"", u"search_shared", kSymbol},
-    {u"", u"search_owned", kSymbol},
     {u"", u"override_alias_list", kAliasList},
     {u"", u"character_table", kCharacterTable},
     {u"", u"search_character_table", kCharacterTable},

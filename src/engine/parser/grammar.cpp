@@ -333,10 +333,7 @@ class Grammar::Reader {
       item->search_fallback = kMinimumMatchScore;
     }
     item->search_exact = ReadFlag(node, u"search_exact");
-    const String owned = LE::Attribute(node, u"search_owned");
-    item->search_owned = !owned.empty();
-    if (const String shared = item->search_owned ? owned : LE::Attribute(node, u"search_shared");
-        !shared.empty()) {
+    if (const String shared = LE::Attribute(node, u"search_shared"); !shared.empty()) {
       item->search_shared = grammar_.FindOrAdd(shared, Symbol::kDefinition);
     }
     if (const String table = LE::Attribute(node, u"search_character_table"); !table.empty()) {

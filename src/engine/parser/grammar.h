@@ -59,7 +59,6 @@ struct GrammarItem {
   uint16_t search_context = 0;  // the named search that it feeds, in search_contexts; 0: none
   // Of another field: what this has in the records that are found is the condition. kNoIndex: none.
   uint32_t search_shared = kNoIndex;
-  bool search_owned = false;      // that as `search_owned` has it, not `search_shared`
   uint16_t character_table = 0;   // of its own look-ups, in character_tables; 0: none
   int16_t aliases = kOwnAliases;  // or a number in alias_lists
   double weight = 0.0;            // those of an alternative's references add up to 1

@@ -83,7 +83,7 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
   if (item.search_shared != kNoIndex) {
     const auto other =
         static_cast<uint32_t>(state_.grammar->symbols[item.search_shared].dictionary_field);
-    keys = FindShared(keys, std::exchange(field, other), other, item.search_owned);
+    keys = FindShared(keys, std::exchange(field, other), other);
     if (!keys) return false;
   }
   if (IsHopeless(search, keys, field)) return false;
@@ -92,36 +92,36 @@ bool RecordSearch::AddCondition(int16_t search, const IndexMatch& match, const G
 }
 
 const DictionaryMatch* RecordSearch::FindShared(const DictionaryMatch* keys, uint32_t field,
-                                                uint32_t other, bool owned) {
-  std::vector<uint32_t> ids, records;
+                                                uint32_t other) {
+  std::vector<uint32_t> ids, others;
   for (const CGGSDHit& key : keys->keys) ids.push_back(key.id);
-  const SharedBy by{ids, field, other, owned};
+  const SharedBy by{ids, field, other};
   const auto give = [](const DictionaryMatch& all) { return all.keys.empty() ? nullptr : &all; };
   if (const auto known = shared_.find(by); known != shared_.end()) return give(known->second);
-  size_t most = 1;
   std::set<uint32_t> found;
   LE::DelayedSearch search(state_.model->index, &state_.clock),
-      others(state_.model->index, &state_.clock);
+      other_search(state_.model->index, &state_.clock);
   search.AddCondition(keys, field);
   IOrimundSearch* const index = search.Prepare();
   while (const auto batch = FindNext(index)) {
-    if (!IsDone(batch->NextIds(kManyShared, &ids)) || ids.size() < most) continue;
+    if (!IsDone(batch->NextIds(kManyShared, &ids))) continue;
     // All of them have the same keys in both fields.
     DictionaryMatch match{.keys = {{.id = 0, .score = 1}}};
     uint32_t& key = match.keys[0].id;
     Check(AllRecords()->GetKeys({ids.data(), 1}, other, &key));
     if (!words_.HasText(other, key)) continue;
-    if (owned) {
-      others.Reset();
-      others.AddCondition(&match, other);
-      const auto all = FindNext(others.Prepare());
-      const auto enough = static_cast<uint32_t>(ids.size() * kOwnedShare);
-      if (all) Check(all->NextIds(enough + 1, &records));
-      if (all && records.size() > enough && ids.size() < kManyShared) continue;
-    } else if (ids.size() > std::exchange(most, ids.size())) {
-      found.clear();
+    other_search.Reset();
+    other_search.AddCondition(&match, other);
+    IOrimundSearch* const all = other_search.Prepare();
+    const size_t most = ids.size() * kLeastShare;
+    size_t count = 0;
+    while (ids.size() < kManyShared && count <= most) {
+      const auto more = FindNext(all);
+      if (!more) break;
+      Check(more->NextIds(static_cast<uint32_t>(most + 1), &others));
+      count += others.size();
     }
-    found.insert(key);
+    if (count <= most) found.insert(key);
   }
   if (state_.clock.has_expired()) return nullptr;  // some are missing
   DictionaryMatch& shared = shared_[by];

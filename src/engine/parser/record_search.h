@@ -95,11 +95,9 @@ class RecordSearch final : public ParseIndex {
   // condition now, gives what the records without that state score at most, which is less than `score`.
   std::optional<double> AddRegion(SearchRun* run, double score);
   const DictionaryMatch* FindKeys(const ParseScorer::NeededWord& word);
-  // What most records with these keys have in another field, such as the postal code of a town; null for nothing. The
-  // smallest relationship of `field` must have both. With `owned`, each value there of whose records these keys have a fifth:
-  // the codes that a town's post office may have.
-  const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other,
-                                    bool owned);
+  // The values of another field of whose records these keys have a fifth, such as the postal codes of a town; null for
+  // none. The smallest relationship of `field` must have both.
+  const DictionaryMatch* FindShared(const DictionaryMatch* keys, uint32_t field, uint32_t other);
 
   // The next records that a search of the index finds; null at the end, and when time is up.
   ComPtr<IRecordBatch> FindNext(IOrimundSearch* index, IEnvelope* extent = nullptr);
@@ -163,11 +161,10 @@ class RecordSearch final : public ParseIndex {
   static constexpr size_t kMostNeededWords = 1000;
   std::map<ParseScorer::NeededWord::Meaning, std::optional<DictionaryMatch>> needed_words_;
   std::shared_ptr<const Grammar> grammar_of_words_;
-  // Large towns have several postal codes, and may share their names: where so many records have a value, it counts
-  // beside those that more have.
-  static constexpr uint32_t kManyShared = 500;
-  static constexpr size_t kOwnedShare = 5;  // one of so many
-  using SharedBy = std::tuple<std::vector<uint32_t>, uint32_t, uint32_t, bool>;
+  static constexpr uint32_t kManyShared = 500;  // records are enough, whoever else has the value
+  static constexpr size_t kLeastShare = 5;      // else one of so many
+  // Keys, their field and the other one.
+  using SharedBy = std::tuple<std::vector<uint32_t>, uint32_t, uint32_t>;
   std::map<SharedBy, DictionaryMatch> shared_;  // of FindShared; kept for later requests, too
   Neighbours neighbours_;
   // What a search has found, and by which matches, where the best house has all that is asked for but the number: who

@@ -93,21 +93,18 @@ TEST(ParserTest, FindsAStreetByItsStateHoweverThatIsWritten) {
 // A town leads to its postal codes. To a field without a dictionary, or one that is not stored, it leads nowhere,
 // and the street is found without it.
 TEST(ParserTest, FindsRecordsByWhatTheirFieldsShare) {
-  const auto parse = [](const char16_t* shared, const char16_t* not_stored,
-                        const char16_t* how = u"search_shared") {
+  const auto parse = [](const char16_t* shared, const char16_t* not_stored) {
     StreetLocator town([&](String* xml) {
       ReplaceAll(
           xml, u"<def name=\"TownPart\"><alt ref=\"Town\"",
-          u"<def name=\"TownPart\"><alt ref=\"Town\" " + String(how) + u"=\"" + shared + u"\"");
+          u"<def name=\"TownPart\"><alt ref=\"Town\" search_shared=\"" + String(shared) + u"\"");
       const size_t stored = xml->find(u"<reverse_relationship>");
       const String field = u"<field_ref ref=\"" + String(not_stored) + u"\"/>";
       if (*not_stored) xml->erase(xml->find(field, stored), field.size());
     });
     return Best(town.OpenParser(), u"4 Elm St, Springfield");
   };
-  for (const char16_t* how : {u"search_shared", u"search_owned"}) {
-    EXPECT_THAT(parse(u"Postal", u"", how), ElementsAre(u"4 ELM STREET, Springfield, MA 01101"));
-  }
+  EXPECT_THAT(parse(u"Postal", u""), ElementsAre(u"4 ELM STREET, Springfield, MA 01101"));
   for (const char16_t* shared : {u"House", u"Region", u"None"}) {
     EXPECT_THAT(parse(shared, u""), ElementsAre(u"?4 ELM STREET, Springfield, MA 01101"))
         << ToUtf8(shared);
