@@ -763,8 +763,8 @@ bool PathClaim::Find(std::u16string_view path) {
 }
 
 bool PathClaim::Take(std::u16string_view path) {
-  if (!Find(path)) return false;
   do {
+    if (!Find(path)) return false;  // again: others may have put another folder there
     OwnedFile file = OpenNative(place_.path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
     if (file >= 0 && Hold(std::move(file))) {
       ShareClaim(file_, place_.path);
