@@ -8,6 +8,7 @@
 #include "platform/data/stored_shape.h"
 #include "platform/geometry/coordinate_system.h"
 #include "platform/geometry/spatial_reference.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -126,6 +127,7 @@ void AddSecondTexts(Store& store) {
 }
 
 ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
+  const OnBehalfOf by(store.GetNamer());
   ComPtr<ISpatialReference> reference;
   Statement find = store.Prepare(
       std::string("SELECT upper(organization), organization_coordsys_id, definition, ") +

@@ -59,17 +59,22 @@ struct ContextDeleter {
   void operator()(PJ_CONTEXT* context) const { proj_context_destroy(context); }
 };
 
+// While PROJ converts from or to a system whose description names files: who has named them.
+THREAD_VARIABLE const NamedBy* namer_of_files = nullptr;
+
 // What PROJ reads its files by. A description from others may name any file as a grid: CFile refuses
 // pipes and devices, which would have no end or never begin. Nothing is written.
 struct ProjFiles {
   static CFile& FileOf(PROJ_FILE_HANDLE* handle) { return *reinterpret_cast<CFile*>(handle); }
 
-  // PROJ's own folders are the user's choice, and he may have closed them. Other files a description names.
+  // PROJ's own folders are the user's choice, and he may have closed them. Other files a description names, and only for
+  // conversions.
   static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void* own) {
     auto file = std::make_unique<CFile>();
     const std::string folder = std::filesystem::path(path).parent_path();
     const bool is_own = static_cast<std::string*>(own)->find(':' + folder + ':') != folder.npos;
-    const OnBehalfOf by(is_own ? nullptr : OnBehalfOf::Current());
+    if (!is_own && !namer_of_files) return nullptr;
+    const OnBehalfOf by(is_own ? nullptr : *namer_of_files);
     const bool is_open =
         access == PROJ_OPEN_ACCESS_READ_ONLY && file->Open(ToWide(path), FileMode::kRead);
     return is_open ? reinterpret_cast<PROJ_FILE_HANDLE*>(file.release()) : nullptr;
@@ -184,7 +189,12 @@ class ProjStore {
     Entry entry;
     entry.conversion.equivalent_ = AreEquivalent(from, to);
     if (!entry.conversion.equivalent_) {
-      entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
+      const std::optional<NamedBy>& files = (from->files ? from : to)->files;
+      // Two who may not read the same have no conversion.
+      const bool is_one = !from->files || !to->files || IsSame(*from->files, *to->files);
+      namer_of_files = entry.conversion.namer_ = files ? &*files : nullptr;
+      if (is_one) entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
+      namer_of_files = nullptr;
       entry.conversion.operation_ = entry.operation.get();
       if (to->kind == ISpatialReference::kGeographic) {
         entry.conversion.half_turn_ = std::numbers::pi / to->unit_size;
@@ -296,13 +306,10 @@ std::string ProjText(std::u16string_view text) {
   return result;
 }
 
-// "+init=/data/codes:1", which PROJ would open. Codes of its own files have no path.
+// "+nadgrids=@/data/grid", or the same in quotes. What PROJ finds in its own folders has no path.
 bool NamesFile(std::string_view text) {
-  constexpr std::string_view kInit = "init=";
-  for (size_t at = 0; (at = text.find(kInit, at)) != text.npos;) {
-    at += kInit.size();
-    const std::string_view value = text.substr(at, text.find_first_of(" \t\r\n", at) - at);
-    if (value.find_first_of("/\\") != value.npos) return true;
+  for (size_t at = 0; (at = text.find('/', at + 1)) != text.npos;) {
+    if (std::string_view("=@,\"~.").find(text[at - 1]) != text.npos) return true;
   }
   return false;
 }
@@ -410,7 +417,11 @@ SystemPtr FindSystem(std::u16string_view text) {
     return table.Add(std::move(system));
   }
   ProjStore& store = ThreadStore();
-  if (NamesFile(system->proj_text) || IsTooLarge(system->proj_text)) return nullptr;
+  if (IsTooLarge(system->proj_text)) return nullptr;
+  if (NamesFile(system->proj_text)) {
+    if (text.find(u"init=") != text.npos) return nullptr;  // codes of PROJ's own files have no path
+    system->files = OnBehalfOf::Current();
+  }
   // PROJ looks for all else among the names that it knows, which takes a second. None has a quote,
   // but a damaged description does.
   const char* const description = system->proj_text.c_str();
@@ -422,7 +433,7 @@ SystemPtr FindSystem(std::u16string_view text) {
   if (!crs || !proj_is_crs(crs.get())) return nullptr;
   ReadKind(store.context(), crs.get(), system.get());
   system->factory_code = FindFactoryCode(store.context(), crs.get());
-  SystemPtr shared = table.Add(std::move(system));
+  const SystemPtr shared = system->files ? system : table.Add(system);
   store.Keep(shared, std::move(crs));
   return shared;
 }
@@ -441,7 +452,9 @@ std::string WellKnownText(const SystemPtr& system, int version) {
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;
+  namer_of_files = namer_;  // PROJ opens some only now
   PJ_COORD result = proj_trans(operation_, PJ_FWD, PJ_COORD{{*x, *y, 0, HUGE_VAL}});
+  namer_of_files = nullptr;
   if (!std::isfinite(result.xy.x) || !std::isfinite(result.xy.y)) return false;
   *x = result.xy.x;
   *y = result.xy.y;

@@ -126,26 +126,38 @@ TEST(Reference, ReadsGridsFromFilesOnly) {
     file.write(reinterpret_cast<const char*>(shifts), sizeof(shifts));
     file.close();
 
-    const auto latitude = [](const std::string& name) {
-      const ComPtr<IPoint> point = MakePoint(
-          10, 20,
-          MakeSpatialReference(ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + name).c_str()));
+    const auto point_by = [](const std::string& grid) {
+      const String text = ToWide("+proj=longlat +ellps=WGS84 +nadgrids=" + grid);
+      return MakePoint(10, 20, MakeSpatialReference(text.c_str()));
+    };
+    const auto latitude = [](const ComPtr<IPoint>& point) {
       const bool is_projected = point->Project(MakeSpatialReference(kWgs84Text).Get()) == S_OK;
       return is_projected ? XY(point)[1] : 0;
     };
-    EXPECT_NEAR(latitude(grid), 20 + 0.01 / kDegree, 0.001);
-    EXPECT_EQ(latitude(pipe), latitude(folder.Native() + "/missing"));
+    const double shifted = 20 + 0.01 / kDegree,
+                 missing = latitude(point_by(folder.Native() + "/missing"));
+    EXPECT_NEAR(latitude(point_by(grid)), shifted, 0.001);
+    EXPECT_EQ(latitude(point_by(pipe)), missing);
 
     // PROJ's own folder may be closed: that a colleague's locator needs a grid changes no place. By its path he names it.
     if (geteuid() != 0) return;  // only root can give files away
+    ComPtr<IPoint> his;
     std::filesystem::create_directory(closed);
     std::filesystem::copy_file(grid, closed + "/grid");
     std::ofstream(locator).close();
     EXPECT_EQ(chmod(folder.Native().c_str(), 0755) | chmod(closed.c_str(), 0700), 0);
     EXPECT_EQ(chown(locator.c_str(), 65534, 65534), 0);
-    const OnBehalfOf by(AuthorOf(locator));
-    EXPECT_NEAR(latitude("grid"), 20 + 0.01 / kDegree, 0.001);
-    EXPECT_EQ(latitude(closed + "/../closed/grid"), latitude(folder.Native() + "/missing"));
+    const std::string named = closed + "/../closed/grid";
+    const ComPtr<IPoint> own = point_by(named), later = point_by(named);
+    {
+      const OnBehalfOf by(AuthorOf(locator));
+      EXPECT_NEAR(latitude(point_by("grid")), shifted, 0.001);
+      // Who has made the description counts, and not who converts, or has done so before.
+      EXPECT_NEAR(latitude(own), shifted, 0.001);
+      his = point_by(named);
+    }
+    EXPECT_EQ(latitude(his), missing);
+    EXPECT_NEAR(latitude(later), shifted, 0.001);
   });
 }
 
