@@ -9,6 +9,7 @@
 #include "columns.h"
 #include "commands.h"
 #include "interfaces/locators/address_geocoding.h"
+#include "interfaces/locators/geocoding_properties_impl.h"
 #include "library.h"
 #include "platform/data/rows.h"
 #include "platform/system/privacy.h"
@@ -234,6 +235,11 @@ Status MatchTable(const std::string& path, const std::string& input_path,
     fields->AddField(CopyOf(field.Get(), copy).Get());
     copies->SetProperty(copy.c_str(), Variant(column.column));
     copy_of[column.column] = copy;
+  }
+  // Opens all of which the answers are made: the new table is to be as closed as that.
+  if (const auto events = locator.As<IBatchLocateEvents>()) {
+    events->OnBatchStart();
+    events->OnBatchEnd();
   }
   NewTable output(output_path);
   output.Create(fields.Get());

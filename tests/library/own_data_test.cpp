@@ -186,8 +186,8 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
   EXPECT_THAT(Run("load map.shp new.gpkg/map", 2), HasSubstr(" && chmod 600 result-2/map.csv\n"));
 }
 
-// The names of places are read before anything is made of them, whichever locator knows them.
-TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
+// Names of places and definitions are read before anything is made of them, whichever locator has them.
+TEST_F(OwnData, ClosesTheAnswersThatHoldClosedTexts) {
   Write(
       "streets.csv",
       "id,name,suffix_type,left_from,left_to,right_from,right_to,left_city,right_city,left_zip,"
@@ -219,9 +219,12 @@ TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
               "</path></workspace_properties><table>shelters</table><alias_field><field_name>alias"
               "</field_name></alias_field><address_fields><field>address</field></address_fields>"
               "</placename_alias_table>"));
-  for (const auto& [locator, column, answer] :
-       {std::tuple("Lines", "Street", "12 HARBOR RD"),
-        {"Town", "Address", "12 Harbor Rd, Larkhaven, ME 04998"}}) {
+  constexpr char kAnswer[] = "12 Harbor Rd, Larkhaven, ME 04998";
+  for (const auto& [locator, column, answer, file] :
+       {std::tuple("Lines", "Street", "12 HARBOR RD", "/shelters.gpkg"),
+        {"Town", "Address", kAnswer, "/shelters.gpkg"},
+        {"Town", "Address", kAnswer, "/loc/Town.loc.xml"}}) {
+    const std::string closed = folder_.Native() + file;
     const auto match = [&](const std::string& table, int status) {
       return Run("table loc/" + std::string(locator) + " places.gpkg/places out.gpkg/" + table +
                      " --column " + column + "=place",
@@ -229,15 +232,16 @@ TEST_F(OwnData, ClosesTheAnswersThatHoldClosedNamesOfPlaces) {
     };
     for (const mode_t rights : {0600, 0644}) {
       std::filesystem::remove(made);
-      ASSERT_EQ(0, chmod(shelters.c_str(), rights));
+      ASSERT_EQ(0, chmod(closed.c_str(), rights));
       match("places", 0);
       EXPECT_THAT(AnswersIn("out.gpkg/places"), testing::ElementsAre(answer));
       EXPECT_EQ(std::filesystem::perms(rights), std::filesystem::status(made).permissions());
     }
     // Not even for a while they stand in a file that others read.
-    ASSERT_EQ(0, chmod(shelters.c_str(), 0600));
+    ASSERT_EQ(0, chmod(closed.c_str(), 0600));
     EXPECT_THAT(match("more", 2),
                 AllOf(HasSubstr("users who may not read"), Not(HasSubstr(" from place"))));
+    ASSERT_EQ(0, chmod(closed.c_str(), 0644));
   }
 }
 

@@ -366,6 +366,7 @@ HRESULT AddressLocator::StandardizeTable(ITable* input, const char16_t* address_
 
 HRESULT AddressLocator::OnBatchStart() {
   const Turn turn(lock_);
+  CheckLocatorValid();  // opens the data; what is wrong with them each request tells
   return library_ ? library_->BeginBatchLocate() : E_UNEXPECTED;
 }
 HRESULT AddressLocator::OnBatchEnd() {

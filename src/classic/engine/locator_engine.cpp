@@ -83,12 +83,15 @@ bool LocatorEngine::SetProperties(IPropertySet* properties) {
   return true;
 }
 
+void LocatorEngine::Validate() {
+  FollowIndex();
+  Table();
+  // Only requests need the names of places, and tell what is wrong.
+  if (!aliases_ && !settings_.alias_table.empty()) Try([&] { LoadAliases(); });
+}
+
 ReferenceTable& LocatorEngine::Table() {
-  if (!table_) {
-    table_ = std::make_unique<ReferenceTable>(settings_);
-    // Only requests need them, and tell what is wrong.
-    if (!aliases_ && !settings_.alias_table.empty()) Try([&] { LoadAliases(); });
-  }
+  if (!table_) table_ = std::make_unique<ReferenceTable>(settings_);
   return *table_;
 }
 
@@ -108,7 +111,6 @@ int32_t LocatorEngine::GetIndexSizeKB() const {
 
 ComPtr<ISpatialReference> LocatorEngine::GetReference() {
   if (settings_.table.empty() || settings_.has_reference_file) return {};
-  FollowIndex();
   return Table().reference();
 }
 

@@ -74,10 +74,7 @@ class LocatorEngine {
   const ComPtr<IPropertySet>& properties() const { return properties_; }  // a copy, never changed
 
   // Opens the data and checks that the table has a field for every role.
-  void Validate() {
-    FollowIndex();
-    Table();
-  }
+  void Validate();
   void SetCacheSize(int32_t kilobytes);
   int32_t GetIndexSizeKB() const;  // of the file, rounded up; 0 without one
 
@@ -104,9 +101,7 @@ class LocatorEngine {
   bool FindNearest(IPoint* point, bool intersection, ComPtr<IPoint>* out, StringArray* texts);
 
  private:
-  // Opens it on first use, with the names of places: hosts ask for the fields of the answers before they make a file for
-  // them, which is to be as closed as what is read.
-  ReferenceTable& Table();
+  ReferenceTable& Table();  // opens it on first use
   void FollowIndex();
   AddressMatcher& Matcher();
   void ReplaceAlias(StringArray* values);

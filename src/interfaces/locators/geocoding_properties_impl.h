@@ -22,7 +22,8 @@ struct ILocatorDiagnosticProperties : IUnknown {
   virtual HRESULT SetOutputTimingInfo(VARIANT_BOOL output) = 0;
 };
 
-// The frame around a batch. The end is told after a failed batch too.
+// The frame around a batch. At its start all is opened of which answers are made. The end is told
+// after a failed batch too.
 struct IBatchLocateEvents : IUnknown {
   static constexpr GUID kIid = Uuid("4FAB2645-93A8-4588-BFF2-D33E836FD80B");
   virtual HRESULT OnBatchStart() = 0;

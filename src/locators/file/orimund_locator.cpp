@@ -67,8 +67,6 @@ HRESULT OrimundLocator::WriteSetting(const LocatorSetting& setting, const Varian
 
 HRESULT OrimundLocator::GetFields(bool for_candidates, IFields** out) {
   return WhenReady(out, [&] {
-    // Hosts ask before they make a file for the answers, which is to be as closed as the names of places.
-    Try([&] { return EnsureAliasTableLoaded(); });
     return context_->outputs().CreateFields(for_candidates, opened_->shape.Get(), out);
   });
 }

@@ -33,6 +33,7 @@
 #include "interfaces/locators/batch_geocoding.h"
 #include "interfaces/locators/completer.h"
 #include "interfaces/locators/create_loc_style.h"
+#include "interfaces/locators/geocoding_properties_impl.h"
 #include "interfaces/locators/intersection_geocoding.h"
 #include "interfaces/locators/locator_extent_info.h"
 #include "interfaces/locators/locator_extraction_impl.h"
@@ -57,7 +58,7 @@ class OrimundLocator
                     IBatchGeocoding2, IReverseGeocoding, IReverseGeocoding2, IIntersectionGeocoding,
                     ILocatorMemMgr, ILocatorStyleInfo2, IAnalyzeLocator, IMapExtentSupport,
                     ILocatorExtraction2, ILocatorExtentInfo, ILocatorExtractionImpl, IRecordLabels,
-                    ICompleter, ITableGeocoding>> {
+                    ICompleter, ITableGeocoding, IBatchLocateEvents>> {
  public:
   explicit OrimundLocator(IUnknown* outer = nullptr) : WithFaces(outer) {}
 
@@ -145,6 +146,8 @@ class OrimundLocator
   // Tables (orimund_locator_batch.cpp).
   HRESULT MatchBatch(const BatchRequest& request) override;
   HRESULT NewRowMatcher(IRowMatcher** out) override;
+  HRESULT OnBatchStart() override;
+  HRESULT OnBatchEnd() override { return S_OK; }
   HRESULT Initialize() override;
   HRESULT PrepareChange() override;
   HRESULT ReleaseEngine() override;

@@ -3,6 +3,8 @@
 #include "locators/batch/table_run.h"
 #include "locators/file/orimund_locator.h"
 #include "module/workspaces/workspaces.h"
+#include "platform/system/files.h"
+#include "platform/system/privacy.h"
 
 namespace Vrel {
 
@@ -38,9 +40,18 @@ HRESULT OrimundLocator::NewRowMatcher(IRowMatcher** out) {
   return GuardOut(out, [&] { return MakeObject<RowMatcher>(this).CopyTo(out); });
 }
 
+// Other threads will match. What they need is read here, on the host's, and so counts for what is made of it.
+HRESULT OrimundLocator::OnBatchStart() {
+  return InTurn([&] {
+    Check(EnsureInitialized());
+    AsPrivateAs::Add(NativePath(GetDefinitionPath()));
+    Try([&] { return EnsureAliasTableLoaded(); });  // else requests do without, or fail
+  });
+}
+
 HRESULT OrimundLocator::MatchBatch(const BatchRequest& request) {
   return request.Write([&] {
-    Check(CheckLocatorValid());
+    Check(OnBatchStart());
     const OutputSwitchGuard load_mode(request.separate_output ? request.output : nullptr);
     BatchLocateInfo rows;
     Check(rows.Init(Outer(), request));
