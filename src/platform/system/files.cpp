@@ -350,7 +350,8 @@ bool TakeOwnerAndRights(int file, const FileRights& old) {
   const mode_t readers = old.status.st_mode;
   if (readers & S_IROTH || (readers & S_IRGRP && has_group)) return true;
   // With a list others have the rights of the group.
-  return (has_owner || !(readers & S_IRUSR)) && (!(readers & S_IRGRP) || !old.list.empty());
+  return (has_owner || CanRead(owner, FileRights(file))) &&
+         (!(readers & S_IRGRP) || !old.list.empty());
 }
 
 // Whether who can read the old file can read what takes its place, asked before the work. Only the system knows to whom it

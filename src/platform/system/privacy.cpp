@@ -375,6 +375,8 @@ std::string FilePlace::Opened() const {
   return access(opened.c_str(), X_OK) == 0 ? opened + name : path;
 }
 
+bool CanRead(uid_t somebody, const FileRights& file) { return Readers(file).Include(somebody); }
+
 OnBehalfOf::OnBehalfOf(NamedBy file) : file_(std::move(file)), outer_(namer) { namer = this; }
 
 OnBehalfOf::~OnBehalfOf() {

@@ -61,6 +61,9 @@ bool MayBePartOf(const NamedBy& whole, const NamedBy& part);
 // becomes the path without them, and stays where the answer is false.
 bool MayFollowLinks(const std::string& path, std::string* end = nullptr, bool writes = false);
 
+// By the rights of the file alone. In doubt he cannot.
+bool CanRead(uid_t somebody, const FileRights& file);
+
 class [[nodiscard]] OnBehalfOf {
  public:
   // The innermost one counts. Without a file the user names what this thread opens, or the library itself.

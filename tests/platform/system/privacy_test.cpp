@@ -383,6 +383,22 @@ TEST_F(Privacy, WhoeverHasWrittenAFileAnswersForItAlsoWhenOthersSaveIt) {
   EXPECT_EQ("", FileRights(by).authors);
 }
 
+// Who goes on reading what another user has saved.
+TEST_F(Privacy, WhoeverIsOnTheListOfHisFileKeepsIt) {
+  ASSERT_EQ(0, chmod(folder.Native().c_str(), 0777));
+  for (const uint32_t named : {uint32_t{kOther}, 1233u}) {
+    const std::string file = Write("file", kOther, kOther, 0660);
+    const uint32_t list[] = {2,    0x70001, ~0u,     0x60002, named, 0x60002, 1234,
+                             0x04, ~0u,     0x60010, ~0u,     0x20,  ~0u};  // see GiveList
+    if (setxattr(file.c_str(), "system.posix_acl_access", list, sizeof(list), 0) != 0) return;
+    EXPECT_EQ(named == kOther, 1 == InChild(false, [&] {
+                                 return setgid(1234) == 0 && setuid(1234) == 0 &&
+                                        WriteWholeFile(ToWide(file), "x");
+                               }));
+    ASSERT_TRUE(DeleteFile(ToWide(file)));
+  }
+}
+
 // His code runs here in any case. A service often runs as another account than the one that installs it.
 TEST_F(Privacy, WhoHasInstalledTheLibraryNamesWhatTheServiceHasClosed) {
   const std::string closed = Write("closed", 0, 0, 0600);
