@@ -165,7 +165,8 @@ HRESULT PlaceNameAliasSupport::EnsureAliasTableLoaded() {
 HRESULT PlaceNameAliasSupport::FindAliases(const char16_t* place_name, IFields* fields,
                                            ComPtr<IPropertySet>* request) {
   if (!fields || !request || !*request) return E_INVALIDARG;
-  if (HRESULT hr = EnsureAliasTableLoaded(); Failed(hr)) return hr;
+  // The first request goes on without a table, as later ones do.
+  if (HRESULT hr = EnsureAliasTableLoaded(); Failed(hr)) return state_ == kFailed ? E_FAIL : hr;
   return Guard([&] {
     StringArray names, keys;
     if (place_name) keys.emplace_back(Trim(ViewOf(place_name)));
