@@ -392,13 +392,7 @@ HRESULT CTable::PutExtension(IClassExtension* extension) {
 HRESULT CTable::GetExtent(IEnvelope** out) {
   return GuardOut(out, [&] {
     StoreLock lock(*store_);
-    store_->WriteChanges();
-    Statement read = store_->Prepare(
-        "SELECT min_x, min_y, max_x, max_y FROM gpkg_contents WHERE table_name = ?1 COLLATE NOCASE"
-        " AND min_x IS NOT NULL AND min_y IS NOT NULL AND max_x IS NOT NULL AND max_y IS NOT NULL",
-        info_->stored_name);
-    Bounds bounds = read.Step() ? Bounds{read.Real(0), read.Real(1), read.Real(2), read.Real(3)}
-                                : MeasureExtent();
+    const Bounds bounds = MeasureExtent();
     auto envelope = CreateObject<IEnvelope>(kEnvelopeClass);
     if (!envelope) return E_FAIL;
     Check(envelope->SetSpatialReference(info_->columns[info_->shape].reference.Get()));

@@ -149,8 +149,8 @@ struct IFeatureClass : IUnknown {
 
 struct ITableExtent : IUnknown {
   static constexpr GUID kIid = Uuid("3D7F6B0A-2C1E-4B57-8E93-61A4C5D2F708");
-  // x and y bounds of all shapes, empty without any. Read from the file, not measured anew: they
-  // may be too large after shapes have moved or some were deleted.
+  // x and y bounds of all shapes, empty without any. They are read once after each change, since
+  // those that a file tells are not kept by all programs.
   virtual HRESULT GetExtent(IEnvelope** out) = 0;
 };
 

@@ -356,7 +356,9 @@ TEST_F(TablesTest, KeepsTheExtentInTheFile) {
   EXPECT_EQ("1 9 0 9", extent(table.Get()));
   ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
   EXPECT_EQ("1 5 0 2", extent(table.Get()));
-  // Another tool left it out.
+  // Another tool has left it out, or did not keep it.
+  Sql("UPDATE gpkg_contents SET max_x = 2");
+  EXPECT_EQ("1 5 0 2", extent(table.Get()));
   Sql("UPDATE gpkg_contents SET min_x = NULL");
   EXPECT_EQ("1 5 0 2", extent(table.Get()));
   ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
