@@ -72,7 +72,10 @@ struct ProjFiles {
   static PROJ_FILE_HANDLE* Open(PJ_CONTEXT*, const char* path, PROJ_OPEN_ACCESS access, void* own) {
     auto file = std::make_unique<CFile>();
     const std::string folder = std::filesystem::path(path).parent_path();
-    const bool is_own = static_cast<std::string*>(own)->find(':' + folder + ':') != folder.npos;
+    const auto is_listed = [&](const char* end) {
+      return static_cast<std::string*>(own)->find(':' + folder + end) != folder.npos;
+    };
+    const bool is_own = is_listed(":") || is_listed("/:");
     if (!is_own && !namer_of_files) return nullptr;
     const OnBehalfOf by(is_own ? nullptr : *namer_of_files);
     const bool is_open =
