@@ -406,12 +406,19 @@ bool CreateWithRightsOf(const std::string& native_original, const FileRights& op
                         const std::string& native_path) {
   const OwnedFile file = OpenNative(native_path, O_RDWR | O_CREAT | O_EXCL, kOwnerOnly);
   if (file < 0) {
-    const AsPrivateAs original({ToWide(native_original)});  // of this one alone
-    return AsPrivateAs::MayReplace(native_path, FileRights(native_path));
+    // Other programs give it the rights of the file and their own group. Whoever can read the file may pass it on.
+    const FileRights found(native_path);
+    const mode_t more = found.status.st_mode & ~opened.status.st_mode & (S_IRGRP | S_IROTH);
+    if (!more && (found.list.empty() || found.list == opened.list) &&
+        CanRead(found.status.st_uid, opened)) {
+      return true;
+    }
+    const AsPrivateAs original({ToWide(native_original)});
+    return AsPrivateAs::MayReplace(native_path, found);
   }
-  TakeOwnerAndRights(file, opened);
   // SQLite changes the rights of what is empty, and asks the name of its file for them.
   [[maybe_unused]] const ssize_t written = pwrite(file, "", 1, 0);
+  TakeOwnerAndRights(file, opened);
   return true;
 }
 

@@ -518,6 +518,11 @@ TEST_F(ForeignFilesTest, WriteNothingPrivateWhereOthersReadIt) {
   EXPECT_TRUE(Failed(insert()));
   EXPECT_THAT(ReasonOfFailure(), HasSubstr("-wal is open to users who"));
   EXPECT_EQ(0u, std::filesystem::file_size(log));
+  // The log of another program that has the file open has its own group. Whoever can read the file may do so.
+  if (chown(file.c_str(), -1, 1234) == 0) {
+    ASSERT_EQ(0, chmod(file.c_str(), 0640) | chmod(log.c_str(), 0640));
+    EXPECT_EQ(S_OK, insert());
+  }
   std::filesystem::remove(log);
   EXPECT_EQ(S_OK, insert());
 }
