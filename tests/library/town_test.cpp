@@ -636,6 +636,7 @@ TEST_F(Town, ReadsOtherWaysToNumberHouses) {
       {"30 Border Rd, Salem, VT 05641", {"N 1 Border Rd", "N 1 Border Rd", ""}},
       {"8 Hill Rd, Barre Town, VT 05641", {"N 9 Hill Rd", "N 9 Hill Rd", "S 8 Hill Rd"}},
       {"30 Border Rd, Graniteville, VT 05641", {"P 30 Border Rd", "P 30 Border Rd", ""}},
+      {"14 Quary Way, Barre City, VT 05641", {"P 14 Quarry Way", "P 14 Quarry Way", ""}},
       {"30 Border Rd., West Graniteville VT 05641", {"P 30 Border Rd", "P 30 Border Rd", ""}},
       // Two places with one post office.
       {"12 Glen Rd, Sparks, MD", {"P 12 Glen Rd", "P 12 Glen Rd", ""}},
@@ -1009,8 +1010,10 @@ TEST_F(Town, UnderstandsWhatPeopleWrite) {
           // The post office's town.
           {"120 N Main St, Otter Cove, ME 04999",
            "M StreetAddress 120 N Main St, Larkhaven, ME 04999"},
-          {"120 Ochard Ln, Otter Cove, ME 04998",
+          // No house of Otter Cove has this code: with a typing error, too, any street may be meant.
+          {"120 Orchard Ln, Otter Cove, ME 04998",
            "M StreetAddress 120 Orchard Ln, Larkhaven, ME 04998"},
+          {"120 Ochard Ln, Otter Cove, ME 04998", "M Postal 04998, Larkhaven, ME"},
           // Two streets of one name: in two towns, and in one.
           {"20 Main St, Otter Cove", "M StreetAddress 20 Main St, Otter Cove, ME 04997"},
           {"12 Mill Ln, Larkhaven", "T StreetAddress 12 Mill Ln, Larkhaven, ME 04998"},
