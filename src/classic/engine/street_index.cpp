@@ -113,8 +113,15 @@ StreetIndex::StreetIndex(const String& path, const ReferenceTable& table) : tabl
   // Without a free file number, say, the index is not damaged.
   WithCode(LE_NO_REFERENCE_DATA, path, [&] {
     const auto open = [&](const std::string& file) {
-      db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
-      return RightsOfOpened(db_.get());
+      for (int tries = 1;; ++tries) {
+        db_ = Open(file, SQLITE_OPEN_READONLY | SQLITE_OPEN_NOFOLLOW);
+        try {
+          return RightsOfOpened(db_.get());
+        } catch (const StatusError&) {  // a new index has just taken its place
+          if (tries == 10) throw;
+          SetErrorInfo(nullptr);
+        }
+      }
     };
     if (!OpenNamed(NativePath(path), open)) throw StatusError{E_ACCESSDENIED};
   });
