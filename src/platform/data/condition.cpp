@@ -60,8 +60,6 @@ String LocalTableName(std::u16string_view name, std::u16string_view user) {
 
 std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tables,
                        const Column** column) {
-  const String plain = WithoutQuotes(Trim(name));
-  const std::u16string_view whole = plain;
   const auto find = [&](std::u16string_view column_name, const auto& is_meant) {
     for (const NamedTable& table : tables) {
       const Column* found = is_meant(table) ? ColumnOf(table, column_name) : nullptr;
@@ -71,13 +69,18 @@ std::string FindColumn(std::u16string_view name, std::span<const NamedTable> tab
     }
     return std::string();
   };
-  std::string sql = find(whole, [](const NamedTable&) { return true; });
-  // Both names may have dots of their own.
-  for (size_t dot = whole.rfind(u'.'); sql.empty() && dot != whole.npos;
-       dot = dot == 0 ? whole.npos : whole.rfind(u'.', dot - 1)) {
-    sql = find(whole.substr(dot + 1), [&](const NamedTable& table) {
-      return CompareNoCase(LocalTableName(whole.substr(0, dot), table.user), table.info->name) == 0;
-    });
+  std::string sql;
+  // Quotes and blanks may belong to the name: some files have a column "[street]".
+  for (const String& whole : {String(name), WithoutQuotes(Trim(name))}) {
+    if (sql.empty()) sql = find(whole, [](const NamedTable&) { return true; });
+    // Both names may have dots of their own.
+    for (size_t dot = whole.rfind(u'.'); sql.empty() && dot != whole.npos;
+         dot = dot == 0 ? whole.npos : whole.rfind(u'.', dot - 1)) {
+      sql = find(whole.substr(dot + 1), [&](const NamedTable& table) {
+        return CompareNoCase(LocalTableName(whole.substr(0, dot), table.user), table.info->name) ==
+               0;
+      });
+    }
   }
   return sql;
 }

@@ -305,12 +305,12 @@ HRESULT CTable::OpenReading(IQueryFilter* filter, bool recycling, bool updates, 
     std::vector<int32_t> fetched;
     NamedTable named = Named();
     const auto fetch = [&](const String& name) {
-      int32_t at = info_->Find(name);
       const Column* column = nullptr;
-      if (at < 0) FindColumn(name, {&named, 1}, &column);
-      if (column) at = static_cast<int32_t>(column - info_->columns.data());
-      if (at >= 0 && std::ranges::find(fetched, at) == fetched.end()) fetched.push_back(at);
-      return at >= 0;
+      FindColumn(name, {&named, 1}, &column);
+      if (!column) return false;
+      const auto at = static_cast<int32_t>(column - info_->columns.data());
+      if (std::ranges::find(fetched, at) == fetched.end()) fetched.push_back(at);
+      return true;
     };
     for (const String& name : ReadNameList(names)) {
       // AddSubField quotes several names that are added at once as one.

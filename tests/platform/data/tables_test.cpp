@@ -712,18 +712,18 @@ TEST_F(TablesTest, TakesANameThatIsTheTitleOfAnotherTable) {
 
 // Other tools make names that hold what quotes a name elsewhere.
 TEST_F(TablesTest, TakesBracketsInNamesAsTheyStand) {
-  Sql("CREATE TABLE \"Roads [2024]\" (Id INTEGER PRIMARY KEY, \"[a] b\" TEXT, \"Length [m]\" TEXT);"
-      "INSERT INTO \"Roads [2024]\" VALUES (1, 'x', '5')");
+  Sql("CREATE TABLE \"Roads [2024]\" (Id INTEGER PRIMARY KEY, \"[a] b\" TEXT, \"Length [m]\" TEXT,"
+      " \"[name]\" TEXT); INSERT INTO \"Roads [2024]\" VALUES (1, 'x', '5', 'y')");
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = OpenTable(workspace.Get(), u"Roads [2024]");
   ASSERT_TRUE(table);
   EXPECT_TRUE(IsSameObject(table.Get(), OpenTable(workspace.Get(), u"\"roads [2024]\"").Get()));
   auto filter = Where(u"\"Roads [2024].Length [m]\" = '5'");
-  filter->PutSubFields(u"Length [m], [a] b");
+  filter->PutSubFields(u"Length [m], [a] b, Roads [2024].[name]");
   ComPtr<ICursor> cursor;
-  for (int32_t column : {1, 2}) {
+  for (int32_t column : {1, 2, 3}) {
     ASSERT_EQ(S_OK, table->OpenCursor(filter.Get(), VARIANT_TRUE, cursor.Out()));
-    EXPECT_EQ(StringArray{column == 1 ? u"x" : u"5"}, ReadColumn(cursor.Get(), column));
+    EXPECT_EQ(StringArray{String(1, u" x5y"[column])}, ReadColumn(cursor.Get(), column));
   }
   ComPtr<IName> name;
   ComPtr<IUnknown> opened;
