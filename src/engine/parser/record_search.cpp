@@ -362,9 +362,8 @@ const DictionaryMatch* RecordSearch::FindKeys(const ParseScorer::NeededWord& wor
 
 ComPtr<IRecordBatch> RecordSearch::FindNext(IOrimundSearch* index, IEnvelope* extent) {
   ComPtr<ISearchResult> records;
-  bool unrestricted = false;
   if (!index || state_.clock.IsExpired() || !IsDone(index->FindNext()) ||
-      !IsDone(index->GetResult(extent, &unrestricted, records.Out()))) {
+      !IsDone(index->GetResult(extent, records.Out()))) {
     return nullptr;
   }
   return records.As<IRecordBatch>();

@@ -134,24 +134,12 @@ class SearchWrp final : public Adapter<CGGSearch, IOrimundSearch> {
     return ReadIndex([&] { return AnswerNext(object_->FindNext()); });
   }
 
-  HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) override {
-    if (!unfiltered || !out) return E_POINTER;
-    *out = nullptr;
-    const CHndl<CGGSearchResultI> records = object_->GetResult();
-    if (std::max(object_->GetPendingCount(), records->GetCount()) >=
-        CGGSearchResult::kMostCounted) {
-      *unfiltered = false;
-    }
-    if (!area || *unfiltered) return WrapRecords(object_, records, nullptr, out);
-
-    ComPtr<IEnvelope> envelope;
-    XYExtent box;
-    if (HRESULT hr = area->GetEnvelope(envelope.Out()); Failed(hr)) return hr;
-    if (HRESULT hr = envelope->GetBounds(&box.x_min, &box.y_min, &box.x_max, &box.y_max);
-        Failed(hr)) {
-      return hr;
-    }
-    return WrapRecords(object_, records, &box, out);
+  HRESULT GetResult(IEnvelope* area, ISearchResult** out) override {
+    return GuardOut(out, [&] {
+      XYExtent box;
+      if (area) Check(area->GetBounds(&box.x_min, &box.y_min, &box.x_max, &box.y_max));
+      return WrapRecords(object_, object_->GetResult(), area ? &box : nullptr, out);
+    });
   }
   HRESULT ClearResult() override {
     object_->ClearResult();

@@ -84,10 +84,6 @@ class CGGSearch final : private CMyUnknownI {
   // The current batch: the same object until Reset.
   CHndl<CGGSearchResultI> GetResult() { return result_; }
   void ClearResult() { result_->Clear(); }
-  // How many compound keys the current combination has.
-  uint32_t GetPendingCount() const {
-    return path_ && path_->keys ? static_cast<uint32_t>(pending_keys_.size()) : 0;
-  }
   // All records near a point, whatever the conditions are. Throws StatusError when the index
   // has no shapes, or the point no place.
   CHndl<CGGSearchResultI> FindNear(const double* point, double radius);

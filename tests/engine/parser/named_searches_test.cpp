@@ -31,9 +31,8 @@ struct NamedSearches : testing::Test {
     IOrimundSearch* const prepared = search.Prepare();
     Ids ids;
     while (prepared && prepared->FindNext() == S_OK) {
-      bool unfiltered = true;
       ComPtr<ISearchResult> rows;
-      EXPECT_EQ(prepared->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+      EXPECT_EQ(prepared->GetResult(nullptr, rows.Out()), S_OK);
       for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK;) {
         row->GetRecordId(&ids.emplace_back());
       }

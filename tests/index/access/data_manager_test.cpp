@@ -238,9 +238,8 @@ TEST_F(DataManager, SearchesWithAnyKeys) {
   ASSERT_EQ(search->Prepare(), S_OK);
   Ids found;
   while (search->FindNext() == S_OK) {
-    bool unfiltered = false;
     ComPtr<ISearchResult> rows;
-    ASSERT_EQ(search->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+    ASSERT_EQ(search->GetResult(nullptr, rows.Out()), S_OK);
     const Ids batch = Read(*rows);
     found.insert(found.end(), batch.begin(), batch.end());
   }
@@ -279,11 +278,11 @@ TEST_F(DataManager, MatchesAsTheStrategyWants) {
   }
 }
 
-TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {
-  constexpr uint32_t kCount = 20001;
+TEST(Results, AreCutToTheAreaThatIsAskedFor) {
+  constexpr uint32_t kCount = 10000;
   std::vector<MadeRecord> records;
   for (uint32_t i = 0; i < kCount; ++i) {
-    records.push_back({{i < 10000 ? u"A" : u"B"}, PointShape(i % 10000 * 0.01, 0)});
+    records.push_back({{u"A"}, PointShape(i * 0.01, 0)});
   }
   TownIndex town({u"Name", u"Shape"}, std::move(records));
   town.Build({u"Name"}, {});
@@ -294,28 +293,23 @@ TEST(LargeResults, AreCutToTheAreaThatIsAskedFor) {
   ASSERT_EQ(CreateInstance(kEnvelopeClass, area.Out()), S_OK);
   area->SetBounds(50, -1, 60, 1);
 
-  for (const uint32_t key : {0, 1}) {
-    ComPtr<IOrimundSearch> search;
-    ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
-    search->Reset();
-    const CGGSDHit hit = {.id = key};
-    search->AddCondition({&hit, 1}, 0);
-    ASSERT_EQ(search->Prepare(), S_OK);
-    ASSERT_EQ(search->FindNext(), S_OK);
-    bool unfiltered = true;
-    ComPtr<ISearchResult> rows;
-    ASSERT_EQ(search->GetResult(area.Get(), &unfiltered, rows.Out()), S_OK);
-    EXPECT_EQ(unfiltered, key == 0);
-    uint32_t count = 0, inside = 0;
-    for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK; ++count) {
-      uint32_t id = 0;
-      row->GetRecordId(&id);
-      inside += id % 10000 >= 5000 && id % 10000 <= 6000;
-    }
-    EXPECT_EQ(inside, 1001);
-    // Shapes are kept in blocks of neighbours, which come as a whole.
-    EXPECT_TRUE(key == 0 ? count == 10000 : count < 4000) << count;
+  ComPtr<IOrimundSearch> search;
+  ASSERT_EQ(index->CreateSearch(nullptr, search.Out()), S_OK);
+  search->Reset();
+  const CGGSDHit hit = {.id = 0};
+  search->AddCondition({&hit, 1}, 0);
+  ASSERT_EQ(search->Prepare(), S_OK);
+  ASSERT_EQ(search->FindNext(), S_OK);
+  ComPtr<ISearchResult> rows;
+  ASSERT_EQ(search->GetResult(area.Get(), rows.Out()), S_OK);
+  uint32_t count = 0, inside = 0;
+  for (ComPtr<IDatabaseRecord> row; rows->Next(row.Out()) == S_OK; ++count) {
+    uint32_t id = 0;
+    row->GetRecordId(&id);
+    inside += id >= 5000 && id <= 6000;
   }
+  EXPECT_EQ(inside, 1001);
+  EXPECT_LT(count, 4000);  // shapes are kept in blocks of neighbours, which come as a whole
 }
 
 TEST_F(DataManager, ExtractsAnArea) {
@@ -430,10 +424,9 @@ TEST_F(DataManager, IsSharedWhileSomeoneHoldsIt) {
 // Whether all ten records of a town come back.
 bool FindsATown(IOrimundSearch& search, uint32_t key) {
   ComPtr<ISearchResult> rows;
-  bool unfiltered = true;
   const CGGSDHit hit = {.id = key};
   if (search.Reset() != S_OK || search.AddCondition({&hit, 1}, 0) || search.Prepare() != S_OK ||
-      search.FindNext() != S_OK || search.GetResult(nullptr, &unfiltered, rows.Out()) != S_OK) {
+      search.FindNext() != S_OK || search.GetResult(nullptr, rows.Out()) != S_OK) {
     return false;
   }
   uint32_t count = 0, first = 0;

@@ -175,9 +175,8 @@ class Reader {
     }
     ASSERT_EQ(search_->Prepare(), S_OK);
     while (search_->FindNext() == S_OK) {
-      bool unfiltered = true;
       ComPtr<ISearchResult> rows;
-      ASSERT_EQ(search_->GetResult(nullptr, &unfiltered, rows.Out()), S_OK);
+      ASSERT_EQ(search_->GetResult(nullptr, rows.Out()), S_OK);
       std::ranges::copy(Read(*rows), std::back_inserter(found));
     }
     std::ranges::sort(found);
@@ -407,9 +406,8 @@ class Answers {
     if (search_->Prepare() == S_OK) {
       for (int batch = 0; batch < 10 && search_->FindNext() == S_OK; ++batch) {
         const std::string number = question + ' ' + std::to_string(batch);
-        bool unfiltered = true;
         ComPtr<ISearchResult> rows;
-        if (search_->GetResult(nullptr, &unfiltered, rows.Out()) == S_OK) ReadRows(number, *rows);
+        if (search_->GetResult(nullptr, rows.Out()) == S_OK) ReadRows(number, *rows);
       }
     }
     search_->Reset();
@@ -577,12 +575,11 @@ class StreetSearch {
       AddMatches(*cities_, kCity, u"City 1");
       if (!near) AddMatches(*streets_, kStreet, street);
       Check(search_->Prepare());
-      const auto area = CreateObject<IEnvelope>(kEnvelopeClass);
+      const auto area = near ? CreateObject<IEnvelope>(kEnvelopeClass) : nullptr;
       if (near) Check(area->SetBounds(near->x_min, near->y_min, near->x_max, near->y_max));
       while (IsThere(search_->FindNext())) {
-        bool unfiltered = !near;
         ComPtr<ISearchResult> batch;
-        Check(search_->GetResult(area.Get(), &unfiltered, batch.Out()));
+        Check(search_->GetResult(area.Get(), batch.Out()));
         ReadRows(*batch, rows);
       }
     });

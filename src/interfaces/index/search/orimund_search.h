@@ -7,9 +7,8 @@
 //   Check(search->SetWeights(weights, 2));
 //   Check(search->Prepare());
 //   while (IsThere(search->FindNext())) {
-//     bool unfiltered = true;
 //     ComPtr<ISearchResult> rows;
-//     Check(search->GetResult(nullptr, &unfiltered, rows.Out()));
+//     Check(search->GetResult(nullptr, rows.Out()));
 //   }
 //
 // E_FAIL from AddCondition means that nothing is left, from Prepare that no relationship leads from
@@ -25,7 +24,7 @@
 
 namespace Vrel {
 
-struct IGeometry;
+struct IEnvelope;
 struct ISearchResult;
 
 struct IOrimundSearch : IUnknown {
@@ -39,9 +38,8 @@ struct IOrimundSearch : IUnknown {
   virtual HRESULT SetThreshold(double score) = 0;  // lowest sum of scores; -1.0 after Reset
   virtual HRESULT Prepare() = 0;                   // after the last condition, before FindNext
   virtual HRESULT FindNext() = 0;  // S_OK: the next batch is there, S_FALSE: no more
-  // The rows of the batch. With more than 10000 records `unfiltered` is cleared, and only those in
-  // the envelope of `area` (null: everywhere) come out.
-  virtual HRESULT GetResult(IGeometry* area, bool* unfiltered, ISearchResult** out) = 0;
+  // The rows of the batch that lie in an area, and some near it; null: everywhere.
+  virtual HRESULT GetResult(IEnvelope* area, ISearchResult** out) = 0;
   virtual HRESULT ClearResult() = 0;
   // Whatever lies near a point {x, y}, conditions or not.
   virtual HRESULT FindNear(const double* point, double radius, ISearchResult** out) = 0;
