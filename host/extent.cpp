@@ -24,11 +24,12 @@ void Extent::Add(const Variant& shape, int row) {
   double lon = 0, lat = 0;
   if (shape.Kind() != VT_UNKNOWN ||
       Failed(QueryFor<IGeometry>(shape.Get().punkVal)->GetEnvelope(box.Out())) ||
-      Failed(box.As<IArea>()->GetLabelPoint(middle.Out())) ||
-      Failed(middle->Project(wgs84_.Get())) || Failed(middle->GetXY(&lon, &lat))) {
+      Failed(box.As<IArea>()->GetLabelPoint(middle.Out()))) {
     return;
   }
-  if (!(std::abs(lon) <= 360 && std::abs(lat) <= 90)) {
+  const bool is_known = Succeeded(middle->Project(wgs84_.Get()));
+  middle->GetXY(&lon, &lat);
+  if (!(is_known && std::abs(lon) <= 360 && std::abs(lat) <= 90)) {
     if (odd_.empty()) odd_ = ToUtf8(Format("%.1f, %.1f", lon, lat));
     return;
   }

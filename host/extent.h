@@ -23,7 +23,7 @@ class Extent {
   std::string Tell() const;  // empty without any
   const std::string& NoDegrees() const {
     return odd_;
-  }  // the first place that is elsewhere, as "500000.0, 4300000.0"
+  }  // the first place without degrees, as "500000.0, 4300000.0"
 
  private:
   struct End {

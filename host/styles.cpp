@@ -232,8 +232,9 @@ int64_t TellTable(const TableRole& table) {
   if (const std::string where = places.Tell(); !where.empty()) Print("  " + where);
   if (!places.NoDegrees().empty()) {
     Print("  Places such as " + places.NoDegrees() +
-              " are no degrees, and nothing names their coordinate system. GDAL makes a table " +
-              path + "_placed that does, with its EPSG code",
+              " cannot be told in degrees: their coordinate system is not known. GDAL makes a "
+              "table " +
+              path + "_placed that names it by its EPSG code",
           CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
   }
   if (odd.rows > 0) Print("  " + TellOddNumbers(odd));

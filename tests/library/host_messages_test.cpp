@@ -519,7 +519,10 @@ TEST_F(HostMessages, PlacesAreToldInDegreesOrNotAtAll) {
                          "'+proj=longlat +ellps=GRS80 +nadgrids=/missing' WHERE srs_id = 4326",
                          nullptr, nullptr, nullptr));
   sqlite3_close(file);
-  Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a");
+  const HostOutput made =
+      Run("create Town 'United States and Canada - Houses and Streets' a.gpkg/a");
+  EXPECT_THAT(made.text, AllOf(HasSubstr("Places such as 1.0, 2.0 cannot be told in degrees"),
+                               Not(HasSubstr("nothing of it will be found"))));
   const HostOutput found = Run("find Town '12 Elm St, Salem'");
   EXPECT_EQ(found.status, 2);
   EXPECT_THAT(found.text, testing::StartsWith("12 Elm St, Salem\nThe place of this address cannot "

@@ -983,7 +983,7 @@ TEST_F(OwnData, OfPlacesInMetres) {
   // As somebody else's table may come.
   RunShell("ogr2ogr other.gpkg xy.csv -oo X_POSSIBLE_NAMES=X -oo Y_POSSIBLE_NAMES=Y");
   const std::string told = Run("create Other" + std::string(kStyle) + "other.gpkg/xy");
-  EXPECT_THAT(told, HasSubstr("  Places such as 500000.0, 4300000.0 are no degrees"));
+  EXPECT_THAT(told, HasSubstr("  Places such as 500000.0, 4300000.0 cannot be told in degrees"));
   RunAdvice(std::regex_replace(told, std::regex("CODE"), "32619"));
   EXPECT_THAT(Run("create Placed" + std::string(kStyle) + "other.gpkg/xy_placed"),
               HasSubstr("38.849° N"));
