@@ -352,10 +352,11 @@ void NewTable::Create(IFields* fields) {
     if (!is_there) Must(hr, "The file " + path_.file + " cannot be made");
     SetErrorInfo(nullptr);
   }
-  // Only to know it again: to open it for more would end SQLite's locks.
-  held_ = open(path_.file.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
+  // One that others may be using is not opened to be read: closing it would end SQLite's locks.
+  const int access = is_file_new_ ? O_RDONLY | O_NONBLOCK : O_PATH;
+  held_ = open(path_.file.c_str(), access | O_NOFOLLOW | O_CLOEXEC);
   if (is_file_new_) {
-    SetRights(0600);
+    fchmod(held_, 0600);
     made_ = OnBehalfOf::AddMade(path_.file);
   }
   const ComPtr<IWorkspace> file = OpenFile(path_.file);
@@ -369,10 +370,6 @@ void NewTable::Create(IFields* fields) {
 
 bool NewTable::HasItsName() const {
   return FileRights(path_.file).IsOfOneFile(FileRights(int{held_}));
-}
-
-void NewTable::SetRights(mode_t rights) const {
-  chmod(("/proc/self/fd/" + std::to_string(held_)).c_str(), rights);
 }
 
 void NewTable::Keep(ITrackCancel* tracker) {
@@ -392,7 +389,7 @@ void NewTable::Keep(ITrackCancel* tracker) {
   const String usual = ScratchHold::NewPath(ToWide(FolderOf(path_.file)));
   if (CFile file; is_file_new_ && file.Open(usual, FileMode::kCreate)) {
     DeleteFile(usual);
-    SetRights(FileRights(file.Descriptor()).status.st_mode & 0777);
+    fchmod(held_, FileRights(file.Descriptor()).status.st_mode & 0777);
   }
   TellClosed(path_.file);
 }

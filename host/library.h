@@ -157,7 +157,6 @@ class NewTable {
  private:
   // Others may have given its name to something else.
   bool HasItsName() const;
-  void SetRights(mode_t rights) const;
 
   const std::string written_;  // as the user names it
   const TablePath path_;
