@@ -185,6 +185,9 @@ RequestRoad::Step RequestRoad::MatchByHotFix() {
   Variant value;
   found->GetProperty(u"Shape", value.Out());
   if (const auto shape = ObjectOf<IGeometry>(value)) Check(broker_.ConformShape(shape.Get()));
+  String status;
+  GetPropertyAsString(found.Get(), u"Status", &status);
+  if (status.empty()) Check(found->SetProperty(u"Status", Variant(u"M")));
   if (kind_.result == RequestKind::kCandidates) {
     result_.candidates = NewArray();
     Check(result_.candidates->Add(found.Get()));

@@ -101,7 +101,7 @@ class HotFixes : public BrokerServices {
 };
 
 TEST_F(HotFixes, AnswerBeforeAllParticipants) {
-  Write({{Variant(MakePoint(10, 48)), Variant(u"1 Main St, Springfield"), Variant(u"M"),
+  Write({{Variant(MakePoint(10, 48)), Variant(u"1 Main St, Springfield"), Variant::Null(),
           Variant(u"one state")},
          {Variant(MakePoint(20, 50)), Variant(u"1  MAIN ST - Springfield,"), Variant(u"M"),
           Variant(u"another state")}});
@@ -128,6 +128,7 @@ TEST_F(HotFixes, AnswerBeforeAllParticipants) {
     ASSERT_TRUE(point);
     point->GetXY(&x, &y);
     EXPECT_EQ(x, 10);
+    EXPECT_EQ(TextOf(first.As<IPropertySet>().Get(), u"Status"), u"M");  // the table has none
     point->SetXY(7, 7);
   }
 }
