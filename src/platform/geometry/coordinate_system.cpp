@@ -61,6 +61,10 @@ struct ContextDeleter {
 
 // While PROJ converts from or to a system whose description names files: who has named them.
 THREAD_VARIABLE const NamedBy* namer_of_files = nullptr;
+struct [[nodiscard]] NamerScope {
+  explicit NamerScope(const NamedBy* namer) { namer_of_files = namer; }
+  ~NamerScope() { namer_of_files = nullptr; }
+};
 
 // What PROJ reads its files by. A description from others may name any file as a grid: CFile refuses
 // pipes and devices, which would have no end or never begin. Nothing is written.
@@ -195,9 +199,9 @@ class ProjStore {
       const std::optional<NamedBy>& files = (from->files ? from : to)->files;
       // Two who may not read the same have no conversion.
       const bool is_one = !from->files || !to->files || IsSame(*from->files, *to->files);
-      namer_of_files = entry.conversion.namer_ = files ? &*files : nullptr;
+      entry.conversion.namer_ = files ? &*files : nullptr;
+      const NamerScope scope(entry.conversion.namer_);
       if (is_one) entry.operation = MakeOperation(ObjectOf(from), ObjectOf(to));
-      namer_of_files = nullptr;
       entry.conversion.operation_ = entry.operation.get();
       if (to->kind == ISpatialReference::kGeographic) {
         entry.conversion.half_turn_ = std::numbers::pi / to->unit_size;
@@ -455,9 +459,8 @@ std::string WellKnownText(const SystemPtr& system, int version) {
 
 bool Conversion::Convert(double* x, double* y) const {
   if (!operation_) return false;
-  namer_of_files = namer_;  // PROJ opens some only now
+  const NamerScope scope(namer_);  // PROJ opens some only now
   PJ_COORD result = proj_trans(operation_, PJ_FWD, PJ_COORD{{*x, *y, 0, HUGE_VAL}});
-  namer_of_files = nullptr;
   if (!std::isfinite(result.xy.x) || !std::isfinite(result.xy.y)) return false;
   *x = result.xy.x;
   *y = result.xy.y;
