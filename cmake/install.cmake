@@ -35,8 +35,8 @@ install(FILES src/interfaces/index/structures/extent.h
 foreach(header com/com.h com/com_object.h com/failure.h core/create.h core/small_memory.h core/text.h
                core/values.h data/arrays.h data/class_extensions.h data/fields.h data/metadata.h
                data/names.h data/property_set.h data/rows.h data/tables.h data/workspace.h
-               geometry/geometry.h geoprocessing/values.h http/http_client.h progress/host_tracker.h
-               progress/progress.h)
+               geometry/geometry.h geoprocessing/values.h http/http_client.h progress/cancel_scope.h
+               progress/host_tracker.h progress/progress.h)
   get_filename_component(folder ${header} DIRECTORY)
   install(FILES src/platform/${header} DESTINATION ${VREL_HEADERS}/platform/${folder})
 endforeach()
