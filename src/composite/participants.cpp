@@ -312,7 +312,10 @@ HRESULT CompositeLocator::ReadInputMapping(IFields* address_fields, WL* particip
       }
       ComPtr<IField> field, own_field;
       BString alias, own_name;
-      Check(own_fields->GetField(static_cast<int32_t>(i), own_field.Out()));
+      if (HRESULT hr = own_fields->GetField(static_cast<int32_t>(i), own_field.Out()); Failed(hr)) {
+        return FailWith(hr, u"It has no field for \"" + entry +
+                                u"\". If its data have changed, combine the locators anew.");
+      }
       Check(own_field->GetName(own_name.Out()));
       Check(address_fields->GetField(at, field.Out()));
       Check(field->GetAlias(alias.Out()));

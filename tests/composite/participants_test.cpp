@@ -69,6 +69,8 @@ TEST_F(Participants, ABadDefinitionFailsEveryRequest) {
       {u"CL.Points.LocWks", Variant(u"somewhere"), "80004005", "\"Points\" [Points]"},
       {u"CL.Points.Input", Variant(u"Avenue"), "80040653",
        "\"Points\" [Points]: The composite has no field \"Avenue\"."},
+      {u"CL.Points.Input", StringArrayToSafeArray({u"", u"", u"City"}), "80070057",
+       "\"Points\" [Points]: It has no field for \"City\"."},
       {u"CL.Points.Select", Variant(u"ZIP = 1"), "80040358", ""},
       {u"CL.Points.Select", Variant(u"City ="), "80040207", ""},
       {u"CL.SR.Descr", Variant(u""), "80070057", ""},
