@@ -31,6 +31,7 @@ size_t TableRun::CountThreads(int32_t wanted) {
 HRESULT TableRun::Match(size_t threads) {
   workers_.clear();
   workers_.resize(threads);
+  AskHost();
   if (threads == 0) {
     MatchRows(std::nullopt);
   } else {

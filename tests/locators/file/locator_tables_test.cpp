@@ -371,6 +371,11 @@ TEST_F(LocatorTables, ThreadsEndWithACancelOfTheirOwnRun) {
     EXPECT_EQ(S_OK, Match(input.Get(), all.Get()));
     EXPECT_EQ(size_t{kCount}, RowsOf(all.Get()).size());
   }
+  const auto tracker = MakeObject<HostTracker>(nullptr);
+  const ComPtr<ITable> none = CreateAnswers(u"None");
+  tracker->Cancel();
+  EXPECT_EQ(S_OK, Match(input.Get(), none.Get(), tracker.Get()));
+  EXPECT_TRUE(RowsOf(none.Get()).empty());
 }
 
 TEST_F(LocatorTables, GoOnBehindTheLastRowAfterACancel) {
