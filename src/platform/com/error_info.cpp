@@ -183,6 +183,7 @@ String ReasonOf(HRESULT code) {
       {E_OUTOFMEMORY, u"There is not enough memory."},
       {DISP_E_TYPEMISMATCH, u"A value is of another type than its place."},
       {E_ACCESSDENIED, u"Not allowed, or locked by another program."},
+      {static_cast<HRESULT>(0x8004020B), u"A value of the request is neither a number nor a text."},
       {static_cast<HRESULT>(0x8004020C), u"A locator cannot have this name."},
       {static_cast<HRESULT>(0x8004020E), u"There is a locator of this name already."},
       {static_cast<HRESULT>(0x80040215), u"There is no locator of this name."},
