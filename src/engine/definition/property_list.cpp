@@ -69,11 +69,12 @@ Variant ReadTypedXmlValue(IXMLDOMNode* element) {
 void ReadPropertyList(IXMLDOMNode* parent, const char16_t* name, IPropertySet* target) {
   if (!target) throw StatusError{E_INVALIDARG};
   ForEachChild(FindUniqueChild(parent, name).Get(), [&](IXMLDOMNode* child, const String& kind) {
+    if (kind != u"prop" && kind != u"prop_list") return;
+    const String property = RequiredAttribute(child, u"name");
+    if (IsPlatformProperty(property)) return;
     if (kind == u"prop") {
-      const String property = RequiredAttribute(child, u"name");
       Check(target->SetProperty(property.c_str(), ReadTypedXmlValue(child)));
-    } else if (kind == u"prop_list") {
-      const String property = RequiredAttribute(child, u"name");
+    } else {
       StringArray texts;
       ForEachChild(child, u"value", [&](IXMLDOMNode* value) {
         texts.push_back(VariantToText(ReadTypedXmlValue(value)));

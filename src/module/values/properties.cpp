@@ -239,23 +239,30 @@ HRESULT RemovePlaces(IPropertySet* set) {
   return S_OK;
 }
 
-HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
-                              const char16_t* class_prefix) {
+static std::u16string_view WithoutPrefix(std::u16string_view name, std::u16string_view prefix) {
+  while (CompareNoCase(name.substr(0, prefix.size()), prefix) == 0)
+    name.remove_prefix(prefix.size());
+  return name;
+}
+
+HRESULT ApplyPlatformProperties(IPropertySet* set, const char16_t* platform) {
   PropertySetIterator all;
   if (HRESULT hr = all.Load(set); Failed(hr)) return hr;
-  const String start = String(ViewOf(prefix)) + u"::";
   for (size_t i = 0; i < all.Names().size(); ++i) {
-    const std::u16string_view name = ViewOf(all.Names()[i]);
-    if (CompareNoCase(name.substr(0, start.size()), start) != 0) continue;
-    if (IsPlace(name.substr(start.size()))) continue;
-    HRESULT hr = set->SetProperty(all.Names()[i] + start.size(), all.Values()[i]);
+    const std::u16string_view name = WithoutPrefix(ViewOf(all.Names()[i]), u"Tolvane::");
+    if (name.data() == all.Names()[i]) continue;
+    HRESULT hr = set->SetProperty(name.data(), all.Values()[i]);
+    if (Succeeded(hr)) hr = set->RemoveProperty(all.Names()[i]);
     if (Failed(hr)) return hr;
   }
-  if (!class_prefix) return S_OK;
   Variant clsid;
-  const String name = String(class_prefix) + u"::CLSID";
+  const String name = String(platform) + u"::CLSID";
   if (Failed(set->GetProperty(name.c_str(), clsid.Out()))) return S_OK;
   return set->SetProperty(u"CLSID", clsid);
+}
+
+bool IsPlatformProperty(std::u16string_view name) {
+  return WithoutPrefix(name, u"Tolvane::") != name || WithoutPrefix(name, u"RUL::") != name;
 }
 
 // ---- Properties with a meaning -----------------------------------------------------------------

@@ -102,10 +102,11 @@ class PropertySetIterator {
   std::span<const VARIANT> values_;
 };
 
-// Sets every property "<prefix>::<name>" again as "<name>", and "<class_prefix>::CLSID" as "CLSID".
-// `class_prefix` may be null.
-HRESULT GetPrefixedProperties(IPropertySet* set, const char16_t* prefix,
-                              const char16_t* class_prefix);
+// A stored entry may say some things for one platform: "Tolvane::<name>" takes the place of "<name>" when it is opened, and
+// is gone then, so that what is set later counts. "<platform>::CLSID" takes that of "CLSID".
+HRESULT ApplyPlatformProperties(IPropertySet* set, const char16_t* platform);
+// Only entries have them: a definition or style would change by them what the user has chosen.
+bool IsPlatformProperty(std::u16string_view name);
 
 // What says where a locator lies is set anew when the locator is opened, and a stored one would tell others the names of
 // the user's folders.

@@ -37,7 +37,7 @@ HRESULT ChangeSecrets(IPropertySet* set, Change&& change) {
   });
 }
 
-// "Tolvane::URL" takes the place of "URL" when a locator is opened (GetPrefixedProperties).
+// "Tolvane::URL" takes the place of "URL" when a locator is opened (ApplyPlatformProperties).
 std::u16string_view WithoutPrefix(std::u16string_view name) {
   const size_t prefix = name.rfind(u"::");
   return prefix == name.npos ? name : name.substr(prefix + 2);

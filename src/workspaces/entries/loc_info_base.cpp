@@ -67,7 +67,7 @@ void LocInfoBase::SetProperties(IPropertySet* properties) {
 
 ComPtr<ILocatorImpl> LocInfoBase::Open() {
   const ComPtr<IPropertySet> properties = GetProperties();
-  ApplyPlatformProperties(properties.Get());
+  Check(ApplyPlatformProperties(properties.Get(), GetPlatformWord()));
   const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
@@ -90,10 +90,6 @@ void LocInfoBase::AddWorkspaceProperties(IPropertySet* properties) const {
   Check(SetPropertyTextChunked(properties, u"LocatorWorkspaceString", GetWorkspaceDescription()));
   Check(properties->SetProperty(u"SafeLocatorName", Variant(GetSafeName(name_))));
   Check(properties->SetProperty(u"DefaultPath", Variant(GetDefaultPath())));
-}
-
-void LocInfoBase::ApplyPlatformProperties(IPropertySet* properties) const {
-  Check(GetPrefixedProperties(properties, u"Tolvane", GetPlatformWord()));
 }
 
 // A style is made by its class if that can make styles, else read from its definition, else of the

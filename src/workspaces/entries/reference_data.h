@@ -6,10 +6,8 @@
 
 namespace Vrel {
 
-// The properties "RdDef::<name>", and those for the kind of database, such as "RdSQL::<name>", take
-// the places of "<name>". A text that the database has for build options is set unless the locator
-// has one. Throws a StatusError.
-void ApplyReferenceDataDefinitions(IUnknown* locator);
+// A text that the database has for build options is set unless the locator has one. Throws a StatusError.
+void SetBuildText(IUnknown* locator);
 
 }  // namespace Vrel
 

@@ -61,6 +61,17 @@ TEST(PropertyList, IsWrittenWithItsTypes) {
   EXPECT_EQ(value, StringArrayToSafeArray({u"a", u""}));
 }
 
+// Saved with the locator, they would change what the user has chosen.
+TEST(PropertyList, SaysNothingForOnePlatform) {
+  const Document document = FromText(
+      u"<a><prop name='Tolvane::CLSID'>x</prop><prop_list name='RUL::CLSID'/><prop name='b'/></a>");
+  const ComPtr<IPropertySet> read = NewPropertySet();
+  int32_t count = 0;
+  LE::ReadPropertyList(document.Get(), u"a", read.Get());
+  read->Count(&count);
+  EXPECT_EQ(count, 1);
+}
+
 }  // namespace
 
 }  // namespace Vrel

@@ -201,15 +201,16 @@ TEST(Properties, AsNamesAndTexts) {
                                                {u"Score", u"1.5"}}));
 }
 
-TEST(Properties, Prefixes) {
-  ComPtr<IPropertySet> set = NewSet({{u"Ref::Path", Variant(u"x")},
-                                     {u"REF::Table", Variant(7)},
-                                     {u"Reference::Path", Variant(u"y")},
-                                     {u"Style::CLSID", Variant(u"{1}")}});
-  ASSERT_EQ(GetPrefixedProperties(set.Get(), u"ref", u"Style"), S_OK);
+TEST(Properties, ForOnePlatform) {
+  ComPtr<IPropertySet> set = NewSet({{u"Tolvane::Path", Variant(u"x")},
+                                     {u"TOLVANE::Tolvane::Table", Variant(7)},
+                                     {u"Tolvane::CLSID", Variant(u"{0}")},
+                                     {u"Other::Path", Variant(u"y")},
+                                     {u"RUL::CLSID", Variant(u"{1}")}});
+  ASSERT_EQ(ApplyPlatformProperties(set.Get(), u"RUL"), S_OK);
   int32_t count = 0;
   set->Count(&count);
-  EXPECT_EQ(count, 7);
+  EXPECT_EQ(count, 5);  // what is set from now on counts
   String text;
   for (auto [name, value] : {std::pair(u"Path", u"x"), {u"Table", u"7"}, {u"CLSID", u"{1}"}}) {
     EXPECT_EQ(GetPropertyAsString(set.Get(), name, &text), S_OK);

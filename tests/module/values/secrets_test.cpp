@@ -82,7 +82,7 @@ TEST(Secrets, OfServicesOnTheWebBelongToTheirAddress) {
         EXPECT_EQ(CopyPropertySet(stored, set.Out()), S_OK);
         EXPECT_EQ(set->SetProperty((prefix + each.address).c_str(), address), S_OK);
         EXPECT_EQ(DecryptSecrets(set.Get()), S_OK);
-        EXPECT_EQ(GetPrefixedProperties(set.Get(), u"Tolvane", nullptr), S_OK);
+        EXPECT_EQ(ApplyPlatformProperties(set.Get(), u"Tolvane"), S_OK);
         return TextOf(set.Get(), each.secret);
       };
       ComPtr<IPropertySet> set = NewPropertySet();
