@@ -173,10 +173,13 @@ TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
       "<recognized_name>Level</recognized_name></input></inputs>"
       "<multiline_grammar><multiline_def name=\"Own\"><alt/></multiline_def></multiline_grammar>"
       "<categories><category/></categories></ref_data_style>");
-  Replace(&xml, "<ref_data_styles>",
-          "<metadata><idinfo/></metadata><placename_alias_table><alias_field><field_name>Place"
-          "</field_name></alias_field><address_fields><field>Street</field></address_fields>"
-          "</placename_alias_table><version>10.1</version><ref_data_styles>");
+  Replace(
+      &xml, "<ref_data_styles>",
+      "<metadata><idinfo/></metadata><placename_alias_table><workspace_properties><factory_progid>"
+      "vrelTassvirn.FileWorkspaceFactory</factory_progid><path>private.gpkg</path>"
+      "</workspace_properties><table>patients</table><alias_field><field_name>Place"
+      "</field_name></alias_field><address_fields><field>Street</field></address_fields>"
+      "</placename_alias_table><version>10.1</version><ref_data_styles>");
   Replace(&xml, "<desc>Streets with numbers on two sides</desc>", "");
   const auto style = ReadStyles(xml)[0];
   ASSERT_EQ(S_OK, AssignTables(style->Identity(), {Streets().Get()}));
@@ -189,6 +192,7 @@ TEST_F(RefDataStyleTest, BringsItsOwnInputsGrammarAndCategories) {
   EXPECT_EQ(CountOf(made.Get(), u"//categories/category"), 1);
   EXPECT_EQ(CountOf(made.Get(), u"/locators/locator/metadata"), 1);
   EXPECT_EQ(TextAt(made, u"//placename_alias_table/alias_field/field_name"), "Place");
+  EXPECT_EQ(CountOf(made.Get(), u"//placename_alias_table/table"), 0);  // the user names tables
   EXPECT_EQ(TextAt(made, u"//style_desc"), "");  // without this element it would not open
   ASSERT_EQ(S_OK, style->SetDescription(u"Made on Monday"));
   ASSERT_EQ(S_OK, Make(style.Get(), u"Town"));

@@ -187,7 +187,7 @@ TEST_F(OwnData, StaysAsPrivateAsTheFirstFile) {
 }
 
 // Names of places and definitions are read before anything is made of them, whichever locator has them.
-// Somebody else may have sent the style.
+// Neither its reference data nor its place names: somebody else may have sent the style.
 TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   Write("streets.csv",
         "id,name,left_from,left_to,right_from,right_to,left_zip,right_zip,wkt\n"
@@ -195,19 +195,25 @@ TEST_F(OwnData, IsNamedByTheUserAndNotByAStyle) {
   Write("plans.csv",
         "id,name,left_from,left_to,right_from,right_to,left_zip,right_zip,wkt\n"
         "1,Secret,2,98,1,99,04998,04998,\"LINESTRING (-69 43, -69 44)\"\n");
+  Write("patients.csv", "patient,address\nSmith,12 Harbor\n");
   Run("load streets.csv town.gpkg/streets");
   Run("load plans.csv private.gpkg/plans");
+  Run("load patients.csv private.gpkg/patients");
   std::stringstream style;
   style << std::ifstream(VREL_STYLES "/Locators/classic_streets.lot").rdbuf();
   const std::string file =
       "ProgID = vrelTassvirn.FileWorkspaceFactory; Path = " + folder_.Native() + "/private.gpkg\n";
   std::filesystem::create_directories(folder_.Native() + "/sent/Locators");
-  Write("sent/Locators/sent.lot", style.str() + "\nTolvane::Tolvane::RD.WorkspaceString = " + file +
-                                      "Tolvane::RD.Val.Table1 = plans\n");
+  Write("sent/Locators/sent.lot",
+        style.str() + "\nTolvane::Tolvane::RD.WorkspaceString = " + file +
+            "Tolvane::RD.Val.Table1 = plans\nPlacenameAlias.WorkspaceString = " + file +
+            "PlacenameAlias.Table = patients\nPlacenameAlias.AliasColumn = patient\n"
+            "PlacenameAlias.AddressColumns = address\n");
   setenv("VREL_HOME", (folder_.Native() + "/sent").c_str(), 1);
   Run("create loc/Town sent town.gpkg/streets");
   EXPECT_THAT(Run("find loc/Town '12 Harbor'"), HasSubstr("12 HARBOR"));
   Run("find loc/Town '12 Secret'", 1);
+  Run("find loc/Town Smith", 1);
 }
 
 TEST_F(OwnData, ClosesTheAnswersThatHoldClosedTexts) {

@@ -82,10 +82,9 @@ void RefDataStyle::ReadXml(IXMLDOMNode* document, const String& template_name, I
   Check(inputs.CreateInputFields(input_fields_.Out()));
   Check(inputs.CreateRecognizedNames(recognized_names_.Out()));
   Check(inputs.CreateDefaultInputField(default_input_field_.Out()));
-  // Others may have written the style. All else is named by the user.
-  const OnBehalfOf by(NamerOf(document));
-  ReadAliasTable(FindLocatorElement(document).Get(),
-                 FileSystemPath(PathOf(document)).GetPath(/*keep_separator=*/false));
+  ReadAliasTable(FindLocatorElement(document).Get(), {});
+  Check(
+      ReplaceAliasTable(nullptr));  // others may have written the style: the user names all tables
 }
 
 HRESULT RefDataStyle::Initialize() {

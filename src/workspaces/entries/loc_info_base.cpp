@@ -68,6 +68,8 @@ void LocInfoBase::SetProperties(IPropertySet* properties) {
 ComPtr<ILocatorImpl> LocInfoBase::Open() {
   const ComPtr<IPropertySet> properties = GetProperties();
   Check(ApplyPlatformProperties(properties.Get(), GetPlatformWord()));
+  // Others may have written the style: the user names all tables.
+  if (IsStyle()) Check(properties->RemoveProperty(u"PlacenameAlias.Table"));
   const OnBehalfOf by(GetNamer());
   ComPtr<ILocatorImpl> locator = MakeLocator(properties.Get());
   if (!locator) throw StatusError{kNoLocatorMade};
