@@ -113,6 +113,9 @@ void Store::Make(const std::string& path) {
   const std::filesystem::path file(path), folder = std::filesystem::canonical(file.parent_path());
   auto store = Connect(folder / file.filename(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOFOLLOW);
   store->Run("PRAGMA journal_mode = MEMORY");  // nobody has the file yet
+  // Pages of deleted rows leave the file. A journal does not restore them: of a change that is undone after them, rows
+  // would stay there.
+  store->Run("PRAGMA auto_vacuum = FULL");
   WriteScope write(*store, WriteScope::kSteps);
   MakeGeoPackage(*store);
   write.Commit();

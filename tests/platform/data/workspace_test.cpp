@@ -415,6 +415,23 @@ TEST_F(WorkspaceTest, SessionIsAllOrNothing) {
   EXPECT_TRUE(Failed(session->StopEditing(VARIANT_TRUE)));
 }
 
+// Whoever gets the file could find them there.
+TEST_F(WorkspaceTest, NoRowOfAnUndoneSessionStaysInTheFile) {
+  const ComPtr<IWorkspace> workspace = Open();
+  const ComPtr<ITable> table = Create(workspace.Get(), u"T");
+  const auto session = workspace.As<IEditSession>();
+  const String text(1 << 20, u'a');  // some of them outgrow the memory of a session
+  const char16_t* const row = text.c_str();
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {row, row, row, row, row, row}));
+  ASSERT_EQ(S_OK, table->DeleteRows(nullptr));
+  ASSERT_EQ(S_OK, session->StartEditing(VARIANT_FALSE));
+  ASSERT_EQ(S_OK, InsertNames(table.Get(), {row, row, row, row, row, row}));
+  ASSERT_EQ(S_OK, session->StopEditing(VARIANT_FALSE));
+  std::string bytes;
+  ASSERT_TRUE(ReadWholeFile(folder_ / kFile, &bytes, 1 << 24));
+  EXPECT_EQ(bytes.npos, bytes.find(std::string(100, 'a')));
+}
+
 TEST_F(WorkspaceTest, SessionCommitsWhatCursorsWroteBefore) {
   ComPtr<IWorkspace> workspace = Open();
   ComPtr<ITable> table = Create(workspace.Get(), u"T");
