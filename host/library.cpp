@@ -476,7 +476,11 @@ bool KnowsStreets(const ComPtr<ILocator>& locator) {
 
 bool MakeFolder(const std::string& folder) {
   CheckName(folder);
-  return std::filesystem::create_directories(folder);
+  const bool is_new = CreateFolder(ToWide(folder));
+  if (!is_new && !std::filesystem::exists(folder)) {
+    Must(HResultFromSystemError(LastError()), "The folder " + folder + " cannot be made");
+  }
+  return is_new;
 }
 
 NewLocatorFolder::NewLocatorFolder(const std::string& folder)

@@ -317,6 +317,8 @@ TEST_F(OwnData, OfAClosedFolderIsNotForOthersToName) {
       if (maker != 0) EXPECT_THAT(said, HasSubstr("able to read that")) << command;
     }
   }
+  Run("words shared/folder/new home/Town", 2);
+  EXPECT_FALSE(std::filesystem::exists(home + "/new"));
   ASSERT_EQ(0, chmod(home.c_str(), 0755));
   EXPECT_THAT(Run("load home/houses.csv shared/link.gpkg/more", 2),
               HasSubstr("able to write that"));

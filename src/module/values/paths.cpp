@@ -80,7 +80,7 @@ bool MakeRelativePath(String* path, std::u16string_view base_folder) {
   std::replace(relative.begin(), relative.end(), u'/', u'\\');
   if (relative.empty()) relative = u".\\";
   relative.pop_back();
-  *path = std::move(relative);
+  if (!FileSystemPath(relative).IsAbsolute()) *path = std::move(relative);
   return true;
 }
 

@@ -23,7 +23,7 @@ bool SplitPath(std::u16string_view path, String* root, String* folder);
 // above the root. Without a base folder the current one counts.
 bool NormalizePath(String* path, std::u16string_view base_folder);
 // The reverse. A path on another drive or share stays as it is, and so does every path without a
-// base folder. False for an empty path and for one that cannot be split.
+// base folder, or below a folder "C:" there. False for an empty path and for one that cannot be split.
 bool MakeRelativePath(String* path, std::u16string_view base_folder);
 
 // The path in canonical form, made absolute where that is possible.

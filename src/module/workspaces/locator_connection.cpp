@@ -95,11 +95,12 @@ const Form* ParseForm(std::u16string_view text, std::u16string_view* value) {
   return form ? form : ParseWritten(text, value);
 }
 
-// What was written is read again.
+// What was written is read again, also from one line in the file of a locator.
 HRESULT WriteForm(const Form& form, std::u16string_view value, String* out) {
   String text = BeginForm(form) + String(value) + form.close;
   std::u16string_view read;
-  if (ParseForm(text, &read) != &form || read != value) {
+  if (ParseForm(text, &read) != &form || read != value ||
+      text.find_first_of(u"\r\n") != text.npos) {
     return FailWith(E_INVALIDARG, u"A locator cannot store this place: " + String(value));
   }
   *out = std::move(text);

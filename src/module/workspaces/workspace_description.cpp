@@ -64,7 +64,7 @@ bool ReadParts(std::u16string_view text, Parts* out) {
   return count > 0;
 }
 
-// The form has no escapes, so what was written is read again.
+// The form has no escapes, and the file of a locator keeps it on one line, so what was written is read again.
 HRESULT WriteParts(const Parts& parts, bool has_connection, String* out) {
   String text = String(kProgId) + String(parts.prog_id);
   if (has_connection) {
@@ -73,7 +73,7 @@ HRESULT WriteParts(const Parts& parts, bool has_connection, String* out) {
     text.append(kPath).append(parts.path);
   }
   Parts read;
-  if (!ReadParts(text, &read) || read != parts) {
+  if (!ReadParts(text, &read) || read != parts || text.find_first_of(u"\r\n") != text.npos) {
     return FailWith(E_INVALIDARG, u"A locator cannot store this place: " +
                                       String(has_connection ? parts.connection : parts.path));
   }

@@ -23,6 +23,7 @@ TEST(Paths, RelativeToAFolderAndBack) {
       {u"/data/loc", u"/data/LOC/a", u"..\\LOC\\a"},  // two folders here
       {u"/", u"/data/..hidden", u"data\\..hidden"},
       {u"/data/loc", u"/", u"..\\.."},
+      {u"/data", u"/data/C:/loc", u"/data/C:/loc"},  // else it would name a drive
   };
   for (const Row& row : rows) {
     String path = row.path;

@@ -216,6 +216,8 @@ TEST_F(LocatorConnection, WritesWhatItReads) {
     }
   }
   TestWorkspaceName::has_folder_names = false;
+  folder->SetPath(u"/data/a\nb");  // no line of a file holds it
+  EXPECT_EQ(write(folder, u"", E_INVALIDARG), u"");
 
   ComPtr<IPropertySet> set = NewPropertySet();
   auto server = MakeObject<TestWorkspaceName>();

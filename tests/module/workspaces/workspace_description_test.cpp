@@ -85,7 +85,7 @@ TEST(WorkspaceDescription, KnowsFoldersOfAnyName) {
 }
 
 TEST(WorkspaceDescription, RefusesWhatItCouldNotReadBack) {
-  for (const char16_t* path : {u"/data/a;b=c", u"/data/a "}) {
+  for (const char16_t* path : {u"/data/a;b=c", u"/data/a ", u"/data/a\nb"}) {
     String text = u"old";
     ComPtr<IWorkspaceName> name = NewWorkspaceName(kFolderWorkspaceFactoryClass, path);
     EXPECT_EQ(GetWorkspaceDescription(name.Get(), u"", &text), E_INVALIDARG) << ToUtf8(path);
