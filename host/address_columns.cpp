@@ -629,7 +629,7 @@ String AddressColumns::OtherTown() const {
   return other == columns_.end() ? String() : other->column;
 }
 
-std::vector<Remark> AddressColumns::Tell() const {
+void AddressColumns::Tell() const {
   std::string taken;
   Command command;
   StringArray missing;
@@ -651,29 +651,28 @@ std::vector<Remark> AddressColumns::Tell() const {
       command = command + " " + option(ToUtf8(piece.column));
     }
   }
-  std::vector<Remark> told = {{taken}};
-  if (!missing.empty()) told.push_back({"  without a column: " + Joined(missing)});
+  Print(taken);
+  if (!missing.empty()) PrintBelow("without a column: " + Joined(missing));
   const String country = ColumnOf(kCountry);
   if (!FieldFor(kCountry) && !country.empty() && sample_.HoldsMostly({country}, IsAbroad, 0)) {
-    told.push_back({"  not read: " + Excerpt(ToUtf8(country)) +
-                    ". Addresses of other countries may be found in this one, unless \"combine\" "
-                    "adds a locator of places"});
+    PrintBelow("not read: " + Excerpt(ToUtf8(country)) +
+               ". Addresses of other countries may be found in this one, unless \"combine\" adds a "
+               "locator of places");
   }
   const auto knows_town = [](const Field& field) {
     return !field.is_line && std::ranges::any_of(field.kinds, TellsTown);
   };
   if (!Columns(true).empty() && std::ranges::none_of(fields_, knows_town)) {
-    told.push_back(
-        {"This locator does not know towns, and finds no address that names one: \"create\" shows "
-         "how to tell it its town"});
+    Print(
+        "This locator does not know towns, and finds no address that names one: \"create\" shows "
+        "how to tell it its town");
   }
   if (!command.Text().empty() && !street->is_line && !has_numbers) {
-    told.push_back(
-        {"Hardly any row has a house number, so streets and places are found, but no "
-         "houses. If another column has the numbers, name it, too",
-         option("NUMBERS") + command});
+    Print(
+        "Hardly any row has a house number, so streets and places are found, but no houses. If "
+        "another column has the numbers, name it, too",
+        option("NUMBERS") + command);
   }
-  return told;
 }
 
 }  // namespace Host

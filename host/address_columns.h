@@ -50,10 +50,9 @@ class AddressColumns {
 
   ITable* Table();      // with a further column for joined ones
   String List() const;  // as MatchTable takes it
-  // For the user: "Street from Address, City from Town", which fields have no column, and what keeps addresses from
-  // being found.
-  std::vector<Remark> Tell() const;
-  // The same of house numbers such as "12-Jan", once the rows are matched; empty without any.
+  // Prints "Street from Address, City from Town", which fields have no column, and what keeps addresses from being found.
+  void Tell() const;
+  // The last of these for house numbers such as "12-Jan", once the rows are matched; empty without any.
   std::string TellSpoiltNumbers() const { return spoilt_.rows == 0 ? "" : TellOddNumbers(spoilt_); }
   // All that belong to the address: those that tell the town or its code, or the others.
   StringArray Columns(bool of_places) const;

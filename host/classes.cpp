@@ -24,9 +24,10 @@ void Show(const std::string& name) {
     id->GetProgID(registered.Out());
   }
   Print(name);
-  Print("  class: " + (answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered))));
-  Print("  registered: " + (registered.IsEmpty() ? "no" : ToUtf8(registered)));
-  Print(std::string("  errors: ") + (object.As<ISupportErrorInfo>() ? "explained" : "codes only"));
+  PrintBelow("class: " + (answered.IsZero() ? "not told" : ToUtf8(GuidToText(answered))));
+  PrintBelow("registered: " + (registered.IsEmpty() ? "no" : ToUtf8(registered)));
+  PrintBelow(std::string("errors: ") +
+             (object.As<ISupportErrorInfo>() ? "explained" : "codes only"));
 }
 
 }  // namespace

@@ -69,8 +69,9 @@ std::string Folded(const std::string& sentence, FILE* stream) {
   return ToUtf8(lines + line);
 }
 
-void Write(FILE* stream, const std::string& sentence, const Command& command) {
-  std::string text = Folded(Plain(sentence), stream);
+void Write(FILE* stream, const std::string& sentence, const Command& command,
+           const char* before = "") {
+  std::string text = Folded(before + Plain(sentence), stream);
   if (!command.Text().empty()) text += ":\n  " + Plain(command.Text());
   text += '\n';
   std::fwrite(text.data(), 1, text.size(), stream);
@@ -88,6 +89,9 @@ std::string Excerpt(const std::string& text) {
 
 void Print(const std::string& sentence, const Command& command) {
   Write(stdout, sentence, command);
+}
+void PrintBelow(const std::string& sentence, const Command& command) {
+  Write(stdout, sentence, command, "  ");
 }
 void Warn(const std::string& sentence, const Command& command) {
   constexpr int kWidth = 80;  // of the bar that shows progress

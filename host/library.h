@@ -33,7 +33,7 @@ using namespace Vrel;
 // sentence goes on behind eight blanks. No sentence has more than two blanks in a row, which could fill a line where
 // another program shows the output. Long texts still can there: it breaks lines anywhere.
 
-// With blanks for all that nobody sees or that a terminal obeys, and no more than two in a row.
+// With blanks for all that nobody sees or that a terminal obeys, none at the beginning and no more than two in a row.
 std::string Plain(const std::string& text);
 // How many columns of a terminal a text takes at most: letters that keyboards lack may take two.
 inline size_t ColumnsOf(std::u16string_view text) {
@@ -64,6 +64,8 @@ class Command {
 
 // A command stands below its sentence, which has no end then.
 void Print(const std::string& sentence, const Command& command = {});
+// The same for what is said of the sentence before. It begins with words of ours, behind two blanks like a command.
+void PrintBelow(const std::string& sentence, const Command& command = {});
 // The same on the error stream, also while work goes on.
 void Warn(const std::string& sentence, const Command& command = {});
 
@@ -75,6 +77,7 @@ inline Remark operator+(const std::string& begin, const Remark& rest) {
   return {begin + rest.sentence, rest.command};
 }
 inline void Print(const Remark& remark) { Print(remark.sentence, remark.command); }
+inline void PrintBelow(const Remark& remark) { PrintBelow(remark.sentence, remark.command); }
 
 // What went wrong.
 struct Trouble : std::runtime_error {

@@ -127,17 +127,16 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   for (const auto& kind : kinds) {
     if (kind.count > 0) Append(&list, Counted(kind.count, kind.one, kind.several), ", ");
   }
-  if (!list.empty()) Print("  found: " + list);
+  if (!list.empty()) PrintBelow("found: " + list);
   // Some write their post office's town into the address.
   if (open > (places.empty() ? found / 2 : 0)) {
-    Print("  " + Counted(open, "of them has", "of them have") +
-          " no town, and may lie in another one than was found");
+    PrintBelow(Counted(open, "of them has", "of them have") +
+               " no town, and may lie in another one than was found");
     const String town = addresses.OtherTown();
     if (places.empty()) {
-      Print("  " + IfItHasTowns(town),
-            job.CommandTo(job.output + "_2") + " --column " +
-                ForShell("City=" + ToUtf8(town.empty() ? u"NAME" : town)));
-      Print("  " + WayToTown(job.input));
+      PrintBelow(IfItHasTowns(town), job.CommandTo(job.output + "_2") + " --column " +
+                                         ForShell("City=" + ToUtf8(town.empty() ? u"NAME" : town)));
+      PrintBelow(WayToTown(job.input));
     }
   }
   if (unmatched == 0) return;
@@ -148,12 +147,12 @@ void TellAnswers(const Job& job, ITable* output, const AddressColumns& addresses
   if (far > 0) {
     Append(&list, Counted(far, "in a town", "in towns") + " where nothing was found", ", ");
   }
-  if (!list.empty()) Print("  not found: " + list);
+  if (!list.empty()) PrintBelow("not found: " + list);
   const TablePath made(job.output);
-  Print("  GDAL lists the unmatched",
-        CommandToMake("unmatched.csv", kOgr2ogr,
-                      " " + ForGdal(made.file) + " " + ForShell(made.table) + " -where " +
-                          Quoted("Status = 'U'")));
+  PrintBelow("GDAL lists the unmatched",
+             CommandToMake("unmatched.csv", kOgr2ogr,
+                           " " + ForGdal(made.file) + " " + ForShell(made.table) + " -where " +
+                               Quoted("Status = 'U'")));
   if (found > 0) return;
   Print(
       "None was found: look whether the right column was taken, and try one address with "
@@ -243,7 +242,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   NewTable output(output_path);
   output.Create(fields.Get());
-  for (const Remark& remark : addresses.Tell()) Print(remark);
+  addresses.Tell();
   ITable* const table = addresses.Table();
   {
     const Work work;
@@ -257,7 +256,7 @@ Status MatchTable(const std::string& path, const std::string& input_path,
   }
   TellAnswers(job, output.Get(), addresses, copy_of);
   if (const std::string spoilt = addresses.TellSpoiltNumbers(); !spoilt.empty()) {
-    Print("  " + spoilt);
+    PrintBelow(spoilt);
   }
   return kFound;
 }

@@ -91,7 +91,7 @@ std::string Reach(ILocator* locator) {
 
 // The second line shows that the first one, which a locator's maker has chosen, is an answer and no advice.
 void PrintAnswer(IPropertySet* answer) {
-  Print(ToUtf8(Trim(ToWide(Plain(AddressOf(answer))))));  // commands begin with blanks
+  Print(AddressOf(answer));
   Variant shape;
   answer->GetProperty(u"Shape", shape.Out());
   const ComPtr<IPoint> point =
@@ -102,12 +102,12 @@ void PrintAnswer(IPropertySet* answer) {
          "The place of this address cannot be told in degrees");
   }
   std::string line;
-  if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("  %.6f %.6f", x, y));
+  if (point && point->GetXY(&x, &y) == S_OK) line = ToUtf8(Format("%.6f %.6f", x, y));
   for (const char16_t* name : {u"Addr_type", u"Status", u"Score"}) {
     const std::string text = TextOf(answer, name);
     if (!text.empty()) line += "  " + ToUtf8(name) + ' ' + text;
   }
-  Print(line.empty() ? "  without a place" : line);
+  PrintBelow(line.empty() ? "without a place" : line);
 }
 
 }  // namespace

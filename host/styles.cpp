@@ -204,7 +204,7 @@ int64_t TellTable(const TableRole& table) {
       Append(&played, role.name + "=" + column, ", ");
   }
   Print(path + ": " + played);
-  if (!empty.empty()) Print("  without a column: " + empty);
+  if (!empty.empty()) PrintBelow("without a column: " + empty);
   const auto columns_for = [&](const char* part) {
     return table.Columns([&](const Role& role) { return role.name.ends_with(part); });
   };
@@ -229,46 +229,50 @@ int64_t TellTable(const TableRole& table) {
     pairs.Add(numbers, texts, [](const String& text) { return WidthOf(text).has_value(); });
     ranges.Add(numbers, texts, IsRange);
   });
-  if (const std::string where = places.Tell(); !where.empty()) Print("  " + where);
+  if (const std::string where = places.Tell(); !where.empty()) PrintBelow(where);
   if (!places.NoDegrees().empty()) {
-    Print("  Places such as " + places.NoDegrees() +
-              " cannot be told in degrees: their coordinate system is not known. GDAL makes a "
-              "table " +
-              path + "_placed that names it by its EPSG code",
-          CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
+    PrintBelow("Places such as " + places.NoDegrees() +
+                   " cannot be told in degrees: their coordinate system is not known. GDAL makes a "
+                   "table " +
+                   path + "_placed that names it by its EPSG code",
+               CommandForTable(path, "_placed", "SELECT * FROM #") + " -a_srs EPSG:CODE");
   }
-  if (odd.rows > 0) Print("  " + TellOddNumbers(odd));
+  if (odd.rows > 0) PrintBelow(TellOddNumbers(odd));
   // In Queens "37-50" is one house, and so is "37-39" there.
   if (ranges.rows > 0 && ranges.rows * 2 >= pairs.rows) {
-    Print("  In " + Counted(ranges.rows, "row", "rows") +
-          " the house number stands for several, such as " + ToUtf8(ranges.first) +
-          ": one of them alone will be taken for a neighbour. " + WayToEach(path, ranges.column));
+    PrintBelow("In " + Counted(ranges.rows, "row", "rows") +
+               " the house number stands for several, such as " + ToUtf8(ranges.first) +
+               ": one of them alone will be taken for a neighbour. " +
+               WayToEach(path, ranges.column));
   }
   if (!towns.empty() && without_town * 2 > rows) {
-    Print("  " + std::to_string(without_town) + " of " + Counted(rows, "row has", "rows have") +
-          " no town, and will not be found with it. Where a spreadsheet has joined cells, write "
-          "the town into each row.");
+    PrintBelow(
+        std::to_string(without_town) + " of " + Counted(rows, "row has", "rows have") +
+        " no town, and will not be found with it. Where a spreadsheet has joined cells, write "
+        "the town into each row.");
   }
   const auto town = std::ranges::find_if(
       table.roles, [](const Role& role) { return role.name.ends_with("city"); });
   if (towns.empty() && town != table.roles.end()) {
-    Print(std::string("  No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
-          (columns_for("zip").empty() ? "" : " without its postal code") +
-          ", or be taken for a house here.");
-    Print("  " + IfItHasTowns(table.other_town) + ", as in " +
-          ForShell(town->name + '=' + ToUtf8(table.other_town.empty() ? u"NAME" : table.other_town))
-              .Text() +
-          ". " + WayToTown(path));
+    PrintBelow(
+        std::string("No column tells the town: \"12 Antrim St, Cambridge\" may not be found") +
+        (columns_for("zip").empty() ? "" : " without its postal code") +
+        ", or be taken for a house here.");
+    PrintBelow(
+        IfItHasTowns(table.other_town) + ", as in " +
+        ForShell(town->name + '=' + ToUtf8(table.other_town.empty() ? u"NAME" : table.other_town))
+            .Text() +
+        ". " + WayToTown(path));
   }
   const StringArray names = columns_for("name");
   if (!names.empty() && numbers == names) {
-    Print("  Numbers and streets come from one column, so that some answers will lie far off. " +
-          WayToSplit(TableSample(table.data), path, names[0]));
+    PrintBelow("Numbers and streets come from one column, so that some answers will lie far off. " +
+               WayToSplit(TableSample(table.data), path, names[0]));
   }
   const bool lacks_places = !shapes.empty() && (places.Tell() + places.NoDegrees()).empty();
   if (rows == 0 || lacks_places) {
-    Print(std::string("  The table ") + (rows == 0 ? "is empty" : "has no places") +
-          ": nothing of it will be found.");
+    PrintBelow(std::string("The table ") + (rows == 0 ? "is empty" : "has no places") +
+               ": nothing of it will be found.");
   }
   return rows;
 }
@@ -422,7 +426,7 @@ int64_t AssignTables(ILocator* style, const std::vector<std::string>& arguments,
 
 void ListStyles() {
   constexpr size_t kShownNames = 5;
-  const auto mark = [](bool is_required) -> std::string { return is_required ? "  * " : "  - "; };
+  const auto mark = [](bool is_required) -> std::string { return is_required ? "* " : "- "; };
   ComPtr<IEnumLocator> styles;
   Must(OpenDefaultLocators()->GetLocators(ILocatorWorkspace::kStyles, nullptr, styles.Out()),
        "The styles cannot be listed");
@@ -435,17 +439,17 @@ void ListStyles() {
     try {
       tables = TablesOf(style.Get());
     } catch (const Trouble& trouble) {
-      Print(std::string("  ! ") + trouble.what());
+      PrintBelow(std::string("! ") + trouble.what());
     }
     for (const TableRole& table : tables) {
-      if (tables.size() > 1) Print(mark(table.is_required) + table.name + "=TABLE");
+      if (tables.size() > 1) PrintBelow(mark(table.is_required) + table.name + "=TABLE");
       for (const Role& role : table.roles) {
         StringArray names = role.usual;
         if (names.size() > kShownNames) {
           names.resize(kShownNames);
           names.push_back(u"...");
         }
-        Print(mark(role.is_required) + role.name + ": " + Joined(names));
+        PrintBelow(mark(role.is_required) + role.name + ": " + Joined(names));
       }
     }
   }

@@ -254,6 +254,14 @@ TEST_F(HostMessages, HoldNoLinesOfOthers) {
       std::system(("sed -i '/^FieldNames/! s/\\bStreet\\b/&" + blanks + "rm x/' " + sent).c_str()));
   EXPECT_THAT(Run("table All a.gpkg/a a.gpkg/d --column 'Street" + blanks + "rm x=street'").text,
               HasSubstr("Street  rm x from "));
+  // Nor does one with which a sentence begins.
+  ASSERT_EQ(
+      0,
+      std::system(
+          ("sed -i 's/^SingleLineField = .*/SingleLineField = \"\u2800 rm x\"/' " + sent).c_str()));
+  Write("a.csv", "address\n12 Elm St\n");
+  Run("load a.csv e.gpkg/a");
+  EXPECT_THAT(Run("table All e.gpkg/a e.gpkg/b").text, testing::StartsWith("rm x from address\n"));
 }
 
 TEST_F(HostMessages, TablesWithoutPlacesMakeNoLocator) {

@@ -149,15 +149,16 @@ String WithoutAccents(std::u16string_view text) {
 String VisibleText(std::u16string_view text) {
   constexpr std::u32string_view kWithoutInk = U"\u2800\U00016FE4\U0001D159";
   String visible;
-  size_t unseen = 0;  // in a row
+  size_t unseen = 2;  // in a row; none stand at the beginning
   for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {
     UChar32 sign;
     U16_NEXT(text, end, text.size(), sign);
     const bool has_ink = kWithoutInk.find(sign) == kWithoutInk.npos;
     const bool is_seen = has_ink && u_isgraph(sign) &&
                          !u_hasBinaryProperty(sign, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
-    const bool is_mark = has_ink && (u_charType(sign) == U_NON_SPACING_MARK ||
+    const bool is_mark = has_ink && (U_GET_GC_MASK(sign) & (U_GC_MN_MASK | U_GC_ME_MASK) ||
                                      u_hasBinaryProperty(sign, UCHAR_JOIN_CONTROL));
+    if (visible.empty() && is_mark) continue;  // there is no letter in front of it
     unseen = is_seen ? 0 : unseen + 1;
     if (unseen <= 2) visible += is_seen || is_mark ? text.substr(begin, end - begin) : u" ";
   }

@@ -20,8 +20,9 @@
 namespace Vrel {
 
 String PlainText(std::u16string_view text);
-// A text as it can be shown among others: a blank stands for each character that nobody sees, and no more than two
-// such stand in a row. So it fills no line and begins none. Marks that change the letter in front of them stay.
+// A text as it can be shown among others: a blank stands for each character that nobody sees. None of them stand at the
+// beginning, and no more than two in a row, so that it fills no line. Marks that change the letter in front of them
+// stay.
 String VisibleText(std::u16string_view text);
 void FoldLetters(String* text);
 char16_t WithoutAccent(char16_t letter);          // "é" -> "e"

@@ -35,8 +35,9 @@ TEST(PlainText, IsVisible) {
       {u"12 Elm St  Barre", u"12 Elm St  Barre"},
       {u"a\n  rm x\x1b[2J", u"a  rm x [2J"},
       {u"a \u200B \u2060\u00A0\uFE0F\u3164\u2800b", u"a  b"},
-      {u"\U00016FE4\U0001D159a", u"  a"},
-      {u"\u202Ehs\u2028|\U000E0020\U000E0020\U000E0020lruc", u" hs |  lruc"},
+      {u"\U00016FE4\U0001D159a", u"a"},
+      {u"\u2800\u200D  \u0301\u2800rm x", u"rm x"},
+      {u"\u202Ehs\u2028|\U000E0020\U000E0020\U000E0020lruc", u"hs |  lruc"},
       {u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3 \u2764\uFE0F \U0001F3E0 e\u0301",  // marks within words
        u"\u0DC1\u0DCA\u200D\u0DBB\u0DD3 \u2764\uFE0F \U0001F3E0 e\u0301"},
       {u"", u""},
