@@ -20,7 +20,7 @@
 #include <vector>
 
 #include "index/search/gg_data_manager.h"
-#include "index/search/search_strategies.h"
+#include "index/structures/dictionary/alias_strategy.h"
 #include "index/structures/proximity/proximity_filter.h"
 #include "interfaces/storage/index-files/simple_file_factory.h"
 #include "storage/streams/stream_array.h"
@@ -52,7 +52,7 @@ struct SuggestionsIndex {
   };
 
   // Words are looked up in any letter case.
-  CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<CSubstStrategy>();
+  CHndl<CGGSearchStrategyI> strategy = MakeEngineObject<CAliasStrategy>();
   // Asked one after the other for the words that a typed one may become: `strategy` itself, then
   // those that forgive a typing error.
   std::vector<CHndl<CGGSearchStrategyI>> forgiving = {strategy};

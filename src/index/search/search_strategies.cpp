@@ -7,21 +7,17 @@ namespace Vrel {
 
 namespace {
 
-// Stores one or two units, which fit into any string without allocating: this cannot fail.
-void AcceptOnly(char16_t first, char16_t second, CharAlternatives* out) {
-  out->chars.assign(1, first);
-  if (first != second) out->chars += second;
-  out->mayDrop = false;
-  out->fuzzyPosition = false;
-}
-
 class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrategy> {
  public:
   HRESULT GetCharAlternatives(const char16_t* text, int32_t length, int32_t position,
                               CharAlternatives* out) override {
     if (!out) return E_POINTER;
     if (!text || position < 0 || position >= length) return E_FAIL;
-    AcceptOnly(ToLower(text[position]), ToUpper(text[position]), out);
+    const char16_t lower = ToLower(text[position]), upper = ToUpper(text[position]);
+    out->chars.assign(1, lower);  // one or two units fit without allocating: this cannot fail
+    if (upper != lower) out->chars += upper;
+    out->mayDrop = false;
+    out->fuzzyPosition = false;
     return S_OK;
   }
   HRESULT GetErrorsByLength(std::vector<uint32_t>* out) override {
@@ -44,13 +40,6 @@ class ExactStrategy final : public ComObject<ISearchStrategy, ISameLettersStrate
 
 HRESULT CreateExactStrategy(ISearchStrategy** out) {
   return GuardOut(out, [&] { *out = MakeObject<ExactStrategy>().Detach(); });
-}
-
-bool CGGExactStrategy::GetCharAlternatives(const char16_t* text, uint32_t length, uint32_t position,
-                                           CharAlternatives* out) {
-  if (position >= length) return false;
-  AcceptOnly(text[position], text[position], out);
-  return true;
 }
 
 }  // namespace Vrel

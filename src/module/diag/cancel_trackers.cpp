@@ -23,12 +23,6 @@ HRESULT CountRows(ITable* table, const char16_t* where, int32_t* out) {
 
 // ---- Trackers ----------------------------------------------------------------------------------
 
-HRESULT TrackCancelWrp::get_Progressor(IUnknown** out) {
-  if (!out) return E_POINTER;
-  *out = nullptr;
-  return E_FAIL;
-}
-
 HRESULT CEventCancellationTracker::get_Progressor(IUnknown** out) {
   if (!out) return E_POINTER;
   *out = nullptr;

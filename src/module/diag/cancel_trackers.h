@@ -17,21 +17,6 @@
 
 namespace Vrel {
 
-// A host's tracker for the participants of a locator: they can stop the work and learn that it is
-// to stop, but cannot touch the host's bar. Its progress members answer E_FAIL.
-class TrackCancelWrp final : public ComObject<ITrackCancel> {
- public:
-  explicit TrackCancelWrp(ITrackCancel* host) : host_(host) {}  // not null
-  HRESULT put_Progressor(IUnknown*) override { return E_FAIL; }
-  HRESULT get_Progressor(IUnknown** out) override;
-  HRESULT Cancel() override { return host_->Cancel(); }
-  HRESULT Reset() override { return host_->Reset(); }
-  HRESULT Continue(VARIANT_BOOL* go_on) override { return host_->Continue(go_on); }
-
- private:
-  const ComPtr<ITrackCancel> host_;
-};
-
 // Stops whoever asks it, from any thread, once its event is set. It has no progress object.
 class CEventCancellationTracker final : public ComObject<ITrackCancel> {
  public:
@@ -40,9 +25,6 @@ class CEventCancellationTracker final : public ComObject<ITrackCancel> {
   HRESULT Cancel() override;
   HRESULT Reset() override;
   HRESULT Continue(VARIANT_BOOL* go_on) override;
-
-  // Set = cancelled. To wait for it beside other events.
-  HmEvent& Event() { return event_; }
 
  private:
   HmEvent event_{/*manual_reset=*/true};

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "index/search/component_files.h"
-#include "index/search/search_strategies.h"
+#include "index/structures/dictionary/alias_strategy.h"
 #include "index/structures/dictionary/dictionary_fixture.h"
 #include "index/structures/shape/shape_fixture.h"
 #include "interfaces/engine/definition/ref_data_description.h"
@@ -268,7 +268,7 @@ TEST_F(DataManager, SplitsTextsAsTheirFieldWantsIt) {
     CHndl<CGGDictionaryI> streets;
     CHndl<CGGMatchResultI> matches;
     ASSERT_TRUE(index_->GetDictionaryByField(2, &streets));
-    EXPECT_EQ(streets->Match(u"St-Main", 7, nullptr, false, MakeEngineObject<CGGExactStrategy>(),
+    EXPECT_EQ(streets->Match(u"St-Main", 7, nullptr, false, MakeEngineObject<CAliasStrategy>(),
                              false, &matches),
               is_found);
   }

@@ -43,13 +43,6 @@ TEST(ExactStrategies, AcceptCaseFormsOnly) {
   std::vector<uint32_t> errors{5, 5};
   EXPECT_EQ(exact->GetErrorsByLength(&errors), S_OK);
   EXPECT_THAT(errors, ElementsAre(0));
-
-  CharAlternatives found;
-  EXPECT_TRUE(MakeEngineObject<CGGExactStrategy>()->GetCharAlternatives(u"aB", 2, 1, &found));
-  EXPECT_EQ(found.chars, u"B");
-  EXPECT_FALSE(MakeEngineObject<CGGExactStrategy>()->GetCharAlternatives(u"aB", 2, 2, &found));
-  EXPECT_TRUE(MakeEngineObject<CSubstStrategy>()->GetCharAlternatives(u"aB", 2, 0, &found));
-  EXPECT_EQ(found.chars, u"Aa");
 }
 
 TEST(StrategyParams, CollectsWords) {
