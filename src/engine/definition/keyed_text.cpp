@@ -32,7 +32,7 @@ const String& KeyedText::GetDefault() const {
 
 void KeyedText::SetDefault(const char16_t* text) {
   Entry* entry = Find(u"");
-  if (!entry) entry = &entries_.Add();
+  if (!entry) entry = &entries_.emplace_back();
   entry->text = ViewOf(text);
 }
 
@@ -51,7 +51,7 @@ HRESULT KeyedText::ReadXml(IXMLDOMNode* node, const char16_t* element) {
       if (!known->text.empty() && !text.empty()) known->text += kLineEnd;
       known->text += text;
     } else {
-      entries_.Add(std::move(text), String(language.View()));
+      entries_.push_back({std::move(text), String(language.View())});
     }
   }
   return Failed(hr) ? hr : S_OK;

@@ -13,7 +13,8 @@
 #ifndef ENGINE_DEFINITION_KEYED_TEXT_H_
 #define ENGINE_DEFINITION_KEYED_TEXT_H_
 
-#include "module/core/simple_array.h"
+#include <vector>
+
 #include "platform/core/text.h"
 #include "platform/xml/xml.h"
 
@@ -39,7 +40,7 @@ class KeyedText {
   };
   Entry* Find(std::u16string_view language);
 
-  SimpleArray<Entry, 4> entries_;
+  std::vector<Entry> entries_;
 };
 
 }  // namespace LE

@@ -5,6 +5,7 @@
 
 #include "definitions.h"
 #include "engine/definition/ux_coordref_wrapper.h"
+#include "module/diag/locator_log.h"
 #include "platform/core/create.h"
 #include "platform/xml/documents.h"
 #include "stand_in_methods.h"

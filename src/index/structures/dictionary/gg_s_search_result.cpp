@@ -136,13 +136,6 @@ bool CGGSDMatchResult::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
 
 // ---- CGGSDSameWords -----------------------------------------------------------------------------
 
-void CGGSDSameWords::Sort() {
-  if (words_.size() < 2) return;
-  std::vector<Word> words(words_.begin(), words_.end());
-  std::sort(words.begin(), words.end());
-  std::copy(words.begin(), words.end(), words_.begin());
-}
-
 bool CGGSDSameWords::Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) {
   if (left_ == 0) return false;
   *length = words_[left_ - 1].length;

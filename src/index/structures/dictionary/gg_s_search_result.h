@@ -9,13 +9,13 @@
 #ifndef INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
 #define INDEX_STRUCTURES_DICTIONARY_GG_S_SEARCH_RESULT_H_
 
+#include <algorithm>
 #include <compare>
 #include <cstdint>
 #include <utility>
 #include <vector>
 
 #include "interfaces/index/structures/gg_search_result.h"
-#include "module/core/simple_array.h"
 
 namespace Vrel {
 
@@ -134,9 +134,9 @@ class CGGSDOneWord final : public EngineObject<CGGSearchResultI> {
 // Words that are a text without an error, for each length of the input that has some.
 class CGGSDSameWords final : public EngineObject<CGGMatchResultI> {
  public:
-  void Add(uint32_t length, uint32_t id) { words_.Add(Word{length, id}); }
+  void Add(uint32_t length, uint32_t id) { words_.push_back({length, id}); }
   bool IsEmpty() const { return words_.empty(); }
-  void Sort();
+  void Sort() { std::sort(words_.begin(), words_.end()); }
 
   void Reset() override { left_ = words_.size(); }
   bool Next(uint32_t* length, CHndl<CGGSearchResultI>* ids) override;
@@ -147,7 +147,7 @@ class CGGSDSameWords final : public EngineObject<CGGMatchResultI> {
     uint32_t id;
     auto operator<=>(const Word&) const = default;
   };
-  SimpleArray<Word, 4> words_;
+  std::vector<Word> words_;
   size_t left_ = 0;
 };
 

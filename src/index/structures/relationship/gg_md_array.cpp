@@ -73,8 +73,10 @@ uint32_t CGGMDArray::Window::Find(uint64_t first, uint32_t count, uint32_t wante
 // ---- KeyWalk -----------------------------------------------------------------------------------
 
 KeyWalk::KeyWalk(const CGGMDArray& array, const uint32_t* key, uint32_t begin, uint32_t end)
-    : array_(array), key_(key), end_(uint64_t{2} + array.first_count_) {
-  for (uint32_t i = 0; i < array.dimension_count_; ++i) levels_.Add(array);
+    : array_(array),
+      key_(key),
+      levels_(array.dimension_count_, Level(array)),
+      end_(uint64_t{2} + array.first_count_) {
   levels_[0].node.children = 2;
   levels_[0].next = begin;
   levels_[0].end = end;

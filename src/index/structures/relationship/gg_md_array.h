@@ -28,10 +28,10 @@
 
 #include <cstdint>
 #include <utility>
+#include <vector>
 
 #include "interfaces/index/structures/gg_search_result.h"
 #include "interfaces/storage/index-files/read_only_array.h"
-#include "module/core/simple_array.h"
 
 namespace Vrel {
 
@@ -125,7 +125,7 @@ class KeyWalk {
 
   const CGGMDArray& array_;
   const uint32_t* key_;
-  SimpleArray<Level, 6> levels_;
+  std::vector<Level> levels_;
   uint32_t depth_ = 0;  // of the node that the walk is in
   // The end of the last node entered. The next one must begin behind it, so that the walk ends even
   // in a damaged array.
