@@ -239,7 +239,7 @@ void ReadProvince(IXMLDOMNode* province, Divisions* out) {
 
 HRESULT LoadDivisions(IXMLDOMDocument* document, std::shared_ptr<const Divisions>* out) {
   return Guard([&] {
-    Check(ResolveXmlIncludes(document, /*strict=*/true));
+    Check(ResolveXmlIncludes(document));
     ForEachElement(document, [&](IXMLDOMNode* root) {
       if (!IsNamed(root, u"ROOT")) return;
       const auto read = std::make_shared<Divisions>();

@@ -96,7 +96,7 @@ void SuggestionsBuild::ReadWords() {
   Check(LocatorMetadata::Read(locator_.workspace.As<ILocatorWorkspaceImpl>().Get(), locator_.name,
                               document.Out()));
   Check(document->putPreserveWhiteSpace(VARIANT_FALSE));
-  Check(ResolveXmlIncludes(document.Get(), /*strict=*/true));
+  Check(ResolveXmlIncludes(document.Get()));
   const auto definition = MakeObject<LE::Configuration>();
   Check(definition->LoadFromDocument(document.Get(), nullptr));
   Check(definition->GetPropertySet(settings_.Out()));

@@ -87,7 +87,7 @@ HRESULT Configuration::LoadFromString(const char16_t* xml) {
     ComPtr<IXMLDOMDocument> document;
     const HRESULT hr = LoadXmlDocumentFromText(xml, document.Out());
     if (Failed(hr)) Refuse(nullptr, u"the text is no XML", hr);
-    Check(ResolveXmlIncludes(document.Get(), true));
+    Check(ResolveXmlIncludes(document.Get()));
     Load(document.Get(), nullptr);
     return S_OK;
   });

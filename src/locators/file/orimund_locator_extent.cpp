@@ -75,7 +75,7 @@ HRESULT OrimundLocator::UpdateMetadata(IPropertySet* metadata, VARIANT_BOOL with
     ComPtr<IXMLDOMNode> locator;
     Check(CloneAs(metadata, copy.Out()));
     Check(LocatorMetadata::GetDocumentElement(copy.Get(), locator.Out()));
-    Check(ResolveXmlIncludes(locator.Get(), /*strict=*/true));  // else both would stand there
+    Check(ResolveXmlIncludes(locator.Get()));  // else both would stand there
     if (!LE::FindOnlyChild(locator.Get(), u"metadata")) {
       Check(CreateXmlElement(locator.Get(), u"metadata", nullptr));
     }

@@ -147,7 +147,7 @@ ComPtr<IXMLDOMDocument> OrimundLocator::LoadStoredDefinition() {
 
 ComPtr<IXMLDOMDocument> OrimundLocator::LoadDefinition() {
   ComPtr<IXMLDOMDocument> document = LoadStoredDefinition();
-  Check(ResolveXmlIncludes(document.Get(), true));
+  Check(ResolveXmlIncludes(document.Get()));
   return document;
 }
 

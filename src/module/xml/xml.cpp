@@ -237,7 +237,7 @@ HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocu
     Check(document->load(path, &loaded));
     if (!loaded) return E_FAIL;
     document.CopyTo(out);
-    return resolve_includes ? ResolveXmlIncludes(document.Get(), /*strict=*/true) : S_OK;
+    return resolve_includes ? ResolveXmlIncludes(document.Get()) : S_OK;
   });
 }
 
@@ -250,8 +250,8 @@ HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out) {
   });
 }
 
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict) {
-  return Guard([&] { IncludeResolver().Resolve(node, strict); });
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node) {
+  return Guard([&] { IncludeResolver().Resolve(node, /*strict=*/true); });
 }
 
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference) {

@@ -32,10 +32,10 @@ namespace Vrel {
 HRESULT LoadXmlDocument(const char16_t* path, bool resolve_includes, IXMLDOMDocument** out);
 // Opens nothing that the text names, for it may come from the network: include elements stay.
 HRESULT LoadXmlDocumentFromText(const char16_t* text, IXMLDOMDocument** out);
-// `strict` counts for includes that do not say it themselves. A file that includes itself, also
-// through others, fails, and so does an include without a uri, strict or not. A document without a
-// file includes installed styles only.
-HRESULT ResolveXmlIncludes(IXMLDOMNode* node, bool strict);
+// An include that cannot be resolved fails, unless it says strict="false". A file that includes itself, also
+// through others, fails in any case, and so does an include without a uri. A document without a file includes
+// installed styles only.
+HRESULT ResolveXmlIncludes(IXMLDOMNode* node);
 // A reference as it is when it is absolute, else below the folder of `base`, which names a file.
 String ResolveRelativeUri(std::u16string_view base, std::u16string_view reference);
 

@@ -30,7 +30,7 @@ Message Compile(const String& path) {
   VARIANT_BOOL loaded = VARIANT_FALSE;
   Check(document->putPreserveWhiteSpace(VARIANT_TRUE));
   if (Failed(document->load((path + u".loc.xml").c_str(), &loaded)) || !loaded ||
-      Failed(ResolveXmlIncludes(document.Get(), /*strict=*/true))) {
+      Failed(ResolveXmlIncludes(document.Get()))) {
     return kNotLoaded;
   }
   RulesCompiler compiler(document.Get());

@@ -260,7 +260,7 @@ TEST_F(XmlIncludesTest, OfATextStayAsTheyAre) {
   Document document;
   ASSERT_EQ(LoadXmlDocumentFromText(text.c_str(), document.Out()), S_OK);
   EXPECT_EQ(MarkupOf(Top(document).Get()), ToUtf8(text));
-  EXPECT_EQ(ResolveXmlIncludes(Top(document).Get(), true), E_FAIL);  // no style
+  EXPECT_EQ(ResolveXmlIncludes(Top(document).Get()), E_FAIL);  // no style
   EXPECT_EQ(LoadXmlDocumentFromText(u"<a>", document.Out()), E_FAIL);
   EXPECT_FALSE(document);
 }
