@@ -504,18 +504,6 @@ TableInfoPtr ReadTable(Store& store, std::u16string_view name, const TableInfoPt
 
 namespace {
 
-// "gpkg_" and "sqlite_" begin the names of system tables.
-void CheckNewName(Store& store, std::u16string_view name) {
-  bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
-                     CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
-  if (name.empty() || is_reserved) {
-    throw StatusError{FailWith(E_INVALIDARG, u"No table can be called \"" + String(name) + u"\".")};
-  }
-  if (!FindTable(store, name).name.empty()) {
-    throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
-  }
-}
-
 // The system tables that speak of other tables by name.
 std::vector<std::string> TablesAboutTables(Store& store) {
   std::vector<std::string> names;
@@ -526,15 +514,38 @@ std::vector<std::string> TablesAboutTables(Store& store) {
   return names;
 }
 
+void ForgetName(Store& store, std::u16string_view table) {
+  DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table);
+  for (const std::string& list : TablesAboutTables(store)) {
+    store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE", table);
+  }
+}
+
+// "gpkg_" and "sqlite_" begin the names of system tables. What a file tells of a table that is not
+// there is left over, or waits for one of the user's: a new table takes nothing of it.
+void TakeNewName(Store& store, std::u16string_view name) {
+  bool is_reserved = CompareNoCase(name.substr(0, 5), u"gpkg_") == 0 ||
+                     CompareNoCase(name.substr(0, 7), u"sqlite_") == 0;
+  if (name.empty() || is_reserved) {
+    throw StatusError{FailWith(E_INVALIDARG, u"No table can be called \"" + String(name) + u"\".")};
+  }
+  if (!FindTable(store, name).name.empty()) {
+    throw StatusError{FailWith(E_FAIL, u"There is a table \"" + String(name) + u"\" already.")};
+  }
+  ForgetName(store, name);
+}
+
+void DropSpatialIndex(Store& store, const std::string& table, const std::string& column) {
+  store.Run("DROP TABLE IF EXISTS " + QuoteName("rtree_" + table + "_" + column));
+}
+
 // Other tools keep a spatial index and a count of rows beside a table, both tied to its name by
 // triggers. They make them anew when they want them.
 void DropHelpers(Store& store, const TableInfo& table) {
-  std::vector<std::string> drops;
   if (table.shape >= 0) {
-    std::string index =
-        "rtree_" + table.stored_name + "_" + ToUtf8(table.columns[table.shape].name);
-    drops.push_back("DROP TABLE IF EXISTS " + QuoteName(index));
+    DropSpatialIndex(store, table.stored_name, ToUtf8(table.columns[table.shape].name));
   }
+  std::vector<std::string> drops;
   Statement triggers = store.Prepare(
       "SELECT name FROM sqlite_schema WHERE type = 'trigger' AND tbl_name = ?1"
       " AND (name LIKE 'rtree\\_%' ESCAPE '\\' OR sql LIKE '%gpkg\\_ogr\\_contents%' ESCAPE '\\')",
@@ -552,7 +563,7 @@ void DropHelpers(Store& store, const TableInfo& table) {
 }  // namespace
 
 void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) {
-  CheckNewName(store, name);
+  TakeNewName(store, name);
   if (!fields) throw StatusError{E_INVALIDARG};
   std::string stored_name = ToUtf8(name);
   std::string columns, shape_column, shape_type;
@@ -600,6 +611,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
   }
   store.Run("CREATE TABLE " + QuoteName(stored_name) + " (" + columns + ")");
   if (!has_identifier) return;
+  store.Run("DELETE FROM sqlite_sequence WHERE name = ?1", stored_name);  // which counts from 1
 
   ComPtr<ISpatialReference> reference;
   VARIANT_BOOL has_z = VARIANT_FALSE, has_m = VARIANT_FALSE;
@@ -616,6 +628,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
       " THEN NULL ELSE ?1 END, nullif(?3, 0))",
       stored_name, shape_type.empty() ? "attributes" : "features", srs);
   if (shape_type.empty()) return;
+  DropSpatialIndex(store, stored_name, shape_column);  // one that is left over, of other rows
   MakeGeometryColumns(store, "main");
   UseGeometryColumns(store);
   constexpr int kAllowed = 2;  // what each shape has is up to the shape
@@ -626,10 +639,7 @@ void CreateStoredTable(Store& store, std::u16string_view name, IFields* fields) 
 void DropStoredTable(Store& store, const TableInfo& table) {
   DropHelpers(store, table);
   store.Run((table.is_view ? "DROP VIEW " : "DROP TABLE ") + table.quoted);
-  DeleteStoredMetadata(store, IWorkspaceMetadata::kTable, table.name);
-  for (const std::string& list : TablesAboutTables(store)) {
-    store.Run("DELETE FROM " + list + " WHERE table_name = ?1 COLLATE NOCASE", table.stored_name);
-  }
+  ForgetName(store, table.name);
 }
 
 void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view name) {
@@ -637,7 +647,7 @@ void RenameStoredTable(Store& store, const TableInfo& table, std::u16string_view
   std::string quoted = table.quoted;
   DropHelpers(store, table);
   if (CompareNoCase(name, table.name) != 0) {
-    CheckNewName(store, name);
+    TakeNewName(store, name);
   } else {  // SQLite takes another spelling of the name for one that is taken
     quoted = QuoteName("renamed " + stored_name);
     store.Run("ALTER TABLE " + table.quoted + " RENAME TO " + quoted);

@@ -178,6 +178,25 @@ TEST_F(MetadataTest, GoAlongWithTheirTable) {
   EXPECT_THAT(Read(workspace, kLocator, u"L"), ElementsAre(u"(no document)"));
 }
 
+// Of one that another program has dropped, or that a file from others tells of so that the user's own gets them.
+TEST_F(MetadataTest, OfATableThatIsNotThereDoNotWaitForANewOne) {
+  const ComPtr<IWorkspace> workspace = Open();
+  for (const char16_t* name : {u"Roads", u"Ways"}) {
+    const ComPtr<ITable> table = Create(workspace.Get(), name, true);
+    ASSERT_EQ(S_OK, table.As<IMetadata>()->PutMetadata(With(u"x").Get()));
+  }
+  ASSERT_EQ("", Sql("DROP TABLE Roads; DROP TABLE Ways;"
+                    "INSERT INTO sqlite_sequence VALUES ('Roads', 3000000000);"
+                    "CREATE VIRTUAL TABLE rtree_Roads_Shape USING rtree(id, x, x2, y, y2)"));
+  const ComPtr<ITable> table = Create(workspace.Get(), u"Roads", true);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(S_OK, InsertNames(table.Get(), {u"Elm"}));
+  EXPECT_EQ("0", Sql("SELECT count(*) FROM sqlite_schema WHERE name LIKE 'rtree%'"));
+  EXPECT_THAT(Read(workspace, kTable, u"Roads"), ElementsAre(u"(no document)"));
+  ASSERT_EQ(S_OK, table.As<IDataset>()->Rename(u"Ways"));
+  EXPECT_THAT(Read(workspace, kTable, u"Ways"), ElementsAre(u"(no document)"));
+}
+
 TEST_F(MetadataTest, OfLocatorsAreDeleted) {
   const ComPtr<IWorkspace> workspace = Open();
   EXPECT_EQ(S_OK, GdbCoreUtil::DeleteUserMetadata(workspace.Get(), u"L", kLocator));
