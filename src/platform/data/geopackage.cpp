@@ -126,21 +126,22 @@ void AddSecondTexts(Store& store) {
             " 'read-write')");
 }
 
+// Where the number of a system is its EPSG code, the code counts and not the text: so do other tools.
+constexpr const char* kIsCoded =
+    "(upper(organization) = 'EPSG' AND organization_coordsys_id = srs_id)";
+
 ComPtr<ISpatialReference> ReadReference(Store& store, int32_t srs) {
   const OnBehalfOf by(store.GetNamer());
   ComPtr<ISpatialReference> reference;
-  Statement find = store.Prepare(
-      std::string("SELECT upper(organization), organization_coordsys_id, definition, ") +
-          (HasSecondTexts(store) ? kSecondText : "NULL") +
-          " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1",
-      srs);
+  Statement find = store.Prepare(std::string("SELECT definition, ") +
+                                     (HasSecondTexts(store) ? kSecondText : "NULL") + ", " +
+                                     kIsCoded + " FROM gpkg_spatial_ref_sys WHERE srs_id = ?1",
+                                 srs);
   if (srs != kUndefinedCartesian && srs != kUndefinedGeographic && find.Step()) {
-    const int32_t code = find.Text(0) == "EPSG" ? static_cast<int32_t>(find.Integer(1)) : 0;
-    for (int text : {2, 3}) {
+    for (int text = 0; text < 2 && !reference; ++text) {
       reference = FindSpatialReference(ToWide(find.Text(text)).c_str());
-      if (reference) break;
     }
-    reference = ChooseReference(reference.Get(), code);
+    reference = ChooseReference(reference.Get(), find.Integer(2) != 0 ? srs : 0);
   }
   // Unreadable definitions do not keep the data from being read.
   if (!reference) Check(MakeSpatialReference(kUnknownReferenceText, reference.Out()));
@@ -156,25 +157,21 @@ int32_t EnterReference(Store& store, ISpatialReference* reference) {
   Check(reference->GetFactoryCode(&code));
   if (code != 0) {  // the texts of most systems are never needed
     Statement find = store.Prepare(
-        "SELECT srs_id FROM gpkg_spatial_ref_sys"
-        " WHERE upper(organization) = 'EPSG' AND organization_coordsys_id = ?1",
-        code);
-    if (find.Step()) return static_cast<int32_t>(find.Integer(0));
+        std::string("SELECT 1 FROM gpkg_spatial_ref_sys WHERE srs_id = ?1 AND ") + kIsCoded, code);
+    if (find.Step()) return code;
   }
   std::string definition = TextInVersion(1, reference);
   const std::string second = TextInVersion(2, reference);
   // Neither version: a text of another kind is better than none.
   if (definition == kNoText && second == kNoText) definition = ToUtf8(text);
   const bool has_second_texts = HasSecondTexts(store);
-  if (code == 0) {
-    Statement find = store.Prepare(
-        std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?1 AND ") +
-            (has_second_texts
-                 ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?2)"
-                 : std::string("definition <> 'undefined' AND ?2 IS NOT NULL")),
-        definition, second);
-    if (find.Step()) return static_cast<int32_t>(find.Integer(0));
-  }
+  Statement find = store.Prepare(
+      std::string("SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition = ?1 AND ") +
+          (has_second_texts ? std::string("(definition <> 'undefined' OR ") + kSecondText + " = ?2)"
+                            : std::string("definition <> 'undefined' AND ?2 IS NOT NULL")) +
+          " AND NOT " + kIsCoded,
+      definition, second);
+  if (find.Step()) return static_cast<int32_t>(find.Integer(0));
 
   // Its EPSG code is its number, others count from 100000.
   Statement choose = store.Prepare(

@@ -158,27 +158,6 @@ class ProjStore {
                                           PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
   }
 
-  bool MeansSame(const SystemPtr& text, const SystemPtr& coded) {
-    MakeRoom();
-    const PJ* first = ObjectOf(text);
-    PJ* second = ObjectOf(coded);
-    PjPtr source;
-    if (first && proj_get_type(first) == PJ_TYPE_BOUND_CRS) {
-      source.reset(proj_get_source_crs(context(), first));
-      first = source.get();
-    }
-    const auto is_second = [&](const PJ* object) {
-      return first && object &&
-             proj_is_equivalent_to_with_ctx(context(), first, object,
-                                            PJ_COMP_EQUIVALENT_EXCEPT_AXIS_ORDER_GEOGCRS);
-    };
-    if (is_second(second)) return true;
-    if (text->proj_text.find("AXIS[") != text->proj_text.npos) return false;
-    const PjPtr without_axes(
-        proj_create(context(), ToText(second, PJ_WKT1_GDAL, "OUTPUT_AXIS=NO").c_str()));
-    return is_second(without_axes.get());
-  }
-
   std::string WellKnownText(const SystemPtr& system, int version) {
     MakeRoom();
     PJ* object = ObjectOf(system);
@@ -447,10 +426,6 @@ SystemPtr FindSystem(std::u16string_view text) {
 
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b) {
   return AreSame(a, b) || (a && b && ThreadStore().AreEquivalent(a, b));
-}
-
-bool MeansSame(const SystemPtr& text, const SystemPtr& coded) {
-  return text && coded && ThreadStore().MeansSame(text, coded);
 }
 
 std::string WellKnownText(const SystemPtr& system, int version) {

@@ -55,10 +55,6 @@ inline bool AreSame(const SystemPtr& a, const SystemPtr& b) {
 // The axis order of geographic systems does not count.
 bool AreEquivalent(const SystemPtr& a, const SystemPtr& b);
 
-// Whether a text that others wrote means the system of a code. Compares as AreEquivalent, but
-// ignores axes that the text leaves out and its own conversion to WGS 1984.
-bool MeansSame(const SystemPtr& text, const SystemPtr& coded);
-
 // Version 1 or 2, as other tools read it; empty when PROJ cannot say it so.
 std::string WellKnownText(const SystemPtr& system, int version);
 

@@ -80,9 +80,9 @@ ComPtr<ISpatialReference> MakeSpatialReference(const char16_t* text);  // throws
 // The reference in well-known text of version 1 or 2, with its axes, for files that other tools
 // read. What cannot be said so, and the unknown reference, comes as GetText has it, with S_FALSE.
 HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out);
-// For files that describe a system twice, by a text and by an EPSG code: the reference of the code
-// when both mean the same, or when there is none of the text, else that of the text. Null when
-// there is neither. Axes that the text leaves out and its own conversion to WGS 1984 do not count.
+// For files that describe a system twice, by a text and by an EPSG code, 0 for none: the reference
+// of the text when that has the same code, or when there is none of the code, else that of the
+// code, by which other programs go. Null when there is neither.
 ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code);
 
 // ---- Geometries --------------------------------------------------------------------------------

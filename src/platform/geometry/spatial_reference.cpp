@@ -69,12 +69,11 @@ HRESULT WellKnownText(ISpatialReference* reference, int version, BSTR* out) {
 }
 
 ComPtr<ISpatialReference> ChooseReference(ISpatialReference* of_text, int32_t code) {
-  const ComPtr<ISpatialReference> text(of_text);
-  const SpatialReference* known = SpatialReference::Behind(of_text);
-  if (code == 0 || (known && known->system() && known->system()->factory_code == code)) return text;
-  const ComPtr<ISpatialReference> coded = FindSpatialReference(Format(u"EPSG:%d", code).c_str());
-  if (!coded || !known) return coded ? coded : text;
-  return MeansSame(known->system(), SpatialReference::Behind(coded.Get())->system()) ? coded : text;
+  int32_t own_code = 0;
+  if (of_text) Check(of_text->GetFactoryCode(&own_code));
+  ComPtr<ISpatialReference> coded;
+  if (code != 0 && code != own_code) coded = FindSpatialReference(Format(u"EPSG:%d", code).c_str());
+  return coded ? coded : ComPtr<ISpatialReference>(of_text);
 }
 
 SpatialReference::SpatialReference(SystemPtr system) : system_(std::move(system)) {

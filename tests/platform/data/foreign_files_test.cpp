@@ -731,7 +731,8 @@ TEST_F(ForeignReferencesTest, AreWrittenAsOthersReadThem) {
   EXPECT_EQ("gpkg_crs_wkt", Sql("SELECT extension_name FROM gpkg_extensions"));
 }
 
-// The code counts where the text means the same system, else the text.
+// Where it is the system's number, too, other programs go by the code: what is written into a file from others has to lie
+// there where they show it.
 TEST_F(ForeignReferencesTest, MayHaveACodeBesideTheirText) {
   const std::string massachusetts =
       "PROJCS[\"NAD83 / Massachusetts Mainland (ftUS)\",GEOGCS[\"NAD83\",DATUM["
@@ -743,14 +744,18 @@ TEST_F(ForeignReferencesTest, MayHaveACodeBesideTheirText) {
       "656166.667],PARAMETER[\"false_northing\",2460625],UNIT[\"US survey foot\","
       "0.304800609601219]]";
   CreateIn(u"EPSG:3857", u"T");
-  const auto read = [&](const std::string& text, int code) {
-    EXPECT_EQ(
-        "", Sql("UPDATE gpkg_spatial_ref_sys SET organization = 'EPSG', definition = '" + text +
-                "', organization_coordsys_id = " + std::to_string(code) + " WHERE srs_id = 3857"));
+  const auto read = [&](const std::string& text, int code, int number = 0) {
+    const std::string srs = std::to_string(number ? number : code);
+    EXPECT_EQ("", Sql("UPDATE gpkg_spatial_ref_sys SET srs_id = " + srs + ", definition = '" +
+                      text + "', organization_coordsys_id = " + std::to_string(code) +
+                      " WHERE srs_id = (SELECT srs_id FROM gpkg_geometry_columns);"
+                      "UPDATE gpkg_geometry_columns SET srs_id = " +
+                      srs));
     return CodeOf(Reopen(u"T").Get());
   };
   EXPECT_EQ(2249, read(massachusetts, 2249));
-  EXPECT_EQ(0, read(massachusetts, 32632)) << "another system's code";
+  EXPECT_EQ(32632, read(massachusetts, 32632));
+  EXPECT_EQ(0, read(massachusetts, 32632, 100000));
   EXPECT_EQ(2249, read("unreadable", 2249));
   // Files of earlier versions and of other programs leave out the axes, here to the south and west.
   const std::string krovak =
@@ -762,6 +767,27 @@ TEST_F(ForeignReferencesTest, MayHaveACodeBesideTheirText) {
       "PARAMETER[\"pseudo_standard_parallel_1\",78.5],PARAMETER[\"scale_factor\",0.9999],"
       "PARAMETER[\"false_easting\",0],PARAMETER[\"false_northing\",0],UNIT[\"metre\",1]]";
   EXPECT_EQ(2065, read(krovak, 2065));
+}
+
+TEST_F(ForeignReferencesTest, LeaveNewPlacesWhereTheyAre) {
+  for (const std::string code : {"", ",AUTHORITY[\"EPSG\",\"4326\"]"}) {
+    const String name = code.empty() ? u"A" : u"B";
+    ASSERT_EQ("", Sql("UPDATE gpkg_spatial_ref_sys SET definition = 'GEOGCS[\"WGS 84\",DATUM["
+                      "\"WGS_1984\",SPHEROID[\"WGS 84\",6378137,298.257223563]],PRIMEM["
+                      "\"Greenwich\",0],UNIT[\"grad\",0.015707963267949]" +
+                      code + "]' WHERE srs_id = 4326"));
+    ComPtr<ITable> table = CreateIn(u"EPSG:4326", name);
+    ComPtr<IPoint> point = MakePoint(10, 50);
+    const ComPtr<ISpatialReference> wgs84 = MakeSpatialReference(kWgs84Text);
+    point->SetSpatialReference(wgs84.Get());
+    ComPtr<ICursor> cursor;
+    ASSERT_EQ(S_OK, table->OpenInsertCursor(VARIANT_TRUE, cursor.Out()));
+    ASSERT_EQ(S_OK, Insert(cursor.Get(), table.Get(), {Variant(point.Get())}, 1));
+    ASSERT_EQ(S_OK, cursor->Flush());
+    EXPECT_EQ("1",
+              Sql("SELECT min_x = 10 AND srs_id = 4326 FROM gpkg_contents WHERE table_name = '" +
+                  ToUtf8(name) + "'"));
+  }
 }
 
 // ---- Shapes ------------------------------------------------------------------------------------
